@@ -1,0 +1,70 @@
+# One library target a room of the house, one test program an area.
+
+add_library(velith_options INTERFACE)
+target_compile_options(velith_options INTERFACE
+  -Wall -Wextra -Werror -Wno-missing-field-initializers -Wno-gnu-statement-expression
+  -ffile-prefix-map=${CMAKE_SOURCE_DIR}=.)
+target_compile_definitions(velith_options INTERFACE VELITH_VERSION="${PROJECT_VERSION}")
+target_include_directories(velith_options INTERFACE ${CMAKE_SOURCE_DIR}/src)
+target_link_options(velith_options INTERFACE -fuse-ld=mold)
+if(VELITH_SANITIZE)
+  target_compile_options(velith_options INTERFACE -fsanitize=${VELITH_SANITIZE} -fno-omit-frame-pointer -g1)
+  target_link_options(velith_options INTERFACE -fsanitize=${VELITH_SANITIZE})
+endif()
+
+find_program(CCACHE ccache)
+if(CCACHE)
+  set(launcher ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 ${CCACHE})
+  set(CMAKE_C_COMPILER_LAUNCHER ${launcher})
+  set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
+endif()
+
+# The sources of a folder, without those of rooms further down.
+function(velith_sources out)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
+  file(GLOB_RECURSE inner CONFIGURE_DEPENDS CMakeLists.txt)
+  foreach(list IN LISTS inner)
+    cmake_path(GET list PARENT_PATH folder)
+    if(NOT folder STREQUAL CMAKE_CURRENT_SOURCE_DIR)
+      list(FILTER sources EXCLUDE REGEX "^${folder}/")
+    endif()
+  endforeach()
+  set(${out} ${sources} PARENT_SCOPE)
+endfunction()
+
+# velith_room(name [DEPENDS room...] [LIBRARIES target...]): LIBRARIES stay private to the room, except that
+# they are linked. Rooms are named by their path: ssh/keys is ssh_keys.
+function(velith_room name)
+  cmake_parse_arguments(PARSE_ARGV 1 ROOM "" "" "DEPENDS;LIBRARIES")
+  velith_sources(sources)
+  list(TRANSFORM ROOM_DEPENDS PREPEND velith_)
+  if(sources)
+    add_library(velith_${name} STATIC ${sources})
+    target_link_libraries(velith_${name} PUBLIC velith_options ${ROOM_DEPENDS} PRIVATE ${ROOM_LIBRARIES})
+  else()
+    add_library(velith_${name} INTERFACE)
+    target_link_libraries(velith_${name} INTERFACE velith_options ${ROOM_DEPENDS} ${ROOM_LIBRARIES})
+  endif()
+endfunction()
+
+# velith_test(area ROOMS room... [LIBRARIES target...] [DESKTOP] [THREADS])
+# DESKTOP runs the program in the private desktop. THREADS builds it under the thread sanitizer as well: no
+# such program may touch GTK.
+function(velith_test area)
+  cmake_parse_arguments(PARSE_ARGV 1 TEST "DESKTOP;THREADS" "" "ROOMS;LIBRARIES")
+  if(VELITH_SANITIZE STREQUAL "thread" AND NOT TEST_THREADS)
+    return()
+  endif()
+  find_package(GTest REQUIRED)
+  velith_sources(sources)
+  list(TRANSFORM TEST_ROOMS PREPEND velith_)
+  add_executable(${area}_test ${sources})
+  target_link_libraries(${area}_test PRIVATE ${TEST_ROOMS} ${TEST_LIBRARIES} GTest::gtest_main Threads::Threads)
+  target_include_directories(${area}_test PRIVATE ${CMAKE_SOURCE_DIR}/tests)
+  set(command $<TARGET_FILE:${area}_test> --gtest_brief=1)
+  if(TEST_DESKTOP)
+    set(command ${CMAKE_SOURCE_DIR}/tools/session ${command})
+  endif()
+  add_test(NAME ${area} COMMAND ${command})
+  set_tests_properties(${area} PROPERTIES TIMEOUT 300)
+endfunction()
