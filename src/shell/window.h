@@ -1,0 +1,96 @@
+#pragma once
+
+#include "utils/result.h"
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+
+namespace velith::shell {
+
+// Positions and sizes on the screen, in physical pixels.
+struct Position {
+    std::int32_t x = 0;
+    std::int32_t y = 0;
+};
+
+struct Size {
+    std::uint32_t width = 0;
+    std::uint32_t height = 0;
+};
+
+// In logical pixels.
+struct Point {
+    double x = 0;
+    double y = 0;
+};
+
+struct Colour {
+    std::uint8_t red = 0;
+    std::uint8_t green = 0;
+    std::uint8_t blue = 0;
+    std::uint8_t alpha = 255;
+};
+
+// What a window is built from. Sizes and the position are logical pixels; width and height are those of the
+// content.
+struct WindowDefinition {
+    std::string label = "main";
+    std::string url = "index.html"; // a path of the embedded front end, with its query
+    std::string title = "velith";
+    double width = 800;
+    double height = 600;
+    std::optional<double> minWidth;
+    std::optional<double> minHeight;
+    std::optional<Point> position; // the desktop places the window when there is none
+    bool visible = true;
+    bool resizable = true;
+    bool decorations = true;
+    bool keepAbove = false;
+    bool inTaskbar = true;
+    std::optional<Colour> backgroundColor; // of the window and of its page before it has drawn
+};
+
+class WindowState;
+
+// A handle on one window, cheap to copy, usable from any thread. Requests are carried out by the main thread
+// in the order in which they were made; the questions answer from what the window last reported, so nothing
+// here waits. Each fails once the window is gone.
+class Window {
+  public:
+    explicit Window(std::shared_ptr<WindowState> state);
+
+    const std::string& label() const;
+
+    Result<void, std::string> show();
+    Result<void, std::string> hide();
+    Result<void, std::string> minimise();
+    Result<void, std::string> unminimise();
+    Result<void, std::string> toggle_maximise();
+    Result<void, std::string> focus();
+    Result<void, std::string> move(Point position); // the outer top-left corner
+    Result<void, std::string> resize(double width, double height);
+    Result<void, std::string> keep_above(bool on);
+    Result<void, std::string> list_in_taskbar(bool on);
+    Result<void, std::string> decorate(bool on);
+    Result<void, std::string> request_attention();
+    Result<void, std::string> start_dragging();
+    Result<void, std::string> close();   // as its close button does: the page and the closing hook are asked
+    Result<void, std::string> destroy(); // at once, without a question
+
+    Result<bool, std::string> is_visible() const;
+    Result<bool, std::string> is_focused() const;
+    Result<bool, std::string> is_fullscreen() const;
+    Result<bool, std::string> is_maximised() const;
+    Result<Position, std::string> outer_position() const;
+    Result<Size, std::string> outer_size() const;
+    Result<double, std::string> scale_factor() const; // physical pixels in a logical one
+
+    const std::shared_ptr<WindowState>& state() const { return state_; }
+
+  private:
+    std::shared_ptr<WindowState> state_;
+};
+
+} // namespace velith::shell
