@@ -1,0 +1,68 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+namespace velith {
+
+// Every lock of the program, outermost first: a thread that holds one may only take locks further down. The
+// long ones may be held while waiting for a server, the disk or a person; the others never are.
+#define VELITH_LOCKS(LOCK)                                                                                   \
+    LOCK(host_forward_connection, long_lock)                                                                 \
+    LOCK(host_key_question, long_lock)                                                                       \
+    LOCK(known_hosts_write, long_lock)                                                                       \
+    LOCK(key_manager, long_lock)                                                                             \
+    LOCK(team_keys, short_lock)                                                                              \
+    LOCK(hosts, short_lock)                                                                                  \
+    LOCK(vault, short_lock)                                                                                  \
+    LOCK(fingerprints, short_lock)                                                                           \
+    LOCK(pending_export_keys, long_lock)                                                                     \
+    LOCK(forward_start, long_lock)                                                                           \
+    LOCK(connection_attempts, short_lock)                                                                    \
+    LOCK(session_table, short_lock)                                                                          \
+    LOCK(session, short_lock)                                                                                \
+    LOCK(forward_list, short_lock)                                                                           \
+    LOCK(host_forwards, short_lock)                                                                          \
+    LOCK(output_credit, short_lock)                                                                          \
+    LOCK(session_logs, short_lock)                                                                           \
+    LOCK(sftp_sessions, short_lock)                                                                          \
+    LOCK(sftp_session, short_lock)                                                                           \
+    LOCK(transfer_queue, short_lock)                                                                         \
+    LOCK(cache_opening, long_lock)                                                                           \
+    LOCK(device_keys_derivation, long_lock)                                                                  \
+    LOCK(device_keys, short_lock)                                                                            \
+    LOCK(cache_slot, short_lock)                                                                             \
+    LOCK(connection, short_lock)                                                                             \
+    LOCK(keychain_document, short_lock)                                                                      \
+    LOCK(session_model, short_lock)                                                                          \
+    LOCK(spare_window, short_lock)                                                                           \
+    LOCK(drag_coordinator, short_lock)                                                                       \
+    LOCK(sftp_client, short_lock)                                                                            \
+    LOCK(ssh_connection, short_lock)                                                                         \
+    LOCK(stores, short_lock)                                                                                 \
+    LOCK(subscriptions, short_lock)                                                                          \
+    LOCK(outbox, short_lock)                                                                                 \
+    LOCK(tasks, short_lock)                                                                                  \
+    LOCK(log, short_lock)                                                                                    \
+    LOCK(secrets, short_lock)
+
+enum class Rank : std::uint8_t {
+#define LOCK(name, length) name,
+    VELITH_LOCKS(LOCK)
+#undef LOCK
+};
+
+std::string_view lock_name(Rank rank);
+bool is_long_lock(Rank rank);
+
+// Debug builds stop the program at the first lock taken out of order, and name both locks.
+#ifdef NDEBUG
+inline void note_locked(Rank) {}
+
+inline void note_unlocked(Rank) {}
+#else
+void note_locked(Rank rank);
+void note_unlocked(Rank rank);
+#endif
+
+} // namespace velith

@@ -1,0 +1,80 @@
+#include "utils/guarded.h"
+#include "utils/secret.h"
+#include "utils/tasks.h"
+
+#include <atomic>
+#include <gtest/gtest.h>
+#include <vector>
+
+using namespace velith;
+using namespace std::chrono_literals;
+
+TEST(Tasks, WaitingWorkHoldsUpNobody) {
+    tasks::Event go;
+    std::atomic<int> done = 0;
+    std::vector<tasks::Task> waiting;
+    for (int i = 0; i < 50; ++i)
+        waiting.emplace_back([&](std::stop_token stop) {
+            go.wait(stop);
+            ++done;
+        });
+    tasks::spawn([&] { go.set(); });
+    for (auto& task : waiting)
+        task.wait();
+    EXPECT_EQ(done, 50);
+}
+
+TEST(Tasks, DroppingATaskStopsAndEndsIt) {
+    bool slept_through = true;
+    {
+        tasks::Task task([&](std::stop_token stop) { slept_through = tasks::wait_for(stop, 1h); });
+    }
+    EXPECT_FALSE(slept_through);
+}
+
+TEST(Tasks, ParallelCallsEachOnceAlsoWhenNested) {
+    std::vector<std::atomic<int>> calls(100);
+    tasks::parallel(10, [&](std::size_t outer) {
+        tasks::parallel(10, [&](std::size_t inner) { ++calls[outer * 10 + inner]; });
+    });
+    for (auto& count : calls)
+        EXPECT_EQ(count, 1);
+}
+
+TEST(Guarded, WaitsWithDeadlineAndStop) {
+    Guarded<int> value(Rank::key_manager, 1);
+    auto held = value.lock();
+    tasks::Task([&](std::stop_token) {
+        EXPECT_FALSE(value.lock({}, std::chrono::steady_clock::now() + 5ms));
+        std::stop_source stopped;
+        stopped.request_stop();
+        EXPECT_FALSE(value.lock(stopped.get_token()));
+        EXPECT_FALSE(value.try_lock());
+    }).wait();
+    held.unlock();
+    EXPECT_TRUE(value.lock({}, std::chrono::steady_clock::now() + 1h));
+}
+
+#ifndef NDEBUG
+TEST(GuardedDeathTest, NamesBothLocksTakenInTheWrongOrder) {
+    Guarded<int> outer(Rank::vault, 0);
+    Guarded<int> inner(Rank::connection, 0);
+    EXPECT_DEATH(
+        {
+            auto a = inner.lock();
+            auto b = outer.lock();
+        },
+        "vault taken while connection is held");
+}
+#endif
+
+TEST(Secret, MovesLeaveNothingAndGrowthKeepsText) {
+    SecureString text("correct");
+    for (int i = 0; i < 100; ++i)
+        text.append(" horse");
+    SecureString moved = std::move(text);
+    EXPECT_TRUE(text.empty());
+    EXPECT_EQ(moved.size(), 7 + 600u);
+    EXPECT_TRUE(moved.view().starts_with("correct horse horse"));
+    EXPECT_EQ(moved, SecureString(moved.view()));
+}
