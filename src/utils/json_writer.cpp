@@ -1,0 +1,91 @@
+#include "utils/json_writer.h"
+
+#include "utils/utf8.h"
+
+#include <charconv>
+#include <cmath>
+
+namespace velith::json {
+
+template <class Out>
+void write_text(Out& out, std::string_view text) {
+    constexpr char digits[] = "0123456789abcdef";
+    out += '"';
+    std::size_t plain = 0; // what stands as it is, from here
+    auto flush = [&](std::size_t until) { out.append(text.data() + plain, until - plain); };
+    for (std::size_t i = 0; i < text.size();) {
+        auto c = static_cast<unsigned char>(text[i]);
+        if (c >= 0x20 && c < 0x80 && c != '"' && c != '\\') {
+            ++i;
+            continue;
+        }
+        std::size_t length = c >= 0x80 ? utf8_length(text.substr(i)) : 0;
+        if (length) {
+            i += length;
+            continue;
+        }
+        flush(i);
+        plain = ++i;
+        if (c >= 0x80) {
+            out += "\xEF\xBF\xBD";
+            continue;
+        }
+        out += '\\';
+        switch (c) {
+        case '"':
+        case '\\': out += static_cast<char>(c); break;
+        case '\b': out += 'b'; break;
+        case '\f': out += 'f'; break;
+        case '\n': out += 'n'; break;
+        case '\r': out += 'r'; break;
+        case '\t': out += 't'; break;
+        default:
+            out += "u00";
+            out += digits[c >> 4];
+            out += digits[c & 15];
+        }
+    }
+    flush(text.size());
+    out += '"';
+}
+
+template void write_text(std::string&, std::string_view);
+template void write_text(WipedString&, std::string_view);
+
+std::string number_text(double value) {
+    if (!std::isfinite(value))
+        return "null";
+    char buffer[32];
+    auto [end, problem] = std::to_chars(buffer, buffer + sizeof buffer, value);
+    std::string text(buffer, end);
+    if (text.find_first_of(".e") == text.npos)
+        text += ".0";
+    return text;
+}
+
+template <class Out>
+void write_free(Out& out, const Value& value) {
+    std::visit(
+        [&](const auto& data) {
+            if constexpr (std::is_same_v<std::remove_cvref_t<decltype(data)>, Object>) {
+                out += '{';
+                bool first = true;
+                for (const auto& [key, member] : data) {
+                    if (!std::exchange(first, false))
+                        out += ',';
+                    write_text(out, key);
+                    out += ':';
+                    write_free(out, member);
+                }
+                out += '}';
+            } else {
+                write_value(out, data);
+            }
+        },
+        value.data());
+}
+
+template void write_free(std::string&, const Value&);
+template void write_free(WipedString&, const Value&);
+
+} // namespace velith::json
