@@ -1,0 +1,44 @@
+#pragma once
+
+#include "utils/bytes.h"
+#include "utils/secret.h"
+
+#include <array>
+#include <boost/describe/class.hpp>
+
+namespace velith::crypto {
+
+using KeyView = std::span<const std::uint8_t, 32>;
+using Nonce = std::array<std::uint8_t, 12>;
+using Salt = std::array<std::uint8_t, 16>;
+using Digest = std::array<std::uint8_t, 32>;
+
+// Key material and opened secrets: wiped when dropped, and wherever the buffer moves on growing.
+class SecureBytes : public SecretArray<std::uint8_t> {
+  public:
+    using SecretArray::SecretArray;
+
+    explicit SecureBytes(ByteView bytes) : SecretArray(bytes.data(), bytes.size()) {}
+
+    // The bytes as a key. Whoever makes key bytes checks their length first: another length is a fault of the
+    // program and throws.
+    KeyView as_array() const;
+
+    void zeroize() { clear(); }
+
+    friend bool operator==(const SecureBytes& a, const SecureBytes& b) {
+        return equal_in_constant_time(a, b);
+    }
+};
+
+// The cost of one derivation of a key from a password.
+struct Argon2Params {
+    std::uint32_t memoryKb = 0;
+    std::uint32_t iterations = 0;
+    std::uint32_t parallelism = 0;
+
+    bool operator==(const Argon2Params&) const = default;
+};
+BOOST_DESCRIBE_STRUCT(Argon2Params, (), (memoryKb, iterations, parallelism))
+
+} // namespace velith::crypto
