@@ -1,12 +1,14 @@
 #include "utils/fatal.h"
 
-#include <cstdio>
+#include "utils/log.h"
+
 #include <cstdlib>
 
 namespace velith {
 
 void fatal(std::string_view message) {
-    std::fprintf(stderr, "%.*s\n", static_cast<int>(message.size()), message.data());
+    log::write(log::Level::error, message);
+    log::flush();
     std::abort();
 }
 
