@@ -1,0 +1,64 @@
+import type { EventTarget } from './events'
+
+type None = Record<string, never>
+type WindowLabel = { label?: string }
+type StoreKey = { store: string; key: string }
+type FileFilter = { name: string; extensions: string[] }
+
+export interface OpenDialogOptions {
+  title?: string
+  defaultPath?: string
+  directory?: boolean
+  multiple?: boolean
+  filters?: FileFilter[]
+}
+
+export interface SaveDialogOptions {
+  title?: string
+  defaultPath?: string
+  filters?: FileFilter[]
+}
+
+export type DialogButtons = 'Ok' | 'OkCancel' | { OkCancelCustom: [string, string] }
+export type DialogKind = 'info' | 'warning' | 'error'
+
+/** The commands of the shell itself, named "plugin:namespace|command". */
+export interface ShellCommands {
+  'plugin:app|version': { args: None; answer: string }
+
+  'plugin:event|listen': { args: { event: string; target: EventTarget; handler: number }; answer: number }
+  'plugin:event|unlisten': { args: { event: string; eventId: number }; answer: null }
+  'plugin:event|emit': { args: { event: string; payload: unknown }; answer: null }
+  'plugin:event|emit_to': { args: { target: EventTarget; event: string; payload: unknown }; answer: null }
+
+  'plugin:window|show': { args: WindowLabel; answer: null }
+  'plugin:window|close': { args: WindowLabel; answer: null }
+  'plugin:window|minimize': { args: WindowLabel; answer: null }
+  'plugin:window|toggle_maximize': { args: WindowLabel; answer: null }
+  'plugin:window|is_fullscreen': { args: WindowLabel; answer: boolean }
+
+  'plugin:dialog|message': {
+    args: { message: string; title?: string; kind?: DialogKind; buttons?: DialogButtons }
+    answer: string
+  }
+  'plugin:dialog|open': { args: { options: OpenDialogOptions }; answer: string | string[] | null }
+  'plugin:dialog|save': { args: { options: SaveDialogOptions }; answer: string | null }
+
+  'plugin:store|get_store': { args: { store: string }; answer: true | null }
+  'plugin:store|get': { args: StoreKey; answer: unknown }
+  'plugin:store|set': { args: StoreKey & { value: unknown }; answer: null }
+  'plugin:store|has': { args: StoreKey; answer: boolean }
+  'plugin:store|delete': { args: StoreKey; answer: boolean }
+  'plugin:store|entries': { args: { store: string }; answer: [string, unknown][] }
+  'plugin:store|save': { args: { store: string }; answer: null }
+
+  'plugin:clipboard-manager|read_text': { args: None; answer: string | null }
+  'plugin:clipboard-manager|write_text': { args: { text: string }; answer: null }
+  'plugin:clipboard-manager|write_secret': { args: { text: string }; answer: null }
+
+  'plugin:opener|open_url': { args: { url: string; with?: string }; answer: null }
+  'plugin:opener|reveal_item_in_dir': { args: { path: string }; answer: null }
+
+  'plugin:deep-link|get_current': { args: None; answer: string[] | null }
+  'plugin:log|log': { args: { level: number; message: string; location?: string }; answer: null }
+}

@@ -1,0 +1,68 @@
+import { act } from 'react'
+import { createRoot } from 'react-dom/client'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+
+import { AccountChangedError } from '@/bridge'
+
+import { reportFailure, settingSaveFailed, toast, ToastHost } from './notices'
+import { useDialogState } from './use-dialog-state'
+
+vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
+
+function render(element: React.ReactNode) {
+  const root = createRoot(document.body.appendChild(document.createElement('div')))
+  act(() => root.render(element))
+}
+
+beforeEach(() => {
+  document.body.replaceChildren()
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+})
+afterEach(() => toast.dismiss())
+
+const shown = () => [...document.querySelectorAll('[data-sonner-toast]')].map(notice => notice.textContent)
+
+test('failures show as notices, a repeated one once, and a changed account never', async () => {
+  render(<ToastHost />)
+  await act(async () => {
+    settingSaveFailed('disk full')
+    settingSaveFailed(new Error('disk gone'))
+    reportFailure('Could not open the folder')(new AccountChangedError('listing'))
+  })
+  await vi.waitFor(() =>
+    expect(shown()).toEqual(['Could not save the settingIt applies until you quit velith. disk gone']),
+  )
+})
+
+test('a dialog submits once, keeps the fault, and ignores what comes after it was closed', async () => {
+  let dialog!: ReturnType<typeof useDialogState<string>>
+  render(<Dialog />)
+  function Dialog() {
+    dialog = useDialogState<string>()
+    return null
+  }
+  const shown = () => [dialog.isOpen, dialog.data, dialog.saving, dialog.error]
+
+  const refused = vi.fn(() => Promise.reject('no room'))
+  await act(() => dialog.handleSubmit(refused))
+  expect(refused).not.toHaveBeenCalled()
+
+  act(() => dialog.open('a'))
+  await act(async () => {
+    void dialog.handleSubmit(refused)
+    await dialog.handleSubmit(refused)
+  })
+  expect(refused).toHaveBeenCalledTimes(1)
+  expect(shown()).toEqual([true, 'a', false, 'no room'])
+
+  let fail!: (failure: unknown) => void
+  await act(async () => void dialog.handleSubmit(() => new Promise((_, reject) => (fail = reject))))
+  expect(shown()).toEqual([true, 'a', true, ''])
+  act(() => dialog.onOpenChange(false))
+  act(() => dialog.open('b'))
+  await act(async () => fail('late'))
+  expect(shown()).toEqual([true, 'b', false, ''])
+
+  await act(() => dialog.handleSubmit(async () => {}))
+  expect(dialog.isOpen).toBe(false)
+})

@@ -1,0 +1,118 @@
+import { useEffect, useState } from 'react'
+import { toast, Toaster, useSonner } from 'sonner'
+
+import { AccountChangedError, errorText } from '@/bridge'
+
+import {
+  defaultPlacement,
+  noticeGap,
+  noticeLimit,
+  noticeWidth,
+  placeNotices,
+  stackHeight,
+  type Box,
+} from './notice-placement'
+
+export { toast }
+
+/** A handler for the failure of an action that was started from a page, a menu or a button. */
+export function reportFailure(title: string) {
+  return (failure: unknown) => {
+    if (failure instanceof AccountChangedError) return
+    console.error(`[${title}]`, failure)
+    toast.error(title, { description: errorText(failure) })
+  }
+}
+
+export function settingSaveFailed(failure: unknown) {
+  console.error('[Settings] Could not save a setting:', failure)
+  toast.error('Could not save the setting', {
+    id: 'unsaved-setting',
+    description: `It applies until you quit velith. ${errorText(failure)}`,
+  })
+}
+
+/** For a save that nobody waits for. */
+export function watchSettingSave(save: Promise<unknown>) {
+  save.catch(settingSaveFailed)
+}
+
+/** Shows the notices of this window. */
+export function ToastHost() {
+  const { side, right, inset, behindDialogs } = usePlacement()
+  const offset = { right, [side]: inset }
+  return (
+    <Toaster
+      position={`${side}-right`}
+      offset={offset}
+      mobileOffset={offset}
+      visibleToasts={noticeLimit}
+      gap={noticeGap}
+      duration={5000}
+      hotkey={[]}
+      closeButton
+      style={{ '--width': `${noticeWidth}px`, zIndex: behindDialogs ? 40 : undefined } as React.CSSProperties}
+      toastOptions={{ unstyled: true, closeButtonAriaLabel: 'Dismiss', className: 'notice' }}
+    />
+  )
+}
+
+function usePlacement() {
+  const notices = useSonner().toasts.length
+  const [placement, setPlacement] = useState(defaultPlacement)
+
+  useEffect(() => {
+    let frame = 0
+    const place = () => {
+      frame = 0
+      const front = document.querySelector('[data-sonner-toast][data-front="true"]')
+      const next = placeNotices({
+        width: innerWidth,
+        height: innerHeight,
+        stack: stackHeight(notices, front?.getBoundingClientRect().height ?? 0),
+        dialogs: openDialogs().flatMap(dialog => dialogBoxes(dialog)),
+        avoided: [...document.querySelectorAll('[data-toast-avoid]')].flatMap(boxOf),
+      })
+      setPlacement(old => (JSON.stringify(old) === JSON.stringify(next) ? old : next))
+    }
+    const request = () => (frame ||= requestAnimationFrame(place))
+
+    request()
+    const observer = new MutationObserver(request)
+    observer.observe(document.documentElement, {
+      childList: true,
+      subtree: true,
+      attributeFilter: ['data-open', 'data-closed', 'data-toast-avoid'],
+    })
+    const events = ['resize', 'animationend', 'transitionend']
+    for (const event of events) addEventListener(event, request)
+    return () => {
+      cancelAnimationFrame(frame)
+      observer.disconnect()
+      for (const event of events) removeEventListener(event, request)
+    }
+  }, [notices])
+
+  return placement
+}
+
+const openDialogs = () => [
+  ...document.querySelectorAll('[role="dialog"][data-open], [role="alertdialog"][data-open]'),
+]
+
+/** A backdrop that fills the window counts as what lies in it. */
+function dialogBoxes(element: Element, depth = 4): Box[] {
+  const boxes = boxOf(element)
+  return boxes.flatMap(box => {
+    const fillsWindow = box.right - box.left >= innerWidth * 0.9 && box.bottom - box.top >= innerHeight * 0.9
+    if (!fillsWindow || depth === 0) return [box]
+    const inner = [...element.children].flatMap(child => dialogBoxes(child, depth - 1))
+    return inner.length > 0 ? inner : [box]
+  })
+}
+
+function boxOf(element: Element): Box[] {
+  const { left, top, right, bottom } = element.getBoundingClientRect()
+  const isShown = right > left && bottom > top && getComputedStyle(element).visibility !== 'hidden'
+  return isShown ? [{ left, top, right, bottom }] : []
+}
