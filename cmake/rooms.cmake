@@ -68,3 +68,21 @@ function(velith_test area)
   add_test(NAME ${area} COMMAND ${command})
   set_tests_properties(${area} PROPERTIES TIMEOUT 300)
 endfunction()
+
+# velith_text(target file): makes "config/<file>.h" with the file's text as config::<file with _ for . and ->.
+function(velith_text target file)
+  set(source ${CMAKE_SOURCE_DIR}/config/${file})
+  set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${source})
+  file(READ ${source} text)
+  string(REGEX REPLACE "[.-]" "_" name ${file})
+  file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/generated/config/${file}.h @ONLY CONTENT
+"#pragma once
+
+#include <string_view>
+
+namespace velith::config {
+inline constexpr std::string_view @name@ = R\"~~(@text@)~~\";
+}
+")
+  target_include_directories(${target} PRIVATE ${CMAKE_BINARY_DIR}/generated)
+endfunction()

@@ -1,0 +1,50 @@
+#include "shell/command_table.h"
+
+#include "config/commands.tsv.h"
+
+#include <algorithm>
+
+namespace velith::shell {
+
+namespace {
+
+std::vector<std::string_view> split(std::string_view text, char separator) {
+    std::vector<std::string_view> parts;
+    while (!text.empty()) {
+        auto end = std::min(text.find(separator), text.size());
+        parts.push_back(text.substr(0, end));
+        text.remove_prefix(std::min(end + 1, text.size()));
+    }
+    return parts;
+}
+
+std::vector<CommandRow> read_table() {
+    std::vector<CommandRow> rows;
+    for (auto line : split(config::commands_tsv, '\n')) {
+        auto cells = split(line, '\t');
+        CommandRow row{std::string(cells[0]), cells[1] == "sync", cells[2] == "main", {}};
+        if (cells.size() > 3)
+            for (auto key : split(cells[3], ' ')) {
+                bool is_optional = key.ends_with('?');
+                if (is_optional)
+                    key.remove_suffix(1);
+                row.keys.push_back({std::string(key), is_optional});
+            }
+        rows.push_back(std::move(row));
+    }
+    return rows;
+}
+
+} // namespace
+
+const std::vector<CommandRow>& command_table() {
+    static const auto rows = read_table();
+    return rows;
+}
+
+const CommandRow* command_row(std::string_view name) {
+    auto found = std::ranges::find(command_table(), name, &CommandRow::name);
+    return found == command_table().end() ? nullptr : &*found;
+}
+
+} // namespace velith::shell
