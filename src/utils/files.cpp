@@ -1,0 +1,80 @@
+#include "utils/files.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace velith {
+
+namespace {
+
+class File {
+  public:
+    explicit File(int number) : number_(number) {}
+
+    File(const File&) = delete;
+
+    ~File() {
+        if (number_ >= 0)
+            ::close(number_);
+    }
+
+    operator int() const { return number_; }
+
+  private:
+    int number_;
+};
+
+Result<void, IoError> write_whole(int file, std::string_view content) {
+    while (!content.empty()) {
+        const auto written = ::write(file, content.data(), content.size());
+        if (written < 0 && errno == EINTR)
+            continue;
+        if (written < 0)
+            return Fail(IoError::last());
+        content.remove_prefix(static_cast<std::size_t>(written));
+    }
+    if (::fsync(file) < 0)
+        return Fail(IoError::last());
+    return {};
+}
+
+} // namespace
+
+Result<std::string, IoError> read_file(const std::filesystem::path& path) {
+    const File file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    if (file < 0)
+        return Fail(IoError::last());
+    std::string content;
+    struct stat status;
+    if (::fstat(file, &status) == 0 && status.st_size > 0)
+        content.reserve(static_cast<std::size_t>(status.st_size) + 1);
+    char block[16384];
+    for (;;) {
+        const auto size = ::read(file, block, sizeof block);
+        if (size < 0 && errno == EINTR)
+            continue;
+        if (size < 0)
+            return Fail(IoError::last());
+        if (size == 0)
+            return content;
+        content.append(block, static_cast<std::size_t>(size));
+    }
+}
+
+Result<void, IoError> replace_file(const std::filesystem::path& path, std::string_view content) {
+    std::string temporary = path.string() + ".XXXXXX";
+    const File file(::mkostemp(temporary.data(), O_CLOEXEC)); // for the user alone
+    if (file < 0)
+        return Fail(IoError::last());
+    auto written = write_whole(file, content);
+    if (written && std::rename(temporary.c_str(), path.c_str()) < 0)
+        written = Fail(IoError::last());
+    if (!written)
+        ::unlink(temporary.c_str());
+    return written;
+}
+
+} // namespace velith

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "error/io_error.h"
+#include "utils/result.h"
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+namespace velith {
+
+Result<std::string, IoError> read_file(const std::filesystem::path& path);
+
+// Written to a temporary name beside it, then renamed: whoever reads the file finds the old content or the
+// new one, whole, also after a power cut. Only the user may read it.
+Result<void, IoError> replace_file(const std::filesystem::path& path, std::string_view content);
+
+} // namespace velith
