@@ -149,7 +149,7 @@ bool is_on(Level level) {
     return level <= most_level.load(std::memory_order_relaxed);
 }
 
-Result<void, IoError> open_file(const std::filesystem::path& path) {
+Result<void, IoError> open_file(const std::string& path) {
     const int file = ::open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600);
     if (file < 0)
         return Fail(IoError::last());
@@ -157,8 +157,8 @@ Result<void, IoError> open_file(const std::filesystem::path& path) {
     return {};
 }
 
-void flush(std::chrono::steady_clock::duration patience) {
-    queue().flush(patience);
+void flush(int seconds) {
+    queue().flush(std::chrono::seconds(seconds));
 }
 
 void write(Level level, std::string_view text) {

@@ -2,13 +2,19 @@
 
 #include "error/io_error.h"
 #include "utils/result.h"
-#include "utils/secret.h"
 
-#include <chrono>
-#include <concepts>
-#include <filesystem>
+#include <cstdint>
 #include <fmt/core.h>
+#include <string>
 #include <string_view>
+#include <type_traits>
+
+namespace velith {
+
+class SecureString;
+class WipedString;
+
+} // namespace velith
 
 // The one way into the log: log::info("[Setup] Opened {}", name). Lines go to standard output and, once it is
 // open, to the log file. They are queued, so that no caller waits for the disk.
@@ -17,16 +23,16 @@ namespace velith::log {
 enum class Level : std::uint8_t { error, warn, info, debug, trace };
 
 void set_level(Level most);
-Result<void, IoError> open_file(const std::filesystem::path& file);
+Result<void, IoError> open_file(const std::string& path);
 // Waits until everything is written, but no longer than this.
-void flush(std::chrono::steady_clock::duration patience = std::chrono::seconds(1));
+void flush(int seconds = 1);
 
 bool is_on(Level level);
 void write(Level level, std::string_view text);
 void write(Level level, fmt::string_view text, fmt::format_args arguments);
 
 template <class T>
-concept Secret = std::derived_from<T, SecureString> || std::derived_from<T, WipedString>;
+concept Secret = std::is_base_of_v<SecureString, T> || std::is_base_of_v<WipedString, T>;
 
 template <Level level>
 struct Writer {

@@ -1,6 +1,7 @@
 #include "utils/log.h"
 
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <regex>
@@ -21,7 +22,7 @@ class LogFile : public testing::Test {
     ~LogFile() override { std::filesystem::remove_all(folder_); }
 
     std::vector<std::string> lines() {
-        log::flush(std::chrono::minutes(1));
+        log::flush(60);
         std::ifstream in(file_);
         std::vector<std::string> lines;
         for (std::string line; std::getline(in, line);)

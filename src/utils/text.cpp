@@ -1,0 +1,207 @@
+#include "utils/text.h"
+
+#include <cstdint>
+#include <cstring>
+
+namespace velith::text {
+
+namespace {
+
+constexpr char32_t invalid = 0xffffffff;
+
+// The first code point and how many bytes it takes. Of a bad sequence it takes as many bytes as could have
+// begun a good one, at least one.
+struct Step {
+    char32_t code_point;
+    std::size_t length;
+};
+
+Step first(std::string_view text) {
+    const auto byte = [&](std::size_t i) -> std::uint8_t { return i < text.size() ? text[i] : 0; };
+    const std::uint8_t lead = byte(0);
+    if (lead < 0x80)
+        return {lead, 1};
+    if (lead < 0xc2 || lead > 0xf4)
+        return {invalid, 1};
+    const std::size_t length = lead < 0xe0 ? 2 : lead < 0xf0 ? 3 : 4;
+    // The second byte's range shuts out long forms, surrogates and what lies beyond U+10FFFF.
+    const std::uint8_t low = lead == 0xe0 ? 0xa0 : lead == 0xf0 ? 0x90 : 0x80;
+    const std::uint8_t high = lead == 0xed ? 0x9f : lead == 0xf4 ? 0x8f : 0xbf;
+    if (byte(1) < low || byte(1) > high)
+        return {invalid, 1};
+    char32_t code_point = (lead & (0x7f >> length)) << 6 | (byte(1) & 0x3f);
+    for (std::size_t i = 2; i < length; ++i) {
+        if ((byte(i) & 0xc0) != 0x80)
+            return {invalid, i};
+        code_point = code_point << 6 | (byte(i) & 0x3f);
+    }
+    return {code_point, length};
+}
+
+std::size_t ascii_prefix(std::string_view text) {
+    std::size_t length = 0;
+    for (std::uint64_t eight; length + 8 <= text.size(); length += 8) {
+        std::memcpy(&eight, text.data() + length, 8);
+        if (eight & 0x8080808080808080)
+            break;
+    }
+    while (length < text.size() && static_cast<std::uint8_t>(text[length]) < 0x80)
+        ++length;
+    return length;
+}
+
+char lower(char symbol) {
+    return symbol >= 'A' && symbol <= 'Z' ? static_cast<char>(symbol + 32) : symbol;
+}
+
+} // namespace
+
+char32_t take(std::string_view& rest) {
+    const auto [code_point, length] = first(rest);
+    rest.remove_prefix(length);
+    return code_point == invalid ? 0xfffd : code_point;
+}
+
+void append(std::string& text, char32_t code_point) {
+    if (code_point > 0x10ffff || (code_point >= 0xd800 && code_point <= 0xdfff))
+        code_point = 0xfffd;
+    const auto tail = [&](int shift) { text += static_cast<char>(0x80 | (code_point >> shift & 0x3f)); };
+    if (code_point < 0x80) {
+        text += static_cast<char>(code_point);
+    } else if (code_point < 0x800) {
+        text += static_cast<char>(0xc0 | code_point >> 6);
+        tail(0);
+    } else if (code_point < 0x10000) {
+        text += static_cast<char>(0xe0 | code_point >> 12);
+        tail(6);
+        tail(0);
+    } else {
+        text += static_cast<char>(0xf0 | code_point >> 18);
+        tail(12);
+        tail(6);
+        tail(0);
+    }
+}
+
+bool is_white_space(char32_t c) {
+    return (c >= 0x09 && c <= 0x0d) || c == 0x20 || c == 0x85 || c == 0xa0 || c == 0x1680 ||
+           (c >= 0x2000 && c <= 0x200a) || c == 0x2028 || c == 0x2029 || c == 0x202f || c == 0x205f ||
+           c == 0x3000;
+}
+
+bool is_control(char32_t c) {
+    return c < 0x20 || (c >= 0x7f && c < 0xa0);
+}
+
+std::string_view trim_start(std::string_view text) {
+    for (auto rest = text; !text.empty() && is_white_space(take(rest));)
+        text = rest;
+    return text;
+}
+
+std::string_view trim_end(std::string_view text) {
+    while (!text.empty()) {
+        // No white space takes more than three bytes.
+        std::size_t start = text.size() - 1;
+        while (start > 0 && text.size() - start < 3 && (text[start] & 0xc0) == 0x80)
+            --start;
+        const auto [code_point, length] = first(text.substr(start));
+        if (length != text.size() - start || !is_white_space(code_point))
+            break;
+        text.remove_suffix(length);
+    }
+    return text;
+}
+
+std::string_view trim(std::string_view text) {
+    return trim_end(trim_start(text));
+}
+
+std::vector<std::string_view> split_words(std::string_view text) {
+    std::vector<std::string_view> words;
+    while (!(text = trim_start(text)).empty()) {
+        auto rest = text;
+        while (!rest.empty()) {
+            auto next = rest;
+            if (is_white_space(take(next)))
+                break;
+            rest = next;
+        }
+        words.push_back(text.substr(0, text.size() - rest.size()));
+        text = rest;
+    }
+    return words;
+}
+
+std::vector<std::string_view> split(std::string_view text, char separator) {
+    std::vector<std::string_view> pieces;
+    for (;;) {
+        const auto end = text.find(separator);
+        pieces.push_back(text.substr(0, end));
+        if (end == text.npos)
+            return pieces;
+        text.remove_prefix(end + 1);
+    }
+}
+
+std::string ascii_lower(std::string_view text) {
+    std::string lowered(text);
+    for (char& symbol : lowered)
+        symbol = lower(symbol);
+    return lowered;
+}
+
+bool equal_ignoring_ascii_case(std::string_view a, std::string_view b) {
+    if (a.size() != b.size())
+        return false;
+    for (std::size_t i = 0; i < a.size(); ++i)
+        if (lower(a[i]) != lower(b[i]))
+            return false;
+    return true;
+}
+
+bool is_utf8(std::string_view text) {
+    for (;;) {
+        text.remove_prefix(ascii_prefix(text));
+        if (text.empty())
+            return true;
+        const auto [code_point, length] = first(text);
+        if (code_point == invalid)
+            return false;
+        text.remove_prefix(length);
+    }
+}
+
+std::string to_utf8(std::string_view bytes) {
+    std::string text;
+    text.reserve(bytes.size());
+    while (!bytes.empty()) {
+        const auto plain = ascii_prefix(bytes);
+        text += bytes.substr(0, plain);
+        bytes.remove_prefix(plain);
+        if (!bytes.empty())
+            append(text, take(bytes));
+    }
+    return text;
+}
+
+std::size_t count_code_points(std::string_view text) {
+    std::size_t count = 0;
+    for (; !text.empty(); ++count)
+        take(text);
+    return count;
+}
+
+std::string without_controls(std::string_view text, std::size_t most) {
+    std::string kept;
+    while (!text.empty() && most > 0) {
+        const auto code_point = take(text);
+        if (is_control(code_point))
+            continue;
+        append(kept, code_point);
+        --most;
+    }
+    return kept;
+}
+
+} // namespace velith::text

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstddef>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// Text is UTF-8. Where it isn't, each bad sequence counts as one U+FFFD.
+namespace velith::text {
+
+// White space is Unicode's White_Space.
+std::string_view trim(std::string_view text);
+std::string_view trim_start(std::string_view text);
+std::string_view trim_end(std::string_view text);
+// The words between the runs of white space.
+std::vector<std::string_view> split_words(std::string_view text);
+// The pieces between the separators, empty ones too.
+std::vector<std::string_view> split(std::string_view text, char separator);
+
+std::string ascii_lower(std::string_view text);
+bool equal_ignoring_ascii_case(std::string_view a, std::string_view b);
+
+bool is_utf8(std::string_view text);
+std::string to_utf8(std::string_view bytes);
+
+std::size_t count_code_points(std::string_view text);
+// The first characters that aren't control characters: what servers say is cut so.
+std::string without_controls(std::string_view text, std::size_t most = std::string_view::npos);
+
+// Takes the first code point off a text that isn't empty.
+char32_t take(std::string_view& rest);
+void append(std::string& text, char32_t code_point);
+bool is_white_space(char32_t code_point);
+bool is_control(char32_t code_point);
+
+} // namespace velith::text
