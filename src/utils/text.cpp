@@ -2,6 +2,8 @@
 
 #include <cstdint>
 #include <cstring>
+#include <unicode/ucasemap.h>
+#include <unicode/uidna.h>
 
 namespace velith::text {
 
@@ -50,7 +52,22 @@ std::size_t ascii_prefix(std::string_view text) {
     return length;
 }
 
-char lower(char symbol) {
+// Calls one of ICU's functions, which say how much room they need when the first guess was too small.
+template <class Call>
+std::optional<std::string> call_icu(std::size_t guess, Call call) {
+    std::string result(guess, '\0');
+    for (;;) {
+        UErrorCode fault = U_ZERO_ERROR;
+        const auto length = call(result.data(), static_cast<std::int32_t>(result.size()), &fault);
+        if (U_FAILURE(fault) && fault != U_BUFFER_OVERFLOW_ERROR)
+            return std::nullopt;
+        result.resize(static_cast<std::size_t>(length));
+        if (U_SUCCESS(fault))
+            return result;
+    }
+}
+
+char ascii_lower(char symbol) {
     return symbol >= 'A' && symbol <= 'Z' ? static_cast<char>(symbol + 32) : symbol;
 }
 
@@ -147,15 +164,50 @@ std::vector<std::string_view> split(std::string_view text, char separator) {
 std::string ascii_lower(std::string_view text) {
     std::string lowered(text);
     for (char& symbol : lowered)
-        symbol = lower(symbol);
+        symbol = ascii_lower(symbol);
     return lowered;
+}
+
+std::string lower(std::string_view text) {
+    if (ascii_prefix(text) == text.size())
+        return ascii_lower(text);
+    static const UCaseMap* map = [] {
+        UErrorCode fault = U_ZERO_ERROR;
+        return ucasemap_open("", 0, &fault);
+    }();
+    const auto lowered = call_icu(text.size() + 16, [&](char* result, std::int32_t size, UErrorCode* fault) {
+        return ucasemap_utf8ToLower(map, result, size, text.data(), static_cast<std::int32_t>(text.size()),
+                                    fault);
+    });
+    return lowered.value_or(std::string(text));
+}
+
+std::optional<std::string> domain_to_ascii(std::string_view name) {
+    if (ascii_prefix(name) == name.size())
+        return ascii_lower(name);
+    static const UIDNA* rules = [] {
+        UErrorCode fault = U_ZERO_ERROR;
+        return uidna_openUTS46(UIDNA_CHECK_BIDI | UIDNA_CHECK_CONTEXTJ | UIDNA_NONTRANSITIONAL_TO_ASCII,
+                               &fault);
+    }();
+    UIDNAInfo info = UIDNA_INFO_INITIALIZER;
+    auto ascii = call_icu(256, [&](char* result, std::int32_t size, UErrorCode* fault) {
+        info = UIDNA_INFO_INITIALIZER;
+        return uidna_nameToASCII_UTF8(rules, name.data(), static_cast<std::int32_t>(name.size()), result,
+                                      size, &info, fault);
+    });
+    // Browsers let long names and odd hyphens pass.
+    constexpr std::uint32_t harmless = UIDNA_ERROR_EMPTY_LABEL | UIDNA_ERROR_LABEL_TOO_LONG |
+                                       UIDNA_ERROR_DOMAIN_NAME_TOO_LONG | UIDNA_ERROR_LEADING_HYPHEN |
+                                       UIDNA_ERROR_TRAILING_HYPHEN | UIDNA_ERROR_HYPHEN_3_4;
+    return info.errors & ~harmless ? std::nullopt : ascii;
 }
 
 bool equal_ignoring_ascii_case(std::string_view a, std::string_view b) {
     if (a.size() != b.size())
         return false;
     for (std::size_t i = 0; i < a.size(); ++i)
-        if (lower(a[i]) != lower(b[i]))
+        if (ascii_lower(a[i]) != ascii_lower(b[i]))
             return false;
     return true;
 }

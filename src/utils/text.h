@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -18,6 +19,8 @@ std::vector<std::string_view> split_words(std::string_view text);
 std::vector<std::string_view> split(std::string_view text, char separator);
 
 std::string ascii_lower(std::string_view text);
+// By all of Unicode's rules, for any language.
+std::string lower(std::string_view text);
 bool equal_ignoring_ascii_case(std::string_view a, std::string_view b);
 
 bool is_utf8(std::string_view text);
@@ -26,6 +29,9 @@ std::string to_utf8(std::string_view bytes);
 std::size_t count_code_points(std::string_view text);
 // The first characters that aren't control characters: what servers say is cut so.
 std::string without_controls(std::string_view text, std::size_t most = std::string_view::npos);
+
+// A host name as it is sent: lower case, other letters in their ASCII form. Nothing when it is no name.
+std::optional<std::string> domain_to_ascii(std::string_view name);
 
 // Takes the first code point off a text that isn't empty.
 char32_t take(std::string_view& rest);

@@ -45,8 +45,9 @@ TEST(Text, CutsWithoutControls) {
     EXPECT_EQ(text::without_controls("a\tb"), "ab");
 }
 
-TEST(Text, LowersOnlyAscii) {
+TEST(Text, LowersAsciiOrEverything) {
     EXPECT_EQ(text::ascii_lower("AZ[\u00c4"), "az[\u00c4");
+    EXPECT_EQ(text::lower("AZ\u00c4\u0130\u03a3"), "az\u00e4i\u0307\u03c2");
     EXPECT_TRUE(text::equal_ignoring_ascii_case("Content-Type", "content-tYPE"));
     EXPECT_FALSE(text::equal_ignoring_ascii_case("@", "`"));
 }
