@@ -2,6 +2,7 @@
 
 #include "shell/window.h"
 #include "utils/json.h"
+#include "utils/json_type.h"
 
 #include <cstdint>
 #include <memory>
@@ -48,3 +49,6 @@ class Channel {
 };
 
 } // namespace velith::shell
+
+template <class T>
+struct velith::json::detail::TypeOf<velith::shell::Channel<T>> : TypeWithPart<Type::Kind::channel, T> {};

@@ -1,6 +1,7 @@
 #include "shell/command_table.h"
 
 #include "config/commands.tsv.h"
+#include "utils/text.h"
 
 #include <algorithm>
 
@@ -8,23 +9,13 @@ namespace velith::shell {
 
 namespace {
 
-std::vector<std::string_view> split(std::string_view text, char separator) {
-    std::vector<std::string_view> parts;
-    while (!text.empty()) {
-        auto end = std::min(text.find(separator), text.size());
-        parts.push_back(text.substr(0, end));
-        text.remove_prefix(std::min(end + 1, text.size()));
-    }
-    return parts;
-}
-
 std::vector<CommandRow> read_table() {
     std::vector<CommandRow> rows;
-    for (auto line : split(config::commands_tsv, '\n')) {
-        auto cells = split(line, '\t');
+    for (auto line : text::split(text::trim_end(config::commands_tsv), '\n')) {
+        auto cells = text::split(line, '\t');
         CommandRow row{std::string(cells[0]), cells[1] == "sync", cells[2] == "main", {}};
         if (cells.size() > 3)
-            for (auto key : split(cells[3], ' ')) {
+            for (auto key : text::split(cells[3], ' ')) {
                 bool is_optional = key.ends_with('?');
                 if (is_optional)
                     key.remove_suffix(1);

@@ -1,7 +1,9 @@
 #include "shell/commands.h"
 
+#include "error/app_error.h"
 #include "shell/command_table.h"
 #include "utils/fatal.h"
+#include "utils/log.h"
 
 #include <exception>
 
@@ -56,12 +58,21 @@ const Command* Commands::find(std::string_view name) const {
 
 Answer Commands::run(const Command& command, std::string_view name, App& app, Window& window,
                      std::string_view text) const {
-    Arguments arguments(name, text);
     try {
+        Arguments arguments(name, text);
         return command.body({app, window, arguments, command.keys});
     } catch (const std::exception& error) {
-        return Answer::failure(std::string("An internal error occurred: ") + error.what());
+        auto internal = AppError::Internal(error.what());
+        log::error("[Commands] {} failed: {}", name, internal.display());
+        return Answer::failure(internal.user_message());
     }
+}
+
+void Commands::declare_byte_event(std::string name) {
+    events_.emplace(std::move(name), [] -> const json::Type& {
+        static const json::Type type{json::Type::Kind::bytes};
+        return type;
+    });
 }
 
 void Commands::insert(std::string name, Command command) {
@@ -71,14 +82,17 @@ void Commands::insert(std::string name, Command command) {
     std::vector<std::string> keys;
     for (const auto& key : row->keys)
         keys.push_back(key.name);
-    insert(std::move(name), std::move(command), keys);
+    insert(name, std::move(command), keys, row->is_synchronous ? Mode::in_place : Mode::task);
+    if (find(name)->keys != row->keys)
+        fatal("the optional parameters of " + name + " aren't those of its row");
 }
 
-void Commands::insert(std::string name, Command command, const std::vector<std::string>& keys) {
-    if (keys.size() != command.key_count)
+void Commands::insert(std::string name, Command command, const std::vector<std::string>& keys, Mode mode) {
+    if (keys.size() != command.keys.size())
         fatal("the parameters of " + name + " don't match its keys");
     for (std::size_t i = 0; i < keys.size(); ++i)
         command.keys[i].name = keys[i];
+    command.mode = mode;
     if (!commands_.emplace(name, std::move(command)).second)
         fatal("registered twice: " + name);
 }

@@ -3,6 +3,7 @@
 #include "shell/app.h"
 #include "shell/channel.h"
 #include "utils/json.h"
+#include "utils/json_type.h"
 #include "utils/result.h"
 
 #include <functional>
@@ -62,9 +63,17 @@ struct Call {
     const std::vector<Key>& keys;
 };
 
+// Where a body runs.
+enum class Mode : std::uint8_t {
+    in_place, // on the main thread, in order of arrival: it must not wait
+    task,     // on a thread of its own
+};
+
 struct Command {
-    std::vector<Key> keys; // in the order of the function's parameters
-    std::size_t key_count; // how many the function reads
+    Mode mode = Mode::task;
+    std::vector<Key> keys;                  // in the order of the function's parameters
+    std::vector<json::Type::Ref> arguments; // their types
+    json::Type::Ref answer;
     std::function<Answer(const Call&)> body;
 };
 
@@ -165,6 +174,14 @@ Parameter pass(Slot<Parameter>& slot) {
 }
 
 template <class T>
+struct AnswerType {
+    using Type = T;
+};
+
+template <class T>
+struct AnswerType<Held<T>> : AnswerType<T> {};
+
+template <class T>
 Answer answer_of(Result<T, std::string> result) {
     if (!result)
         return Answer::failure(result.error());
@@ -188,11 +205,15 @@ Answer answer_of(Result<Held<T>, std::string> result) {
 template <class Return, class... Parameters>
 Command make_command(std::function<Return(Parameters...)> function) {
     Command command;
-    command.key_count = (0 + ... + (is_supplied<Parameters> ? 0 : 1));
-    // Tests hold these against the table; bodies read by position.
-    (..., (is_supplied<Parameters>
-               ? void()
-               : command.keys.push_back({"", json::may_be_missing<std::remove_cvref_t<Parameters>>})));
+    auto declare = [&]<class Parameter>(std::type_identity<Parameter>) {
+        if constexpr (!is_supplied<Parameter>) {
+            using Value = std::remove_cvref_t<Parameter>;
+            command.keys.push_back({"", json::may_be_missing<Value>});
+            command.arguments.push_back(&json::type_of<Value>);
+        }
+    };
+    (declare(std::type_identity<Parameters>()), ...);
+    command.answer = &json::type_of<typename AnswerType<typename Return::value_type>::Type>;
     command.body = [function = std::move(function)](const Call& call) -> Answer {
         std::tuple<Slot<Parameters>...> slots;
         std::size_t next_key = 0;
@@ -207,7 +228,7 @@ Command make_command(std::function<Return(Parameters...)> function) {
 
 } // namespace detail
 
-// The bodies of the commands that a page can call. The argument keys of the program's own commands stand in
+// What a page can call and hear. The argument keys of the program's own commands stand in
 // config/commands.tsv; those of the shell's ("plugin:store|get") are given with the function.
 class Commands {
   public:
@@ -217,14 +238,25 @@ class Commands {
     }
 
     template <class Function>
-    void add(std::string name, const std::vector<std::string>& keys, Function function) {
-        Command command = detail::make_command(std::function(std::move(function)));
-        insert(std::move(name), std::move(command), keys);
+    void add(std::string name, const std::vector<std::string>& keys, Function function,
+             Mode mode = Mode::task) {
+        insert(std::move(name), detail::make_command(std::function(std::move(function))), keys, mode);
     }
+
+    // What an event's payload is. {} stands for the part of a name that differs: "ssh-data-{}".
+    template <class Payload>
+    void declare_event(std::string name) {
+        events_.emplace(std::move(name), &json::type_of<Payload>);
+    }
+
+    // For events that carry raw bytes.
+    void declare_byte_event(std::string name);
 
     const Command* find(std::string_view name) const;
 
     const std::map<std::string, Command, std::less<>>& all() const { return commands_; }
+
+    const std::map<std::string, json::Type::Ref>& events() const { return events_; }
 
     // Reads the arguments, runs the body on this thread and gives its answer. A body that throws is a
     // failure.
@@ -233,9 +265,10 @@ class Commands {
 
   private:
     void insert(std::string name, Command command);
-    void insert(std::string name, Command command, const std::vector<std::string>& keys);
+    void insert(std::string name, Command command, const std::vector<std::string>& keys, Mode mode);
 
     std::map<std::string, Command, std::less<>> commands_;
+    std::map<std::string, json::Type::Ref> events_;
 };
 
 } // namespace velith::shell

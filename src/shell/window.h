@@ -1,5 +1,6 @@
 #pragma once
 
+#include "shell/colour.h"
 #include "utils/result.h"
 
 #include <cstdint>
@@ -24,13 +25,6 @@ struct Size {
 struct Point {
     double x = 0;
     double y = 0;
-};
-
-struct Colour {
-    std::uint8_t red = 0;
-    std::uint8_t green = 0;
-    std::uint8_t blue = 0;
-    std::uint8_t alpha = 255;
 };
 
 // What a window is built from. Sizes and the position are logical pixels; width and height are those of the
