@@ -1,5 +1,7 @@
 #pragma once
 
+#include "utils/secret.h"
+
 #include <cstddef>
 #include <optional>
 #include <string>
@@ -32,6 +34,9 @@ std::string without_controls(std::string_view text, std::size_t most = std::stri
 
 // A host name as it is sent: lower case, other letters in their ASCII form. Nothing when it is no name.
 std::optional<std::string> domain_to_ascii(std::string_view name);
+
+// Unicode's compatibility decomposition (NFKD), for texts that people copy from anywhere and that must match.
+SecureString decompose(std::string_view text);
 
 // Takes the first code point off a text that isn't empty.
 char32_t take(std::string_view& rest);

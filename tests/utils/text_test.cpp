@@ -52,4 +52,9 @@ TEST(Text, LowersAsciiOrEverything) {
     EXPECT_FALSE(text::equal_ignoring_ascii_case("@", "`"));
 }
 
+TEST(Text, DecomposesForComparison) {
+    EXPECT_EQ(text::decompose("").view(), "");
+    EXPECT_EQ(text::decompose("\u00e9\ufb01\u3000\uff21\xff").view(), "e\u0301fi A\ufffd");
+}
+
 } // namespace
