@@ -1,9 +1,9 @@
 #include "utils/lock_order.h"
 
-#include <algorithm>
+#include <bit>
 #include <cstdio>
 #include <cstdlib>
-#include <vector>
+#include <iterator>
 
 namespace velith {
 
@@ -35,27 +35,25 @@ bool is_long_lock(Rank rank) {
 
 #ifndef NDEBUG
 
-static std::vector<Rank>& held() {
-    static thread_local std::vector<Rank> ranks;
-    return ranks;
-}
+static_assert(std::size(locks) <= 64);
+
+// One bit for each rank that this thread holds. It needs no destructor: when the program ends, statics with
+// locks inside are destroyed after everything that the thread had to itself.
+static thread_local std::uint64_t held = 0;
 
 void note_locked(Rank rank) {
-    for (Rank other : held()) {
-        if (other < rank)
-            continue;
+    const int index = static_cast<int>(rank);
+    if (const auto further = held >> index) {
+        const auto other = static_cast<Rank>(index + std::countr_zero(further));
         std::fprintf(stderr, "lock order: %s taken while %s is held\n", lock_name(rank).data(),
                      lock_name(other).data());
         std::abort();
     }
-    held().push_back(rank);
+    held |= std::uint64_t{1} << index;
 }
 
 void note_unlocked(Rank rank) {
-    auto& ranks = held();
-    auto found = std::find(ranks.rbegin(), ranks.rend(), rank);
-    if (found != ranks.rend())
-        ranks.erase(std::next(found).base());
+    held &= ~(std::uint64_t{1} << static_cast<int>(rank));
 }
 
 #endif
