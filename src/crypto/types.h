@@ -3,8 +3,10 @@
 #include "utils/bytes.h"
 #include "utils/secret.h"
 
+#include <algorithm>
 #include <array>
 #include <boost/describe/class.hpp>
+#include <optional>
 
 namespace velith::crypto {
 
@@ -12,6 +14,16 @@ using KeyView = std::span<const std::uint8_t, 32>;
 using Nonce = std::array<std::uint8_t, 12>;
 using Salt = std::array<std::uint8_t, 16>;
 using Digest = std::array<std::uint8_t, 32>;
+
+// The bytes as a Nonce, Salt or the like; nothing when they are more or fewer.
+template <class Array>
+std::optional<Array> as_fixed(ByteView bytes) {
+    Array fixed;
+    if (bytes.size() != fixed.size())
+        return std::nullopt;
+    std::ranges::copy(bytes, fixed.begin());
+    return fixed;
+}
 
 // Key material and opened secrets: wiped when dropped, and wherever the buffer moves on growing.
 class SecureBytes : public SecretArray<std::uint8_t> {
