@@ -39,7 +39,10 @@ namespace velith {
     LOCK(drag_coordinator, short_lock)                                                                       \
     LOCK(sftp_client, short_lock)                                                                            \
     LOCK(ssh_connection, short_lock)                                                                         \
+    LOCK(store_writing, long_lock)                                                                           \
     LOCK(stores, short_lock)                                                                                 \
+    LOCK(notifications, short_lock)                                                                          \
+    LOCK(deep_links, short_lock)                                                                             \
     LOCK(subscriptions, short_lock)                                                                          \
     LOCK(outbox, short_lock)                                                                                 \
     LOCK(tasks, short_lock)                                                                                  \
