@@ -134,6 +134,53 @@ class Guarded {
     T value_;
 };
 
+// A guarded value that threads can wait on until it has changed as they need it.
+template <class T>
+class Watched {
+    struct Unlock {
+        Watched* owner;
+
+        void operator()() const {
+            note_unlocked(owner->rank_);
+            owner->mutex_.unlock();
+        }
+    };
+
+  public:
+    using Lock = Locked<T, Unlock>;
+
+    template <class... Arguments>
+    explicit Watched(Rank rank, Arguments&&... arguments)
+        : rank_(rank), value_{std::forward<Arguments>(arguments)...} {}
+
+    Watched(const Watched&) = delete;
+
+    Lock lock() {
+        note_locked(rank_);
+        mutex_.lock();
+        return Lock(&value_, Unlock{this});
+    }
+
+    // For whoever has just changed the value; best while the lock is held.
+    void notify() { changed_.notify_all(); }
+
+    // Gives the lock away until the value is as wanted. False when the token was asked to stop or the
+    // deadline passed first.
+    template <class Wanted>
+    bool wait(Lock& held, const std::stop_token& stop,
+              std::optional<std::chrono::steady_clock::time_point> deadline, Wanted wanted) {
+        auto fits = [&] { return wanted(*held); };
+        return deadline ? changed_.wait_until(mutex_, stop, *deadline, fits)
+                        : changed_.wait(mutex_, stop, fits);
+    }
+
+  private:
+    Rank rank_;
+    std::mutex mutex_;
+    std::condition_variable_any changed_;
+    T value_;
+};
+
 // The same for a value that many threads read at once.
 template <class T>
 class SharedGuarded {

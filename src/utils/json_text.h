@@ -23,6 +23,10 @@ template <class T>
 struct Omitted : std::optional<T> {
     using std::optional<T>::optional;
     using std::optional<T>::operator=;
+
+    friend bool operator==(const Omitted& a, const Omitted& b) {
+        return static_cast<const std::optional<T>&>(a) == static_cast<const std::optional<T>&>(b);
+    }
 };
 
 // A member that may be missing and then has its default, but is never null.

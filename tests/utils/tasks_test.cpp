@@ -55,6 +55,23 @@ TEST(Guarded, WaitsWithDeadlineAndStop) {
     EXPECT_TRUE(value.lock({}, std::chrono::steady_clock::now() + 1h));
 }
 
+TEST(Watched, WakesWhoeverWaitsForTheValue) {
+    Watched<int> value(Rank::ssh_connection, 0);
+    tasks::Task counter([&](std::stop_token) {
+        for (int i = 0; i < 3; ++i) {
+            ++*value.lock();
+            value.notify();
+        }
+    });
+    auto held = value.lock();
+    EXPECT_TRUE(value.wait(held, {}, {}, [](int now) { return now == 3; }));
+    auto never = [](int) { return false; };
+    EXPECT_FALSE(value.wait(held, {}, std::chrono::steady_clock::now() + 5ms, never));
+    std::stop_source stopped;
+    stopped.request_stop();
+    EXPECT_FALSE(value.wait(held, stopped.get_token(), {}, never));
+}
+
 #ifndef NDEBUG
 TEST(GuardedDeathTest, NamesBothLocksTakenInTheWrongOrder) {
     Guarded<int> outer(Rank::vault, 0);
