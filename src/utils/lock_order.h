@@ -45,6 +45,7 @@ namespace velith {
     LOCK(deep_links, short_lock)                                                                             \
     LOCK(subscriptions, short_lock)                                                                          \
     LOCK(outbox, short_lock)                                                                                 \
+    LOCK(http_connections, short_lock)                                                                       \
     LOCK(tasks, short_lock)                                                                                  \
     LOCK(log, short_lock)                                                                                    \
     LOCK(secrets, short_lock)
