@@ -4,7 +4,7 @@ add_library(velith_options INTERFACE)
 target_compile_options(velith_options INTERFACE
   -Wall -Wextra -Werror -Wno-missing-field-initializers -Wno-gnu-statement-expression
   -ffile-prefix-map=${CMAKE_SOURCE_DIR}=.)
-target_compile_definitions(velith_options INTERFACE VELITH_VERSION="${PROJECT_VERSION}")
+target_compile_definitions(velith_options INTERFACE VELITH_VERSION="${VELITH_VERSION}")
 target_include_directories(velith_options INTERFACE ${CMAKE_SOURCE_DIR}/src)
 target_link_options(velith_options INTERFACE -fuse-ld=mold)
 if(VELITH_SANITIZE)
@@ -70,10 +70,12 @@ function(velith_test area)
 endfunction()
 
 # velith_text(target file): makes "config/<file>.h" with the file's text as config::<file with _ for . and ->.
+# @NAME@ in the text stands for the build's variable of that name.
 function(velith_text target file)
   set(source ${CMAKE_SOURCE_DIR}/config/${file})
   set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${source})
   file(READ ${source} text)
+  string(CONFIGURE "${text}" text @ONLY)
   string(REGEX REPLACE "[.-]" "_" name ${file})
   file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/generated/config/${file}.h @ONLY CONTENT
 "#pragma once

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "shell/window.h"
+#include "utils/result.h"
+
+#include <boost/describe/class.hpp>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace velith::shell {
+
+// Which service the front end talks to. Its members are what the pages see.
+struct EnvironmentRecord {
+    std::string environment;
+    std::string apiUrl;
+    std::string releaseApiUrl;
+    std::optional<std::string> buildChannel;
+    std::string deeplinkScheme;
+};
+
+BOOST_DESCRIBE_STRUCT(EnvironmentRecord, (),
+                      (environment, apiUrl, releaseApiUrl, buildChannel, deeplinkScheme))
+
+// Address patterns. What a denied one matches is refused, then what no allowed one matches.
+struct GrantScope {
+    std::vector<std::string> allow;
+    std::vector<std::string> deny;
+};
+
+struct UpdaterSettings {
+    std::vector<std::string> endpoints;
+    std::string pubkey;
+    bool requireSignedVersion = true;
+};
+
+// What is built in, from config/app.json.
+struct AppConfig {
+    std::string product;
+    std::string versionText;
+    std::string identifier;
+    std::vector<WindowDefinition> windows;                    // opened at start
+    std::map<std::string, std::string> contentSecurityPolicy; // the sources of each directive
+    std::string developmentServer;
+    std::map<std::string, EnvironmentRecord> environments; // by identifier
+    std::map<std::string, GrantScope> scopes;              // by namespace of commands
+    UpdaterSettings updater;
+
+    // Nothing for an identifier of neither build.
+    const EnvironmentRecord* environment() const;
+
+    static Result<AppConfig, std::string> parse(std::string_view json);
+};
+
+} // namespace velith::shell

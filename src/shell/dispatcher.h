@@ -1,0 +1,38 @@
+#pragma once
+
+#include "shell/access.h"
+#include "shell/commands.h"
+
+#include <functional>
+#include <string>
+
+namespace velith::shell {
+
+// One call as it came from a page.
+struct Invocation {
+    std::string command;
+    WipedString arguments; // JSON text, as the page wrote it
+    Window window;
+    bool is_local = true; // the page is one of the program's own
+    // Called once, from any thread. The answer's guard is dropped when it returns.
+    std::move_only_function<void(Answer)> answer;
+};
+
+// Checks each call, finds its body and runs it.
+class Dispatcher {
+  public:
+    Dispatcher(App app, const Commands& commands, const AccessAuthority& access)
+        : app_(std::move(app)), commands_(commands), access_(access) {}
+
+    // For the main thread, in order of arrival.
+    void dispatch(Invocation invocation);
+
+  private:
+    void run(const Command& command, Invocation invocation);
+
+    App app_;
+    const Commands& commands_;
+    const AccessAuthority& access_;
+};
+
+} // namespace velith::shell
