@@ -41,6 +41,19 @@ Result<void, IoError> write_whole(int file, std::string_view content) {
     return {};
 }
 
+Result<void, IoError> replace_through(int number, const std::filesystem::path& temporary,
+                                      const std::filesystem::path& path, std::string_view content) {
+    const File file(number); // for the user alone
+    if (file < 0)
+        return Fail(IoError::last());
+    auto written = write_whole(file, content);
+    if (written && std::rename(temporary.c_str(), path.c_str()) < 0)
+        written = Fail(IoError::last());
+    if (!written)
+        ::unlink(temporary.c_str());
+    return written;
+}
+
 } // namespace
 
 Result<std::string, IoError> read_file(const std::filesystem::path& path) {
@@ -66,15 +79,14 @@ Result<std::string, IoError> read_file(const std::filesystem::path& path) {
 
 Result<void, IoError> replace_file(const std::filesystem::path& path, std::string_view content) {
     std::string temporary = path.string() + ".XXXXXX";
-    const File file(::mkostemp(temporary.data(), O_CLOEXEC)); // for the user alone
-    if (file < 0)
-        return Fail(IoError::last());
-    auto written = write_whole(file, content);
-    if (written && std::rename(temporary.c_str(), path.c_str()) < 0)
-        written = Fail(IoError::last());
-    if (!written)
-        ::unlink(temporary.c_str());
-    return written;
+    return replace_through(::mkostemp(temporary.data(), O_CLOEXEC), temporary, path, content);
+}
+
+Result<void, IoError> replace_file(const std::filesystem::path& path, std::string_view content,
+                                   const std::filesystem::path& temporary) {
+    ::unlink(temporary.c_str()); // may be left from a run that was killed
+    const int file = ::open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR);
+    return replace_through(file, temporary, path, content);
 }
 
 } // namespace velith

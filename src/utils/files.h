@@ -14,5 +14,8 @@ Result<std::string, IoError> read_file(const std::filesystem::path& path);
 // Written to a temporary name beside it, then renamed: whoever reads the file finds the old content or the
 // new one, whole, also after a power cut. Only the user may read it.
 Result<void, IoError> replace_file(const std::filesystem::path& path, std::string_view content);
+// The same with a temporary name of the caller's.
+Result<void, IoError> replace_file(const std::filesystem::path& path, std::string_view content,
+                                   const std::filesystem::path& temporary);
 
 } // namespace velith

@@ -8,6 +8,7 @@
 #include <bit>
 #include <boost/describe/members.hpp>
 #include <boost/mp11/algorithm.hpp>
+#include <concepts>
 #include <cstdint>
 #include <limits>
 #include <map>
@@ -386,8 +387,8 @@ Result<T, std::string> read(std::string_view text) {
 }
 
 // For what was parsed as free JSON before.
-template <class T>
-Result<T, std::string> read(const Value& value) {
+template <class T, std::same_as<Value> Free> // nothing else may turn into free JSON here
+Result<T, std::string> read(const Free& value) {
     return read<T>(write_secret(value).view());
 }
 

@@ -1,0 +1,73 @@
+#include "crypto/signing.h"
+
+#include "crypto/primitives.h"
+#include "utils/base64.h"
+#include "utils/log.h"
+
+#include <fmt/core.h>
+
+namespace velith::crypto {
+
+namespace {
+
+constexpr std::string_view seal_aad = "ed25519_signing_key";
+
+} // namespace
+
+Result<SigningKeyPair, CryptoError> generate_ed25519_keypair(KeyView dek) {
+    log::info("[Signing] Generating Ed25519 keypair");
+    const auto seed = random_key();
+    const auto nonce = random_nonce();
+    const auto sealed = TRY(chacha20poly1305_encrypt(seed, dek, nonce, seal_aad));
+    log::debug("[Signing] Ed25519 keypair generated successfully");
+    return SigningKeyPair{base64::encode(SigningKey(seed.as_array()).public_key()), base64::encode(sealed),
+                          base64::encode(nonce)};
+}
+
+Result<SigningKey, CryptoError> open_signing_key(std::string_view sealed_key, std::string_view nonce,
+                                                 KeyView dek) {
+    const auto sealed = base64::decode(sealed_key);
+    if (!sealed)
+        return Fail(CryptoError::DecryptionFailed("Invalid Base64: " + sealed.error().detail()));
+    const auto nonce_bytes = base64::decode(nonce);
+    if (!nonce_bytes)
+        return Fail(CryptoError::DecryptionFailed("Invalid nonce Base64: " + nonce_bytes.error().detail()));
+    const auto fixed_nonce = as_fixed<Nonce>(*nonce_bytes);
+    if (!fixed_nonce)
+        return Fail(CryptoError::DecryptionFailed("Invalid nonce length"));
+    const auto seed = TRY(chacha20poly1305_decrypt(*sealed, dek, *fixed_nonce, seal_aad));
+    if (seed.size() != KeyView::extent)
+        return Fail(CryptoError::DecryptionFailed("Invalid signing key length"));
+    return SigningKey(seed.as_array());
+}
+
+std::optional<std::string> sealed_signing_public_key(std::string_view sealed_key, std::string_view nonce,
+                                                     KeyView dek) {
+    const auto key = open_signing_key(sealed_key, nonce, dek);
+    if (!key)
+        return std::nullopt;
+    return base64::encode(key->public_key());
+}
+
+Bytes build_signed_message(const EntryToSign& entry) {
+    Bytes message;
+    for (const auto text : {entry.entryId, entry.userId, entry.cekVersion, entry.encryptedCek, entry.cekNonce,
+                            entry.encryptedPayload, entry.payloadNonce, entry.payloadAad}) {
+        // Its length leads every text, so that no byte can move from one to the next.
+        for (int shift = 0; shift < 64; shift += 8)
+            message.push_back(static_cast<std::uint8_t>(std::uint64_t{text.size()} >> shift));
+        message.insert(message.end(), text.begin(), text.end());
+    }
+    return message;
+}
+
+Result<std::string, CryptoError> sign_entry(std::string_view sealed_key, std::string_view nonce, KeyView dek,
+                                            const EntryToSign& entry) {
+    log::debug("[Signing] Signing entry: {}", entry.entryId);
+    const auto key = TRY(open_signing_key(sealed_key, nonce, dek));
+    auto signature = base64::encode(key.sign(build_signed_message(entry)));
+    log::debug("[Signing] Entry signed successfully: {}", entry.entryId);
+    return signature;
+}
+
+} // namespace velith::crypto
