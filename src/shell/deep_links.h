@@ -1,0 +1,40 @@
+#pragma once
+
+#include "utils/guarded.h"
+#include "utils/result.h"
+
+#include <filesystem>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace velith::shell {
+
+// Addresses of the program's own schemes, which the desktop hands over on the command line.
+class DeepLinks {
+  public:
+    using Links = std::vector<std::string>;
+
+    DeepLinks(std::vector<std::string> schemes, std::function<void(const Links&)> arrived)
+        : schemes_(std::move(schemes)), arrived_(std::move(arrived)) {}
+
+    // Takes the links of a start's command line; other arguments are ignored.
+    void take(const std::vector<std::string>& command_line);
+
+    // The latest ones, nothing when none has come.
+    std::optional<Links> current() const { return *current_.lock(); }
+
+    // Makes this program, at this path, the one that the desktop starts for the schemes.
+    Result<void, std::string> register_with_desktop(const std::string& identifier,
+                                                    const std::filesystem::path& program) const;
+
+  private:
+    bool is_own(const std::string& argument) const;
+
+    std::vector<std::string> schemes_;
+    std::function<void(const Links&)> arrived_;
+    mutable Guarded<std::optional<Links>> current_{Rank::deep_links};
+};
+
+} // namespace velith::shell
