@@ -1,0 +1,93 @@
+#include "ssh/connection/channel.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace velith::ssh {
+
+Channel::Channel(std::shared_ptr<Watched<ChannelState>> state, std::function<void()> wake, Requests requests)
+    : state_(std::move(state)), wake_(std::move(wake)), requests_(std::move(requests)) {}
+
+Channel::~Channel() {
+    close();
+}
+
+std::optional<ChannelEvent> Channel::next(const std::stop_token& stop,
+                                          std::optional<std::chrono::steady_clock::time_point> deadline) {
+    auto state = state_->lock();
+    bool there =
+        state_->wait(state, stop, deadline, [](auto& now) { return !now.events.empty() || now.released; });
+    if (!there || state->events.empty())
+        return std::nullopt;
+    ChannelEvent event = std::move(state->events.front());
+    state->events.pop_front();
+    state->queued -= event.bytes.size();
+    bool held_back = state->held_back;
+    state.unlock();
+    if (held_back)
+        wake_();
+    return event;
+}
+
+Result<std::size_t, std::string> Channel::read(std::span<std::uint8_t> buffer, std::stop_token stop) {
+    while (rest_at_ == rest_.size()) {
+        auto event = next(stop);
+        if (!event)
+            return Fail(std::string(stop.stop_requested() ? "Cancelled" : "The channel was closed"));
+        switch (event->kind) {
+        case ChannelEvent::Kind::data:
+            rest_ = std::move(event->bytes);
+            rest_at_ = 0;
+            break;
+        case ChannelEvent::Kind::end_of_file:
+        case ChannelEvent::Kind::closed: return 0;
+        case ChannelEvent::Kind::lost: return Fail(std::string("The connection to the server was lost"));
+        default: break;
+        }
+    }
+    std::size_t size = std::min(buffer.size(), rest_.size() - rest_at_);
+    std::memcpy(buffer.data(), rest_.data() + rest_at_, size);
+    rest_at_ += size;
+    return size;
+}
+
+Result<void, std::string> Channel::write_all(std::span<const std::uint8_t> bytes, std::stop_token stop) {
+    if (bytes.empty())
+        return {};
+    auto write = std::make_shared<ChannelState::Write>(ChannelState::Write{bytes});
+    auto state = state_->lock();
+    if (state->ended || state->released || state->ends_writing)
+        return Fail(std::string("The channel is closed"));
+    state->writes.push_back(write);
+    wake_();
+    bool done = state_->wait(state, stop, {}, [&](auto& now) {
+        return write->sent == write->bytes.size() || now.ended || now.released;
+    });
+    std::erase(state->writes, write);
+    if (write->sent == bytes.size())
+        return {};
+    return Fail(std::string(done ? "The channel is closed" : "Cancelled"));
+}
+
+Result<void, std::string> Channel::end_writing() {
+    state_->lock()->ends_writing = true;
+    wake_();
+    return {};
+}
+
+void Channel::close() {
+    {
+        auto state = state_->lock();
+        if (std::exchange(state->released, true))
+            return;
+        state_->notify();
+    }
+    wake_();
+}
+
+void Channel::receive_window(std::size_t bytes) {
+    state_->lock()->receive_window = bytes;
+    wake_();
+}
+
+} // namespace velith::ssh

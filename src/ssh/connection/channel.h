@@ -1,0 +1,82 @@
+#pragma once
+
+#include "utils/bytes.h"
+#include "utils/guarded.h"
+#include "utils/stream.h"
+
+#include <deque>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
+namespace velith::ssh {
+
+struct ChannelEvent {
+    enum class Kind { data, error_data, end_of_file, exit_status, exit_signal, closed, lost };
+
+    Kind kind;
+    Bytes bytes;              // data, error_data
+    std::uint32_t status = 0; // exit_status
+    std::string signal;       // exit_signal: its name without SIG
+};
+
+// What a channel and the connection's thread share.
+struct ChannelState {
+    struct Write {
+        std::span<const std::uint8_t> bytes;
+        std::size_t sent = 0;
+    };
+
+    std::deque<ChannelEvent> events;
+    std::size_t queued = 0; // bytes in events
+    bool held_back = false; // the server's data waits until the queue has room
+    std::deque<std::shared_ptr<Write>> writes;
+    bool ends_writing = false;
+    bool released = false; // nobody reads or writes any more
+    bool ended = false;    // nothing can be written any more
+    std::size_t receive_window = 0;
+};
+
+// One channel of a connection, usable from any thread: the events arrive in the order in which the server
+// sent them, and while nobody takes them the server is held back.
+class Channel : public Stream {
+  public:
+    struct Requests {
+        std::function<Result<void, std::string>(int columns, int rows)> resize;
+        std::function<Result<void, std::string>(const std::string& name)> signal;
+    };
+
+    Channel(std::shared_ptr<Watched<ChannelState>> state, std::function<void()> wake, Requests requests);
+    Channel(const Channel&) = delete;
+    ~Channel() override; // closes it on the server, in the background
+
+    // Nothing when the token was asked to stop or the deadline passed. After closed or lost comes nothing
+    // more.
+    std::optional<ChannelEvent> next(const std::stop_token& stop = {},
+                                     std::optional<std::chrono::steady_clock::time_point> deadline = {});
+
+    // The output alone: whoever needs error output and status uses next().
+    Result<std::size_t, std::string> read(std::span<std::uint8_t> buffer, std::stop_token stop = {}) override;
+    // Returns when the last byte went into the channel. What several threads write at once isn't mixed.
+    Result<void, std::string> write_all(std::span<const std::uint8_t> bytes,
+                                        std::stop_token stop = {}) override;
+    Result<void, std::string> end_writing() override;
+    void close() override;
+
+    Result<void, std::string> resize(int columns, int rows) { return requests_.resize(columns, rows); }
+
+    Result<void, std::string> signal(const std::string& name) { return requests_.signal(name); }
+
+    // How much the server may send ahead: lines with a long way need megabytes.
+    void receive_window(std::size_t bytes);
+
+  private:
+    std::shared_ptr<Watched<ChannelState>> state_;
+    std::function<void()> wake_;
+    Requests requests_;
+    Bytes rest_; // of the chunk that read() gave only in part
+    std::size_t rest_at_ = 0;
+};
+
+} // namespace velith::ssh

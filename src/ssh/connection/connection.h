@@ -1,0 +1,94 @@
+#pragma once
+
+#include "ssh/connection/channel.h"
+#include "ssh/connection/connection_error.h"
+#include "ssh/connection/connection_loss.h"
+#include "ssh/connection/signer.h"
+#include "utils/descriptor.h"
+#include "utils/result.h"
+#include "utils/secret.h"
+
+#include <chrono>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace velith::ssh {
+
+class ConnectionThread;
+
+using Deadline = std::optional<std::chrono::steady_clock::time_point>;
+
+struct SignInAnswer {
+    enum class Kind { signed_in, denied, partial };
+
+    Kind kind;
+    std::vector<std::string> methods; // that the server still takes
+};
+
+struct Terminal {
+    std::string type = "xterm-256color";
+    int columns = 80;
+    int rows = 24;
+};
+
+// One SSH connection. A thread of its own owns the protocol library's session; everybody else posts steps to
+// it and waits. Usable from any thread; dropping it says goodbye in the background.
+class SshConnection {
+  public:
+    template <class T>
+    using Answer = Result<T, ConnectionError>;
+
+    // Over any connected socket. Returns after the key exchange: nothing secret has been sent yet.
+    static Answer<std::shared_ptr<SshConnection>>
+    connect(Descriptor socket, const std::string& user, const std::stop_token& stop, Deadline deadline = {});
+    ~SshConnection();
+
+    // The server's key: algorithm and Base64.
+    const std::string& server_key() const { return server_key_; }
+
+    // One try each; none of them sends anything twice by itself.
+    Answer<SignInAnswer> sign_in_with_nothing(const std::stop_token& stop);
+    Answer<SignInAnswer> sign_in_with_password(const SecureString& password, const std::stop_token& stop);
+    // The password answers the first hidden question, rounds without one are answered empty; any further
+    // question ends it as denied.
+    Answer<SignInAnswer> sign_in_by_questions(const SecureString& password, const std::stop_token& stop);
+    Answer<SignInAnswer> sign_in_with_key(std::shared_ptr<const SigningKey> key, const std::stop_token& stop);
+
+    // Notices a dead line: three requests in a row without a sign of life. From the sign-in on.
+    void keep_alive(std::chrono::seconds interval);
+
+    using Opened = Answer<std::unique_ptr<Channel>>;
+    // A server that refuses the terminal still gives a shell.
+    Opened open_shell(const Terminal& terminal, const std::stop_token& stop, Deadline deadline = {});
+    Opened exec(const std::string& command, const std::stop_token& stop, Deadline deadline = {});
+    Opened subsystem(const std::string& name, const std::stop_token& stop, Deadline deadline = {});
+
+    struct Route {
+        std::string host; // as the server reaches it
+        int port;
+        std::string origin_host = "127.0.0.1";
+        int origin_port = 0;
+    };
+
+    // Lets the server connect on to an address, and passes everything between there and the socket.
+    Answer<void> forward(const Route& route, Descriptor socket, const std::stop_token& stop,
+                         Deadline deadline = {});
+
+    bool is_running() const;
+    // False when the token was asked to stop first.
+    bool wait_for_end(const std::stop_token& stop) const;
+    // Why it ended; nothing while it runs and when this side closed it.
+    std::optional<ConnectionLoss> loss() const;
+    // Says goodbye; returns after 5 s at the latest.
+    void close(const std::string& text = "");
+
+  private:
+    explicit SshConnection(std::shared_ptr<ConnectionThread> thread) : thread_(std::move(thread)) {}
+
+    std::shared_ptr<ConnectionThread> thread_;
+    std::string server_key_;
+};
+
+} // namespace velith::ssh

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string>
+
+namespace velith::ssh {
+
+// Why something that was asked of a server didn't happen.
+struct ConnectionError {
+    enum class Kind {
+        cancelled, // the caller gave up
+        timed_out,
+        lost,    // the connection is gone
+        refused, // the server said no; the connection lives on
+        other,
+    };
+
+    Kind kind = Kind::other;
+    std::string text;            // the server's or the system's own words
+    int code = 0;                // of a refused channel: 1 forbidden, 2 failed
+    bool was_identified = false; // whether the server had told its version before a connect failed
+};
+
+} // namespace velith::ssh

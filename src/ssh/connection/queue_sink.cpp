@@ -1,0 +1,84 @@
+#include "ssh/connection/queue_sink.h"
+
+#include <algorithm>
+
+namespace velith::ssh {
+
+namespace {
+
+constexpr std::size_t most_queued = 256 * 1024;
+constexpr std::size_t piece = 32 * 1024;
+
+} // namespace
+
+bool QueueSink::take(ByteView bytes, bool is_error) {
+    auto state = state_->lock();
+    if (state->released)
+        return true; // nobody will ever look at it
+    // Whoever lets the server send megabytes ahead reads them as they come.
+    if (state->queued >= std::max(most_queued, state->receive_window / 4)) {
+        state->held_back = true;
+        return false;
+    }
+    state->held_back = false;
+    state->queued += bytes.size();
+    auto kind = is_error ? ChannelEvent::Kind::error_data : ChannelEvent::Kind::data;
+    for (std::size_t at = 0; at < bytes.size(); at += piece) {
+        auto part = bytes.subspan(at, std::min(piece, bytes.size() - at));
+        state->events.push_back({kind, Bytes(part.begin(), part.end()), 0, {}});
+    }
+    state_->notify();
+    return true;
+}
+
+bool QueueSink::has_room() {
+    auto state = state_->lock();
+    return state->released || state->queued < std::max(most_queued, state->receive_window / 4) / 2;
+}
+
+void QueueSink::note(ChannelEvent event) {
+    auto state = state_->lock();
+    if (event.kind == ChannelEvent::Kind::closed || event.kind == ChannelEvent::Kind::lost)
+        state->ended = true;
+    state->events.push_back(std::move(event));
+    state_->notify();
+}
+
+ByteView QueueSink::outgoing(std::size_t most) {
+    if (slice_at_ == slice_.size()) {
+        slice_.clear();
+        slice_at_ = 0;
+        auto state = state_->lock();
+        if (!state->writes.empty()) {
+            writing_ = state->writes.front();
+            auto left = writing_->bytes.subspan(writing_->sent);
+            slice_.assign(left.begin(), left.begin() + std::min(most, left.size()));
+        }
+    }
+    return ByteView(slice_).subspan(slice_at_);
+}
+
+void QueueSink::sent(std::size_t size) {
+    slice_at_ += size;
+    auto state = state_->lock();
+    writing_->sent += size;
+    if (writing_->sent < writing_->bytes.size())
+        return;
+    std::erase(state->writes, writing_);
+    state_->notify();
+}
+
+bool QueueSink::ends_writing() {
+    auto state = state_->lock();
+    return state->ends_writing && state->writes.empty() && slice_at_ == slice_.size();
+}
+
+bool QueueSink::is_released() {
+    return state_->lock()->released;
+}
+
+std::size_t QueueSink::receive_window() {
+    return state_->lock()->receive_window;
+}
+
+} // namespace velith::ssh

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "utils/bytes.h"
+#include "utils/descriptor.h"
+#include "utils/guarded.h"
+#include "utils/result.h"
+#include "utils/tasks.h"
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+
+namespace velith::ssh {
+
+// A key that signs a login. The protocol library never sees the private part: a key in memory and a security
+// key answer in the same way.
+struct SigningKey {
+    Bytes public_blob; // of the key or its certificate
+    // flags: 2 and 4 ask an RSA key for SHA-256 and SHA-512. Gives the SSH signature blob. May take minutes.
+    std::function<Result<Bytes, std::string>(std::span<const std::uint8_t> data, std::uint32_t flags,
+                                             std::stop_token stop)>
+        sign;
+};
+
+// Answers the protocol library as an SSH agent would, with one key at a time.
+class Signer {
+  public:
+    Signer();
+    ~Signer();
+
+    // The library's end of the line; it can be taken once.
+    int take_library_end();
+    void set_key(std::shared_ptr<const SigningKey> key);
+    // What the key said when it could not sign, once.
+    std::optional<std::string> take_failure();
+    // Frees the library's thread at once, also from a signature that waits for a person.
+    void cancel();
+
+  private:
+    struct State {
+        std::shared_ptr<const SigningKey> key;
+        std::optional<std::string> failure;
+    };
+
+    void serve(const std::stop_token& stop);
+    Bytes answer(std::span<const std::uint8_t> request, const std::stop_token& stop);
+
+    Descriptor library_end_;
+    Descriptor own_end_;
+    Guarded<State> state_{Rank::ssh_connection};
+    tasks::Task task_;
+};
+
+} // namespace velith::ssh

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "ssh/connection/channel.h"
+#include "utils/bytes.h"
+
+#include <poll.h>
+#include <vector>
+
+namespace velith::ssh {
+
+// Where a channel's data goes and comes from. Only the connection's thread calls it.
+class Sink {
+  public:
+    virtual ~Sink() = default;
+
+    // Takes all or nothing. Nothing means that it is full; the data is offered again when has_room() says so.
+    virtual bool take(ByteView bytes, bool is_error) = 0;
+    virtual bool has_room() = 0;
+    virtual void note(ChannelEvent event) = 0;
+
+    // What goes out next, at most this much; it stays until it was sent.
+    virtual ByteView outgoing(std::size_t most) = 0;
+    virtual void sent(std::size_t size) = 0;
+    virtual bool ends_writing() = 0; // all was sent and no more will come
+    virtual bool is_released() = 0;  // the channel can be closed
+
+    virtual std::size_t receive_window() = 0;
+
+    // The descriptor to wait for, if there is one.
+    virtual void add_polls(std::vector<pollfd>&) {}
+};
+
+} // namespace velith::ssh
