@@ -1,9 +1,15 @@
+import { readFileSync } from 'node:fs'
+
 import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vitest/config'
 
+const project = readFileSync('../CMakeLists.txt', 'utf8')
+const version = /project\(velith VERSION (\S+)/.exec(project)?.[1]
+
 export default defineConfig({
   plugins: [react(), tailwindcss()],
+  define: { VELITH_VERSION: JSON.stringify(version) },
   resolve: { tsconfigPaths: true },
   server: { port: 1420, strictPort: true },
   build: {
@@ -12,6 +18,7 @@ export default defineConfig({
     // The polyfill would fetch the page's own files, which the policy refuses.
     modulePreload: { polyfill: false },
     emptyOutDir: true,
+    assetsInlineLimit: 0,
     rolldownOptions: { input: { main: 'index.html' } },
   },
   test: { environment: 'happy-dom' },

@@ -14,8 +14,9 @@ export function StartPage() {
     <div className="flex h-screen flex-col">
       <header className="h-12 shrink-0" data-drag-region="true" />
       <main className="grid grow place-content-center text-center">
-        <h1 className="text-base font-semibold">velith</h1>
-        <p>{system}</p>
+        <h1 className="text-lg font-semibold">velith</h1>
+        <p>Version {VELITH_VERSION}</p>
+        <p className="min-h-5">{system}</p>
       </main>
     </div>
   )

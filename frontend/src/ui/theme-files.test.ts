@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
-import { bootScript, bootStyle } from './boot-files'
+import { bootScript, bootStyle, themeStyle } from './theme-files'
 
 const root = document.documentElement
 
@@ -11,10 +11,11 @@ beforeEach(() => {
 })
 afterEach(() => vi.unstubAllGlobals())
 
-// `npm run test -- --update` writes the files anew.
-test('the boot files are those of the theme list', async () => {
+// `tools/page vitest run --update` writes the files anew.
+test('the files are those of the theme list', async () => {
   await expect(bootScript()).toMatchFileSnapshot('../../public/theme-boot.js')
   await expect(bootStyle()).toMatchFileSnapshot('../../public/theme-boot.css')
+  await expect(themeStyle()).toMatchFileSnapshot('./themes.gen.css')
 })
 
 test.each([

@@ -1,0 +1,2 @@
+/** The version of the program that this page was built for. */
+declare const VELITH_VERSION: string
