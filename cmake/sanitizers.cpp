@@ -1,0 +1,21 @@
+// What the sanitizers' run-time libraries ask every program for when it starts.
+
+extern "C" {
+
+const char* __lsan_default_suppressions(); // NOLINT(bugprone-reserved-identifier)
+const char* __lsan_default_options();      // NOLINT(bugprone-reserved-identifier)
+const char* __ubsan_default_options();     // NOLINT(bugprone-reserved-identifier)
+
+const char* __lsan_default_suppressions() {
+    return "leak:libfontconfig\n"
+           "leak:libjavascriptcoregtk\n";
+}
+
+const char* __lsan_default_options() {
+    return "print_suppressions=0";
+}
+
+const char* __ubsan_default_options() {
+    return "print_stacktrace=1";
+}
+}
