@@ -23,12 +23,15 @@ class Opener;
 class Stores;
 
 struct Paths {
-    std::string identifier;      // names the folders below and the program on the desktop's bus
+    std::string identifier;      // names the folders below and the program on the session bus
     std::filesystem::path data;  // local stores, databases
-    std::filesystem::path logs;  // below data
+    std::filesystem::path logs;  // inside data
     std::filesystem::path cache; // what may be lost
     std::filesystem::path config;
 };
+
+// The user's own folders for this program; none of them is made here.
+Paths user_paths(const std::string& identifier);
 
 // Ends a back-end subscription when it goes.
 class Subscription {
@@ -53,32 +56,34 @@ class Subscription {
     std::function<void()> end_;
 };
 
-class AppCore;
+struct AppCore;
 
 // The running program as features see it: cheap to copy, usable from any thread.
 class App {
   public:
     explicit App(std::shared_ptr<AppCore> core) : core_(std::move(core)) {}
 
-    // Without windows: for tests, and for tools that need shared objects and events only. Work for the main
-    // thread runs in place.
-    static App without_windows(Paths paths);
+    // For tests and tools: shared objects and events work, no window opens, and work for the main thread runs
+    // in place.
+    static App without_windows(Paths paths = {});
 
     // To all windows, and to the back end's own listeners. What is posted to one window arrives in the order
-    // in which it was posted, answers to calls included.
+    // in which it was posted, answers to calls included. Nothing is written when nobody listens.
     template <class T>
     Result<void, std::string> emit(std::string_view event, const T& payload) {
-        return post_event(event, json::to_text(payload));
+        post_event(event, std::nullopt, [&] { return json::to_text(payload); });
+        return {};
     }
 
     template <class T>
     Result<void, std::string> emit_to(std::string_view label, std::string_view event, const T& payload) {
-        return post_event_to(label, event, json::to_text(payload));
+        post_event(event, label, [&] { return json::to_text(payload); });
+        return {};
     }
 
     void emit_bytes(std::string_view event, std::span<const std::uint8_t> bytes);
 
-    // The handler gets the payload as JSON text. It runs on the main thread: keep it short.
+    // Hears what goes to all windows, as JSON text. The handler runs on the main thread: keep it short.
     [[nodiscard]] Subscription listen(std::string_view event,
                                       std::function<void(const std::string& payload)> handler);
 
@@ -88,20 +93,23 @@ class App {
         return static_cast<T*>(find_state(&state_key<T>));
     }
 
+    // Making a second one of a type ends the program.
     template <class T, class... Arguments>
     T& manage(Arguments&&... arguments) {
         auto object = std::make_shared<T>(std::forward<Arguments>(arguments)...);
         T& managed = *object;
-        add_state(&state_key<T>, __PRETTY_FUNCTION__, std::move(object));
+        add_state(&state_key<T>, json::type_name<T>(), std::move(object));
         return managed;
     }
 
-    Result<Window, std::string>
-    open(const WindowDefinition& window); // waits for the main loop; refuses a used label
+    // Waits for the main loop, so hold no lock that the main thread may want. A label in use is refused.
+    Result<Window, std::string> open(const WindowDefinition& definition);
     std::optional<Window> window(std::string_view label) const;
     std::vector<std::string> labels() const;
 
-    void post_to_main(std::function<void()> work); // in order; never in place, not even on the main thread
+    // Runs the work on the main thread, in the order in which it was posted.
+    void post_to_main(std::function<void()> work) const;
+
     const Paths& paths() const;
 
     Stores& stores() const { return *state<Stores>(); }
@@ -112,8 +120,9 @@ class App {
 
     Opener& opener() const { return *state<Opener>(); }
 
-    void exit(int code);
-    void restart();
+    // The program's normal way out.
+    void exit(int code) const;
+    void restart() const;
 
     AppCore& core() const { return *core_; }
 
@@ -121,10 +130,8 @@ class App {
     template <class T>
     static constexpr char state_key = 0;
 
-    Result<void, std::string> post_event(std::string_view event,
-                                         const Result<std::string, std::string>& payload);
-    Result<void, std::string> post_event_to(std::string_view label, std::string_view event,
-                                            const Result<std::string, std::string>& payload);
+    void post_event(std::string_view event, std::optional<std::string_view> label,
+                    const std::function<std::string()>& payload);
     void* find_state(const void* key) const;
     void add_state(const void* key, std::string_view type, std::shared_ptr<void> object);
 

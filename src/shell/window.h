@@ -3,7 +3,9 @@
 #include "shell/colour.h"
 #include "utils/result.h"
 
+#include <boost/describe/class.hpp>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -14,11 +16,32 @@ namespace velith::shell {
 struct Position {
     std::int32_t x = 0;
     std::int32_t y = 0;
+
+    bool operator==(const Position&) const = default;
 };
 
 struct Size {
     std::uint32_t width = 0;
     std::uint32_t height = 0;
+
+    bool operator==(const Size&) const = default;
+};
+
+BOOST_DESCRIBE_STRUCT(Position, (), (x, y))
+BOOST_DESCRIBE_STRUCT(Size, (), (width, height))
+
+// What a window last reported of itself.
+struct WindowReport {
+    Position position;      // of the outer top-left corner
+    Size size;              // with its frame
+    double scaleFactor = 1; // physical pixels in a logical one
+    bool isVisible = false;
+    bool isFocused = false;
+    bool isMaximised = false;
+    bool isMinimised = false;
+    bool isFullscreen = false;
+
+    bool operator==(const WindowReport&) const = default;
 };
 
 // In logical pixels.
@@ -46,16 +69,19 @@ struct WindowDefinition {
     std::optional<Colour> backgroundColor; // of the window and of its page before it has drawn
 };
 
-class WindowState;
+class PageWindow;
+struct WindowState;
 
 // A handle on one window, cheap to copy, usable from any thread. Requests are carried out by the main thread
-// in the order in which they were made; the questions answer from what the window last reported, so nothing
-// here waits. Each fails once the window is gone.
+// in the order in which they were made, so nothing here waits. All fail once the window is gone.
 class Window {
   public:
-    explicit Window(std::shared_ptr<WindowState> state);
+    explicit Window(std::shared_ptr<WindowState> state, std::uint64_t load = 0);
 
     const std::string& label() const;
+
+    // Which loading of its page a call came from.
+    std::uint64_t load() const { return load_; }
 
     Result<void, std::string> show();
     Result<void, std::string> hide();
@@ -73,18 +99,15 @@ class Window {
     Result<void, std::string> close();   // as its close button does: the page and the closing hook are asked
     Result<void, std::string> destroy(); // at once, without a question
 
-    Result<bool, std::string> is_visible() const;
-    Result<bool, std::string> is_focused() const;
-    Result<bool, std::string> is_fullscreen() const;
-    Result<bool, std::string> is_maximised() const;
-    Result<Position, std::string> outer_position() const;
-    Result<Size, std::string> outer_size() const;
-    Result<double, std::string> scale_factor() const; // physical pixels in a logical one
+    Result<WindowReport, std::string> report() const;
 
     const std::shared_ptr<WindowState>& state() const { return state_; }
 
   private:
+    Result<void, std::string> request(std::function<void(PageWindow&)> work) const;
+
     std::shared_ptr<WindowState> state_;
+    std::uint64_t load_;
 };
 
 } // namespace velith::shell

@@ -43,6 +43,8 @@ namespace velith {
     LOCK(stores, short_lock)                                                                                 \
     LOCK(notifications, short_lock)                                                                          \
     LOCK(deep_links, short_lock)                                                                             \
+    LOCK(windows, short_lock)                                                                                \
+    LOCK(window_report, short_lock)                                                                          \
     LOCK(subscriptions, short_lock)                                                                          \
     LOCK(outbox, short_lock)                                                                                 \
     LOCK(http_connections, short_lock)                                                                       \

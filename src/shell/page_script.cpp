@@ -1,0 +1,75 @@
+#include "shell/page_script.h"
+
+#include "utils/json.h"
+
+namespace velith::shell {
+
+// A message is "key load call command arguments", separated by NUL. Call 0 tells that a page has loaded, or,
+// with a number for arguments, how many bytes of scripts it has run.
+static constexpr std::string_view script = R"js(((key, label) => {
+  if (location.protocol === 'about:') return
+  const port = webkit.messageHandlers.velith
+  const load = crypto.getRandomValues(new Uint32Array(1))[0] + 1
+  const calls = new Map(), handlers = new Map()
+  let lastCall = 0, lastHandler = 0, received = 0
+  const post = (call, command, text) => port.postMessage([key, load, call, command, text].join('\0'))
+  const deliver = (handler, message) => {
+    try {
+      handlers.get(handler)?.(message)
+    } catch (error) {
+      reportError(error)
+    }
+  }
+  const deliverEvent = (event, listeners, read) => {
+    for (let i = 0; i < listeners.length; i += 2) deliver(listeners[i], { event, id: listeners[i + 1], payload: read() })
+  }
+  const receivers = [
+    (call, ok, text) => {
+      const { resolve, reject, isText } = calls.get(call)
+      calls.delete(call)
+      try {
+        if (ok) resolve(isText ? text : JSON.parse(text))
+        else reject(JSON.parse(text))
+      } catch (error) {
+        reject(String(error))
+      }
+    },
+    (event, listeners, text) => deliverEvent(event, listeners, () => JSON.parse(text)),
+    (event, listeners, text) => deliverEvent(event, listeners, () => Uint8Array.fromBase64(text)),
+    (handler, text) => deliver(handler, JSON.parse(text)),
+  ]
+  const shell = {
+    label,
+    call: (command, args = {}) =>
+      new Promise((resolve, reject) => {
+        const isText = typeof args === 'string'
+        const text = isText ? args : JSON.stringify(args)
+        calls.set(++lastCall, { resolve, reject, isText })
+        post(lastCall, command, text)
+      }),
+    register: (handler) => {
+      handlers.set(++lastHandler, handler)
+      return lastHandler
+    },
+    unregister: (handler) => void handlers.delete(handler),
+  }
+  Object.defineProperty(window, '__VELITH_SHELL__', { value: Object.freeze(shell) })
+  Object.defineProperty(window, '__VELITH_RECEIVE__', {
+    value: (target, size, ...items) => {
+      if (target !== load) return
+      for (const [receiver, ...rest] of items) receivers[receiver](...rest)
+      // Few small scripts are worth no message: the program leaves them room.
+      received += size
+      if (received < 65536) return
+      post(0, '', received)
+      received = 0
+    },
+  })
+  post(0, '', '')
+}))js";
+
+std::string page_script(std::string_view key, std::string_view label) {
+    return std::string(script) + '(' + json::to_text(key) + ',' + json::to_text(label) + ");";
+}
+
+} // namespace velith::shell

@@ -1,0 +1,304 @@
+#include "shell/page_window.h"
+
+#include "shell/asset_answer.h"
+#include "shell/main_loop.h"
+#include "shell/navigation_guard.h"
+#include "shell/page_script.h"
+#include "shell/program.h"
+#include "shell/signals.h"
+#include "utils/bytes.h"
+#include "utils/log.h"
+#include "utils/random.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <fmt/format.h>
+
+namespace velith::shell {
+
+static GdkRGBA rgba(Colour colour) {
+    return {colour.red / 255.0, colour.green / 255.0, colour.blue / 255.0, colour.alpha / 255.0};
+}
+
+// For "index.html" the root of the front end, where its router starts.
+static std::string page_url(const Setup& setup, std::string_view page) {
+    std::string base(setup.development_server.empty() ? asset_origin : setup.development_server);
+    while (base.ends_with('/'))
+        base.pop_back();
+    if (page == "index.html")
+        page = "";
+    if (page.starts_with('/'))
+        page.remove_prefix(1);
+    return base + '/' + std::string(page);
+}
+
+PageWindow::PageWindow(Program& program, const WindowDefinition& definition,
+                       std::shared_ptr<WindowState> state)
+    : program_(program), state_(std::move(state)), key_(to_hex(random::os_random<16>())),
+      url_(page_url(program.setup, definition.url)) {
+    make_window(definition);
+    make_view(definition);
+    gtk_container_add(GTK_CONTAINER(window_), GTK_WIDGET(view_));
+    gtk_widget_show(GTK_WIDGET(view_));
+    webkit_web_view_load_uri(view_, url_.c_str());
+    if (definition.visible)
+        show();
+    report();
+}
+
+PageWindow::~PageWindow() {
+    gtk_widget_destroy(GTK_WIDGET(window_));
+}
+
+void PageWindow::make_window(const WindowDefinition& definition) {
+    window_ = GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL));
+    gtk_window_set_title(window_, definition.title.c_str());
+    gtk_window_set_resizable(window_, definition.resizable);
+    gtk_window_set_decorated(window_, definition.decorations);
+    gtk_window_set_keep_above(window_, definition.keepAbove);
+    gtk_window_set_skip_taskbar_hint(window_, !definition.inTaskbar);
+    gtk_window_set_default_size(window_, static_cast<int>(definition.width),
+                                static_cast<int>(definition.height));
+    gtk_widget_set_size_request(GTK_WIDGET(window_), static_cast<int>(definition.minWidth.value_or(-1)),
+                                static_cast<int>(definition.minHeight.value_or(-1)));
+    if (definition.position)
+        move(*definition.position);
+    if (auto colour = definition.backgroundColor) {
+        // The view's own colour alone comes too late: the desktop's grey would flash first.
+        auto css =
+            fmt::format("window {{ background: rgb({},{},{}) }}", colour->red, colour->green, colour->blue);
+        auto* provider = gtk_css_provider_new();
+        gtk_css_provider_load_from_data(provider, css.data(), static_cast<gssize>(css.size()), nullptr);
+        gtk_style_context_add_provider(gtk_widget_get_style_context(GTK_WIDGET(window_)),
+                                       GTK_STYLE_PROVIDER(provider), GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
+        g_object_unref(provider);
+    }
+
+    on(window_, "delete-event", [this](GdkEvent*) -> gboolean {
+        close();
+        return TRUE;
+    });
+    on(window_, "configure-event", [this](GdkEvent*) -> gboolean {
+        report();
+        return FALSE;
+    });
+    on(window_, "window-state-event", [this](GdkEvent*) -> gboolean {
+        report();
+        return FALSE;
+    });
+    on(window_, "notify::scale-factor", [this](GParamSpec*) { report(); });
+}
+
+void PageWindow::make_view(const WindowDefinition& definition) {
+    auto* content = webkit_user_content_manager_new();
+    on(content, "script-message-received::velith", [this](WebKitJavascriptResult* result) {
+        GBytes* message = jsc_value_to_string_as_bytes(webkit_javascript_result_get_js_value(result));
+        gsize size = 0;
+        auto* text = static_cast<const char*>(g_bytes_get_data(message, &size));
+        take_message({text, size});
+        wipe(const_cast<char*>(text), size); // it can hold a password
+        g_bytes_unref(message);
+    });
+    webkit_user_content_manager_register_script_message_handler(content, "velith");
+    auto scripts = program_.setup.page_script + page_script(key_, state_->label);
+    if (program_.setup.automation)
+        scripts += program_.setup.automation->page_script;
+    auto* script = webkit_user_script_new(scripts.c_str(), WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
+                                          WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, nullptr, nullptr);
+    webkit_user_content_manager_add_script(content, script);
+    webkit_user_script_unref(script);
+
+    view_ = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", program_.context, "settings",
+                                         program_.settings, "user-content-manager", content,
+                                         "is-controlled-by-automation", program_.setup.automation.has_value(),
+                                         nullptr));
+    g_object_unref(content);
+    if (definition.backgroundColor) {
+        auto colour = rgba(*definition.backgroundColor);
+        webkit_web_view_set_background_color(view_, &colour);
+    }
+    on(view_, "close", [this] { destroy(); });
+    on(view_, "context-menu",
+       [](WebKitContextMenu*, GdkEvent*, WebKitHitTestResult*) -> gboolean { return TRUE; });
+    on(view_, "decide-policy",
+       [this](WebKitPolicyDecision* decision, WebKitPolicyDecisionType type) -> gboolean {
+           if (type == WEBKIT_POLICY_DECISION_TYPE_RESPONSE)
+               return FALSE;
+           decide_navigation(decision);
+           return TRUE;
+       });
+    frame_.emplace(window_, GTK_WIDGET(view_));
+}
+
+void PageWindow::take_message(std::string_view message) {
+    // key, load, call, command, arguments
+    std::string_view parts[5];
+    for (auto& part : std::span(parts).first(4)) {
+        auto end = message.find('\0');
+        if (end == message.npos)
+            return;
+        part = message.substr(0, end);
+        message.remove_prefix(end + 1);
+    }
+    parts[4] = message;
+    if (parts[0] != key_)
+        return;
+    auto number = [](std::string_view text) {
+        std::uint64_t value = 0;
+        std::from_chars(text.data(), text.data() + text.size(), value);
+        return value;
+    };
+    const LoadId load = number(parts[1]);
+    const std::uint64_t call = number(parts[2]);
+    if (call) {
+        if (state_->outbox->is_current(load))
+            take_call(load, call, parts[3], parts[4]);
+    } else if (parts[4].empty()) {
+        state_->outbox->begin_load(load);
+        program_.app.core().events.forget(*state_->outbox);
+    } else {
+        state_->outbox->confirm(load, number(parts[4]));
+    }
+}
+
+void PageWindow::take_call(LoadId load, std::uint64_t call, std::string_view command,
+                           std::string_view arguments) {
+    program_.setup.call({
+        .command = std::string(command),
+        .arguments = WipedString(arguments),
+        .window = Window(state_, load),
+        .answer = [outbox = state_->outbox, load,
+                   call](Answer answer) { outbox->post_answer(load, call, answer.ok, answer.text.view()); },
+    });
+}
+
+void PageWindow::decide_navigation(WebKitPolicyDecision* decision) {
+    auto* action =
+        webkit_navigation_policy_decision_get_navigation_action(WEBKIT_NAVIGATION_POLICY_DECISION(decision));
+    const char* uri = webkit_uri_request_get_uri(webkit_navigation_action_get_request(action));
+    if (webkit_navigation_action_get_navigation_type(action) == WEBKIT_NAVIGATION_TYPE_LINK_CLICKED &&
+        is_own_blob(uri))
+        webkit_policy_decision_download(decision);
+    else if (may_navigate(state_->label, uri))
+        webkit_policy_decision_use(decision);
+    else
+        webkit_policy_decision_ignore(decision);
+}
+
+void PageWindow::run_script() {
+    auto script = state_->outbox->next_script();
+    if (!script)
+        return;
+    webkit_web_view_evaluate_javascript(view_, script->data(), static_cast<gssize>(script->size()), nullptr,
+                                        nullptr, nullptr, nullptr, nullptr);
+    post_to_main([state = state_] {
+        if (state->window)
+            state->window->run_script();
+    });
+}
+
+void PageWindow::report() {
+    GdkWindow* window = gtk_widget_get_window(GTK_WIDGET(window_));
+    WindowReport report;
+    report.scaleFactor = gtk_widget_get_scale_factor(GTK_WIDGET(window_));
+    GdkRectangle frame{};
+    if (window) {
+        gdk_window_get_frame_extents(window, &frame);
+        auto state = gdk_window_get_state(window);
+        report.isVisible = gtk_widget_get_mapped(GTK_WIDGET(window_));
+        report.isFocused = state & GDK_WINDOW_STATE_FOCUSED;
+        report.isMaximised = state & GDK_WINDOW_STATE_MAXIMIZED;
+        report.isMinimised = state & GDK_WINDOW_STATE_ICONIFIED;
+        report.isFullscreen = state & GDK_WINDOW_STATE_FULLSCREEN;
+    } else {
+        gtk_window_get_position(window_, &frame.x, &frame.y);
+        gtk_window_get_size(window_, &frame.width, &frame.height);
+    }
+    auto physical = [&](int length) { return static_cast<std::int32_t>(length * report.scaleFactor); };
+    report.position = {physical(frame.x), physical(frame.y)};
+    report.size = {static_cast<std::uint32_t>(physical(frame.width)),
+                   static_cast<std::uint32_t>(physical(frame.height))};
+
+    auto last = std::exchange(*state_->report.lock(), report);
+    if (!last || !report.isVisible)
+        return;
+    App& app = program_.app;
+    if (last->size != report.size)
+        app.emit_to(state_->label, "window-resized", report.size);
+    if (last->position != report.position)
+        app.emit_to(state_->label, "window-moved", report.position);
+}
+
+void PageWindow::show() {
+    gtk_widget_show(GTK_WIDGET(window_));
+}
+
+void PageWindow::hide() {
+    gtk_widget_hide(GTK_WIDGET(window_));
+}
+
+void PageWindow::minimise() {
+    gtk_window_iconify(window_);
+}
+
+void PageWindow::unminimise() {
+    gtk_window_deiconify(window_);
+}
+
+void PageWindow::toggle_maximise() {
+    if (gtk_window_is_maximized(window_))
+        gtk_window_unmaximize(window_);
+    else
+        gtk_window_maximize(window_);
+}
+
+void PageWindow::focus() {
+    gtk_window_present_with_time(window_, gtk_get_current_event_time());
+}
+
+void PageWindow::move(Point position) {
+    gtk_window_move(window_, static_cast<int>(std::lround(position.x)),
+                    static_cast<int>(std::lround(position.y)));
+}
+
+void PageWindow::resize(double width, double height) {
+    gtk_window_resize(window_, std::max(1, static_cast<int>(width)), std::max(1, static_cast<int>(height)));
+}
+
+void PageWindow::keep_above(bool on) {
+    gtk_window_set_keep_above(window_, on);
+}
+
+void PageWindow::list_in_taskbar(bool on) {
+    gtk_window_set_skip_taskbar_hint(window_, !on);
+}
+
+void PageWindow::decorate(bool on) {
+    gtk_window_set_decorated(window_, on);
+}
+
+void PageWindow::request_attention() {
+    gtk_window_set_urgency_hint(window_, TRUE);
+}
+
+void PageWindow::start_dragging() {
+    frame_->start_dragging();
+}
+
+void PageWindow::close() {
+    Window window(state_);
+    if (program_.setup.may_close && !program_.setup.may_close(window))
+        return;
+    auto& app = program_.app;
+    if (app.core().events.audience("window-close-requested", state_->label).empty())
+        destroy();
+    else
+        app.emit_to(state_->label, "window-close-requested", json::Value());
+}
+
+void PageWindow::destroy() {
+    program_.remove(*this);
+}
+
+} // namespace velith::shell

@@ -1,0 +1,59 @@
+#pragma once
+
+#include "shell/window_frame.h"
+#include "shell/window_state.h"
+
+#include <string_view>
+#include <webkit2/webkit2.h>
+
+namespace velith::shell {
+
+struct Program;
+
+// A window with its page: the GTK side, for the main thread only.
+class PageWindow {
+  public:
+    PageWindow(Program& program, const WindowDefinition& definition, std::shared_ptr<WindowState> state);
+    PageWindow(const PageWindow&) = delete;
+    ~PageWindow();
+
+    void show();
+    void hide();
+    void minimise();
+    void unminimise();
+    void toggle_maximise();
+    void focus();
+    void move(Point position);
+    void resize(double width, double height);
+    void keep_above(bool on);
+    void list_in_taskbar(bool on);
+    void decorate(bool on);
+    void request_attention();
+    void start_dragging();
+    void close();
+    void destroy(); // this object is gone afterwards
+
+    void run_script(); // sends the page what waits in its outbox
+
+    WebKitWebView* view() const { return view_; }
+
+    const std::shared_ptr<WindowState>& state() const { return state_; }
+
+  private:
+    void make_window(const WindowDefinition& definition);
+    void make_view(const WindowDefinition& definition);
+    void take_message(std::string_view message);
+    void take_call(LoadId load, std::uint64_t call, std::string_view command, std::string_view arguments);
+    void decide_navigation(WebKitPolicyDecision* decision);
+    void report();
+
+    Program& program_;
+    std::shared_ptr<WindowState> state_;
+    std::string key_;
+    std::string url_;
+    GtkWindow* window_ = nullptr;
+    WebKitWebView* view_ = nullptr;
+    std::optional<WindowFrame> frame_;
+};
+
+} // namespace velith::shell

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "shell/app_core.h"
+#include "shell/page_window.h"
+#include "shell/run.h"
+
+#include <memory>
+#include <string_view>
+#include <vector>
+
+namespace velith::shell {
+
+// The running program, as its windows see it. For the main thread only.
+struct Program {
+    App app;
+    Setup setup;
+    WebKitWebContext* context = nullptr;
+    WebKitSettings* settings = nullptr;
+    std::vector<std::unique_ptr<PageWindow>> windows;
+
+    Result<Window, std::string> open(const WindowDefinition& definition);
+    void remove(PageWindow& window);
+};
+
+} // namespace velith::shell

@@ -1,0 +1,155 @@
+#include "shell/run.h"
+
+#include "shell/asset_answer.h"
+#include "shell/main_loop.h"
+#include "shell/program.h"
+#include "shell/signals.h"
+#include "utils/fatal.h"
+#include "utils/log.h"
+#include "utils/tasks.h"
+
+#include <cstdio>
+#include <glib-unix.h>
+#include <libsoup/soup.h>
+#include <unistd.h>
+
+namespace velith::shell {
+
+static void answer(const Setup& setup, WebKitURISchemeRequest* request) {
+    auto answer =
+        answer_asset_request(*setup.assets, setup.policy, webkit_uri_scheme_request_get_uri(request));
+    auto* headers = soup_message_headers_new(SOUP_MESSAGE_HEADERS_RESPONSE);
+    // Without the type among the headers scripts and styles are refused, without that of the response
+    // documents.
+    soup_message_headers_append(headers, "Content-Type", answer.content_type.c_str());
+    soup_message_headers_append(headers, "Access-Control-Allow-Origin", std::string(asset_origin).c_str());
+    if (answer.security_policy)
+        soup_message_headers_append(headers, "Content-Security-Policy", answer.security_policy->c_str());
+
+    auto* body = new std::string(std::move(answer.body));
+    auto* bytes = g_bytes_new_with_free_func(
+        body->data(), body->size(), [](gpointer body) { delete static_cast<std::string*>(body); }, body);
+    auto* stream = g_memory_input_stream_new_from_bytes(bytes);
+    auto* response = webkit_uri_scheme_response_new(stream, static_cast<gint64>(g_bytes_get_size(bytes)));
+    webkit_uri_scheme_response_set_status(response, static_cast<guint>(answer.status), nullptr);
+    webkit_uri_scheme_response_set_content_type(response, answer.content_type.c_str());
+    webkit_uri_scheme_response_set_http_headers(response, headers);
+    webkit_uri_scheme_request_finish_with_response(request, response);
+    g_object_unref(response);
+    g_object_unref(stream);
+    g_bytes_unref(bytes);
+}
+
+static WebKitWebContext* make_context(const Paths& paths, const Setup& setup) {
+    // One context and one data manager for all windows: so they hear of each other's changes to the storage.
+    auto* data = webkit_website_data_manager_new("base-data-directory", (paths.data / "webview").c_str(),
+                                                 "base-cache-directory", paths.cache.c_str(), nullptr);
+    auto* context = webkit_web_context_new_with_website_data_manager(data);
+    g_object_unref(data);
+
+    auto* security = webkit_web_context_get_security_manager(context);
+    const std::string scheme(asset_scheme);
+    webkit_security_manager_register_uri_scheme_as_secure(security, scheme.c_str());
+    webkit_security_manager_register_uri_scheme_as_cors_enabled(security, scheme.c_str());
+    webkit_web_context_register_uri_scheme(
+        context, scheme.c_str(),
+        [](WebKitURISchemeRequest* request, gpointer setup) {
+            answer(*static_cast<const Setup*>(setup), request);
+        },
+        const_cast<Setup*>(&setup), nullptr);
+    return context;
+}
+
+static WebKitSettings* make_settings() {
+    auto* settings = webkit_settings_new();
+#ifndef NDEBUG
+    // A page that fails before it can forward its console shows why.
+    webkit_settings_set_enable_write_console_messages_to_stdout(settings, TRUE);
+#endif
+    // Terminals go on in minimised windows.
+    auto* features = webkit_settings_get_all_features();
+    for (gsize i = 0; i < webkit_feature_list_get_length(features); ++i) {
+        auto* feature = webkit_feature_list_get(features, i);
+        std::string_view name = webkit_feature_get_identifier(feature);
+        if (name == "HiddenPageDOMTimerThrottlingEnabled" || name == "HiddenPageDOMTimerThrottling" ||
+            name == "DOMTimersThrottlingEnabled" || name == "DOMTimersThrottling")
+            webkit_settings_set_feature_enabled(settings, feature, FALSE);
+    }
+    webkit_feature_list_unref(features);
+    return settings;
+}
+
+Result<Window, std::string> Program::open(const WindowDefinition& definition) {
+    if (app.window(definition.label))
+        return Fail("a window with the label `" + definition.label + "` already exists");
+    auto state = std::make_shared<WindowState>();
+    state->label = definition.label;
+    state->outbox = std::make_shared<Outbox>([weak = std::weak_ptr(state)] {
+        post_to_main([weak] {
+            auto state = weak.lock();
+            if (state && state->window)
+                state->window->run_script();
+        });
+    });
+    Window window(state);
+    app.core().windows.write()->emplace(definition.label, window);
+    windows.push_back(std::make_unique<PageWindow>(*this, definition, state));
+    state->window = windows.back().get();
+    return window;
+}
+
+void Program::remove(PageWindow& window) {
+    auto state = window.state();
+    state->window = nullptr;
+    state->outbox->begin_load(0);
+    state->report.lock()->reset();
+    app.core().events.forget(*state->outbox);
+    app.core().windows.write()->erase(state->label);
+    std::erase_if(windows, [&](const auto& entry) { return entry.get() == &window; });
+    if (setup.window_destroyed)
+        setup.window_destroyed(state->label);
+    if (windows.empty())
+        app.exit(0);
+}
+
+void run(App app, Setup setup) {
+    if (!gtk_init_check(nullptr, nullptr)) {
+        std::fprintf(stderr, "velith needs a desktop, and there is no display\n");
+        std::exit(1);
+    }
+    auto* program = new Program{app, std::move(setup)};
+    program->context = make_context(app.paths(), program->setup);
+    program->settings = make_settings();
+    if (program->setup.automation)
+        program->setup.automation->start(program->context,
+                                         [program] { return program->windows.front()->view(); });
+
+    int exit_code = 0;
+    bool restarts = false;
+    AppCore& core = app.core();
+    core.open_window = [program](const WindowDefinition& definition) { return program->open(definition); };
+    core.leave = [&](int code, bool restart) {
+        post_to_main([&, code, restart] {
+            exit_code = code;
+            restarts = restart;
+            gtk_main_quit();
+        });
+    };
+
+    post_to_main([program] {
+        for (const auto& definition : program->setup.windows)
+            program->open(definition);
+        if (program->setup.ready)
+            program->setup.ready();
+    });
+    gtk_main();
+
+    if (program->setup.ending)
+        program->setup.ending();
+    program->windows.clear();
+    tasks::end_program(std::chrono::seconds(2));
+    log::flush();
+    _exit(exit_code);
+}
+
+} // namespace velith::shell

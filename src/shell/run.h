@@ -1,0 +1,40 @@
+#pragma once
+
+#include "shell/app.h"
+#include "shell/assets.h"
+#include "shell/dispatcher.h"
+#include "shell/security_policy.h"
+
+typedef struct _WebKitWebContext WebKitWebContext;
+typedef struct _WebKitWebView WebKitWebView;
+
+namespace velith::shell {
+
+// What only the program for tests has: it lets a driver take over the first window.
+struct Automation {
+    std::string page_script;
+    std::function<void(WebKitWebContext*, std::function<WebKitWebView*()> first_view)> start;
+};
+
+// What start-up hands to the shell.
+struct Setup {
+    std::vector<std::string> command_line; // the program's path first; a restart uses it again
+    std::vector<WindowDefinition> windows; // opened at once
+    std::string page_script;               // runs in every window before the page's own scripts
+    const AssetTable* assets = nullptr;
+    std::optional<CspPolicy> policy;
+    std::string development_server; // pages come from there, if it is given
+    std::optional<Automation> automation;
+
+    // All run on the main thread.
+    std::function<void(Invocation)> call;          // a page calls a command
+    std::function<void()> ready;                   // the windows are there, no page has called yet
+    std::function<bool(Window& window)> may_close; // false holds the window back
+    std::function<void(const std::string& label)> window_destroyed; // it is gone from the list of windows
+    std::function<void()> ending;                                   // the windows are still there
+};
+
+// Opens the windows, runs the main loop until the program ends, and never returns.
+[[noreturn]] void run(App app, Setup setup);
+
+} // namespace velith::shell

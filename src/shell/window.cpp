@@ -1,0 +1,99 @@
+#include "shell/window.h"
+
+#include "shell/channel.h"
+#include "shell/main_loop.h"
+#include "shell/page_window.h"
+#include "shell/window_state.h"
+
+namespace velith::shell {
+
+Window::Window(std::shared_ptr<WindowState> state, std::uint64_t load)
+    : state_(std::move(state)), load_(load) {}
+
+const std::string& Window::label() const {
+    return state_->label;
+}
+
+Result<WindowReport, std::string> Window::report() const {
+    auto report = *state_->report.lock();
+    if (!report)
+        return Fail("the window " + label() + " is gone");
+    return *report;
+}
+
+Result<void, std::string> Window::request(std::function<void(PageWindow&)> work) const {
+    TRY(report());
+    post_to_main([state = state_, work = std::move(work)] {
+        if (state->window)
+            work(*state->window);
+    });
+    return {};
+}
+
+Result<void, std::string> Window::show() {
+    return request(&PageWindow::show);
+}
+
+Result<void, std::string> Window::hide() {
+    return request(&PageWindow::hide);
+}
+
+Result<void, std::string> Window::minimise() {
+    return request(&PageWindow::minimise);
+}
+
+Result<void, std::string> Window::unminimise() {
+    return request(&PageWindow::unminimise);
+}
+
+Result<void, std::string> Window::toggle_maximise() {
+    return request(&PageWindow::toggle_maximise);
+}
+
+Result<void, std::string> Window::focus() {
+    return request(&PageWindow::focus);
+}
+
+Result<void, std::string> Window::move(Point position) {
+    return request([=](PageWindow& window) { window.move(position); });
+}
+
+Result<void, std::string> Window::resize(double width, double height) {
+    return request([=](PageWindow& window) { window.resize(width, height); });
+}
+
+Result<void, std::string> Window::keep_above(bool on) {
+    return request([=](PageWindow& window) { window.keep_above(on); });
+}
+
+Result<void, std::string> Window::list_in_taskbar(bool on) {
+    return request([=](PageWindow& window) { window.list_in_taskbar(on); });
+}
+
+Result<void, std::string> Window::decorate(bool on) {
+    return request([=](PageWindow& window) { window.decorate(on); });
+}
+
+Result<void, std::string> Window::request_attention() {
+    return request(&PageWindow::request_attention);
+}
+
+Result<void, std::string> Window::start_dragging() {
+    return request(&PageWindow::start_dragging);
+}
+
+Result<void, std::string> Window::close() {
+    return request(&PageWindow::close);
+}
+
+Result<void, std::string> Window::destroy() {
+    return request(&PageWindow::destroy);
+}
+
+Result<void, std::string> post_to_handler(const ChannelReference& channel, std::string message) {
+    TRY(channel.window.report());
+    channel.window.state()->outbox->post_message(channel.window.load(), channel.handler, message);
+    return {};
+}
+
+} // namespace velith::shell

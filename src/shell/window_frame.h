@@ -1,0 +1,34 @@
+#pragma once
+
+#include <gtk/gtk.h>
+#include <optional>
+
+namespace velith::shell {
+
+struct Edge;
+
+// What the desktop's frame does for other windows: this one resizes at its edges, and moves where its page
+// says that it can be taken hold of.
+class WindowFrame {
+  public:
+    WindowFrame(GtkWindow* window, GtkWidget* view);
+    WindowFrame(const WindowFrame&) = delete;
+
+    // The page was pressed in such a place. The window moves once the pointer does: begun at the press, the
+    // move would swallow quick double presses.
+    void start_dragging() { may_move_ = press_.has_value(); }
+
+  private:
+    const Edge* edge_at(double x, double y) const; // nothing inside the window
+    bool press(const GdkEventButton& event);
+    bool motion(const GdkEventMotion& event);
+    void show_edge(const Edge* edge);
+
+    GtkWindow* window_;
+    GtkWidget* view_;
+    std::optional<GdkEventButton> press_; // of the button that is down
+    bool may_move_ = false;
+    const Edge* shown_edge_ = nullptr;
+};
+
+} // namespace velith::shell

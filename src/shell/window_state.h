@@ -1,0 +1,16 @@
+#pragma once
+
+#include "shell/outbox.h"
+#include "shell/window.h"
+
+namespace velith::shell {
+
+// What all handles on one window share.
+struct WindowState {
+    std::string label;
+    std::shared_ptr<Outbox> outbox;
+    Guarded<std::optional<WindowReport>> report{Rank::window_report}; // nothing once the window is gone
+    PageWindow* window = nullptr;                                     // for the main thread only
+};
+
+} // namespace velith::shell
