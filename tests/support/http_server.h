@@ -28,12 +28,12 @@ class HttpServer {
         ::listen(listener_, 16);
         ::getsockname(listener_, reinterpret_cast<sockaddr*>(&address), &size);
         port_ = ntohs(address.sin_port);
-        threads_.emplace_back([this] { accept_all(); });
+        acceptor_ = std::jthread([this] { accept_all(); });
     }
 
     ~HttpServer() {
         ::shutdown(listener_, SHUT_RDWR);
-        threads_.front().join(); // nobody is added from here on
+        acceptor_.join(); // nobody is added from here on
         {
             std::lock_guard lock(mutex_);
             for (const int peer : peers_)
@@ -100,6 +100,7 @@ class HttpServer {
     std::atomic<int> connections_ = 0;
     std::mutex mutex_;
     std::vector<int> peers_;
+    std::jthread acceptor_;
     std::vector<std::jthread> threads_;
 };
 

@@ -1,0 +1,103 @@
+#pragma once
+
+#include "cache/connection/database.h"
+#include "cache/encryption/device_keys.h"
+#include "error/cache_error.h"
+#include "utils/guarded.h"
+#include "utils/result.h"
+
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+#include <type_traits>
+#include <utility>
+#include <variant>
+#include <vector>
+
+namespace velith::cache {
+
+using encryption::CacheKey;
+
+// Opens the encrypted file, or makes an empty one. CacheError::Corruption means: not with this key.
+Result<Database, CacheError> open_with_key(const std::filesystem::path& file, const CacheKey& key);
+
+// The first two steps of that, for a file that keeps the settings it has.
+Result<void, CacheError> apply_sqlcipher_key(Database& database, const CacheKey& key);
+Result<void, CacheError> verify_key(Database& database);
+
+// The one open database of the program. Its users come one after the other.
+class CacheConnection {
+  public:
+    explicit CacheConnection(Database database);
+
+    // Runs work(Database&), which gives a Result<…, CacheError>, while nobody else uses the database. All that
+    // belongs together goes into one call: between two of them others may write. Never wait inside for a
+    // server or a person.
+    template <class Work>
+    std::invoke_result_t<Work, Database&> with_connection(Work&& work) const {
+        auto state = state_->lock();
+        if (state->is_poisoned)
+            return Fail(refuse_poisoned());
+        try {
+            return std::forward<Work>(work)(state->database);
+        } catch (...) {
+            // Nobody knows what the work left undone: from now on nothing runs here.
+            state->is_poisoned = true;
+            leave_clean(state->database);
+            throw;
+        }
+    }
+
+  private:
+    struct State {
+        Database database;
+        bool is_poisoned = false;
+    };
+
+    static CacheError refuse_poisoned();
+    static void leave_clean(Database& database);
+
+    std::unique_ptr<Guarded<State>> state_;
+};
+
+// How the cache was opened.
+struct CacheOpenReport {
+    bool replaced = false;             // the file didn't open with this key: an empty one took its place
+    bool rebuilt = false;              // the file was of an older schema, and was written anew
+    std::vector<std::string> left_out; // groups of rows that are still in files set aside; "*" for any
+
+    bool operator==(const CacheOpenReport&) const = default;
+};
+
+struct OpenCache {
+    CacheConnection connection;
+    CacheOpenReport report;
+};
+
+// Holds the cache while it is open. Read it to use the cache, for as long as you do; only opening and wiping
+// write.
+class CacheSlot : public SharedGuarded<std::optional<OpenCache>> {
+  public:
+    CacheSlot() : SharedGuarded(Rank::cache_slot) {}
+};
+
+// Held by whoever opens the cache's files or removes them.
+class CacheOpenLock : public Guarded<std::monostate> {
+  public:
+    CacheOpenLock() : Guarded(Rank::cache_opening) {}
+};
+
+// The same as with_connection, for commands: a failure is its text for the page.
+template <class Work>
+auto with_cache(CacheSlot& slot, Work&& work)
+    -> Result<typename std::invoke_result_t<Work, Database&>::value_type, std::string> {
+    const auto cache = slot.read();
+    if (!*cache)
+        return Fail(std::string("Cache not initialized"));
+    return (*cache)->connection.with_connection(std::forward<Work>(work)).transform_error([](const auto& error) {
+        return error.user_message();
+    });
+}
+
+} // namespace velith::cache

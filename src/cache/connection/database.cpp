@@ -1,0 +1,293 @@
+#include "cache/connection/database.h"
+
+#include "utils/secret.h"
+
+#include <cstring>
+#include <limits>
+#include <sqlite3.h>
+
+namespace velith::cache {
+
+namespace {
+
+SqlError error_of(sqlite3* database) {
+    return {sqlite3_extended_errcode(database), sqlite3_errmsg(database)};
+}
+
+SqlError misuse(std::string text) {
+    return {0, std::move(text)};
+}
+
+SqlAccess::Action action_of(int code) {
+    switch (code) {
+    case SQLITE_SELECT: return SqlAccess::Action::select;
+    case SQLITE_FUNCTION: return SqlAccess::Action::call_function;
+    case SQLITE_RECURSIVE: return SqlAccess::Action::recurse;
+    case SQLITE_READ: return SqlAccess::Action::read;
+    case SQLITE_INSERT: return SqlAccess::Action::insert;
+    case SQLITE_UPDATE: return SqlAccess::Action::update;
+    case SQLITE_DELETE: return SqlAccess::Action::erase;
+    default: return SqlAccess::Action::other;
+    }
+}
+
+int ask_authorizer(void* authorizer, int code, const char* subject, const char* detail, const char* database,
+                   const char*) {
+    SqlAccess access{action_of(code), code, subject ? subject : "", detail ? detail : "", std::nullopt};
+    if (database)
+        access.database = database;
+    switch (reinterpret_cast<SqlAuthorizer>(authorizer)(access)) {
+    case SqlDecision::allow: return SQLITE_OK;
+    case SqlDecision::ignore: return SQLITE_IGNORE;
+    case SqlDecision::deny: break;
+    }
+    return SQLITE_DENY;
+}
+
+} // namespace
+
+bool SqlError::is_unreadable() const {
+    const int primary = code & 0xff;
+    return primary == SQLITE_CORRUPT || primary == SQLITE_NOTADB;
+}
+
+void Statement::Finalize::operator()(sqlite3_stmt* statement) const {
+    sqlite3_finalize(statement);
+}
+
+int Statement::parameter_count() const {
+    return sqlite3_bind_parameter_count(statement_.get());
+}
+
+int Statement::column_count() const {
+    return sqlite3_column_count(statement_.get());
+}
+
+std::string_view Statement::column_name(int column) const {
+    return sqlite3_column_name(statement_.get(), column);
+}
+
+bool Statement::is_read_only() const {
+    return sqlite3_stmt_readonly(statement_.get());
+}
+
+Result<void, SqlError> Statement::bind(std::span<const Parameter> parameters) {
+    sqlite3_stmt* statement = statement_.get();
+    sqlite3_reset(statement);
+    if (std::cmp_not_equal(parameters.size(), parameter_count()))
+        return Fail(misuse(fmt::format("the statement takes {} parameter(s), {} given", parameter_count(),
+                                       parameters.size())));
+    int index = 0;
+    for (const Parameter& parameter : parameters) {
+        ++index;
+        const int code = std::visit(
+            [&](const auto& value) {
+                using Value = std::remove_cvref_t<decltype(value)>;
+                if constexpr (std::is_same_v<Value, std::monostate>)
+                    return sqlite3_bind_null(statement, index);
+                else if constexpr (std::is_same_v<Value, std::int64_t>)
+                    return sqlite3_bind_int64(statement, index, value);
+                else if constexpr (std::is_same_v<Value, double>)
+                    return sqlite3_bind_double(statement, index, value);
+                else if constexpr (std::is_same_v<Value, std::string_view>)
+                    // An empty view may point to nothing, which would bind NULL.
+                    return sqlite3_bind_text64(statement, index, value.data() ? value.data() : "",
+                                               value.size(), SQLITE_STATIC, SQLITE_UTF8);
+                else if (value.empty())
+                    return sqlite3_bind_zeroblob(statement, index, 0);
+                else
+                    return sqlite3_bind_blob64(statement, index, value.data(), value.size(), SQLITE_STATIC);
+            },
+            parameter.value_);
+        if (code != SQLITE_OK)
+            return Fail(error_of(sqlite3_db_handle(statement)));
+    }
+    return {};
+}
+
+Result<bool, SqlError> Statement::step() {
+    const int code = sqlite3_step(statement_.get());
+    if (code == SQLITE_ROW)
+        return true;
+    if (code == SQLITE_DONE)
+        return false;
+    SqlError error = error_of(sqlite3_db_handle(statement_.get()));
+    sqlite3_reset(statement_.get());
+    return Fail(std::move(error));
+}
+
+Result<std::int64_t, SqlError> Statement::finish() {
+    if (TRY(step())) {
+        sqlite3_reset(statement_.get());
+        return Fail(misuse("the statement gives rows"));
+    }
+    // SQLite remembers the changes of the last writing statement: a reading one has none of its own.
+    const std::int64_t changed =
+        is_read_only() ? 0 : sqlite3_changes64(sqlite3_db_handle(statement_.get()));
+    sqlite3_reset(statement_.get());
+    return changed;
+}
+
+SqlType Statement::type(int column) const {
+    switch (sqlite3_column_type(statement_.get(), column)) {
+    case SQLITE_INTEGER: return SqlType::integer;
+    case SQLITE_FLOAT: return SqlType::real;
+    case SQLITE_TEXT: return SqlType::text;
+    case SQLITE_BLOB: return SqlType::blob;
+    default: return SqlType::null;
+    }
+}
+
+std::int64_t Statement::integer(int column) const {
+    return sqlite3_column_int64(statement_.get(), column);
+}
+
+double Statement::real(int column) const {
+    return sqlite3_column_double(statement_.get(), column);
+}
+
+std::string_view Statement::text(int column) const {
+    // The text comes first: it decides the number of bytes.
+    const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(statement_.get(), column));
+    return {text ? text : "", static_cast<std::size_t>(sqlite3_column_bytes(statement_.get(), column))};
+}
+
+ByteView Statement::blob(int column) const {
+    const auto* bytes = static_cast<const std::uint8_t*>(sqlite3_column_blob(statement_.get(), column));
+    return {bytes, static_cast<std::size_t>(sqlite3_column_bytes(statement_.get(), column))};
+}
+
+SqlValue Statement::value(int column) const {
+    switch (type(column)) {
+    case SqlType::integer: return integer(column);
+    case SqlType::real: return real(column);
+    case SqlType::text: return std::string(text(column));
+    case SqlType::blob: {
+        const ByteView bytes = blob(column);
+        return Bytes(bytes.begin(), bytes.end());
+    }
+    case SqlType::null: break;
+    }
+    return std::monostate();
+}
+
+SqlError Statement::wrong_type(int column) const {
+    constexpr std::string_view names[] = {"null", "an integer", "a real number", "text", "bytes"};
+    return misuse(fmt::format("column {} holds {}", column_name(column),
+                              names[static_cast<std::size_t>(type(column))]));
+}
+
+template <class T>
+Result<T, SqlError> Statement::read(int column) const {
+    constexpr bool is_optional = requires { typename T::value_type; requires std::same_as<T, std::optional<typename T::value_type>>; };
+    if constexpr (is_optional) {
+        if (type(column) == SqlType::null)
+            return T();
+        return T(TRY(read<typename T::value_type>(column)));
+    } else if constexpr (std::is_same_v<T, SqlValue>) {
+        return value(column);
+    } else {
+        constexpr SqlType wanted = std::is_integral_v<T>            ? SqlType::integer
+                                   : std::is_same_v<T, double>      ? SqlType::real
+                                   : std::is_same_v<T, std::string> ? SqlType::text
+                                                                    : SqlType::blob;
+        if (type(column) != wanted)
+            return Fail(wrong_type(column));
+        if constexpr (wanted == SqlType::integer)
+            return static_cast<T>(integer(column));
+        else if constexpr (wanted == SqlType::real)
+            return real(column);
+        else if constexpr (wanted == SqlType::text)
+            return std::string(text(column));
+        else
+            return std::get<Bytes>(value(column));
+    }
+}
+
+#define READABLE(...)                                                                                        \
+    template Result<__VA_ARGS__, SqlError> Statement::read(int) const;                                       \
+    template Result<std::optional<__VA_ARGS__>, SqlError> Statement::read(int) const;
+READABLE(std::int64_t)
+READABLE(bool)
+READABLE(double)
+READABLE(std::string)
+READABLE(Bytes)
+template Result<SqlValue, SqlError> Statement::read(int) const;
+
+void Database::Close::operator()(sqlite3* database) const {
+    sqlite3_close_v2(database);
+}
+
+Result<Database, SqlError> Database::open(const std::filesystem::path& file, Opening opening) {
+    sqlite3* handle = nullptr;
+    const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_FULLMUTEX |
+                      (opening == Opening::create_if_missing ? SQLITE_OPEN_CREATE : 0);
+    const int code = sqlite3_open_v2(file.c_str(), &handle, flags, nullptr);
+    if (!handle)
+        return Fail(SqlError{code, sqlite3_errstr(code)});
+    Database database(handle);
+    if (code != SQLITE_OK)
+        return Fail(error_of(handle));
+    sqlite3_extended_result_codes(handle, 1);
+    return database;
+}
+
+Result<void, SqlError> Database::use_key(ByteView key) {
+    // The key's own call does what PRAGMA key does, but keeps no copies of a statement with the key in it.
+    SecureString literal("x'");
+    for (const std::uint8_t byte : key) {
+        literal.push_back("0123456789abcdef"[byte >> 4]);
+        literal.push_back("0123456789abcdef"[byte & 15]);
+    }
+    literal.push_back('\'');
+    return check(sqlite3_key(database_.get(), literal.data(), static_cast<int>(literal.size())));
+}
+
+Result<void, SqlError> Database::wait_when_busy(int milliseconds) {
+    return check(sqlite3_busy_timeout(database_.get(), milliseconds));
+}
+
+Result<void, SqlError> Database::run_batch(const std::string& statements) {
+    return check(sqlite3_exec(database_.get(), statements.c_str(), nullptr, nullptr, nullptr));
+}
+
+Result<Statement, SqlError> Database::prepare(std::string_view statement) {
+    if (statement.size() > std::numeric_limits<int>::max() || statement.contains('\0'))
+        return Fail(misuse("the statement is too long or has a NUL in it"));
+    auto compile = [&](std::string_view text, const char** rest) -> Result<Statement, SqlError> {
+        sqlite3_stmt* compiled = nullptr;
+        TRY(check(sqlite3_prepare_v2(database_.get(), text.data(), static_cast<int>(text.size()), &compiled,
+                                     rest)));
+        return Statement(compiled);
+    };
+    const char* rest = nullptr;
+    Statement first = TRY(compile(statement, &rest));
+    if (!first.statement_)
+        return Fail(misuse("there is no statement"));
+    // SQLite compiles the first statement and would drop the others in silence.
+    const std::string_view left = statement.substr(static_cast<std::size_t>(rest - statement.data()));
+    if (!left.empty() && TRY(compile(left, &rest)).statement_)
+        return Fail(misuse("there is more than one statement"));
+    return first;
+}
+
+std::int64_t Database::last_insert_rowid() const {
+    return sqlite3_last_insert_rowid(database_.get());
+}
+
+bool Database::in_transaction() const {
+    return !sqlite3_get_autocommit(database_.get());
+}
+
+Result<void, SqlError> Database::set_authorizer(SqlAuthorizer authorizer) {
+    return check(sqlite3_set_authorizer(database_.get(), authorizer ? ask_authorizer : nullptr,
+                                        reinterpret_cast<void*>(authorizer)));
+}
+
+Result<void, SqlError> Database::check(int code) const {
+    if (code != SQLITE_OK)
+        return Fail(error_of(database_.get()));
+    return {};
+}
+
+} // namespace velith::cache

@@ -1,0 +1,233 @@
+#pragma once
+
+#include "error/cache_error.h"
+#include "utils/bytes.h"
+#include "utils/result.h"
+
+#include <array>
+#include <concepts>
+#include <cstdint>
+#include <filesystem>
+#include <fmt/core.h>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <tuple>
+#include <type_traits>
+#include <variant>
+#include <vector>
+
+struct sqlite3;
+struct sqlite3_stmt;
+
+// SQL on one database file. Nothing outside this room includes SQLite itself.
+namespace velith::cache {
+
+// A failure in SQLite's own words. Where a caller adds none, it is a failed database operation.
+struct SqlError {
+    int code = 0; // the extended result code, 0 when SQLite wasn't asked
+    std::string text;
+
+    // The file is damaged, or no database under this key.
+    bool is_unreadable() const;
+
+    operator CacheError() const { return CacheError::Database(text); }
+};
+
+// The result with its failure told in the cache's words: the last {} takes SQLite's.
+template <class T, class... Details>
+Result<T, CacheError> explain(fmt::format_string<Details..., std::string&> text, Result<T, SqlError> result,
+                              Details&&... details) {
+    if (!result)
+        return Fail(CacheError::Database(fmt::format(text, details..., result.error().text)));
+    if constexpr (std::is_void_v<T>)
+        return {};
+    else
+        return std::move(*result);
+}
+
+using SqlValue = std::variant<std::monostate, std::int64_t, double, std::string, Bytes>;
+
+// What a statement is given for one ?N. Texts and bytes are borrowed: they must live until the statement has
+// been stepped through.
+class Parameter {
+  public:
+    Parameter(std::nullptr_t) {}
+
+    Parameter(std::monostate) {}
+
+    template <std::integral T>
+    Parameter(T value) : value_(static_cast<std::int64_t>(value)) {}
+
+    Parameter(double value) : value_(value) {}
+
+    Parameter(const char* text) : value_(std::string_view(text)) {}
+
+    template <class Text>
+        requires std::same_as<typename Text::value_type, char>
+    Parameter(const Text& text) : value_(std::string_view(text.data(), text.size())) {}
+
+    template <class Buffer>
+        requires std::same_as<typename Buffer::value_type, std::uint8_t>
+    Parameter(const Buffer& bytes) : value_(ByteView(bytes.data(), bytes.size())) {}
+
+    template <class T>
+    Parameter(const std::optional<T>& value) {
+        if (value)
+            *this = Parameter(*value);
+    }
+
+    Parameter(const SqlValue& value) {
+        std::visit([this](const auto& held) { *this = Parameter(held); }, value);
+    }
+
+  private:
+    friend class Statement;
+    std::variant<std::monostate, std::int64_t, double, std::string_view, ByteView> value_;
+};
+
+enum class SqlType : std::uint8_t { null, integer, real, text, blob };
+
+class Statement {
+  public:
+    int parameter_count() const;
+    int column_count() const;
+    std::string_view column_name(int column) const;
+    bool is_read_only() const;
+
+    // Starts anew with these parameters, as many as the statement names.
+    Result<void, SqlError> bind(std::span<const Parameter> parameters);
+    // True when there is a row, false at the end.
+    Result<bool, SqlError> step();
+    // Steps to the end of a statement without rows, and gives the number of rows it changed.
+    Result<std::int64_t, SqlError> finish();
+
+    template <class... Arguments>
+    Result<std::int64_t, SqlError> run(const Arguments&... arguments) {
+        TRY(bind(std::array<Parameter, sizeof...(Arguments)>{Parameter(arguments)...}));
+        return finish();
+    }
+
+    // The row that the last step gave. What it points to is gone with the next step.
+    SqlType type(int column) const;
+    std::int64_t integer(int column) const;
+    double real(int column) const;
+    std::string_view text(int column) const;
+    ByteView blob(int column) const;
+    SqlValue value(int column) const;
+
+    // The column as std::int64_t, bool, double, std::string, Bytes, SqlValue, or an optional of these.
+    // Another kind of value is a failure.
+    template <class T>
+    Result<T, SqlError> read(int column) const;
+
+  private:
+    friend class Database;
+
+    struct Finalize {
+        void operator()(sqlite3_stmt* statement) const;
+    };
+
+    explicit Statement(sqlite3_stmt* statement) : statement_(statement) {}
+
+    SqlError wrong_type(int column) const;
+
+    std::unique_ptr<sqlite3_stmt, Finalize> statement_;
+};
+
+// One column is given as it is, several as a tuple.
+template <class... Columns>
+struct Row {
+    using Type = std::tuple<Columns...>;
+};
+
+template <class Column>
+struct Row<Column> {
+    using Type = Column;
+};
+
+// What a statement wants to do, as it is compiled.
+struct SqlAccess {
+    enum class Action : std::uint8_t { select, call_function, recurse, read, insert, update, erase, other };
+    Action action;
+    int code; // SQLite's number of the action
+    std::string_view subject; // for reading and writing the table
+    std::string_view detail;
+    std::optional<std::string_view> database;
+};
+
+enum class SqlDecision : std::uint8_t { allow, ignore, deny }; // an ignored column reads as NULL
+
+using SqlAuthorizer = SqlDecision (*)(const SqlAccess& access);
+
+class Database {
+  public:
+    enum class Opening : std::uint8_t { create_if_missing, existing_only };
+    static Result<Database, SqlError> open(const std::filesystem::path& file, Opening opening);
+
+    // The raw key of the file's encryption, 32 bytes. A wrong one shows at the first read.
+    Result<void, SqlError> use_key(ByteView key);
+    Result<void, SqlError> wait_when_busy(int milliseconds);
+
+    // Any number of statements without parameters. Rows are passed over.
+    Result<void, SqlError> run_batch(const std::string& statements);
+    // One statement: more text behind it is refused.
+    Result<Statement, SqlError> prepare(std::string_view statement);
+
+    // Runs one statement without rows, and gives the number of rows it changed.
+    template <class... Arguments>
+    Result<std::int64_t, SqlError> execute(std::string_view statement, const Arguments&... arguments) {
+        return TRY(prepare(statement)).run(arguments...);
+    }
+
+    // Every row: rows<std::string>(…) as a list of texts, rows<std::string, std::int64_t>(…) as tuples.
+    template <class... Columns, class... Arguments>
+    Result<std::vector<typename Row<Columns...>::Type>, SqlError> rows(std::string_view statement,
+                                                                       const Arguments&... arguments) {
+        Statement query = TRY(prepare(statement));
+        TRY(query.bind(std::array<Parameter, sizeof...(Arguments)>{Parameter(arguments)...}));
+        std::vector<typename Row<Columns...>::Type> rows;
+        while (TRY(query.step()))
+            rows.push_back(TRY(read_row<Columns...>(query)));
+        return rows;
+    }
+
+    // The first row, or nothing.
+    template <class... Columns, class... Arguments>
+    Result<std::optional<typename Row<Columns...>::Type>, SqlError> row(std::string_view statement,
+                                                                        const Arguments&... arguments) {
+        Statement query = TRY(prepare(statement));
+        TRY(query.bind(std::array<Parameter, sizeof...(Arguments)>{Parameter(arguments)...}));
+        if (!TRY(query.step()))
+            return std::nullopt;
+        return TRY(read_row<Columns...>(query));
+    }
+
+    std::int64_t last_insert_rowid() const;
+    bool in_transaction() const;
+
+    // Asked about every access of the statements that are compiled from now on; nullptr ends that.
+    Result<void, SqlError> set_authorizer(SqlAuthorizer authorizer);
+
+  private:
+    struct Close {
+        void operator()(sqlite3* database) const;
+    };
+
+    explicit Database(sqlite3* database) : database_(database) {}
+
+    template <class... Columns>
+    static Result<typename Row<Columns...>::Type, SqlError> read_row(const Statement& query) {
+        int column = 0;
+        // Braces keep the order of the columns.
+        return typename Row<Columns...>::Type{TRY(query.read<Columns>(column++))...};
+    }
+
+    Result<void, SqlError> check(int code) const;
+
+    std::unique_ptr<sqlite3, Close> database_;
+};
+
+} // namespace velith::cache
