@@ -9,7 +9,7 @@ set(sqlcipher_source ${CMAKE_SOURCE_DIR}/tools/node/node_modules/@commapp/sqlcip
 
 add_library(sqlcipher STATIC ${sqlcipher_source}/sqlite3.c)
 target_include_directories(sqlcipher SYSTEM INTERFACE ${sqlcipher_source})
-target_compile_definitions(sqlcipher PRIVATE
-  SQLITE_HAS_CODEC SQLCIPHER_CRYPTO_OPENSSL SQLITE_TEMP_STORE=2 SQLITE_THREADSAFE=1)
+target_compile_definitions(sqlcipher PUBLIC SQLITE_HAS_CODEC PRIVATE
+  SQLCIPHER_CRYPTO_OPENSSL SQLITE_TEMP_STORE=2 SQLITE_THREADSAFE=1)
 target_compile_options(sqlcipher PRIVATE -fvisibility=hidden -O2 -w)
 target_link_libraries(sqlcipher PRIVATE OpenSSL::Crypto Threads::Threads ${CMAKE_DL_LIBS})

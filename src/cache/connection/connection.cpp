@@ -24,7 +24,8 @@ constexpr Setting settings[] = {
 
 Result<void, CacheError> configure_connection(Database& database) {
     log::debug("[CacheConnection] Configuring connection...");
-    auto expect = [](std::string_view failure, const Result<void, SqlError>& result) -> Result<void, CacheError> {
+    auto expect = [](std::string_view failure,
+                     const Result<void, SqlError>& result) -> Result<void, CacheError> {
         if (result)
             return {};
         const std::string text = fmt::format("{}: {}", failure, result.error().text);

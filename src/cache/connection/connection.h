@@ -31,8 +31,8 @@ class CacheConnection {
   public:
     explicit CacheConnection(Database database);
 
-    // Runs work(Database&), which gives a Result<…, CacheError>, while nobody else uses the database. All that
-    // belongs together goes into one call: between two of them others may write. Never wait inside for a
+    // Runs work(Database&), which gives a Result<…, CacheError>, while nobody else uses the database. All
+    // that belongs together goes into one call: between two of them others may write. Never wait inside for a
     // server or a person.
     template <class Work>
     std::invoke_result_t<Work, Database&> with_connection(Work&& work) const {
@@ -95,9 +95,9 @@ auto with_cache(CacheSlot& slot, Work&& work)
     const auto cache = slot.read();
     if (!*cache)
         return Fail(std::string("Cache not initialized"));
-    return (*cache)->connection.with_connection(std::forward<Work>(work)).transform_error([](const auto& error) {
-        return error.user_message();
-    });
+    return (*cache)
+        ->connection.with_connection(std::forward<Work>(work))
+        .transform_error([](const auto& error) { return error.user_message(); });
 }
 
 } // namespace velith::cache

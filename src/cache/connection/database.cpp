@@ -122,8 +122,7 @@ Result<std::int64_t, SqlError> Statement::finish() {
         return Fail(misuse("the statement gives rows"));
     }
     // SQLite remembers the changes of the last writing statement: a reading one has none of its own.
-    const std::int64_t changed =
-        is_read_only() ? 0 : sqlite3_changes64(sqlite3_db_handle(statement_.get()));
+    const std::int64_t changed = is_read_only() ? 0 : sqlite3_changes64(sqlite3_db_handle(statement_.get()));
     sqlite3_reset(statement_.get());
     return changed;
 }
@@ -179,7 +178,10 @@ SqlError Statement::wrong_type(int column) const {
 
 template <class T>
 Result<T, SqlError> Statement::read(int column) const {
-    constexpr bool is_optional = requires { typename T::value_type; requires std::same_as<T, std::optional<typename T::value_type>>; };
+    constexpr bool is_optional = requires {
+        typename T::value_type;
+        requires std::same_as<T, std::optional<typename T::value_type>>;
+    };
     if constexpr (is_optional) {
         if (type(column) == SqlType::null)
             return T();

@@ -152,7 +152,7 @@ struct Row<Column> {
 struct SqlAccess {
     enum class Action : std::uint8_t { select, call_function, recurse, read, insert, update, erase, other };
     Action action;
-    int code; // SQLite's number of the action
+    int code;                 // SQLite's number of the action
     std::string_view subject; // for reading and writing the table
     std::string_view detail;
     std::optional<std::string_view> database;
@@ -222,7 +222,16 @@ class Database {
     static Result<typename Row<Columns...>::Type, SqlError> read_row(const Statement& query) {
         int column = 0;
         // Braces keep the order of the columns.
-        return typename Row<Columns...>::Type{TRY(query.read<Columns>(column++))...};
+        std::tuple<Result<Columns, SqlError>...> cells{query.read<Columns>(column++)...};
+        return std::apply(
+            [](auto&... cell) -> Result<typename Row<Columns...>::Type, SqlError> {
+                const SqlError* error = nullptr;
+                ((cell || error ? void() : void(error = &cell.error())), ...);
+                if (error)
+                    return Fail(*error);
+                return typename Row<Columns...>::Type(std::move(*cell)...);
+            },
+            cells);
     }
 
     Result<void, SqlError> check(int code) const;
