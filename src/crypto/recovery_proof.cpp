@@ -2,6 +2,7 @@
 
 #include "crypto/primitives.h"
 #include "utils/base64.h"
+#include "utils/text.h"
 
 #include <fmt/core.h>
 
@@ -17,8 +18,7 @@ bool is_account_id(std::string_view id) {
 }
 
 bool is_challenge(std::string_view text) {
-    return text.size() == 43 && text.find_first_not_of("ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz"
-                                                       "0123456789-_") == text.npos;
+    return text.size() == 43 && text::is_url_safe(text);
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 #include "crypto/workspace_binding.h"
 
 #include "utils/log.h"
+#include "utils/text.h"
 
 #include <algorithm>
 #include <fmt/core.h>
@@ -12,8 +13,7 @@ namespace {
 constexpr std::string_view binding_key = "personal_workspace_id";
 
 bool is_workspace_id(std::string_view id) {
-    return id.size() <= 128 && id.find_first_not_of("ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz"
-                                                    "0123456789-_") == id.npos;
+    return id.size() <= 128 && text::is_url_safe(id);
 }
 
 } // namespace
@@ -34,10 +34,7 @@ Result<std::string, std::string> seal_personal_workspace(std::string aad,
 
 Result<std::optional<std::string>, VaultError> sealed_personal_workspace_id(std::string_view aad) {
     std::optional<std::string> found;
-    for (std::size_t at = 0; at <= aad.size();) {
-        const auto end = std::min(aad.find('|', at), aad.size());
-        const auto segment = aad.substr(at, end - at);
-        at = end + 1;
+    for (const auto segment : text::split(aad, '|')) {
         const auto colon = segment.find(':');
         if (colon == segment.npos || segment.substr(0, colon) != binding_key)
             continue;

@@ -20,13 +20,18 @@ inline std::string_view as_text(ByteView bytes) {
 }
 
 // Two lower-case digits a byte.
+template <class Text>
+void append_hex(Text& text, ByteView bytes) {
+    for (const std::uint8_t byte : bytes) {
+        text.push_back("0123456789abcdef"[byte >> 4]);
+        text.push_back("0123456789abcdef"[byte & 15]);
+    }
+}
+
 inline std::string to_hex(ByteView bytes) {
     std::string text;
     text.reserve(bytes.size() * 2);
-    for (const std::uint8_t byte : bytes) {
-        text += "0123456789abcdef"[byte >> 4];
-        text += "0123456789abcdef"[byte & 15];
-    }
+    append_hex(text, bytes);
     return text;
 }
 

@@ -1,5 +1,7 @@
 #include "utils/files.h"
 
+#include "utils/descriptor.h"
+
 #include <cstdio>
 #include <cstdlib>
 #include <fcntl.h>
@@ -10,43 +12,14 @@ namespace velith {
 
 namespace {
 
-class File {
-  public:
-    explicit File(int number) : number_(number) {}
-
-    File(const File&) = delete;
-
-    ~File() {
-        if (number_ >= 0)
-            ::close(number_);
-    }
-
-    operator int() const { return number_; }
-
-  private:
-    int number_;
-};
-
-Result<void, IoError> write_whole(int file, std::string_view content) {
-    while (!content.empty()) {
-        const auto written = ::write(file, content.data(), content.size());
-        if (written < 0 && errno == EINTR)
-            continue;
-        if (written < 0)
-            return Fail(IoError::last());
-        content.remove_prefix(static_cast<std::size_t>(written));
-    }
-    if (::fsync(file) < 0)
-        return Fail(IoError::last());
-    return {};
-}
-
 Result<void, IoError> replace_through(int number, const std::filesystem::path& temporary,
                                       const std::filesystem::path& path, std::string_view content) {
-    const File file(number); // for the user alone
-    if (file < 0)
+    const Descriptor file(number); // for the user alone
+    if (!file)
         return Fail(IoError::last());
-    auto written = write_whole(file, content);
+    auto written = write_all(file.get(), content);
+    if (written && ::fsync(file.get()) < 0)
+        written = Fail(IoError::last());
     if (written && std::rename(temporary.c_str(), path.c_str()) < 0)
         written = Fail(IoError::last());
     if (!written)
@@ -56,17 +29,29 @@ Result<void, IoError> replace_through(int number, const std::filesystem::path& t
 
 } // namespace
 
+Result<void, IoError> write_all(int file, std::string_view content) {
+    while (!content.empty()) {
+        const auto written = ::write(file, content.data(), content.size());
+        if (written < 0 && errno == EINTR)
+            continue;
+        if (written < 0)
+            return Fail(IoError::last());
+        content.remove_prefix(static_cast<std::size_t>(written));
+    }
+    return {};
+}
+
 Result<std::string, IoError> read_file(const std::filesystem::path& path) {
-    const File file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
-    if (file < 0)
+    const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!file)
         return Fail(IoError::last());
     std::string content;
     struct stat status;
-    if (::fstat(file, &status) == 0 && status.st_size > 0)
+    if (::fstat(file.get(), &status) == 0 && status.st_size > 0)
         content.reserve(static_cast<std::size_t>(status.st_size) + 1);
     char block[16384];
     for (;;) {
-        const auto size = ::read(file, block, sizeof block);
+        const auto size = ::read(file.get(), block, sizeof block);
         if (size < 0 && errno == EINTR)
             continue;
         if (size < 0)

@@ -9,6 +9,9 @@
 
 namespace velith {
 
+// Goes on until everything is written or it fails.
+Result<void, IoError> write_all(int file, std::string_view content);
+
 Result<std::string, IoError> read_file(const std::filesystem::path& path);
 
 // Written to a temporary name beside it, then renamed: whoever reads the file finds the old content or the

@@ -84,82 +84,83 @@ class Locked {
     Unlock unlock_;
 };
 
-// A value and its mutex: the only way to the value is lock().
-template <class T>
-class Guarded {
+namespace detail {
+
+// What all guarded values have: a mutex with its rank, and the value.
+template <class T, class Mutex>
+class Guard {
+  public:
+    template <class... Arguments>
+    explicit Guard(Rank rank, Arguments&&... arguments)
+        : rank_(rank), value_{std::forward<Arguments>(arguments)...} {}
+
+    Guard(const Guard&) = delete;
+
+  protected:
+    template <void (Mutex::*free)()>
     struct Unlock {
-        Guarded* owner;
+        Guard* owner;
 
         void operator()() const {
             note_unlocked(owner->rank_);
-            owner->mutex_.unlock();
+            (owner->mutex_.*free)();
         }
     };
 
-  public:
-    using Lock = Locked<T, Unlock>;
+    using Exclusive = Locked<T, Unlock<&Mutex::unlock>>;
 
-    template <class... Arguments>
-    explicit Guarded(Rank rank, Arguments&&... arguments)
-        : rank_(rank), value_{std::forward<Arguments>(arguments)...} {}
-
-    Guarded(const Guarded&) = delete;
-
-    Lock lock() {
+    Exclusive exclusive() {
         note_locked(rank_);
         mutex_.lock();
-        return Lock(&value_, Unlock{this});
+        return Exclusive(&value_, {this});
     }
 
+    Rank rank_;
+    Mutex mutex_;
+    T value_;
+};
+
+} // namespace detail
+
+// A value and its mutex: the only way to the value is lock().
+template <class T>
+class Guarded : detail::Guard<T, PatientMutex> {
+    using Base = detail::Guard<T, PatientMutex>;
+
+  public:
+    using Base::Base;
+    using Lock = Base::Exclusive;
+
+    Lock lock() { return this->exclusive(); }
+
     std::optional<Lock> try_lock() {
-        if (!mutex_.try_lock())
+        if (!this->mutex_.try_lock())
             return std::nullopt;
-        note_locked(rank_);
-        return Lock(&value_, Unlock{this});
+        note_locked(this->rank_);
+        return Lock(&this->value_, {this});
     }
 
     // Nothing when the token was asked to stop or the deadline passed first.
     std::optional<Lock> lock(const std::stop_token& stop,
                              std::optional<std::chrono::steady_clock::time_point> deadline = {}) {
-        note_locked(rank_);
-        if (mutex_.lock(stop, deadline))
-            return Lock(&value_, Unlock{this});
-        note_unlocked(rank_);
+        note_locked(this->rank_);
+        if (this->mutex_.lock(stop, deadline))
+            return Lock(&this->value_, {this});
+        note_unlocked(this->rank_);
         return std::nullopt;
     }
-
-  private:
-    Rank rank_;
-    PatientMutex mutex_;
-    T value_;
 };
 
 // A guarded value that threads can wait on until it has changed as they need it.
 template <class T>
-class Watched {
-    struct Unlock {
-        Watched* owner;
-
-        void operator()() const {
-            note_unlocked(owner->rank_);
-            owner->mutex_.unlock();
-        }
-    };
+class Watched : detail::Guard<T, std::mutex> {
+    using Base = detail::Guard<T, std::mutex>;
 
   public:
-    using Lock = Locked<T, Unlock>;
+    using Base::Base;
+    using Lock = Base::Exclusive;
 
-    template <class... Arguments>
-    explicit Watched(Rank rank, Arguments&&... arguments)
-        : rank_(rank), value_{std::forward<Arguments>(arguments)...} {}
-
-    Watched(const Watched&) = delete;
-
-    Lock lock() {
-        note_locked(rank_);
-        mutex_.lock();
-        return Lock(&value_, Unlock{this});
-    }
+    Lock lock() { return this->exclusive(); }
 
     // For whoever has just changed the value; best while the lock is held.
     void notify() { changed_.notify_all(); }
@@ -170,71 +171,38 @@ class Watched {
     bool wait(Lock& held, const std::stop_token& stop,
               std::optional<std::chrono::steady_clock::time_point> deadline, Wanted wanted) {
         auto fits = [&] { return wanted(*held); };
-        return deadline ? changed_.wait_until(mutex_, stop, *deadline, fits)
-                        : changed_.wait(mutex_, stop, fits);
+        return deadline ? changed_.wait_until(this->mutex_, stop, *deadline, fits)
+                        : changed_.wait(this->mutex_, stop, fits);
     }
 
   private:
-    Rank rank_;
-    std::mutex mutex_;
     std::condition_variable_any changed_;
-    T value_;
 };
 
 // The same for a value that many threads read at once.
 template <class T>
-class SharedGuarded {
-    struct UnlockWrite {
-        SharedGuarded* owner;
-
-        void operator()() const {
-            note_unlocked(owner->rank_);
-            owner->mutex_.unlock();
-        }
-    };
-
-    struct UnlockRead {
-        SharedGuarded* owner;
-
-        void operator()() const {
-            note_unlocked(owner->rank_);
-            owner->mutex_.unlock_shared();
-        }
-    };
+class SharedGuarded : detail::Guard<T, std::shared_mutex> {
+    using Base = detail::Guard<T, std::shared_mutex>;
 
   public:
-    using ReadLock = Locked<const T, UnlockRead>;
-    using WriteLock = Locked<T, UnlockWrite>;
-
-    template <class... Arguments>
-    explicit SharedGuarded(Rank rank, Arguments&&... arguments)
-        : rank_(rank), value_{std::forward<Arguments>(arguments)...} {}
-
-    SharedGuarded(const SharedGuarded&) = delete;
+    using Base::Base;
+    using ReadLock = Locked<const T, typename Base::template Unlock<&std::shared_mutex::unlock_shared>>;
+    using WriteLock = Base::Exclusive;
 
     ReadLock read() {
-        note_locked(rank_);
-        mutex_.lock_shared();
-        return ReadLock(&value_, UnlockRead{this});
+        note_locked(this->rank_);
+        this->mutex_.lock_shared();
+        return ReadLock(&this->value_, {this});
     }
 
     std::optional<ReadLock> try_read() {
-        if (!mutex_.try_lock_shared())
+        if (!this->mutex_.try_lock_shared())
             return std::nullopt;
-        note_locked(rank_);
-        return ReadLock(&value_, UnlockRead{this});
+        note_locked(this->rank_);
+        return ReadLock(&this->value_, {this});
     }
 
-    WriteLock write() {
-        note_locked(rank_);
-        mutex_.lock();
-        return WriteLock(&value_, UnlockWrite{this});
-    }
-
-  private:
-    Rank rank_;
-    std::shared_mutex mutex_;
-    T value_;
+    WriteLock write() { return this->exclusive(); }
 };
 
 } // namespace velith

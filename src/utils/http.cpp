@@ -35,8 +35,7 @@ struct Line {
 
 bool is_token(std::string_view text) {
     return !text.empty() && std::ranges::all_of(text, [](char c) {
-        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
-               std::string_view("!#$%&'*+-.^_`|~").contains(c);
+        return text::is_letter(c) || text::is_digit(c) || std::string_view("!#$%&'*+-.^_`|~").contains(c);
     });
 }
 

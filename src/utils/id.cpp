@@ -1,5 +1,6 @@
 #include "utils/id.h"
 
+#include "utils/bytes.h"
 #include "utils/random.h"
 
 namespace velith::id {
@@ -8,14 +9,9 @@ std::string generate() {
     auto bytes = random::os_random<16>();
     bytes[6] = (bytes[6] & 0x0f) | 0x40; // version 4
     bytes[8] = (bytes[8] & 0x3f) | 0x80; // the variant of RFC 9562
-    std::string text;
-    text.reserve(36);
-    for (std::size_t i = 0; i < bytes.size(); ++i) {
-        if (i == 4 || i == 6 || i == 8 || i == 10)
-            text += '-';
-        text += "0123456789abcdef"[bytes[i] >> 4];
-        text += "0123456789abcdef"[bytes[i] & 15];
-    }
+    auto text = to_hex(bytes);
+    for (const std::size_t place : {20, 16, 12, 8})
+        text.insert(place, 1, '-');
     return text;
 }
 

@@ -1,6 +1,7 @@
 #include "utils/json_reader.h"
 
 #include "utils/json_writer.h"
+#include "utils/text.h"
 #include "utils/utf8.h"
 
 #include <charconv>
@@ -11,29 +12,6 @@ namespace velith::json {
 namespace {
 
 constexpr int deepest = 128;
-
-bool is_digit(char c) {
-    return c >= '0' && c <= '9';
-}
-
-char* put_utf8(char* out, std::uint32_t code) {
-    if (code < 0x80) {
-        *out++ = static_cast<char>(code);
-    } else if (code < 0x800) {
-        *out++ = static_cast<char>(0xC0 | code >> 6);
-        *out++ = static_cast<char>(0x80 | (code & 0x3F));
-    } else if (code < 0x10000) {
-        *out++ = static_cast<char>(0xE0 | code >> 12);
-        *out++ = static_cast<char>(0x80 | (code >> 6 & 0x3F));
-        *out++ = static_cast<char>(0x80 | (code & 0x3F));
-    } else {
-        *out++ = static_cast<char>(0xF0 | code >> 18);
-        *out++ = static_cast<char>(0x80 | (code >> 12 & 0x3F));
-        *out++ = static_cast<char>(0x80 | (code >> 6 & 0x3F));
-        *out++ = static_cast<char>(0x80 | (code & 0x3F));
-    }
-    return out;
-}
 
 std::string describe(const Reader::Number& number) {
     if (auto* real = std::get_if<double>(&number))
@@ -78,7 +56,7 @@ Reader::Kind Reader::next() {
     case '"': return Kind::text;
     case '[': return Kind::array;
     case '{': return Kind::object;
-    default: return *at_ == '-' || is_digit(*at_) ? Kind::number : Kind::none;
+    default: return *at_ == '-' || text::is_digit(*at_) ? Kind::number : Kind::none;
     }
 }
 
@@ -107,7 +85,7 @@ bool Reader::read_number(Number& value) {
     const char* at = at_;
     auto digits = [&] {
         const char* first = at;
-        while (at < end_ && is_digit(*at))
+        while (at < end_ && text::is_digit(*at))
             ++at;
         return at > first;
     };

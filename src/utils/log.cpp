@@ -1,5 +1,6 @@
 #include "utils/log.h"
 
+#include "utils/files.h"
 #include "utils/lock_order.h"
 
 #include <atomic>
@@ -21,16 +22,6 @@ namespace {
 
 constexpr std::size_t largest_file = 50'000'000;
 constexpr std::size_t largest_queue = 16 << 20; // for a terminal that was stopped, or a disk that hangs
-
-void write_all(int file, std::string_view text) {
-    while (!text.empty()) {
-        const auto written = ::write(file, text.data(), text.size());
-        if (written > 0)
-            text.remove_prefix(static_cast<std::size_t>(written));
-        else if (errno != EINTR)
-            return; // there is nobody left to tell
-    }
-}
 
 std::string line(Level level, std::string_view text) {
     static constexpr std::string_view names[] = {"ERROR", "WARN", "INFO", "DEBUG", "TRACE"};
@@ -106,7 +97,7 @@ class Queue {
                     line(Level::warn, fmt::format("[Log] {} lines were lost: too many at once", dropped));
             if (file >= 0)
                 append(file, lines);
-            write_all(STDOUT_FILENO, lines);
+            (void)write_all(STDOUT_FILENO, lines); // there is nobody left to tell
 
             lock.lock();
             writing_ = false;
@@ -119,7 +110,7 @@ class Queue {
         struct stat status;
         if (::fstat(file, &status) == 0 && status.st_size + lines.size() > largest_file) [[maybe_unused]]
             int ignored = ::ftruncate(file, 0);
-        write_all(file, lines);
+        (void)write_all(file, lines);
     }
 
     std::mutex mutex_;

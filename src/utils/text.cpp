@@ -1,5 +1,7 @@
 #include "utils/text.h"
 
+#include "utils/utf8.h"
+
 #include <cstdint>
 #include <cstring>
 #include <unicode/ucasemap.h>
@@ -8,37 +10,6 @@
 namespace velith::text {
 
 namespace {
-
-constexpr char32_t invalid = 0xffffffff;
-
-// The first code point and how many bytes it takes. Of a bad sequence it takes as many bytes as could have
-// begun a good one, at least one.
-struct Step {
-    char32_t code_point;
-    std::size_t length;
-};
-
-Step first(std::string_view text) {
-    const auto byte = [&](std::size_t i) -> std::uint8_t { return i < text.size() ? text[i] : 0; };
-    const std::uint8_t lead = byte(0);
-    if (lead < 0x80)
-        return {lead, 1};
-    if (lead < 0xc2 || lead > 0xf4)
-        return {invalid, 1};
-    const std::size_t length = lead < 0xe0 ? 2 : lead < 0xf0 ? 3 : 4;
-    // The second byte's range shuts out long forms, surrogates and what lies beyond U+10FFFF.
-    const std::uint8_t low = lead == 0xe0 ? 0xa0 : lead == 0xf0 ? 0x90 : 0x80;
-    const std::uint8_t high = lead == 0xed ? 0x9f : lead == 0xf4 ? 0x8f : 0xbf;
-    if (byte(1) < low || byte(1) > high)
-        return {invalid, 1};
-    char32_t code_point = (lead & (0x7f >> length)) << 6 | (byte(1) & 0x3f);
-    for (std::size_t i = 2; i < length; ++i) {
-        if ((byte(i) & 0xc0) != 0x80)
-            return {invalid, i};
-        code_point = code_point << 6 | (byte(i) & 0x3f);
-    }
-    return {code_point, length};
-}
 
 std::size_t ascii_prefix(std::string_view text) {
     std::size_t length = 0;
@@ -74,30 +45,16 @@ char ascii_lower(char symbol) {
 } // namespace
 
 char32_t take(std::string_view& rest) {
-    const auto [code_point, length] = first(rest);
+    const auto [code_point, length] = first_code_point(rest);
     rest.remove_prefix(length);
-    return code_point == invalid ? 0xfffd : code_point;
+    return code_point == invalid_utf8 ? 0xfffd : code_point;
 }
 
 void append(std::string& text, char32_t code_point) {
     if (code_point > 0x10ffff || (code_point >= 0xd800 && code_point <= 0xdfff))
         code_point = 0xfffd;
-    const auto tail = [&](int shift) { text += static_cast<char>(0x80 | (code_point >> shift & 0x3f)); };
-    if (code_point < 0x80) {
-        text += static_cast<char>(code_point);
-    } else if (code_point < 0x800) {
-        text += static_cast<char>(0xc0 | code_point >> 6);
-        tail(0);
-    } else if (code_point < 0x10000) {
-        text += static_cast<char>(0xe0 | code_point >> 12);
-        tail(6);
-        tail(0);
-    } else {
-        text += static_cast<char>(0xf0 | code_point >> 18);
-        tail(12);
-        tail(6);
-        tail(0);
-    }
+    char bytes[4];
+    text.append(bytes, put_utf8(bytes, code_point));
 }
 
 bool is_white_space(char32_t c) {
@@ -122,7 +79,7 @@ std::string_view trim_end(std::string_view text) {
         std::size_t start = text.size() - 1;
         while (start > 0 && text.size() - start < 3 && (text[start] & 0xc0) == 0x80)
             --start;
-        const auto [code_point, length] = first(text.substr(start));
+        const auto [code_point, length] = first_code_point(text.substr(start));
         if (length != text.size() - start || !is_white_space(code_point))
             break;
         text.remove_suffix(length);
@@ -217,8 +174,8 @@ bool is_utf8(std::string_view text) {
         text.remove_prefix(ascii_prefix(text));
         if (text.empty())
             return true;
-        const auto [code_point, length] = first(text);
-        if (code_point == invalid)
+        const auto [code_point, length] = first_code_point(text);
+        if (code_point == invalid_utf8)
             return false;
         text.remove_prefix(length);
     }

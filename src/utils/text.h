@@ -11,6 +11,23 @@
 // Text is UTF-8. Where it isn't, each bad sequence counts as one U+FFFD.
 namespace velith::text {
 
+// ASCII alone.
+constexpr bool is_digit(char c) {
+    return c >= '0' && c <= '9';
+}
+
+constexpr bool is_letter(char c) {
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+}
+
+// Letters, digits, "-" and "_", as in URL-safe Base64.
+constexpr bool is_url_safe(std::string_view text) {
+    for (const char c : text)
+        if (!is_letter(c) && !is_digit(c) && c != '-' && c != '_')
+            return false;
+    return true;
+}
+
 // White space is Unicode's White_Space.
 std::string_view trim(std::string_view text);
 std::string_view trim_start(std::string_view text);

@@ -30,16 +30,8 @@ constexpr std::string_view in_query = " \"#<>'";
 constexpr std::string_view in_path = " \"#<>?^`{}";
 constexpr std::string_view in_user = " \"#<>?^`{}/:;=@[\\]|";
 
-bool is_letter(char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
-}
-
-bool is_digit(char c) {
-    return c >= '0' && c <= '9';
-}
-
 int hex_value(char c) {
-    return is_digit(c)            ? c - '0'
+    return text::is_digit(c)      ? c - '0'
            : c >= 'a' && c <= 'f' ? c - 'a' + 10
            : c >= 'A' && c <= 'F' ? c - 'A' + 10
                                   : -1;
@@ -119,7 +111,7 @@ Result<std::string, std::string> read_host(std::string_view text) {
         last.remove_suffix(1);
     last.remove_prefix(last.rfind('.') + 1);
     in_addr address;
-    if ((std::ranges::all_of(last, is_digit) && !last.empty()) || last.starts_with("0x"))
+    if ((std::ranges::all_of(last, text::is_digit) && !last.empty()) || last.starts_with("0x"))
         if (inet_pton(AF_INET, host->c_str(), &address) != 1)
             return Fail("invalid IPv4 address");
     return *host;
@@ -184,8 +176,10 @@ std::string_view trim_outside(std::string_view text) {
 std::string_view scheme_of(std::string_view text) {
     const auto colon = text.find(':');
     const auto name = colon == text.npos ? "" : text.substr(0, colon);
-    const auto fits = [](char c) { return is_letter(c) || is_digit(c) || c == '+' || c == '-' || c == '.'; };
-    return !name.empty() && is_letter(name[0]) && std::ranges::all_of(name, fits) ? name : "";
+    const auto fits = [](char c) {
+        return text::is_letter(c) || text::is_digit(c) || c == '+' || c == '-' || c == '.';
+    };
+    return !name.empty() && text::is_letter(name[0]) && std::ranges::all_of(name, fits) ? name : "";
 }
 
 } // namespace
@@ -280,7 +274,7 @@ namespace url {
 std::string encode(std::string_view text) {
     std::string encoded;
     for (const char c : text)
-        if (is_letter(c) || is_digit(c) || std::string_view("-._~").contains(c))
+        if (text::is_letter(c) || text::is_digit(c) || std::string_view("-._~").contains(c))
             encoded += c;
         else
             append_encoded(encoded, c);
@@ -305,7 +299,7 @@ std::string write_query(const Pairs& pairs) {
     std::string query;
     const auto append = [&](std::string_view part) {
         for (const char c : part)
-            if (is_letter(c) || is_digit(c) || std::string_view("*-._").contains(c))
+            if (text::is_letter(c) || text::is_digit(c) || std::string_view("*-._").contains(c))
                 query += c;
             else if (c == ' ')
                 query += '+';

@@ -1,26 +1,48 @@
 #include "utils/utf8.h"
 
+#include <cstdint>
+
 namespace velith {
 
-std::size_t utf8_length(std::string_view text) {
-    auto byte = [&](std::size_t i) { return i < text.size() ? static_cast<unsigned char>(text[i]) : 0u; };
-    auto follows = [&](std::size_t i) { return (byte(i) & 0xC0) == 0x80; };
-    unsigned first = byte(0);
-    if (first < 0x80)
-        return 1;
-    if (first >= 0xC2 && first <= 0xDF)
-        return follows(1) ? 2 : 0;
-    if (first >= 0xE0 && first <= 0xEF) {
-        if ((first == 0xE0 && byte(1) < 0xA0) || (first == 0xED && byte(1) > 0x9F))
-            return 0;
-        return follows(1) && follows(2) ? 3 : 0;
+Utf8Step first_code_point(std::string_view text) {
+    const auto byte = [&](std::size_t i) -> std::uint8_t { return i < text.size() ? text[i] : 0; };
+    const std::uint8_t lead = byte(0);
+    if (lead < 0x80)
+        return {lead, 1};
+    if (lead < 0xc2 || lead > 0xf4)
+        return {invalid_utf8, 1};
+    const std::size_t length = lead < 0xe0 ? 2 : lead < 0xf0 ? 3 : 4;
+    // The second byte's range shuts out long forms, surrogates and what lies beyond U+10FFFF.
+    const std::uint8_t low = lead == 0xe0 ? 0xa0 : lead == 0xf0 ? 0x90 : 0x80;
+    const std::uint8_t high = lead == 0xed ? 0x9f : lead == 0xf4 ? 0x8f : 0xbf;
+    if (byte(1) < low || byte(1) > high)
+        return {invalid_utf8, 1};
+    char32_t code_point = (lead & (0x7f >> length)) << 6 | (byte(1) & 0x3f);
+    for (std::size_t i = 2; i < length; ++i) {
+        if ((byte(i) & 0xc0) != 0x80)
+            return {invalid_utf8, i};
+        code_point = code_point << 6 | (byte(i) & 0x3f);
     }
-    if (first >= 0xF0 && first <= 0xF4) {
-        if ((first == 0xF0 && byte(1) < 0x90) || (first == 0xF4 && byte(1) > 0x8F))
-            return 0;
-        return follows(1) && follows(2) && follows(3) ? 4 : 0;
+    return {code_point, length};
+}
+
+char* put_utf8(char* out, char32_t code_point) {
+    if (code_point < 0x80) {
+        *out++ = static_cast<char>(code_point);
+    } else if (code_point < 0x800) {
+        *out++ = static_cast<char>(0xC0 | code_point >> 6);
+        *out++ = static_cast<char>(0x80 | (code_point & 0x3F));
+    } else if (code_point < 0x10000) {
+        *out++ = static_cast<char>(0xE0 | code_point >> 12);
+        *out++ = static_cast<char>(0x80 | (code_point >> 6 & 0x3F));
+        *out++ = static_cast<char>(0x80 | (code_point & 0x3F));
+    } else {
+        *out++ = static_cast<char>(0xF0 | code_point >> 18);
+        *out++ = static_cast<char>(0x80 | (code_point >> 12 & 0x3F));
+        *out++ = static_cast<char>(0x80 | (code_point >> 6 & 0x3F));
+        *out++ = static_cast<char>(0x80 | (code_point & 0x3F));
     }
-    return 0;
+    return out;
 }
 
 } // namespace velith

@@ -1,5 +1,7 @@
 #include "utils/version.h"
 
+#include "utils/text.h"
+
 #include <algorithm>
 #include <charconv>
 #include <string_view>
@@ -8,7 +10,7 @@ namespace velith {
 namespace {
 
 bool is_number(std::string_view text) {
-    return !text.empty() && std::ranges::all_of(text, [](char c) { return c >= '0' && c <= '9'; });
+    return !text.empty() && std::ranges::all_of(text, text::is_digit);
 }
 
 bool has_leading_zero(std::string_view text) {
@@ -17,19 +19,14 @@ bool has_leading_zero(std::string_view text) {
 
 std::optional<std::vector<std::string>> identifiers(std::string_view text) {
     std::vector<std::string> found;
-    while (true) {
-        auto end = std::min(text.find('.'), text.size());
-        auto identifier = text.substr(0, end);
-        bool valid = !identifier.empty() && std::ranges::all_of(identifier, [](char c) {
-            return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '-';
-        });
-        if (!valid)
+    for (auto identifier : text::split(text, '.')) {
+        if (identifier.empty() || !std::ranges::all_of(identifier, [](char c) {
+                return text::is_letter(c) || text::is_digit(c) || c == '-';
+            }))
             return std::nullopt;
         found.emplace_back(identifier);
-        if (end == text.size())
-            return found;
-        text.remove_prefix(end + 1);
     }
+    return found;
 }
 
 std::weak_ordering compare_identifiers(std::string_view a, std::string_view b) {

@@ -237,10 +237,7 @@ Result<Database, SqlError> Database::open(const std::filesystem::path& file, Ope
 Result<void, SqlError> Database::use_key(ByteView key) {
     // The key's own call does what PRAGMA key does, but keeps no copies of a statement with the key in it.
     SecureString literal("x'");
-    for (const std::uint8_t byte : key) {
-        literal.push_back("0123456789abcdef"[byte >> 4]);
-        literal.push_back("0123456789abcdef"[byte & 15]);
-    }
+    append_hex(literal, key);
     literal.push_back('\'');
     return check(sqlite3_key(database_.get(), literal.data(), static_cast<int>(literal.size())));
 }
