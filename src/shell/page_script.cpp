@@ -65,6 +65,17 @@ static constexpr std::string_view script = R"js(((key, label) => {
       received = 0
     },
   })
+  // A page marks the places by which its window can be moved.
+  const ownPress = 'a,button,input,select,textarea,label,summary,[contenteditable],[tabindex],[role=button],[role=tab],[role=menuitem],[role=link]'
+  addEventListener('mousedown', event => {
+    const region = event.button === 0 && event.target instanceof Element && event.target
+    if (!region || region.dataset.dragRegion !== 'true' || region.matches(ownPress)) return
+    event.preventDefault()
+    const command = event.detail === 2 ? 'internal_toggle_maximize' : 'start_dragging'
+    if (event.detail < 3) shell.call('plugin:window|' + command).catch(() => {})
+  })
+  // On its way out, so that the page's own menus still open.
+  addEventListener('contextmenu', event => event.preventDefault())
   post(0, '', '')
 }))js";
 

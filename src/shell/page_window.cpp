@@ -37,6 +37,8 @@ PageWindow::PageWindow(Program& program, const WindowDefinition& definition,
                        std::shared_ptr<WindowState> state)
     : program_(program), state_(std::move(state)), key_(to_hex(random::os_random<16>())),
       url_(page_url(program.setup, definition.url)) {
+    if (std::ranges::count(program.setup.windows, definition.label, &WindowDefinition::label))
+        place_.emplace();
     make_window(definition);
     make_view(definition);
     gtk_container_add(GTK_CONTAINER(window_), GTK_WIDGET(view_));
@@ -64,6 +66,7 @@ void PageWindow::make_window(const WindowDefinition& definition) {
                                 static_cast<int>(definition.minHeight.value_or(-1)));
     if (definition.position)
         move(*definition.position);
+    restore_place();
     if (auto colour = definition.backgroundColor) {
         // The view's own colour alone comes too late: the desktop's grey would flash first.
         auto css =
@@ -119,6 +122,7 @@ void PageWindow::make_view(const WindowDefinition& definition) {
         webkit_web_view_set_background_color(view_, &colour);
     }
     on(view_, "close", [this] { destroy(); });
+    on(view_, "web-process-terminated", [this](WebKitWebProcessTerminationReason) { reload_after_crash(); });
     on(view_, "context-menu",
        [](WebKitContextMenu*, GdkEvent*, WebKitHitTestResult*) -> gboolean { return TRUE; });
     on(view_, "decide-policy",
@@ -129,6 +133,29 @@ void PageWindow::make_view(const WindowDefinition& definition) {
            return TRUE;
        });
     frame_.emplace(window_, GTK_WIDGET(view_));
+    drops_.emplace(program_.app, state_->label, GTK_WIDGET(view_));
+}
+
+void PageWindow::reload_after_crash() {
+    using namespace std::chrono_literals;
+    const auto now = std::chrono::steady_clock::now();
+    std::erase_if(crashes_, [&](auto time) { return now - time > 10s; });
+    crashes_.push_back(now);
+    log::error("[Window] The page of '{}' has crashed", state_->label);
+    if (crashes_.size() < 3) {
+        post_to_main([state = state_] {
+            if (state->window)
+                webkit_web_view_reload(state->window->view());
+        });
+        return;
+    }
+    auto* dialog = gtk_message_dialog_new(window_, GTK_DIALOG_MODAL, GTK_MESSAGE_ERROR, GTK_BUTTONS_CLOSE,
+                                          "velith has to close");
+    gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(dialog),
+                                             "Its window crashed again and again. The log tells more.");
+    on(dialog, "response", [app = program_.app](int) { app.exit(1); });
+    gtk_widget_show(GTK_WIDGET(window_));
+    gtk_window_present(GTK_WINDOW(dialog));
 }
 
 void PageWindow::take_message(std::string_view message) {
@@ -180,7 +207,9 @@ void PageWindow::decide_navigation(WebKitPolicyDecision* decision) {
     if (webkit_navigation_action_get_navigation_type(action) == WEBKIT_NAVIGATION_TYPE_LINK_CLICKED &&
         is_own_blob(uri))
         webkit_policy_decision_download(decision);
-    else if (may_navigate(state_->label, uri))
+    else if ((!program_.setup.development_server.empty() &&
+              std::string_view(uri).starts_with(program_.setup.development_server)) ||
+             may_navigate(state_->label, uri))
         webkit_policy_decision_use(decision);
     else
         webkit_policy_decision_ignore(decision);
@@ -198,7 +227,56 @@ void PageWindow::run_script() {
     });
 }
 
+// A window is of use only where some of its upper edge can be taken hold of.
+static bool is_reachable(const WindowPlace& place) {
+    auto* display = gdk_display_get_default();
+    for (int i = 0; i < gdk_display_get_n_monitors(display); ++i) {
+        GdkRectangle screen;
+        gdk_monitor_get_workarea(gdk_display_get_monitor(display, i), &screen);
+        const GdkRectangle edge{place.x, place.y, place.width, 1};
+        GdkRectangle seen;
+        if (gdk_rectangle_intersect(&screen, &edge, &seen) && seen.width >= std::min(place.width, 100))
+            return true;
+    }
+    return false;
+}
+
+void PageWindow::restore_place() {
+    const auto* saved = place_ ? program_.places.find(state_->label) : nullptr;
+    if (!saved)
+        return;
+    place_ = *saved;
+    resize(saved->width, saved->height);
+    if (is_reachable(*saved))
+        gtk_window_move(window_, saved->x, saved->y);
+    if (saved->isMaximised)
+        gtk_window_maximize(window_);
+    if (saved->isFullscreen)
+        gtk_window_fullscreen(window_);
+}
+
+void PageWindow::save_place() {
+    if (!place_ || !place_->width)
+        return; // never shown
+    program_.places.remember(state_->label, *place_);
+    program_.places.save();
+}
+
+void PageWindow::note_place() {
+    GdkWindow* window = gtk_widget_get_window(GTK_WIDGET(window_));
+    if (!place_ || !window || !gtk_widget_get_mapped(GTK_WIDGET(window_)))
+        return;
+    const auto state = gdk_window_get_state(window);
+    place_->isMaximised = state & GDK_WINDOW_STATE_MAXIMIZED;
+    place_->isFullscreen = state & GDK_WINDOW_STATE_FULLSCREEN;
+    if (state & (GDK_WINDOW_STATE_MAXIMIZED | GDK_WINDOW_STATE_FULLSCREEN | GDK_WINDOW_STATE_ICONIFIED))
+        return;
+    gtk_window_get_position(window_, &place_->x, &place_->y);
+    gtk_window_get_size(window_, &place_->width, &place_->height);
+}
+
 void PageWindow::report() {
+    note_place();
     GdkWindow* window = gtk_widget_get_window(GTK_WIDGET(window_));
     WindowReport report;
     report.scaleFactor = gtk_widget_get_scale_factor(GTK_WIDGET(window_));

@@ -1,9 +1,13 @@
 #pragma once
 
+#include "shell/file_drops.h"
+#include "shell/saved_windows.h"
 #include "shell/window_frame.h"
 #include "shell/window_state.h"
 
+#include <chrono>
 #include <string_view>
+#include <vector>
 #include <webkit2/webkit2.h>
 
 namespace velith::shell {
@@ -33,7 +37,13 @@ class PageWindow {
     void close();
     void destroy(); // this object is gone afterwards
 
+    // Only the windows that open at every start keep their place from run to run.
+    void save_place();
+    void restore_place();
+
     void run_script(); // sends the page what waits in its outbox
+
+    GtkWindow* native() const { return window_; }
 
     WebKitWebView* view() const { return view_; }
 
@@ -46,6 +56,8 @@ class PageWindow {
     void take_call(LoadId load, std::uint64_t call, std::string_view command, std::string_view arguments);
     void decide_navigation(WebKitPolicyDecision* decision);
     void report();
+    void note_place();
+    void reload_after_crash();
 
     Program& program_;
     std::shared_ptr<WindowState> state_;
@@ -54,6 +66,9 @@ class PageWindow {
     GtkWindow* window_ = nullptr;
     WebKitWebView* view_ = nullptr;
     std::optional<WindowFrame> frame_;
+    std::optional<FileDrops> drops_;
+    std::optional<WindowPlace> place_; // nothing for a window that doesn't keep it
+    std::vector<std::chrono::steady_clock::time_point> crashes_;
 };
 
 } // namespace velith::shell

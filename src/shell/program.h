@@ -16,6 +16,7 @@ struct Program {
     Setup setup;
     WebKitWebContext* context = nullptr;
     WebKitSettings* settings = nullptr;
+    SavedWindows places{app.paths().data};
     std::vector<std::unique_ptr<PageWindow>> windows;
 
     Result<Window, std::string> open(const WindowDefinition& definition);

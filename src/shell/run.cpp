@@ -1,6 +1,7 @@
 #include "shell/run.h"
 
 #include "shell/asset_answer.h"
+#include "shell/downloads.h"
 #include "shell/main_loop.h"
 #include "shell/program.h"
 #include "shell/signals.h"
@@ -8,10 +9,15 @@
 #include "utils/log.h"
 #include "utils/tasks.h"
 
+#include <csignal>
 #include <cstdio>
 #include <glib-unix.h>
 #include <libsoup/soup.h>
+#include <linux/close_range.h>
 #include <unistd.h>
+#if __has_feature(address_sanitizer)
+#include <sanitizer/lsan_interface.h>
+#endif
 
 namespace velith::shell {
 
@@ -99,6 +105,7 @@ Result<Window, std::string> Program::open(const WindowDefinition& definition) {
 }
 
 void Program::remove(PageWindow& window) {
+    window.save_place();
     auto state = window.state();
     state->window = nullptr;
     state->outbox->begin_load(0);
@@ -112,6 +119,42 @@ void Program::remove(PageWindow& window) {
         app.exit(0);
 }
 
+namespace {
+
+struct Ending {
+    int code = 0;
+    bool restart = false;
+};
+
+[[noreturn]] void end(Program& program, Ending ending) {
+    Setup& setup = program.setup;
+    if (setup.ending)
+        setup.ending();
+    while (!program.windows.empty())
+        program.remove(*program.windows.back());
+    tasks::end_program(std::chrono::seconds(2));
+    if (setup.ended)
+        setup.ended();
+    log::flush();
+    if (ending.restart) {
+        std::vector<char*> arguments;
+        for (auto& argument : setup.command_line)
+            arguments.push_back(argument.data());
+        arguments.push_back(nullptr);
+        close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);
+        execv(setup.program.c_str(), arguments.data());
+        std::perror("velith could not start again");
+        _exit(1);
+    }
+#if __has_feature(address_sanitizer)
+    __lsan_do_leak_check();
+#endif
+    // Threads that still run must not meet destroyed statics.
+    _exit(ending.code);
+}
+
+} // namespace
+
 void run(App app, Setup setup) {
     if (!gtk_init_check(nullptr, nullptr)) {
         std::fprintf(stderr, "velith needs a desktop, and there is no display\n");
@@ -120,21 +163,28 @@ void run(App app, Setup setup) {
     auto* program = new Program{app, std::move(setup)};
     program->context = make_context(app.paths(), program->setup);
     program->settings = make_settings();
+    take_downloads(program->context, app);
     if (program->setup.automation)
         program->setup.automation->start(program->context,
                                          [program] { return program->windows.front()->view(); });
 
-    int exit_code = 0;
-    bool restarts = false;
+    Ending ending;
     AppCore& core = app.core();
     core.open_window = [program](const WindowDefinition& definition) { return program->open(definition); };
     core.leave = [&](int code, bool restart) {
         post_to_main([&, code, restart] {
-            exit_code = code;
-            restarts = restart;
+            ending = {code, restart};
             gtk_main_quit();
         });
     };
+    for (int signal : {SIGTERM, SIGINT})
+        g_unix_signal_add(
+            signal,
+            [](gpointer program) -> gboolean {
+                static_cast<Program*>(program)->app.exit(0);
+                return G_SOURCE_CONTINUE;
+            },
+            program);
 
     post_to_main([program] {
         for (const auto& definition : program->setup.windows)
@@ -143,13 +193,7 @@ void run(App app, Setup setup) {
             program->setup.ready();
     });
     gtk_main();
-
-    if (program->setup.ending)
-        program->setup.ending();
-    program->windows.clear();
-    tasks::end_program(std::chrono::seconds(2));
-    log::flush();
-    _exit(exit_code);
+    end(*program, ending);
 }
 
 } // namespace velith::shell

@@ -18,7 +18,8 @@ struct Automation {
 
 // What start-up hands to the shell.
 struct Setup {
-    std::vector<std::string> command_line; // the program's path first; a restart uses it again
+    std::string program;                   // its path, and
+    std::vector<std::string> command_line; // its arguments: a restart uses them again
     std::vector<WindowDefinition> windows; // opened at once
     std::string page_script;               // runs in every window before the page's own scripts
     const AssetTable* assets = nullptr;
@@ -32,6 +33,7 @@ struct Setup {
     std::function<bool(Window& window)> may_close; // false holds the window back
     std::function<void(const std::string& label)> window_destroyed; // it is gone from the list of windows
     std::function<void()> ending;                                   // the windows are still there
+    std::function<void()> ended;                                    // the next start may be a first one
 };
 
 // Opens the windows, runs the main loop until the program ends, and never returns.

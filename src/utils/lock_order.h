@@ -47,6 +47,7 @@ namespace velith {
     LOCK(window_report, short_lock)                                                                          \
     LOCK(subscriptions, short_lock)                                                                          \
     LOCK(outbox, short_lock)                                                                                 \
+    LOCK(page_requests, short_lock)                                                                          \
     LOCK(http_connections, short_lock)                                                                       \
     LOCK(tasks, short_lock)                                                                                  \
     LOCK(log, short_lock)                                                                                    \

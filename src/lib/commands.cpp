@@ -1,0 +1,24 @@
+#include "lib/commands.h"
+
+#include "lib/system_info.h"
+#include "shell/shell_commands.h"
+#include "utils/bytes.h"
+#include "utils/random.h"
+
+namespace velith::lib {
+
+static Result<Bytes, std::string> generate_random_bytes(json::Length length) {
+    if (length > 1'048'576)
+        return Fail(std::string("length is too large"));
+    Bytes bytes(length);
+    random::fill_os_random(bytes);
+    return bytes;
+}
+
+void register_commands(shell::Commands& commands) {
+    shell::register_shell_commands(commands);
+    commands.add("system_os_label", system_os_label);
+    commands.add("generate_random_bytes", generate_random_bytes);
+}
+
+} // namespace velith::lib

@@ -1,0 +1,85 @@
+#include "shell/commands.h"
+#include "shell/shell_commands.h"
+#include "utils/tasks.h"
+
+#include <gtk/gtk.h>
+
+namespace velith::shell {
+
+namespace {
+
+// Clipboard managers that find this beside a text don't keep it.
+constexpr char password_hint[] = "x-kde-passwordManagerHint";
+
+enum Target : guint { text_target, hint_target };
+
+GtkClipboard* clipboard() {
+    return gtk_clipboard_get(GDK_SELECTION_CLIPBOARD);
+}
+
+Result<void, std::string> write_text(const std::string& text) {
+    gtk_clipboard_set_text(clipboard(), text.data(), static_cast<int>(text.size()));
+    gtk_clipboard_set_can_store(clipboard(), nullptr, 0); // it stays when the program ends
+    return {};
+}
+
+Result<void, std::string> write_secret(const SecureString& text) {
+    GtkTargetList* list = gtk_target_list_new(nullptr, 0);
+    gtk_target_list_add_text_targets(list, text_target);
+    gtk_target_list_add(list, gdk_atom_intern_static_string(password_hint), 0, hint_target);
+    int count = 0;
+    GtkTargetEntry* targets = gtk_target_table_new_from_list(list, &count);
+    auto* kept = new SecureString(text.view());
+    const bool taken = gtk_clipboard_set_with_data(
+        clipboard(), targets, static_cast<guint>(count),
+        [](GtkClipboard*, GtkSelectionData* answer, guint target, gpointer kept) {
+            const auto text = static_cast<SecureString*>(kept)->view();
+            if (target == hint_target)
+                gtk_selection_data_set(answer, gtk_selection_data_get_target(answer), 8,
+                                       reinterpret_cast<const guchar*>("secret"), 6);
+            else
+                gtk_selection_data_set_text(answer, text.data(), static_cast<int>(text.size()));
+        },
+        [](GtkClipboard*, gpointer kept) { delete static_cast<SecureString*>(kept); }, kept);
+    gtk_target_table_free(targets, count);
+    gtk_target_list_unref(list);
+    if (!taken) {
+        delete kept;
+        return Fail(std::string("the clipboard is in use"));
+    }
+    return {};
+}
+
+Result<std::optional<WipedString>, std::string> read_text(App& app) {
+    struct Shared {
+        std::optional<WipedString> text;
+        tasks::Event given;
+    };
+
+    auto shared = std::make_shared<Shared>();
+    app.post_to_main([shared] {
+        gtk_clipboard_request_text(
+            clipboard(),
+            [](GtkClipboard*, const gchar* text, gpointer data) {
+                const std::unique_ptr<std::shared_ptr<Shared>> shared(
+                    static_cast<std::shared_ptr<Shared>*>(data));
+                if (text)
+                    (*shared)->text.emplace(text);
+                (*shared)->given.set();
+            },
+            new std::shared_ptr(shared));
+    });
+    if (!shared->given.wait(tasks::program_end()))
+        return Fail(std::string("the program is ending"));
+    return std::move(shared->text);
+}
+
+} // namespace
+
+void register_clipboard_commands(Commands& commands) {
+    commands.add("plugin:clipboard-manager|read_text", {}, read_text);
+    commands.add("plugin:clipboard-manager|write_text", {"text"}, write_text, Mode::in_place);
+    commands.add("plugin:clipboard-manager|write_secret", {"text"}, write_secret, Mode::in_place);
+}
+
+} // namespace velith::shell

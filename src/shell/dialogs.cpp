@@ -1,0 +1,131 @@
+#include "shell/dialogs.h"
+
+#include "shell/glib.h"
+#include "shell/page_window.h"
+#include "shell/signals.h"
+#include "utils/tasks.h"
+
+#include <algorithm>
+#include <gtk/gtk.h>
+
+namespace velith::shell {
+
+namespace {
+
+GtkWindow* native(const std::shared_ptr<WindowState>& parent) {
+    return parent && parent->window ? parent->window->native() : nullptr;
+}
+
+// Shows a dialog on the main thread and waits for its answer here. `make` gives the dialog, `read` takes its
+// answer before it goes.
+template <class Answer, class Make, class Read>
+Answer wait_for_answer(const App& app, const Window* parent, Answer unanswered, Make make, Read read) {
+    struct Shared {
+        Answer answer;
+        tasks::Event given;
+    };
+
+    auto shared = std::make_shared<Shared>(std::move(unanswered));
+    app.post_to_main([shared, make, read, parent = parent ? parent->state() : nullptr] {
+        auto* dialog = make(native(parent));
+        on(dialog, "response", [shared, read, dialog](int response) {
+            shared->answer = read(dialog, response);
+            shared->given.set();
+            if (GTK_IS_WIDGET(dialog))
+                gtk_widget_destroy(GTK_WIDGET(dialog));
+            else
+                g_object_unref(dialog);
+        });
+        if (GTK_IS_WIDGET(dialog))
+            gtk_window_present(GTK_WINDOW(dialog));
+        else
+            gtk_native_dialog_show(GTK_NATIVE_DIALOG(dialog));
+    });
+    shared->given.wait(tasks::program_end());
+    return shared->given.is_set() ? std::move(shared->answer) : Answer();
+}
+
+void add_filter(GtkFileChooser* chooser, const FileFilter& filter) {
+    GtkFileFilter* added = gtk_file_filter_new();
+    gtk_file_filter_set_name(added, filter.name.c_str());
+    for (const auto& extension : filter.extensions) {
+        std::string pattern = "*";
+        if (extension != "*") {
+            pattern += '.';
+            for (const char c : extension) // in whatever case the file has it
+                pattern += g_ascii_isalpha(c) ? std::string{'[', g_ascii_tolower(c), g_ascii_toupper(c), ']'}
+                                              : std::string(1, c);
+        }
+        gtk_file_filter_add_pattern(added, pattern.c_str());
+    }
+    gtk_file_chooser_add_filter(chooser, added);
+}
+
+GtkFileChooserNative* make_chooser(const FileChoice& choice, GtkWindow* parent) {
+    using enum FileChoice::Kind;
+    const auto action = choice.kind == save          ? GTK_FILE_CHOOSER_ACTION_SAVE
+                        : choice.kind == open_folder ? GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER
+                                                     : GTK_FILE_CHOOSER_ACTION_OPEN;
+    auto* dialog = gtk_file_chooser_native_new(choice.title.empty() ? nullptr : choice.title.c_str(), parent,
+                                               action, nullptr, nullptr);
+    gtk_native_dialog_set_modal(GTK_NATIVE_DIALOG(dialog), TRUE);
+    auto* chooser = GTK_FILE_CHOOSER(dialog);
+    gtk_file_chooser_set_select_multiple(chooser, choice.multiple);
+    gtk_file_chooser_set_do_overwrite_confirmation(chooser, TRUE);
+    std::error_code unknown;
+    if (choice.kind == save && !choice.start.empty() &&
+        !std::filesystem::is_directory(choice.start, unknown)) {
+        if (choice.start.has_parent_path())
+            gtk_file_chooser_set_current_folder(chooser, choice.start.parent_path().c_str());
+        gtk_file_chooser_set_current_name(chooser, choice.start.filename().c_str());
+    } else if (!choice.start.empty()) {
+        gtk_file_chooser_set_current_folder(chooser, choice.start.c_str());
+    }
+    for (const auto& filter : choice.filters)
+        add_filter(chooser, filter);
+    return dialog;
+}
+
+std::vector<std::filesystem::path> chosen_paths(GtkFileChooser* chooser) {
+    std::vector<std::filesystem::path> paths;
+    GSList* names = gtk_file_chooser_get_filenames(chooser);
+    for (const GSList* entry = names; entry; entry = entry->next)
+        paths.emplace_back(static_cast<const char*>(entry->data));
+    g_slist_free_full(names, g_free);
+    return paths;
+}
+
+GtkWidget* make_question(const Question& question, GtkWindow* parent) {
+    constexpr GtkMessageType types[] = {GTK_MESSAGE_INFO, GTK_MESSAGE_WARNING, GTK_MESSAGE_ERROR};
+    auto* dialog = gtk_message_dialog_new(
+        parent, GTK_DIALOG_MODAL, types[static_cast<int>(question.kind)], GTK_BUTTONS_NONE, "%s",
+        (question.title.empty() ? question.message : question.title).c_str());
+    gtk_window_set_title(GTK_WINDOW(dialog), "velith");
+    if (!question.title.empty())
+        gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(dialog), "%s", question.message.c_str());
+    for (std::size_t i = 0; i < question.buttons.size(); ++i)
+        gtk_dialog_add_button(GTK_DIALOG(dialog), question.buttons[i].c_str(), static_cast<int>(i));
+    gtk_dialog_set_default_response(GTK_DIALOG(dialog), static_cast<int>(question.buttons.size()) - 1);
+    return dialog;
+}
+
+} // namespace
+
+std::vector<std::filesystem::path> Dialogs::choose_files(const FileChoice& choice, const Window* parent) {
+    return wait_for_answer(
+        app_, parent, std::vector<std::filesystem::path>(),
+        [choice](GtkWindow* parent) { return make_chooser(choice, parent); },
+        [](GtkFileChooserNative* dialog, int response) {
+            return response == GTK_RESPONSE_ACCEPT ? chosen_paths(GTK_FILE_CHOOSER(dialog))
+                                                   : std::vector<std::filesystem::path>();
+        });
+}
+
+std::size_t Dialogs::ask(const Question& question, const Window* parent) {
+    return wait_for_answer(
+        app_, parent, std::size_t{0},
+        [question](GtkWindow* parent) { return make_question(question, parent); },
+        [](GtkWidget*, int response) { return static_cast<std::size_t>(std::max(response, 0)); });
+}
+
+} // namespace velith::shell

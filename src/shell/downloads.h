@@ -1,0 +1,16 @@
+#pragma once
+
+#include "shell/app.h"
+
+typedef struct _WebKitWebContext WebKitWebContext;
+
+namespace velith::shell {
+
+// What pages offer for download goes into the user's download folder, under a name that is free there. The
+// window hears how it went.
+void take_downloads(WebKitWebContext* context, App app);
+
+// "report.txt", or "report (2).txt" when there is one already.
+std::filesystem::path free_path(const std::filesystem::path& folder, const std::string& name);
+
+} // namespace velith::shell

@@ -1,0 +1,59 @@
+#pragma once
+
+#include "shell/access.h"
+#include "utils/guarded.h"
+#include "utils/http.h"
+
+#include <array>
+#include <map>
+#include <memory>
+#include <stop_token>
+
+namespace velith::shell {
+
+// HTTP requests that pages make through the shell. Their addresses are checked, those of redirects too.
+class PageRequests {
+  public:
+    explicit PageRequests(const AccessAuthority& access) : access_(access) {}
+
+    struct Sent {
+        int status = 200;
+        std::string url;                                 // where the last redirect led
+        std::vector<std::array<std::string, 2>> headers; // names and values
+    };
+
+    // Admits a request and gives its number.
+    Result<std::uint32_t, std::string> add(http::Request request, unsigned most_redirects);
+    // Returns with the answer's headers.
+    Result<Sent, std::string> send(std::uint32_t number);
+    // The next piece of the answer's body, nothing at its end.
+    Result<std::optional<Bytes>, std::string> read(std::uint32_t number);
+    void cancel(std::uint32_t number);
+
+  private:
+    struct Entry {
+        http::Request request;
+        unsigned redirects_left = 0;
+        std::optional<http::Response> response;
+        std::stop_source stop;
+        bool is_busy = false;
+    };
+
+    struct Table {
+        std::map<std::uint32_t, std::shared_ptr<Entry>> entries;
+        std::uint32_t last_number = 0;
+    };
+
+    // Works on a request that nobody else works on meanwhile.
+    template <class Work>
+    auto use(std::uint32_t number, Work work) -> decltype(work(std::declval<Entry&>()));
+
+    Result<void, std::string> admit(const Url& url) const;
+    Result<Sent, std::string> send(Entry& entry);
+
+    const AccessAuthority& access_;
+    http::Client client_;
+    Guarded<Table> table_{Rank::page_requests};
+};
+
+} // namespace velith::shell
