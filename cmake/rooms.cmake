@@ -77,10 +77,15 @@ function(velith_test area)
   set_tests_properties(${name} PROPERTIES TIMEOUT 300)
 endfunction()
 
-# velith_text(target file): makes "config/<file>.h" with the file's text as config::<file with _ for . and ->.
-# @NAME@ in the text stands for the build's variable of that name.
+# velith_text(target file [folder]): makes "config/<file>.h" with the file's text as config::<file with _ for . and
+# ->. The file lies in config, or in another folder of the project. @NAME@ in the text stands for the build's variable
+# of that name.
 function(velith_text target file)
-  set(source ${CMAKE_SOURCE_DIR}/config/${file})
+  set(folder config)
+  if(ARGC GREATER 2)
+    set(folder ${ARGV2})
+  endif()
+  set(source ${CMAKE_SOURCE_DIR}/${folder}/${file})
   set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${source})
   file(READ ${source} text)
   string(CONFIGURE "${text}" text @ONLY)

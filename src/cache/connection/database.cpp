@@ -170,6 +170,13 @@ SqlValue Statement::value(int column) const {
     return std::monostate();
 }
 
+SqlRow Statement::row() const {
+    SqlRow row;
+    for (int column = 0; column < column_count(); ++column)
+        row.push_back(value(column));
+    return row;
+}
+
 SqlError Statement::wrong_type(int column) const {
     constexpr std::string_view names[] = {"null", "an integer", "a real number", "text", "bytes"};
     return misuse(fmt::format("column {} holds {}", column_name(column),

@@ -49,6 +49,7 @@ Result<T, CacheError> explain(fmt::format_string<Details..., std::string&> text,
 }
 
 using SqlValue = std::variant<std::monostate, std::int64_t, double, std::string, Bytes>;
+using SqlRow = std::vector<SqlValue>; // all columns of a row, whatever they hold
 
 // What a statement is given for one ?N. Texts and bytes are borrowed: they must live until the statement has
 // been stepped through.
@@ -117,6 +118,7 @@ class Statement {
     std::string_view text(int column) const;
     ByteView blob(int column) const;
     SqlValue value(int column) const;
+    SqlRow row() const;
 
     // The column as std::int64_t, bool, double, std::string, Bytes, SqlValue, or an optional of these.
     // Another kind of value is a failure.
@@ -182,7 +184,8 @@ class Database {
         return TRY(prepare(statement)).run(arguments...);
     }
 
-    // Every row: rows<std::string>(…) as a list of texts, rows<std::string, std::int64_t>(…) as tuples.
+    // Every row: rows<std::string>(…) as a list of texts, rows<std::string, std::int64_t>(…) as tuples, and
+    // rows<SqlRow>(…) with all that the statement gives.
     template <class... Columns, class... Arguments>
     Result<std::vector<typename Row<Columns...>::Type>, SqlError> rows(std::string_view statement,
                                                                        const Arguments&... arguments) {
@@ -220,6 +223,14 @@ class Database {
 
     template <class... Columns>
     static Result<typename Row<Columns...>::Type, SqlError> read_row(const Statement& query) {
+        if constexpr (std::is_same_v<typename Row<Columns...>::Type, SqlRow>)
+            return query.row();
+        else
+            return read_columns<Columns...>(query);
+    }
+
+    template <class... Columns>
+    static Result<typename Row<Columns...>::Type, SqlError> read_columns(const Statement& query) {
         int column = 0;
         // Braces keep the order of the columns.
         std::tuple<Result<Columns, SqlError>...> cells{query.read<Columns>(column++)...};

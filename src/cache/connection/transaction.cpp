@@ -1,0 +1,27 @@
+#include "cache/connection/transaction.h"
+
+#include "utils/log.h"
+
+namespace velith::cache {
+
+Result<Transaction, CacheError> Transaction::begin(Database& database, std::string purpose) {
+    // At once, so that no other writer can come in between the first reading and the first writing.
+    TRY(explain("Failed to begin {}: {}", database.run_batch("BEGIN IMMEDIATE"), purpose));
+    return Transaction(database, std::move(purpose));
+}
+
+Result<void, CacheError> Transaction::commit() {
+    TRY(explain("Failed to commit {}: {}", open_->run_batch("COMMIT"), purpose_));
+    (void)open_.release();
+    return {};
+}
+
+void Transaction::RollBack::operator()(Database* database) const {
+    // After some failures SQLite has rolled back by itself.
+    if (!database->in_transaction())
+        return;
+    if (auto undone = database->run_batch("ROLLBACK"); !undone)
+        log::error("[Cache] Failed to roll back: {}", undone.error().text);
+}
+
+} // namespace velith::cache
