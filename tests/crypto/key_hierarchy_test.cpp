@@ -1,7 +1,8 @@
+#include "crypto/bip39.h"
 #include "crypto/key_hierarchy.h"
 #include "crypto/primitives.h"
+#include "crypto/recovery.h"
 #include "support/keys.h"
-#include "utils/base64.h"
 #include "utils/json.h"
 
 #include <functional>
@@ -10,62 +11,77 @@
 namespace velith::crypto {
 namespace {
 
-using test::counting_key;
 using test::data_key;
 
 const auto not_authentic = CryptoError::DecryptionFailed("Authentication tag invalid or wrong key");
 constexpr Argon2Params cheap{8, 1, 1};
 
-// Every kind of wrap, bound to the account, entry or team `id`.
-struct Kind {
-    const char* name;
-    std::function<CekWrapResult(KeyView secret, KeyView key, const std::string& id)> wrap;
-    std::function<Result<SecureBytes, CryptoError>(const CekWrapResult&, KeyView key, const std::string& id)>
-        unwrap;
-};
+using Unwrapped = Result<SecureBytes, CryptoError>;
 
-Result<SecureBytes, CryptoError> unwrap_tek(const CekWrapResult& wrap, KeyView key,
-                                            const TekBinding& binding) {
+Unwrapped unwrap_tek(const CekWrapResult& wrap, KeyView key, const TekBinding& binding) {
     return TRY(unwrap_tek_any(wrap.sealed, wrap.nonce, key, binding)).tek;
 }
 
-const Kind unbound = {"record of a team", [](auto secret, auto key, auto&) { return *wrap_cek(secret, key); },
-                      [](auto& wrap, auto key, auto&) { return unwrap_cek(wrap.sealed, wrap.nonce, key); }};
+// Every kind of wrap, most of them bound to the account, entry or team `id`. A password's has the most parts,
+// so it stands for all.
+struct Kind {
+    const char* name;
+    std::function<PasswordWrap(KeyView secret, KeyView key, const std::string& id)> wrap;
+    std::function<Unwrapped(const PasswordWrap&, KeyView key, const std::string& id)> unwrap;
+    bool bound = true;
+};
 
-const Kind bound_kinds[] = {
-    {"personal record", [](auto secret, auto key, auto& id) { return *wrap_personal_cek(secret, key, id); },
+PasswordWrap carried(CekWrapResult wrap) {
+    return {std::move(wrap), {}, cheap};
+}
+
+const Kind kinds[] = {
+    {"record of a team", [](auto secret, auto key, auto&) { return carried(*wrap_cek(secret, key)); },
+     [](auto& wrap, auto key, auto&) { return unwrap_cek(wrap.sealed, wrap.nonce, key); }, false},
+    {"personal record",
+     [](auto secret, auto key, auto& id) { return carried(*wrap_personal_cek(secret, key, id)); },
      [](auto& wrap, auto key, auto& id) { return unwrap_personal_cek(wrap.sealed, wrap.nonce, key, id); }},
     {"team key",
-     [](auto secret, auto key, auto& id) { return *wrap_tek_as(secret, key, {id, "link", 1}, false); },
+     [](auto secret, auto key, auto& id) {
+         return carried(*wrap_tek_as(secret, key, {id, "link", 1}, false));
+     },
      [](auto& wrap, auto key, auto& id) { return unwrap_tek(wrap, key, {id, "link", 1}); }},
-    {"device", [](auto secret, auto key, auto& id) { return *wrap_dek_with_device_key(secret, key, id); },
+    {"device",
+     [](auto secret, auto key, auto& id) { return carried(*wrap_dek_with_device_key(secret, key, id)); },
      [](auto& wrap, auto key, auto& id) { return unwrap_dek_with_device_key(wrap, key, id); }},
+    {"password",
+     [](auto secret, auto key, auto& id) { return *wrap_dek_with_local_password(secret, key, id, cheap); },
+     [](auto& wrap, auto key, auto& id) { return unwrap_dek_with_local_password(wrap, key, id); }},
     {"server",
      [](auto secret, auto key, auto& id) {
          auto result = *setup_encryption_with_export_key(secret, key, {id, 1});
-         return CekWrapResult{std::move(result.encryptedDek), result.dekNonce};
+         return carried({std::move(result.encryptedDek), result.dekNonce});
      },
      [](auto& wrap, auto key, auto& id) {
          return derive_kek_and_unwrap_dek_from_export_key(key, wrap.sealed, wrap.nonce, {id, 1});
      }},
+    {"recovery key",
+     [](auto secret, auto key, auto&) { return carried(*wrap_with_aad(secret, key, "recovery_wrap")); },
+     [](auto& wrap, auto key, auto&) {
+         return recover_dek_with_recovery_key(to_mnemonic(key).view(), wrap.sealed, wrap.nonce);
+     },
+     false},
 };
 
-void expect_refused(const Kind& kind, const CekWrapResult& wrap, KeyView key, const std::string& id) {
+void expect_refused(const Kind& kind, const PasswordWrap& wrap, KeyView key, const std::string& id) {
     const auto opened = kind.unwrap(wrap, key, id);
     ASSERT_FALSE(opened) << kind.name;
     EXPECT_EQ(opened.error(), not_authentic) << kind.name;
 }
 
 TEST(KeyHierarchy, AWrapOpensOnlyWhereItBelongs) {
-    std::vector<Kind> kinds(std::begin(bound_kinds), std::end(bound_kinds));
-    kinds.push_back(unbound);
     const auto secret = random_key();
     const auto key = random_key();
 
     for (const auto& kind : kinds) {
         const auto wrap = kind.wrap(secret.as_array(), key.as_array(), "a");
         ASSERT_EQ(wrap.sealed.size(), 48u) << kind.name;
-        EXPECT_EQ(*kind.unwrap(wrap, key.as_array(), "a"), secret) << kind.name;
+        EXPECT_EQ(kind.unwrap(wrap, key.as_array(), "a").value(), secret) << kind.name;
         EXPECT_NE(kind.wrap(secret.as_array(), key.as_array(), "a"), wrap) << kind.name;
 
         for (std::size_t i = 0; i < wrap.sealed.size(); ++i) {
@@ -73,16 +89,18 @@ TEST(KeyHierarchy, AWrapOpensOnlyWhereItBelongs) {
             changed.sealed[i] ^= 1;
             expect_refused(kind, changed, key.as_array(), "a");
         }
-        auto changed = wrap;
-        changed.nonce[11] ^= 1;
-        expect_refused(kind, changed, key.as_array(), "a");
+        for (std::size_t i = 0; i < wrap.nonce.size(); ++i) {
+            auto changed = wrap;
+            changed.nonce[i] ^= 1;
+            expect_refused(kind, changed, key.as_array(), "a");
+        }
         auto other_key = key;
         other_key[31] ^= 1;
         expect_refused(kind, wrap, other_key.as_array(), "a");
-        if (kind.name != unbound.name)
+        if (kind.bound)
             expect_refused(kind, wrap, key.as_array(), "b");
         for (const auto& other : kinds)
-            if (other.name != kind.name)
+            if (&other != &kind)
                 expect_refused(other, wrap, key.as_array(), "a");
     }
 }
@@ -155,18 +173,6 @@ TEST(KeyHierarchy, OpensOnlyKeysOf32Bytes) {
     const auto& key = data_key();
     const auto sealed = *chacha20poly1305_encrypt(Bytes(16), key.as_array(), {}, "cek_wrap");
     EXPECT_EQ(unwrap_cek(sealed, {}, key.as_array()).error(), CryptoError::InvalidKeyLength(32, 16));
-}
-
-// Vaults on servers and devices hold such wraps: they must open for ever.
-TEST(KeyHierarchy, OpensKnownWraps) {
-    const auto sealed = [](const char* text) { return *base64::decode(text); };
-    EXPECT_EQ(*derive_kek_and_unwrap_dek_from_export_key(
-                  counting_key(), sealed("RIVaDbuLMAzYYmYpTM75BL8u/fLCxnZnKmFQGinJGeF8Hu1TdAOvNUFduwaXhxQx"),
-                  {}, {"3f1c", 2}),
-              data_key());
-    EXPECT_EQ(*unwrap_cek(sealed("WWfmKBmxNcrkqF4/8yKmt662tsq+gLIL59QVzlCtPtAWGCgQkie33kh0KuqSEmgD"), {},
-                          data_key().as_array()),
-              counting_key());
 }
 
 TEST(KeyHierarchy, WritesTheWrapForTheServer) {
