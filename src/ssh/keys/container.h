@@ -1,0 +1,36 @@
+#pragma once
+
+#include "ssh/keys/key.h"
+
+#include <optional>
+
+namespace velith::ssh::keys {
+
+// A private key in OpenSSH's own container, as it stands there: nothing is opened or derived yet.
+struct Container {
+    std::string cipher;
+    std::string derivation; // "bcrypt", or "none" for a key without a passphrase
+    Bytes salt;
+    std::uint32_t rounds = 0;
+    PublicKey public_key;
+    crypto::SecureBytes private_part;
+    Bytes tag;
+
+    bool is_encrypted() const { return derivation != "none"; }
+};
+
+// Why a key doesn't open.
+struct OpeningFailure {
+    std::string message; // for people
+    std::string reason;
+};
+
+Result<Container, std::string> decode_container(std::string_view text);
+// Takes the time of the rounds it asks for. A key that isn't encrypted needs no passphrase and ignores one.
+Result<ParsedKey, OpeningFailure> open_container(const Container& container,
+                                                 std::optional<std::string_view> passphrase);
+
+// Encrypted when there is a passphrase that isn't empty: programs refuse keys under an empty one.
+SecureString write_container(const ParsedKey& key, std::optional<std::string_view> passphrase);
+
+} // namespace velith::ssh::keys

@@ -1,0 +1,59 @@
+#pragma once
+
+#include "crypto/primitives.h"
+#include "ssh/keys/armour.h"
+#include "ssh/keys/key.h"
+#include "ssh/keys/wire.h"
+#include "support/command.h"
+#include "support/temporary_folder.h"
+#include "utils/files.h"
+
+#include <gtest/gtest.h>
+
+// What the programs that people have say of keys and signatures.
+namespace velith::ssh::keys::test {
+
+using support::output_of;
+
+// The words of `ssh-keygen -l`: bits, fingerprint, comment.
+inline std::string fingerprint_by_ssh_keygen(const std::filesystem::path& file) {
+    const auto line = output_of("ssh-keygen -l -f " + file.string());
+    return line.substr(line.find("SHA256:"), 50);
+}
+
+// Has ssh-keygen check a signature that the key makes.
+inline void expect_signs(const ParsedKey& key, std::string_view algorithm,
+                         const support::TemporaryFolder& folder) {
+    SCOPED_TRACE(algorithm);
+    const std::string message = "the message";
+    const auto frame = [&](auto fill) {
+        Bytes bytes;
+        wire::put(bytes, as_bytes("SSHSIG"));
+        fill(bytes);
+        return bytes;
+    };
+    const auto put_setting = [](Bytes& bytes) {
+        for (const std::string_view text : {"test", "", "sha256"})
+            wire::put_string(bytes, text);
+    };
+    const auto signature = key.sign(algorithm, frame([&](Bytes& bytes) {
+                                        put_setting(bytes);
+                                        wire::put_string(bytes, crypto::sha256(as_bytes(message)));
+                                    }));
+    ASSERT_TRUE(signature) << signature.error();
+    const auto file = frame([&](Bytes& bytes) {
+        wire::put_number<std::uint32_t>(bytes, 1);
+        wire::put_string(bytes, key.public_blob());
+        put_setting(bytes);
+        wire::put_string(bytes, *signature);
+    });
+    ASSERT_TRUE(replace_file(folder / "message.sig", write_armour(file, "SSH SIGNATURE").view()));
+    ASSERT_TRUE(replace_file(folder / "message", message));
+    const auto verdict =
+        support::run("ssh-keygen -Y check-novalidate -n test -s " + (folder / "message.sig").string() + " <" +
+                     (folder / "message").string());
+    EXPECT_EQ(verdict.status, 0) << verdict.output;
+    EXPECT_NE(verdict.output.find(key.public_key().fingerprint()), std::string::npos) << verdict.output;
+}
+
+} // namespace velith::ssh::keys::test
