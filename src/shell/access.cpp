@@ -29,13 +29,14 @@ bool matches(std::string_view pattern, std::string_view text) {
     return matches(pattern, text);
 }
 
-// The pattern's scheme, host and port must be the address's own; "*" stands in the rest.
+// The pattern's scheme, host and port must be the address's own; "*" stands in the rest. Without a path it
+// means all of them.
 bool matches_address(std::string_view pattern, const Url& url) {
-    auto host = pattern.find("://") + 3;
-    auto path = std::min(pattern.find('/', host), pattern.size());
-    auto origin = Url::parse(pattern.substr(0, path));
+    auto slash = std::min(pattern.find('/', pattern.find("://") + 3), pattern.size());
+    auto origin = Url::parse(pattern.substr(0, slash));
+    auto path = pattern.substr(slash);
     return origin && url.origin() && origin->origin() == url.origin() &&
-           matches(pattern.substr(path), url.path);
+           (path.empty() || path == "/" || matches(path, url.path));
 }
 
 template <class Matches>

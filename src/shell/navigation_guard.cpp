@@ -18,8 +18,7 @@ bool may_navigate(std::string_view label, std::string_view uri) {
     auto url = Url::parse(uri);
     if (url && is_app_navigation(*url))
         return true;
-    log::warn("[NavGuard] Refused navigation of '{}' to {}://{}", label,
-              url ? url->scheme : std::string(uri.substr(0, uri.find(':'))),
+    log::warn("[NavGuard] Refused navigation of '{}' to {}://{}", label, url ? url->scheme : "",
               url ? url->host.value_or("") : "");
     return false;
 }
