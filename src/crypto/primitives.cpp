@@ -98,9 +98,14 @@ SecureBytes hkdf_expand(ByteView pseudo_random_key, std::string_view info, std::
 
 Result<SecureBytes, CryptoError> argon2id_derive(ByteView password, const Salt& salt,
                                                  const Argon2Params& params) {
+    return argon2_derive(Argon2Form::id, password, salt, params, KeyView::extent);
+}
+
+Result<SecureBytes, CryptoError> argon2_derive(Argon2Form form, ByteView password, ByteView salt,
+                                               const Argon2Params& params, std::size_t length) {
     if (const char* reason = refused(params))
         return Fail(CryptoError::Argon2(fmt::format("Invalid Argon2 parameters: {}", reason)));
-    SecureBytes key(KeyView::extent);
+    SecureBytes key(length);
     argon2_context context{};
     context.out = key.data();
     context.outlen = key.size();
@@ -115,9 +120,10 @@ Result<SecureBytes, CryptoError> argon2id_derive(ByteView password, const Salt& 
     context.threads = std::min(params.parallelism, std::max(std::thread::hardware_concurrency(), 1u));
     context.version = ARGON2_VERSION_13;
     context.flags = ARGON2_DEFAULT_FLAGS;
-    if (const int status = argon2id_ctx(&context); status != ARGON2_OK) {
-        return Fail(CryptoError::KeyDerivationFailed(
-            fmt::format("Argon2id derivation failed: {}", argon2_error_message(status))));
+    const auto type = static_cast<argon2_type>(form);
+    if (const int status = argon2_ctx(&context, type); status != ARGON2_OK) {
+        return Fail(CryptoError::KeyDerivationFailed(fmt::format(
+            "{} derivation failed: {}", argon2_type2string(type, 1), argon2_error_message(status))));
     }
     return key;
 }

@@ -21,6 +21,10 @@ SecureBytes hkdf_expand(ByteView pseudo_random_key, std::string_view info, std::
 // Takes as long as the parameters make it take.
 Result<SecureBytes, CryptoError> argon2id_derive(ByteView password, const Salt& salt,
                                                  const Argon2Params& params);
+// The same for files of other programs, which choose their own form.
+enum class Argon2Form : std::uint8_t { d, i, id };
+Result<SecureBytes, CryptoError> argon2_derive(Argon2Form form, ByteView password, ByteView salt,
+                                               const Argon2Params& params, std::size_t length);
 
 Bytes generate_random_bytes(std::size_t count);
 SecureBytes random_key();
