@@ -15,6 +15,7 @@ namespace velith {
     LOCK(team_keys, short_lock)                                                                              \
     LOCK(hosts, short_lock)                                                                                  \
     LOCK(vault, short_lock)                                                                                  \
+    LOCK(team_preparse, short_lock)                                                                          \
     LOCK(fingerprints, short_lock)                                                                           \
     LOCK(pending_export_keys, long_lock)                                                                     \
     LOCK(forward_start, long_lock)                                                                           \

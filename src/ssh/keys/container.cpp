@@ -2,9 +2,10 @@
 
 #include "ssh/keys/armour.h"
 #include "ssh/keys/cipher.h"
-#include "ssh/keys/signing.h"
-#include "ssh/keys/wire.h"
+#include "ssh/keys/fields.h"
+#include "utils/log.h"
 #include "utils/random.h"
+#include "utils/text.h"
 
 #include <botan/pwdhash.h>
 #include <fmt/core.h>
@@ -27,7 +28,7 @@ SecureBytes bcrypt(std::string_view passphrase, ByteView salt, std::uint32_t rou
 }
 
 std::unexpected<OpeningFailure> damaged(std::string reason) {
-    return Fail(OpeningFailure{"The private key is damaged", std::move(reason)});
+    return Fail(OpeningFailure::damaged(std::move(reason)));
 }
 
 Result<SecureBytes, OpeningFailure> decrypt_private_part(const Container& container,
@@ -46,7 +47,7 @@ Result<SecureBytes, OpeningFailure> decrypt_private_part(const Container& contai
     const auto key = bcrypt(passphrase, container.salt, container.rounds, cipher->key_size + cipher->iv_size);
     auto plain = decrypt(*cipher, key, container.private_part, container.tag);
     if (!plain)
-        return Fail(OpeningFailure{"Incorrect passphrase", "Decryption tag mismatch"});
+        return Fail(OpeningFailure::wrong_passphrase("Decryption tag mismatch"));
     return std::move(*plain);
 }
 
@@ -112,12 +113,39 @@ Result<Container, std::string> decode_container(std::string_view text) {
     return container;
 }
 
+Result<ContainerText, std::string> read_container(std::string_view text) {
+    auto cleaned = clean(text);
+    auto container = decode_container(cleaned.view());
+    if (!container) {
+        log::debug("[KeyParse] Initial parse failed, trying normalization fallback");
+        cleaned = normalize_openssh_pem(cleaned.view());
+        auto mended = decode_container(cleaned.view());
+        if (!mended)
+            return Fail(fmt::format("Failed to parse OpenSSH key: {}; fallback: {}", container.error(),
+                                    mended.error()));
+        container = std::move(mended);
+    }
+    return ContainerText{std::move(*container), std::move(cleaned)};
+}
+
+SecureString clean(std::string_view text) {
+    text = text::trim(text);
+    SecureString cleaned;
+    cleaned.reserve(text.size());
+    for (std::size_t end; (end = text.find("\r\n")) != text.npos; text.remove_prefix(end + 1))
+        cleaned.append(text.substr(0, end));
+    cleaned.append(text);
+    return cleaned;
+}
+
 Result<ParsedKey, OpeningFailure> open_container(const Container& container,
                                                  std::optional<std::string_view> passphrase) {
+    if (!find_algorithm(container.public_key.algorithm()))
+        return Fail(OpeningFailure::unsupported_kind(container.public_key.algorithm()));
     if (!container.is_encrypted())
         return read_private_part(container, container.private_part);
     if (!passphrase)
-        return Fail(OpeningFailure{"Passphrase required for encrypted key", "No passphrase"});
+        return Fail(OpeningFailure::without_passphrase());
     return read_private_part(container, TRY(decrypt_private_part(container, *passphrase)));
 }
 

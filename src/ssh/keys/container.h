@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ssh/keys/key.h"
+#include "ssh/keys/opening.h"
 
 #include <optional>
 
@@ -19,13 +19,18 @@ struct Container {
     bool is_encrypted() const { return derivation != "none"; }
 };
 
-// Why a key doesn't open.
-struct OpeningFailure {
-    std::string message; // for people
-    std::string reason;
+Result<Container, std::string> decode_container(std::string_view text);
+
+struct ContainerText {
+    Container container;
+    SecureString text; // as programs read it, without the last line end
 };
 
-Result<Container, std::string> decode_container(std::string_view text);
+// Also from a text that was mangled on its way here.
+Result<ContainerText, std::string> read_container(std::string_view text);
+// With plain line ends and no white space around it.
+SecureString clean(std::string_view text);
+
 // Takes the time of the rounds it asks for. A key that isn't encrypted needs no passphrase and ignores one.
 Result<ParsedKey, OpeningFailure> open_container(const Container& container,
                                                  std::optional<std::string_view> passphrase);

@@ -2,6 +2,7 @@
 
 #include "crypto/ed25519.h"
 #include "ssh/keys/algorithm.h"
+#include "ssh/keys/fields.h"
 #include "ssh/keys/openssl.h"
 
 #include <fmt/core.h>
@@ -185,21 +186,6 @@ Bytes signature_blob(std::string_view algorithm, ByteView signature) {
 }
 
 } // namespace
-
-ByteView take_fields(wire::Reader& reader) {
-    const auto all = reader.rest();
-    const auto* algorithm = find_algorithm(reader.text());
-    if (!algorithm)
-        return {};
-    for (int i = 0; i < algorithm->private_strings; ++i)
-        reader.string();
-    if (algorithm->is_security_key) {
-        reader.number<std::uint8_t>();
-        reader.string();
-        reader.string();
-    }
-    return reader.failed() ? ByteView() : all.first(all.size() - reader.rest().size());
-}
 
 Result<Bytes, std::string> sign(ByteView fields, std::string_view name, ByteView message) {
     wire::Reader reader(fields);

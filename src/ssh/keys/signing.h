@@ -1,6 +1,5 @@
 #pragma once
 
-#include "ssh/keys/wire.h"
 #include "utils/bytes.h"
 #include "utils/result.h"
 
@@ -9,10 +8,7 @@
 
 namespace velith::ssh::keys {
 
-// `fields`: the algorithm's name and the private fields as an OpenSSH container has them.
-
-// Takes them off the front of what the reader has. Empty when they are damaged or of an unknown kind.
-ByteView take_fields(wire::Reader& reader);
+// `fields`: the algorithm's name and the private fields, as fields.h makes them.
 
 Result<Bytes, std::string> sign(ByteView fields, std::string_view signature_algorithm, ByteView message);
 
