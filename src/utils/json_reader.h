@@ -113,6 +113,8 @@ inline constexpr bool may_be_missing<std::optional<T>> = true;
 template <class T>
 inline constexpr bool may_be_missing<Omitted<T>> = true;
 template <class T>
+inline constexpr bool may_be_missing<OmittedWhenEmpty<T>> = true;
+template <class T>
 inline constexpr bool may_be_missing<Defaulted<T>> = true;
 
 template <class T>
@@ -206,6 +208,13 @@ struct ReadAs<Optional> {
             return false;
         value.emplace(std::move(inner));
         return true;
+    }
+};
+
+template <class T>
+struct ReadAs<OmittedWhenEmpty<T>> {
+    static bool read(Reader& reader, OmittedWhenEmpty<T>& value) {
+        return read_value(reader, static_cast<T&>(value));
     }
 };
 

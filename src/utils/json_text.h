@@ -22,11 +22,19 @@ namespace json {
 template <class T>
 struct Omitted : std::optional<T> {
     using std::optional<T>::optional;
-    using std::optional<T>::operator=;
 
-    friend bool operator==(const Omitted& a, const Omitted& b) {
-        return static_cast<const std::optional<T>&>(a) == static_cast<const std::optional<T>&>(b);
-    }
+    Omitted(std::optional<T> value) : std::optional<T>(std::move(value)) {}
+};
+
+template <class T>
+bool operator==(const Omitted<T>& a, const Omitted<T>& b) {
+    return static_cast<const std::optional<T>&>(a) == static_cast<const std::optional<T>&>(b);
+}
+
+// A list or map that is left out when empty.
+template <class T>
+struct OmittedWhenEmpty : T {
+    using T::T;
 };
 
 // A member that may be missing and then has its default, but is never null.

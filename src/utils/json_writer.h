@@ -94,6 +94,14 @@ struct WriteAs<Optional> {
 };
 
 template <class T>
+struct WriteAs<OmittedWhenEmpty<T>> {
+    template <class Out>
+    static void write(Out& out, const OmittedWhenEmpty<T>& value) {
+        write_value(out, static_cast<const T&>(value));
+    }
+};
+
+template <class T>
 struct WriteAs<Defaulted<T>> {
     template <class Out>
     static void write(Out& out, const Defaulted<T>& value) {
@@ -164,17 +172,26 @@ struct WriteAs<Enum> {
 };
 
 template <class T>
-inline constexpr bool is_omitted = false;
+bool is_left_out(const T&) {
+    return false;
+}
+
 template <class T>
-inline constexpr bool is_omitted<Omitted<T>> = true;
+bool is_left_out(const Omitted<T>& value) {
+    return !value;
+}
+
+template <class T>
+bool is_left_out(const OmittedWhenEmpty<T>& value) {
+    return value.empty();
+}
 
 template <class Out, Described T>
 void write_members(Out& out, const T& record, bool first) {
     boost::mp11::mp_for_each<MembersOf<T>>([&](auto member) {
         const auto& value = record.*member.pointer;
-        if constexpr (is_omitted<std::remove_cvref_t<decltype(value)>>)
-            if (!value)
-                return;
+        if (is_left_out(value))
+            return;
         if (!std::exchange(first, false))
             out += ',';
         out += '"';

@@ -170,14 +170,18 @@ bool equal_ignoring_ascii_case(std::string_view a, std::string_view b) {
 }
 
 bool is_utf8(std::string_view text) {
-    for (;;) {
-        text.remove_prefix(ascii_prefix(text));
-        if (text.empty())
-            return true;
-        const auto [code_point, length] = first_code_point(text);
+    return check_utf8(text).has_value();
+}
+
+Result<void, std::string> check_utf8(std::string_view text) {
+    for (auto rest = text;;) {
+        rest.remove_prefix(ascii_prefix(rest));
+        if (rest.empty())
+            return {};
+        const auto [code_point, length] = first_code_point(rest);
         if (code_point == invalid_utf8)
-            return false;
-        text.remove_prefix(length);
+            return Fail("invalid UTF-8 at byte " + std::to_string(text.size() - rest.size()));
+        rest.remove_prefix(length);
     }
 }
 

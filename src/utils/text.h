@@ -1,5 +1,6 @@
 #pragma once
 
+#include "utils/result.h"
 #include "utils/secret.h"
 
 #include <cstddef>
@@ -43,6 +44,8 @@ std::string lower(std::string_view text);
 bool equal_ignoring_ascii_case(std::string_view a, std::string_view b);
 
 bool is_utf8(std::string_view text);
+// Fails with the place where it stops being UTF-8.
+Result<void, std::string> check_utf8(std::string_view text);
 std::string to_utf8(std::string_view bytes);
 
 std::size_t count_code_points(std::string_view text);

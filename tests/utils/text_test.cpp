@@ -38,6 +38,7 @@ TEST(Text, ReplacesWhatIsNotUtf8) {
         EXPECT_EQ(text::is_utf8(row.bytes), row.bytes == row.text);
         EXPECT_EQ(text::count_code_points(row.bytes), text::count_code_points(row.text));
     }
+    EXPECT_EQ(text::check_utf8("gr\u00fc\u00df, longer than eight\xfc").error(), "invalid UTF-8 at byte 25");
 }
 
 TEST(Text, CutsWithoutControls) {
