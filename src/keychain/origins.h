@@ -1,0 +1,22 @@
+#pragma once
+
+#include "utils/result.h"
+
+#include <string>
+#include <string_view>
+
+// Which servers this program speaks to, and how it tells them apart.
+namespace velith::keychain {
+
+// "https://host:8443", also for the WebSocket of the same server. Sessions are kept by it.
+Result<std::string, std::string> session_origin(std::string_view url);
+
+// Encrypted, or else on this very machine.
+Result<void, std::string> is_allowed_target(std::string_view url);
+
+// The identifier of the application decides which cloud it belongs to.
+Result<void, std::string> is_allowed_cloud_target(std::string_view url,
+                                                  std::string_view application_identifier);
+bool is_remote_cloud_api(std::string_view url, std::string_view application_identifier);
+
+} // namespace velith::keychain

@@ -1,0 +1,69 @@
+#pragma once
+
+#include "crypto/types.h"
+#include "utils/json_text.h"
+#include "utils/result.h"
+#include "utils/secret.h"
+
+#include <boost/describe/class.hpp>
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace velith::keychain {
+
+// What one account has at one server: its slot.
+struct UserVault {
+    json::Omitted<SecureString> token;
+    json::Omitted<SecureString> sek; // the key of its kept session, in Base64
+    json::Omitted<SecureString> cache;
+    json::Omitted<std::string> permit_key; // the server's, by which it signs offline permits
+
+    bool holds_session() const { return token || sek; }
+
+    // The permit key alone isn't worth a slot.
+    bool is_empty() const { return !token && !sek && !cache; }
+};
+BOOST_DESCRIBE_STRUCT(UserVault, (), (token, sek, cache, permit_key))
+
+using UserVaults = std::map<std::string, UserVault>; // by user id
+
+// Where a slot lies: under its server's origin, or with the vaults that have no server.
+struct SlotOwner {
+    static SlotOwner Server(std::string origin) { return {std::move(origin)}; }
+
+    static SlotOwner Local() { return {}; }
+
+    std::optional<std::string> origin;
+
+    bool operator==(const SlotOwner&) const = default;
+};
+
+// The one document that this installation keeps in the desktop's keyring.
+struct Vault {
+    static constexpr std::uint32_t current_version = 3;
+
+    json::Omitted<SecureString> device_seed; // 32 bytes in Base64; all keys of this device come from it
+    json::OmittedWhenEmpty<std::map<std::string, UserVaults>> servers; // by origin
+    json::OmittedWhenEmpty<UserVaults> local;
+    std::uint32_t version = current_version;
+    json::Omitted<std::int64_t> device_state_revision; // an older row of the device's state was put back
+
+    // What an earlier format says about sessions is dropped.
+    static Result<Vault, std::string> parse(ByteView document);
+    WipedString text() const;
+
+    const UserVault* slot(const SlotOwner& owner, const std::string& user_id) const;
+    // Makes the slot when it's missing: if nothing is put in, it goes again with the next clean-up.
+    UserVault& slot_mut(const SlotOwner& owner, const std::string& user_id);
+    // The servers at which the account has a session, sorted.
+    std::vector<std::string> session_issuers(const std::string& user_id) const;
+
+    void cleanup_empty_users();
+    bool is_empty() const;
+};
+BOOST_DESCRIBE_STRUCT(Vault, (), (device_seed, servers, local, version, device_state_revision))
+
+} // namespace velith::keychain
