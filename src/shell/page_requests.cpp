@@ -34,6 +34,28 @@ void redirect(http::Request& request, int status, Url target) {
     request.url = std::move(target);
 }
 
+// What a "data:" address holds: a type and a content.
+Result<std::pair<std::string, Bytes>, std::string> read_data(Url url) {
+    url.fragment.reset();
+    const std::string text = url.text();
+    const auto comma = text.find(',');
+    if (comma == text.npos)
+        return Fail(std::string("the data URL has no content"));
+    std::string type = text.substr(5, comma - 5);
+    const std::string content = url::decode(std::string_view(text).substr(comma + 1));
+    Bytes bytes(content.begin(), content.end());
+    if (text::ascii_lower(type).ends_with(";base64")) {
+        type.resize(type.size() - 7);
+        auto decoded = base64::decode(content);
+        if (!decoded)
+            return Fail(std::string("the data URL is no Base64"));
+        bytes = std::move(*decoded);
+    }
+    if (type.empty())
+        type = ";charset=US-ASCII";
+    return std::pair((type.starts_with(';') ? "text/plain" : "") + type, std::move(bytes));
+}
+
 } // namespace
 
 template <class Work>
@@ -50,19 +72,17 @@ auto PageRequests::use(std::uint32_t number, Work work) -> decltype(work(std::de
     auto result = work(*entry);
     auto table = table_.lock();
     entry->is_busy = false;
-    if (!result || !entry->response)
+    if (!result || !entry->is_answered() || entry->stop.stop_requested())
         table->entries.erase(number);
     return result;
 }
 
-Result<void, std::string> PageRequests::admit(const Url& url) const {
-    if (url.scheme != "http" && url.scheme != "https")
-        return Fail("scheme " + url.scheme + " not supported");
-    return access_.check_request(url);
-}
-
 Result<std::uint32_t, std::string> PageRequests::add(http::Request request, unsigned most_redirects) {
-    TRY(admit(request.url));
+    const auto& scheme = request.url.scheme;
+    if (scheme != "http" && scheme != "https" && scheme != "data")
+        return Fail("scheme " + scheme + " not supported");
+    if (scheme != "data")
+        TRY(access_.check_request(request.url));
     auto entry = std::make_shared<Entry>();
     entry->request = std::move(request);
     entry->redirects_left = most_redirects;
@@ -76,6 +96,11 @@ Result<PageRequests::Sent, std::string> PageRequests::send(std::uint32_t number)
 }
 
 Result<PageRequests::Sent, std::string> PageRequests::send(Entry& entry) {
+    if (entry.request.url.scheme == "data") {
+        auto [type, content] = TRY(read_data(entry.request.url));
+        entry.content = std::move(content);
+        return Sent{200, entry.request.url.text(), {{"Content-Type", type}}};
+    }
     for (;;) {
         auto response = TRY(client_.send(entry.request, entry.stop.get_token()));
         auto location = http::find(response.headers, "Location");
@@ -90,15 +115,21 @@ Result<PageRequests::Sent, std::string> PageRequests::send(Entry& entry) {
             return Fail(std::string("too many redirects"));
         --entry.redirects_left;
         auto target = TRY(entry.request.url.join(*location));
-        TRY(admit(target));
+        TRY(access_.check_request(target));
         redirect(entry.request, response.status, std::move(target));
     }
 }
 
 Result<std::optional<Bytes>, std::string> PageRequests::read(std::uint32_t number) {
     return use(number, [&](Entry& entry) -> Result<std::optional<Bytes>, std::string> {
-        if (!entry.response)
+        if (!entry.is_answered())
             return Fail("request " + std::to_string(number) + " has no answer yet");
+        if (entry.content) {
+            if (!entry.content->empty())
+                return std::exchange(*entry.content, {});
+            entry.content.reset();
+            return std::nullopt;
+        }
         Bytes piece(largest_piece);
         piece.resize(TRY(entry.response->read(piece, entry.stop.get_token())));
         if (!piece.empty())

@@ -35,8 +35,11 @@ class PageRequests {
         http::Request request;
         unsigned redirects_left = 0;
         std::optional<http::Response> response;
+        std::optional<Bytes> content; // in place of a response, for an address that holds its answer itself
         std::stop_source stop;
         bool is_busy = false;
+
+        bool is_answered() const { return response || content; }
     };
 
     struct Table {
@@ -48,7 +51,6 @@ class PageRequests {
     template <class Work>
     auto use(std::uint32_t number, Work work) -> decltype(work(std::declval<Entry&>()));
 
-    Result<void, std::string> admit(const Url& url) const;
     Result<Sent, std::string> send(Entry& entry);
 
     const AccessAuthority& access_;
