@@ -5,12 +5,13 @@ import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vitest/config'
 
 const project = readFileSync('../CMakeLists.txt', 'utf8')
-const [, version, suffix] =
-  /project\(velith VERSION (\S+).*VELITH_VERSION \$\{PROJECT_VERSION\}([^)]*)/s.exec(project)!
+const [, ...version] = /project\(velith VERSION (\S+).*VELITH_VERSION \$\{PROJECT_VERSION\}([^)]*)/s.exec(
+  project,
+)!
 
 export default defineConfig({
   plugins: [react(), tailwindcss()],
-  define: { VELITH_VERSION: JSON.stringify(version + suffix) },
+  define: { VELITH_VERSION: JSON.stringify(version.join('')) },
   resolve: { tsconfigPaths: true },
   server: { port: 1420, strictPort: true },
   build: {
