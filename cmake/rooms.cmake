@@ -8,8 +8,12 @@ target_compile_definitions(velith_options INTERFACE VELITH_VERSION="${VELITH_VER
 target_include_directories(velith_options INTERFACE ${CMAKE_SOURCE_DIR}/src)
 target_link_options(velith_options INTERFACE -fuse-ld=mold)
 if(VELITH_SANITIZE)
+  if(VELITH_SANITIZE MATCHES "undefined")
+    # The web view's library uses our instrumented copies of standard templates, with types that they don't know.
+    set(without -fno-sanitize=vptr)
+  endif()
   target_compile_options(velith_options INTERFACE
-    -fsanitize=${VELITH_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -g1)
+    -fsanitize=${VELITH_SANITIZE} ${without} -fno-sanitize-recover=all -fno-omit-frame-pointer -g1)
   target_link_options(velith_options INTERFACE -fsanitize=${VELITH_SANITIZE})
   add_library(velith_sanitizers OBJECT ${CMAKE_SOURCE_DIR}/cmake/sanitizers.cpp)
   target_link_libraries(velith_options INTERFACE

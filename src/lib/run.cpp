@@ -10,6 +10,7 @@
 #include "shell/dialogs.h"
 #include "shell/notifications.h"
 #include "shell/opener.h"
+#include "shell/page_requests.h"
 #include "shell/single_instance.h"
 #include "shell/stores.h"
 
@@ -77,6 +78,7 @@ void make_shell_state(Program& program) {
     app.manage<shell::Notifications>();
     app.manage<shell::Opener>();
     app.manage<shell::Dialogs>(app);
+    app.manage<shell::PageRequests>(*app.state<shell::AccessAuthority>());
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 #include "shell/page_window.h"
 
 #include "shell/asset_answer.h"
+#include "shell/dialogs.h"
 #include "shell/main_loop.h"
 #include "shell/navigation_guard.h"
 #include "shell/page_script.h"
@@ -9,6 +10,7 @@
 #include "utils/bytes.h"
 #include "utils/log.h"
 #include "utils/random.h"
+#include "utils/tasks.h"
 
 #include <algorithm>
 #include <charconv>
@@ -143,19 +145,22 @@ void PageWindow::reload_after_crash() {
     crashes_.push_back(now);
     log::error("[Window] The page of '{}' has crashed", state_->label);
     if (crashes_.size() < 3) {
+        // Not a reload, which does nothing when the first load was still under way.
         post_to_main([state = state_] {
             if (state->window)
-                webkit_web_view_reload(state->window->view());
+                webkit_web_view_load_uri(state->window->view(), state->window->url_.c_str());
         });
         return;
     }
-    auto* dialog = gtk_message_dialog_new(window_, GTK_DIALOG_MODAL, GTK_MESSAGE_ERROR, GTK_BUTTONS_CLOSE,
-                                          "velith has to close");
-    gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(dialog),
-                                             "Its window crashed again and again. The log tells more.");
-    on(dialog, "response", [app = program_.app](int) { app.exit(1); });
-    gtk_widget_show(GTK_WIDGET(window_));
-    gtk_window_present(GTK_WINDOW(dialog));
+    show();
+    tasks::spawn([app = program_.app, window = Window(state_)] {
+        app.dialogs().ask({.kind = Question::Kind::error,
+                           .title = "velith has to close",
+                           .message = "Its window crashed again and again. The log tells more.",
+                           .buttons = {"Close"}},
+                          &window);
+        app.exit(1);
+    });
 }
 
 void PageWindow::take_message(std::string_view message) {

@@ -1,0 +1,138 @@
+import assert from 'node:assert/strict'
+import { execFileSync, spawnSync } from 'node:child_process'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { after, before, test } from 'node:test'
+
+import { openWindow, pause, program, until } from './driver.mjs'
+
+const data = `${process.env.HOME}/.local/share/com.morbask.velith`
+const oldLog = day => `velith_2020-01-${String(day).padStart(2, '0')}_00-00-00.log`
+const desktop = (command, ...args) => execFileSync(command, args, { encoding: 'utf8' }).trim()
+
+let window
+let id
+before(async () => {
+  mkdirSync(`${data}/logs`, { recursive: true })
+  for (let day = 1; day <= 12; ++day) writeFileSync(`${data}/logs/${oldLog(day)}`, '')
+  writeFileSync(`${data}/logs/x.log`, '')
+  writeFileSync(`${data}/shortcuts.local.json`, 'damaged')
+  window = await openWindow()
+  const search = ['search', '--onlyvisible', '--name', '^velith$']
+  id = await until(() => spawnSync('xdotool', search, { encoding: 'utf8' }).stdout.trim())
+})
+after(() => window.close())
+
+const place = () => {
+  const values = Object.fromEntries(
+    desktop('xdotool', 'getwindowgeometry', '--shell', id)
+      .split('\n')
+      .map(line => line.split('=')),
+  )
+  return {
+    x: +values.X,
+    y: +values.Y,
+    width: +values.WIDTH,
+    height: +values.HEIGHT,
+  }
+}
+
+const pointer = (...actions) => desktop('xdotool', ...actions.flat().map(String))
+
+test('the window has its size and no frame', async () => {
+  const { width, height } = place()
+  assert.deepEqual([width, height], [1280, 800])
+  assert.match(desktop('xprop', '-id', id, '_MOTIF_WM_HINTS'), /0x2, 0x0, 0x0/)
+})
+
+test('old logs go but the newest nine, and a damaged store keeps its bytes', () => {
+  const names = readdirSync(`${data}/logs`)
+  const kept = names.filter(name => name.startsWith('velith_2020'))
+  assert.deepEqual(
+    kept.toSorted(),
+    [4, 5, 6, 7, 8, 9, 10, 11, 12].map(day => oldLog(day)),
+  )
+  assert.equal(names.length, 11)
+  assert.equal(readFileSync(`${data}/shortcuts.local.json`, 'utf8'), 'damaged')
+  const log = readFileSync(
+    `${data}/logs/${names.find(name => !kept.includes(name) && name !== 'x.log')}`,
+    'utf8',
+  )
+  assert.match(log, /\[Setup\] Store shortcuts\.local\.json not loaded: /)
+})
+
+test('a second start hands over its links and ends', async () => {
+  await window.run(async () => {
+    window.links = []
+    await velith.listen('deep-link://new-url', event => window.links.push(event.payload))
+  })
+  const logs = readdirSync(`${data}/logs`).length
+  assert.equal(spawnSync(program, ['velith://callback?x=1', 'https://example.com']).status, 0)
+  assert.equal(readdirSync(`${data}/logs`).length, logs)
+  const links = ['velith://callback?x=1']
+  assert.deepEqual(
+    await until(
+      () => window.run(() => window.links),
+      heard => heard.length,
+    ),
+    [links],
+  )
+  assert.deepEqual(await window.call('plugin:deep-link|get_current'), links)
+})
+
+test('a secret is on the clipboard, with the hint that nobody should keep it', async () => {
+  await window.call('plugin:clipboard-manager|write_secret', { text: 's3' })
+  const clipboard = (...args) => desktop('xclip', '-selection', 'clipboard', '-o', ...args)
+  assert.equal(clipboard(), 's3')
+  assert.equal(clipboard('-t', 'x-kde-passwordManagerHint'), 'secret')
+  await window.call('plugin:clipboard-manager|write_text', { text: 'plain ü' })
+  assert.equal(clipboard(), 'plain ü')
+  assert.equal(await window.call('plugin:clipboard-manager|read_text'), 'plain ü')
+})
+
+test('a press at the corner resizes, one in the upper strip moves, two maximise', async () => {
+  const resized = window.run(
+    () => new Promise(done => velith.listen('window-resized', event => done(event.payload))),
+  )
+  const before = place()
+  const corner = [before.x + before.width - 2, before.y + before.height - 2]
+  pointer('mousemove', corner, 'mousedown', 1)
+  await pause(100)
+  for (let i = 1; i <= 5; ++i) pointer('mousemove', [corner[0] - 40 * i, corner[1] - 20 * i])
+  pointer('mouseup', 1)
+  const smaller = await until(place, now => now.width < before.width - 100)
+  assert.ok(smaller.height < before.height)
+  assert.ok((await resized).width < before.width)
+
+  const strip = [smaller.x + 300, smaller.y + 20]
+  pointer('mousemove', strip, 'mousedown', 1)
+  await pause(100)
+  for (let i = 1; i <= 5; ++i) pointer('mousemove', [strip[0] + 10 * i, strip[1] + 10 * i])
+  pointer('mouseup', 1)
+  await until(place, now => now.x > smaller.x && now.y > smaller.y && now.width === smaller.width)
+
+  const moved = place()
+  pointer('mousemove', [moved.x + 300, moved.y + 20], 'click', '--repeat', 2, '--delay', 60, 1)
+  await until(place, now => now.width === 1280 && now.height === 900)
+})
+
+test('a file that the page offers is downloaded under a free name', async () => {
+  const download = () =>
+    window.run(async () => {
+      const finished = new Promise(done => velith.listen('download-finished', event => done(event.payload)))
+      const link = document.createElement('a')
+      link.href = URL.createObjectURL(new Blob(['content']))
+      link.download = 'report.txt'
+      link.click()
+      return finished
+    })
+  const folder = `${process.env.HOME}/Downloads`
+  assert.deepEqual(await download(), {
+    name: 'report.txt',
+    path: `${folder}/report.txt`,
+  })
+  assert.deepEqual(await download(), {
+    name: 'report.txt',
+    path: `${folder}/report (2).txt`,
+  })
+  assert.equal(readFileSync(`${folder}/report (2).txt`, 'utf8'), 'content')
+})
