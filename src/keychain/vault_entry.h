@@ -49,7 +49,8 @@ struct Vault {
     json::OmittedWhenEmpty<std::map<std::string, UserVaults>> servers; // by origin
     json::OmittedWhenEmpty<UserVaults> local;
     std::uint32_t version = current_version;
-    json::Omitted<std::int64_t> device_state_revision; // an older row of the device's state was put back
+    // The newest of the device's state that was written: whoever finds an older one was given a copy.
+    json::Omitted<std::int64_t> device_state_revision;
 
     // What an earlier format says about sessions is dropped.
     static Result<Vault, std::string> parse(ByteView document);
