@@ -180,18 +180,12 @@ TEST(DerivationCost, IsLimitedBeforeAnythingIsDerived) {
 }
 
 TEST(DerivationCost, OfAnOpensshKeyIsItsRounds) {
-    // The rounds stand behind the salt, at the same place in every such key.
-    auto container = *read_armour(make_key("-t ed25519 -a 1", "pass"), openssh_label);
-    const auto with_rounds = [&](std::uint16_t rounds) {
-        container[65] = rounds >> 8;
-        container[66] = rounds & 0xff;
-        return write_armour(container, openssh_label).reveal();
-    };
-    ASSERT_EQ(kdf_cost(with_rounds(1), true), 1u);
-    const auto most = with_rounds(512);
+    const auto key = make_key("-t ed25519 -a 1", "pass");
+    ASSERT_EQ(kdf_cost(key, true), 1u);
+    const auto most = with_rounds(key, 512);
     EXPECT_EQ(error_of(most), "");
     EXPECT_EQ(kdf_cost(most, true), 512u);
-    const auto more = with_rounds(513);
+    const auto more = with_rounds(key, 513);
     for (const auto passphrase : {std::optional<std::string_view>(), std::optional<std::string_view>("pass")})
         EXPECT_EQ(error_of(more, passphrase),
                   "The key asks for 513 key-derivation rounds; at most 512 are supported");

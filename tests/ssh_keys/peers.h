@@ -15,10 +15,18 @@ namespace velith::ssh::keys::test {
 
 using support::output_of;
 
-// The words of `ssh-keygen -l`: bits, fingerprint, comment.
 inline std::string fingerprint_by_ssh_keygen(const std::filesystem::path& file) {
     const auto line = output_of("ssh-keygen -l -f " + file.string());
     return line.substr(line.find("SHA256:"), 50);
+}
+
+// The same container, asking for another number of rounds: they stand behind the salt, at the same place in
+// every encrypted key.
+inline std::string with_rounds(std::string_view text, std::uint16_t rounds) {
+    auto container = *read_armour(text, openssh_label);
+    container[65] = rounds >> 8;
+    container[66] = rounds & 0xff;
+    return write_armour(container, openssh_label).reveal();
 }
 
 // Has ssh-keygen check a signature that the key makes.

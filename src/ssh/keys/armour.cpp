@@ -64,6 +64,22 @@ SecureString normalize_openssh_pem(std::string_view text) {
     return wrap(squeeze(body < end ? text.substr(body, end - body) : "").view(), openssh_label);
 }
 
+std::optional<Armour> private_armour(std::string_view text) {
+    constexpr std::string_view begin = "-----BEGIN ";
+    constexpr std::string_view dashes = "-----";
+    while ((text = text::trim_start(text)).starts_with(begin)) {
+        text.remove_prefix(begin.size());
+        const auto label = text.substr(0, text.find(dashes));
+        text.remove_prefix(std::min(label.size() + dashes.size(), text.size()));
+        const auto last_line = end_line(label);
+        const auto end = std::min(text.find(last_line), text.size());
+        if (label.ends_with("PRIVATE KEY"))
+            return Armour{label, text.substr(0, end)};
+        text.remove_prefix(std::min(end + last_line.size(), text.size()));
+    }
+    return std::nullopt;
+}
+
 SecureString squeeze(std::string_view text) {
     SecureString squeezed;
     squeezed.reserve(text.size());

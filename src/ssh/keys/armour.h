@@ -3,6 +3,7 @@
 #include "crypto/types.h"
 #include "utils/result.h"
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -18,6 +19,15 @@ SecureString write_armour(ByteView bytes, std::string_view label);
 // Mends an OpenSSH key whose lines were joined, broken or indented on its way here. Any other text comes back
 // as it is.
 SecureString normalize_openssh_pem(std::string_view text);
+
+struct Armour {
+    std::string_view label;
+    std::string_view inside;
+};
+
+// The private key that the text begins with, behind white space and what programs write in front of it:
+// openssl puts the parameters of a curve there. Its end may be missing.
+std::optional<Armour> private_armour(std::string_view text);
 
 // Without any white space.
 SecureString squeeze(std::string_view text);

@@ -141,7 +141,7 @@ SecureString clean(std::string_view text) {
 Result<ParsedKey, OpeningFailure> open_container(const Container& container,
                                                  std::optional<std::string_view> passphrase) {
     if (!find_algorithm(container.public_key.algorithm()))
-        return Fail(OpeningFailure::unsupported_kind(container.public_key.algorithm()));
+        return Fail(OpeningFailure::unsupported_kind());
     if (!container.is_encrypted())
         return read_private_part(container, container.private_part);
     if (!passphrase)

@@ -15,9 +15,8 @@ struct OpeningFailure {
         return {"The private key is damaged", std::move(reason)};
     }
 
-    static OpeningFailure unsupported_kind(std::string_view algorithm) {
-        const auto text = "Keys of the kind " + std::string(algorithm) + " are not supported";
-        return {text, text};
+    static OpeningFailure unsupported_kind() {
+        return {"This kind of key is not supported", "This kind of key is not supported"};
     }
 
     static OpeningFailure without_passphrase() {

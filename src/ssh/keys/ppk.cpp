@@ -203,7 +203,7 @@ Result<ForeignKey, OpeningFailure> open_ppk(std::string_view text,
     if (!file)
         return Fail(OpeningFailure::damaged("Unreadable lines"));
     if (!find_algorithm(file->algorithm))
-        return Fail(OpeningFailure::unsupported_kind(file->algorithm));
+        return Fail(OpeningFailure::unsupported_kind());
     const bool is_encrypted = file->encryption != "none";
     if (is_encrypted && !passphrase)
         return Fail(OpeningFailure::without_passphrase());
