@@ -1,0 +1,161 @@
+#include "ssh/connection/channel_pump.h"
+
+#include <algorithm>
+
+namespace velith::ssh {
+
+namespace {
+
+constexpr std::size_t piece = 64 * 1024;
+
+ChannelPump& self(void* pump) {
+    return *static_cast<ChannelPump*>(pump);
+}
+
+} // namespace
+
+// The functions that the library calls.
+struct ChannelPump::Callbacks {
+    static int data(ssh_session, ssh_channel, void* bytes, std::uint32_t size, int is_error, void* pump) {
+        return self(pump).take({static_cast<const std::uint8_t*>(bytes), size}, is_error != 0);
+    }
+
+    static void end_of_file(ssh_session, ssh_channel, void* pump) {
+        self(pump).note({.kind = ChannelEvent::Kind::end_of_file});
+    }
+
+    static void close(ssh_session, ssh_channel, void* pump) {
+        self(pump).note({.kind = ChannelEvent::Kind::closed});
+    }
+
+    static void exit_status(ssh_session, ssh_channel, int status, void* pump) {
+        self(pump).note(
+            {.kind = ChannelEvent::Kind::exit_status, .status = static_cast<std::uint32_t>(status)});
+    }
+
+    static void exit_signal(ssh_session, ssh_channel, const char* name, int, const char*, const char*,
+                            void* pump) {
+        self(pump).note({.kind = ChannelEvent::Kind::exit_signal, .signal = name ? name : ""});
+    }
+};
+
+ChannelPump::ChannelPump(ssh_session session, std::unique_ptr<Sink> sink)
+    : sink_(std::move(sink)), channel_(ssh_channel_new(session)) {
+    ssh_callbacks_init(&callbacks_);
+    callbacks_.userdata = this;
+    callbacks_.channel_data_function = Callbacks::data;
+    callbacks_.channel_eof_function = Callbacks::end_of_file;
+    callbacks_.channel_close_function = Callbacks::close;
+    callbacks_.channel_exit_status_function = Callbacks::exit_status;
+    callbacks_.channel_exit_signal_function = Callbacks::exit_signal;
+    ssh_set_channel_callbacks(channel_, &callbacks_);
+}
+
+ChannelPump::~ChannelPump() {
+    ssh_remove_channel_callbacks(channel_, &callbacks_); // the library may keep the channel a while
+    ssh_channel_free(channel_);
+}
+
+void ChannelPump::read() {
+    if (held_.empty()) {
+        raise_window();
+        return;
+    }
+    if (!sink_->has_room())
+        return;
+    const auto sizes = held_sizes_;
+    hand_on_held();
+    // One read takes everything: each opens the server's window anew, whatever still lies there.
+    const auto scratch = std::make_unique_for_overwrite<std::uint8_t[]>(std::max(sizes[0], sizes[1]));
+    for (const int stream : {0, 1})
+        if (sizes[stream])
+            ssh_channel_read_nonblocking(channel_, scratch.get(), sizes[stream], stream);
+}
+
+std::size_t ChannelPump::write(std::size_t most) {
+    while (const auto request = sink_->next_request()) {
+        if (request->signal.empty())
+            ssh_channel_change_pty_size(channel_, request->columns, request->rows);
+        else
+            ssh_channel_request_send_signal(channel_, request->signal.c_str());
+    }
+    std::size_t sent = 0;
+    while (sent < most && !has_ended_writing_) {
+        const auto bytes = sink_->outgoing(std::min(most - sent, piece));
+        if (bytes.empty())
+            break;
+        // It may take less than asked, and nothing at all while new keys are exchanged.
+        const int taken = ssh_channel_write(channel_, bytes.data(), static_cast<std::uint32_t>(bytes.size()));
+        if (taken <= 0)
+            return sent;
+        sink_->sent(static_cast<std::size_t>(taken));
+        sent += static_cast<std::size_t>(taken);
+    }
+    if (!has_ended_writing_ && sink_->ends_writing()) {
+        ssh_channel_send_eof(channel_);
+        has_ended_writing_ = true;
+    }
+    return sent;
+}
+
+void ChannelPump::end(ChannelEvent::Kind how) {
+    hand_on_held();
+    if (!is_closed_)
+        note({.kind = how});
+}
+
+// Answers how much of it was taken; the library keeps the rest, and offers it again with what comes next.
+int ChannelPump::take(ByteView unread, bool is_error) {
+    const auto fresh = unread.size() - held_sizes_[is_error];
+    received_ += fresh;
+    if (held_.empty() && (is_raising_ || sink_->has_room())) {
+        sink_->take(unread, is_error);
+        return static_cast<int>(unread.size());
+    }
+    const auto kind = is_error ? ChannelEvent::Kind::error_data : ChannelEvent::Kind::data;
+    if (held_.empty() || held_.back().event.kind != kind)
+        held_.push_back({{.kind = kind}});
+    held_.back().size += fresh;
+    held_sizes_[is_error] += fresh;
+    unread_[is_error] = unread.data();
+    return 0;
+}
+
+void ChannelPump::note(ChannelEvent event) {
+    is_closed_ |= event.kind == ChannelEvent::Kind::closed || event.kind == ChannelEvent::Kind::lost;
+    if (held_.empty())
+        sink_->note(std::move(event));
+    else
+        held_.push_back({std::move(event)});
+}
+
+void ChannelPump::hand_on_held() {
+    for (auto& held : std::exchange(held_, {})) {
+        if (!held.size) {
+            sink_->note(std::move(held.event));
+            continue;
+        }
+        const bool is_error = held.event.kind == ChannelEvent::Kind::error_data;
+        sink_->take({unread_[is_error], held.size}, is_error);
+        unread_[is_error] += held.size;
+    }
+    held_sizes_ = {};
+}
+
+// The library's own window is small for a line with a long way. A read with a buffer of some size, where
+// there is nothing to read, makes it that large.
+void ChannelPump::raise_window() {
+    const auto window = sink_->receive_window();
+    if (window == 0 || is_closed_ || (window == window_ && received_ < window / 4))
+        return;
+    window_ = window;
+    received_ = 0;
+    const auto room = std::make_unique_for_overwrite<std::uint8_t[]>(window);
+    is_raising_ = true;
+    const int got = ssh_channel_read_timeout(channel_, room.get(), static_cast<std::uint32_t>(window), 0, 0);
+    is_raising_ = false;
+    if (got > 0)
+        sink_->take({room.get(), static_cast<std::size_t>(got)}, false);
+}
+
+} // namespace velith::ssh

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "ssh/connection/sink.h"
+
+#include <array>
+#include <deque>
+#include <libssh/callbacks.h>
+#include <memory>
+
+namespace velith::ssh {
+
+// Moves data between one channel of the protocol library and its sink. Dropping it closes the channel.
+class ChannelPump {
+  public:
+    ChannelPump(ssh_session session, std::unique_ptr<Sink> sink);
+    ChannelPump(const ChannelPump&) = delete;
+    ~ChannelPump();
+
+    ssh_channel channel() const { return channel_; }
+
+    Sink& sink() const { return *sink_; }
+
+    // Hands on what was held back, once there is room.
+    void read();
+    // Sends at most this much and tells how much it was.
+    std::size_t write(std::size_t most);
+    // The line is gone, or this side ends it.
+    void end(ChannelEvent::Kind how);
+
+  private:
+    struct Callbacks;
+
+    // What came while the sink was full: data that still lies in the library, and events behind it.
+    struct Held {
+        ChannelEvent event;
+        std::size_t size = 0; // of data
+    };
+
+    int take(ByteView unread, bool is_error);
+    void note(ChannelEvent event);
+    void hand_on_held();
+    void raise_window();
+
+    std::unique_ptr<Sink> sink_;
+    ssh_channel channel_;
+    ssh_channel_callbacks_struct callbacks_{};
+    std::deque<Held> held_;
+    std::array<std::size_t, 2> held_sizes_{}; // output, error output
+    std::array<const std::uint8_t*, 2> unread_{};
+    std::size_t window_ = 0;
+    std::size_t received_ = 0; // since the window was raised
+    bool is_raising_ = false;
+    bool has_ended_writing_ = false;
+    bool is_closed_ = false;
+};
+
+} // namespace velith::ssh

@@ -1,0 +1,270 @@
+#include "ssh/connection/connection.h"
+
+#include "error/io_error.h"
+#include "ssh/connection/connection_thread.h"
+#include "ssh/connection/queue_sink.h"
+#include "ssh/connection/relay_sink.h"
+
+#include <sys/socket.h>
+
+namespace velith::ssh {
+
+namespace {
+
+using namespace std::chrono_literals;
+using Kind = ConnectionError::Kind;
+
+template <class T>
+using Answer = SshConnection::Answer<T>;
+
+std::vector<std::string> accepted_methods(ssh_session session) {
+    static constexpr std::pair<unsigned, const char*> names[] = {
+        {SSH_AUTH_METHOD_PUBLICKEY, "publickey"},
+        {SSH_AUTH_METHOD_PASSWORD, "password"},
+        {SSH_AUTH_METHOD_INTERACTIVE, "keyboard-interactive"},
+        {SSH_AUTH_METHOD_HOSTBASED, "hostbased"},
+        {SSH_AUTH_METHOD_GSSAPI_MIC, "gssapi-with-mic"},
+    };
+    const auto accepted = static_cast<unsigned>(ssh_userauth_list(session, nullptr));
+    std::vector<std::string> methods;
+    for (const auto& [method, name] : names)
+        if (accepted & method)
+            methods.emplace_back(name);
+    return methods;
+}
+
+std::optional<Answer<SignInAnswer>> read_answer(ConnectionThread& thread, int answer) {
+    const auto session = thread.session().get();
+    switch (answer) {
+    case SSH_AUTH_AGAIN: return std::nullopt;
+    case SSH_AUTH_SUCCESS: thread.note_signed_in(); return SignInAnswer{SignInAnswer::Kind::signed_in, {}};
+    case SSH_AUTH_PARTIAL: return SignInAnswer{SignInAnswer::Kind::partial, accepted_methods(session)};
+    case SSH_AUTH_DENIED: return SignInAnswer{SignInAnswer::Kind::denied, accepted_methods(session)};
+    default: return Fail(thread.error());
+    }
+}
+
+// Repeats one of the library's ways to sign in.
+template <class Try>
+Answer<SignInAnswer> sign_in(ConnectionThread& thread, const std::stop_token& stop, Try attempt) {
+    auto answer = thread.call<SignInAnswer>(stop, {}, [&thread, attempt = std::move(attempt)]() mutable {
+        return read_answer(thread, attempt(thread.session().get()));
+    });
+    // Half a sign-in is in nobody's hands any more.
+    if (!answer && answer.error().kind == Kind::cancelled)
+        thread.close("");
+    if (answer && answer->kind == SignInAnswer::Kind::signed_in)
+        thread.drop_signer();
+    return answer;
+}
+
+// The library wants C strings.
+SecureString terminated(const SecureString& text) {
+    SecureString copy;
+    copy.reserve(text.size() + 1);
+    copy.append(text.view()).push_back('\0');
+    return copy;
+}
+
+// A question to the server that opens a channel, or that is asked on it.
+struct Question {
+    std::function<int(ssh_channel)> ask;
+    bool may_be_refused = false;
+};
+
+const Question open_session{ssh_channel_open_session};
+
+Answer<void> open(ConnectionThread& thread, std::unique_ptr<Sink> sink, std::vector<Question> questions,
+                  const std::stop_token& stop, Deadline deadline) {
+    using Step = std::optional<Answer<void>>;
+    return thread.call<void>(
+        stop, deadline,
+        [&thread, sink = std::move(sink), questions = std::move(questions), next = std::size_t{0},
+         pump = std::unique_ptr<ChannelPump>()]() mutable -> Step {
+            if (!pump)
+                pump = std::make_unique<ChannelPump>(thread.session().get(), std::move(sink));
+            for (; next < questions.size(); ++next) {
+                // Also for nobody it has to be opened to the end: the server would keep half a channel for
+                // ever.
+                if (next > 0 && pump->sink().is_released())
+                    return Fail(ConnectionError{Kind::cancelled, "Cancelled"});
+                const int answer = questions[next].ask(pump->channel());
+                if (answer == SSH_AGAIN)
+                    return std::nullopt;
+                if (answer != SSH_OK && !questions[next].may_be_refused)
+                    return Fail(thread.error());
+            }
+            thread.add(std::move(pump));
+            return Answer<void>();
+        });
+}
+
+SshConnection::Opened open_channel(ConnectionThread& thread, std::vector<Question> questions,
+                                   const std::stop_token& stop, Deadline deadline) {
+    auto state = std::make_shared<Watched<ChannelState>>(Rank::ssh_connection);
+    // Dropping it gives up what isn't open yet.
+    auto channel = std::make_unique<Channel>(state, [waker = thread.waker()] { waker->wake(); });
+    TRY(open(thread, std::make_unique<QueueSink>(state), std::move(questions), stop, deadline));
+    return channel;
+}
+
+Question open_to(const SshConnection::Route& route) {
+    return {[route](ssh_channel channel) {
+        return ssh_channel_open_forward(channel, route.host.c_str(), route.port, route.origin_host.c_str(),
+                                        route.origin_port);
+    }};
+}
+
+Answer<void> open_relay(ConnectionThread& thread, const SshConnection::Route& route, Descriptor socket,
+                        const std::stop_token& stop, Deadline deadline, const std::stop_token& life) {
+    std::stop_source end;
+    const auto wake = [waker = thread.waker()] { waker->wake(); };
+    auto sink = std::make_unique<RelaySink>(std::move(socket), end, life, wake);
+    auto opened = open(thread, std::move(sink), {open_to(route)}, stop, deadline);
+    if (!opened) {
+        end.request_stop();
+        wake();
+    }
+    return opened;
+}
+
+} // namespace
+
+Answer<std::shared_ptr<SshConnection>> SshConnection::connect(Descriptor socket, const std::string& user,
+                                                              const std::stop_token& stop,
+                                                              Deadline deadline) {
+    auto thread = ConnectionThread::start(std::move(socket), user);
+    std::shared_ptr<SshConnection> connection(new SshConnection(thread));
+    connection->server_key_ = TRY(thread->call<std::string>(
+        stop, deadline, [&thread = *thread]() -> std::optional<Answer<std::string>> {
+            auto& session = thread.session();
+            const int answer = session.connect();
+            if (answer == SSH_AGAIN)
+                return std::nullopt;
+            if (answer == SSH_OK)
+                return session.server_key();
+            if (session.is_identified())
+                return Fail(ConnectionError{Kind::lost, session.error(), 0, true});
+            return Fail(
+                ConnectionError{Kind::lost, "The server closed the connection before it identified itself"});
+        }));
+    return connection;
+}
+
+SshConnection::~SshConnection() {
+    thread_->close("");
+}
+
+Answer<SignInAnswer> SshConnection::sign_in_with_nothing(const std::stop_token& stop) {
+    return sign_in(*thread_, stop, [](ssh_session session) { return ssh_userauth_none(session, nullptr); });
+}
+
+Answer<SignInAnswer> SshConnection::sign_in_with_password(const SecureString& password,
+                                                          const std::stop_token& stop) {
+    return sign_in(*thread_, stop, [password = terminated(password)](ssh_session session) {
+        return ssh_userauth_password(session, nullptr, password.data());
+    });
+}
+
+Answer<SignInAnswer> SshConnection::sign_in_by_questions(const SecureString& password,
+                                                         const std::stop_token& stop) {
+    return sign_in(*thread_, stop,
+                   [password = terminated(password), is_answered = false](ssh_session session) mutable {
+                       for (;;) {
+                           const int answer = ssh_userauth_kbdint(session, nullptr, nullptr);
+                           if (answer != SSH_AUTH_INFO)
+                               return answer;
+                           const int questions = ssh_userauth_kbdint_getnprompts(session);
+                           if (questions == 0)
+                               continue;
+                           char is_shown = 0;
+                           ssh_userauth_kbdint_getprompt(session, 0, &is_shown);
+                           if (questions > 1 || is_shown || std::exchange(is_answered, true))
+                               return static_cast<int>(SSH_AUTH_DENIED);
+                           ssh_userauth_kbdint_setanswer(session, 0, password.data());
+                       }
+                   });
+}
+
+Answer<SignInAnswer> SshConnection::sign_in_with_key(std::shared_ptr<const SigningKey> key,
+                                                     const std::stop_token& stop) {
+    const auto signer = thread_->signer();
+    signer->set_key(std::move(key));
+    std::stop_callback on_stop(stop, [&] { signer->cancel(); });
+    auto answer = sign_in(*thread_, stop, [signer](ssh_session session) {
+        // The library takes it once, and for good.
+        if (const int end = signer->take_library_end(); end >= 0)
+            ssh_set_agent_socket(session, end);
+        return ssh_userauth_agent(session, nullptr);
+    });
+    if (auto failure = signer->take_failure())
+        return Fail(ConnectionError{Kind::other, std::move(*failure)});
+    return answer;
+}
+
+void SshConnection::keep_alive(std::chrono::milliseconds interval) {
+    thread_->keep_alive(interval);
+}
+
+SshConnection::Opened SshConnection::open_shell(const Terminal& terminal, const std::stop_token& stop,
+                                                Deadline deadline) {
+    Question ask_terminal{[terminal](ssh_channel channel) {
+                              return ssh_channel_request_pty_size(channel, terminal.type.c_str(),
+                                                                  terminal.columns, terminal.rows);
+                          },
+                          true};
+    return open_channel(*thread_, {open_session, std::move(ask_terminal), {ssh_channel_request_shell}}, stop,
+                        deadline);
+}
+
+SshConnection::Opened SshConnection::exec(const std::string& command, const std::stop_token& stop,
+                                          Deadline deadline) {
+    Question ask_exec{
+        [command](ssh_channel channel) { return ssh_channel_request_exec(channel, command.c_str()); }};
+    return open_channel(*thread_, {open_session, std::move(ask_exec)}, stop, deadline);
+}
+
+SshConnection::Opened SshConnection::subsystem(const std::string& name, const std::stop_token& stop,
+                                               Deadline deadline) {
+    Question ask_subsystem{
+        [name](ssh_channel channel) { return ssh_channel_request_subsystem(channel, name.c_str()); }};
+    return open_channel(*thread_, {open_session, std::move(ask_subsystem)}, stop, deadline);
+}
+
+SshConnection::Opened SshConnection::open_route(const Route& route, const std::stop_token& stop,
+                                                Deadline deadline) {
+    return open_channel(*thread_, {open_to(route)}, stop, deadline);
+}
+
+Answer<void> SshConnection::forward(const Route& route, Descriptor socket, const std::stop_token& stop,
+                                    Deadline deadline) {
+    return open_relay(*thread_, route, std::move(socket), stop, deadline, stop);
+}
+
+Answer<Descriptor> SshConnection::dial(const Route& route, const std::stop_token& stop, Deadline deadline) {
+    int ends[2];
+    if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)
+        return Fail(ConnectionError{Kind::other, IoError::last().text});
+    Descriptor socket(ends[0]);
+    TRY(open_relay(*thread_, route, Descriptor(ends[1]), stop, deadline, {}));
+    return socket;
+}
+
+bool SshConnection::is_running() const {
+    return thread_->is_running();
+}
+
+bool SshConnection::wait_for_end(const std::stop_token& stop) const {
+    return thread_->wait_for_end(stop);
+}
+
+std::optional<ConnectionLoss> SshConnection::loss() const {
+    return thread_->loss();
+}
+
+void SshConnection::close(const std::string& text) {
+    thread_->close(text);
+    thread_->wait_until_released(std::chrono::steady_clock::now() + 5s);
+}
+
+} // namespace velith::ssh

@@ -1,0 +1,229 @@
+#include "ssh/connection/connection_thread.h"
+
+#include "utils/log.h"
+#include "utils/tasks.h"
+
+#include <algorithm>
+#include <charconv>
+
+namespace velith::ssh {
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+// How much one channel may write before it's the next one's turn. On a fast line small shares cost more than
+// they help.
+constexpr std::size_t least_share = 64 * 1024;
+constexpr std::size_t most_share = 1024 * 1024;
+
+// "Channel opening failure: channel 43 error (1) open failed" holds the code and the server's words.
+void read_refusal(std::string_view text, ConnectionError& error) {
+    constexpr std::string_view mark = " error (";
+    const auto start = text.find(mark);
+    const auto end = text.find(')', start);
+    if (start == text.npos || end == text.npos)
+        return;
+    std::from_chars(text.data() + start + mark.size(), text.data() + end, error.code);
+    error.text = text.substr(std::min(end + 2, text.size()));
+}
+
+} // namespace
+
+std::shared_ptr<ConnectionThread> ConnectionThread::start(Descriptor socket, const std::string& user) {
+    std::shared_ptr<ConnectionThread> thread(new ConnectionThread(std::move(socket), user));
+    tasks::Task([thread](const std::stop_token& stop) {
+        std::stop_callback on_stop(stop, [&] { thread->close(""); });
+        thread->run();
+    }).detach();
+    return thread;
+}
+
+ConnectionThread::ConnectionThread(Descriptor socket, const std::string& user) : share_(least_share) {
+    session_.emplace(std::move(socket), user);
+}
+
+ConnectionError ConnectionThread::error() const {
+    const auto text = session_->error();
+    if (!session_->is_alive())
+        return {ConnectionError::Kind::lost, text};
+    if (ssh_get_error_code(session_->get()) != SSH_REQUEST_DENIED)
+        return {ConnectionError::Kind::other, text};
+    ConnectionError error{ConnectionError::Kind::refused, text};
+    read_refusal(text, error);
+    return error;
+}
+
+std::shared_ptr<Signer> ConnectionThread::signer() {
+    auto shared = shared_.lock();
+    if (!shared->signer)
+        shared->signer = std::make_shared<Signer>();
+    if (shared->goodbye)
+        shared->signer->cancel();
+    return shared->signer;
+}
+
+void ConnectionThread::drop_signer() {
+    std::shared_ptr<Signer> dropped; // which waits for its thread, and must not do that under the lock
+    std::swap(shared_.lock()->signer, dropped);
+}
+
+void ConnectionThread::keep_alive(std::chrono::milliseconds interval) {
+    shared_.lock()->keep_alive = interval;
+    waker_->wake();
+}
+
+void ConnectionThread::close(const std::string& text) {
+    auto shared = shared_.lock();
+    if (!shared->goodbye)
+        shared->goodbye = text;
+    const auto signer = shared->signer;
+    shared.unlock();
+    if (signer)
+        signer->cancel();
+    waker_->wake();
+}
+
+bool ConnectionThread::is_running() const {
+    return shared_.lock()->is_running;
+}
+
+bool ConnectionThread::wait_for_end(const std::stop_token& stop) const {
+    auto shared = shared_.lock();
+    return shared_.wait(shared, stop, {}, [](auto& now) { return !now.is_running; });
+}
+
+void ConnectionThread::wait_until_released(Deadline deadline) const {
+    auto shared = shared_.lock();
+    shared_.wait(shared, {}, deadline, [](auto& now) { return now.is_released; });
+}
+
+std::optional<ConnectionLoss> ConnectionThread::loss() const {
+    return shared_.lock()->loss;
+}
+
+bool ConnectionThread::post(std::shared_ptr<Step> step) {
+    {
+        auto shared = shared_.lock();
+        if (!shared->is_running)
+            return false;
+        shared->posted.push_back(std::move(step));
+    }
+    waker_->wake();
+    return true;
+}
+
+ConnectionError ConnectionThread::ended_error() const {
+    return shared_.lock()->error;
+}
+
+void ConnectionThread::run() {
+    while (take_orders() && is_alive())
+        if (!turn())
+            wait();
+    end();
+}
+
+bool ConnectionThread::take_orders() {
+    auto shared = shared_.lock();
+    std::ranges::move(shared->posted, std::back_inserter(steps_));
+    shared->posted.clear();
+    if (is_signed_in_ && shared->keep_alive)
+        heartbeat_.emplace(*std::exchange(shared->keep_alive, std::nullopt), Clock::now());
+    return !shared->goodbye;
+}
+
+// True when there may be more to do at once: any packet may have been for anybody.
+bool ConnectionThread::turn() {
+    const auto received = session_->received_packets();
+    std::erase_if(steps_, [&](auto& step) { return is_alive() && step->advance(); });
+    for (auto& pump : pumps_)
+        pump->read();
+    const bool wrote = write_in_turn();
+    std::erase_if(pumps_, [](auto& pump) { return pump->sink().is_released(); });
+    const bool is_through = session_->pump();
+    return wrote || !is_through || session_->received_packets() != received;
+}
+
+// Beginning where the last turn stopped, and only while the line takes it: what the library has to keep goes
+// ahead of everybody else's.
+bool ConnectionThread::write_in_turn() {
+    bool wrote = false;
+    for (std::size_t i = 0; i < pumps_.size() && is_alive() && !session_->has_pending_output(); ++i) {
+        const auto sent = pumps_[next_pump_++ % pumps_.size()]->write(share_);
+        if (!sent)
+            continue;
+        wrote = true;
+        session_->pump();
+        if (session_->has_pending_output())
+            share_ = least_share;
+        else if (sent == share_)
+            share_ = std::min(share_ * 2, most_share);
+    }
+    return wrote;
+}
+
+void ConnectionThread::wait() {
+    int patience = -1;
+    if (heartbeat_) {
+        const auto now = Clock::now();
+        switch (heartbeat_->check(now, session_->received_packets())) {
+        case Heartbeat::Due::nothing: break;
+        case Heartbeat::Due::request: session_->send_keepalive(); break;
+        case Heartbeat::Due::end:
+            loss_ = {LossKind::TimedOut, {}};
+            reason_ = "The server stopped responding";
+            return;
+        }
+        patience =
+            static_cast<int>(std::chrono::ceil<std::chrono::milliseconds>(heartbeat_->next() - now).count());
+    }
+    std::vector<pollfd> polls{session_->wish(), {waker_->descriptor(), POLLIN, 0}};
+    for (auto& pump : pumps_)
+        pump->sink().add_polls(polls);
+    poll(polls.data(), polls.size(), patience);
+    if (polls[1].revents)
+        waker_->clear();
+}
+
+void ConnectionThread::end() {
+    auto shared = shared_.lock();
+    const auto goodbye = shared->goodbye;
+    shared->is_running = false;
+    shared->error = {ConnectionError::Kind::lost, "The connection was closed"};
+    if (!goodbye) {
+        shared->loss = loss_;
+        shared->error.text = reason_;
+    }
+    const auto error = shared->error;
+    std::ranges::move(shared->posted, std::back_inserter(steps_));
+    shared->posted.clear();
+    shared_.notify();
+    shared.unlock();
+    if (!goodbye)
+        log::debug("[SSH] disconnected: {}", reason_);
+
+    for (auto& step : steps_)
+        step->fail(error);
+    for (auto& pump : pumps_)
+        pump->end(goodbye ? ChannelEvent::Kind::closed : ChannelEvent::Kind::lost);
+    steps_.clear();
+    pumps_.clear();
+    if (goodbye)
+        session_->say_goodbye(*goodbye);
+    session_.reset();
+
+    shared_.lock()->is_released = true;
+    shared_.notify();
+}
+
+// The library's text for the loss is gone with the next call that fails.
+bool ConnectionThread::is_alive() {
+    if (!loss_ && !session_->is_alive()) {
+        reason_ = session_->error();
+        loss_ = ConnectionLoss::from_reason(reason_);
+    }
+    return !loss_;
+}
+
+} // namespace velith::ssh

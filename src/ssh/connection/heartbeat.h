@@ -1,0 +1,40 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <optional>
+
+namespace velith::ssh {
+
+// Tells a silent line from a dead one: after some silence a sign of life is asked for, and after three
+// without an answer nobody is there any more.
+class Heartbeat {
+  public:
+    using Time = std::chrono::steady_clock::time_point;
+
+    enum class Due { nothing, request, end };
+
+    Heartbeat(std::chrono::milliseconds interval, Time now) : interval_(interval), next_(now + interval) {}
+
+    Due check(Time now, std::uint64_t received_packets) {
+        if (received_packets != received_packets_) {
+            received_packets_ = received_packets;
+            unanswered_ = 0;
+            next_ = now + interval_;
+        }
+        if (now < next_)
+            return Due::nothing;
+        next_ = now + interval_;
+        return unanswered_++ < 3 ? Due::request : Due::end;
+    }
+
+    Time next() const { return next_; }
+
+  private:
+    std::chrono::milliseconds interval_;
+    Time next_;
+    std::uint64_t received_packets_ = 0;
+    int unanswered_ = 0;
+};
+
+} // namespace velith::ssh

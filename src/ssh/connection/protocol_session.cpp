@@ -1,0 +1,170 @@
+#include "ssh/connection/protocol_session.h"
+
+#include "utils/fatal.h"
+
+#include <fcntl.h>
+#include <libssh/server.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
+namespace velith::ssh {
+
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+// Always in one order: a server with several keys must show the same one each time.
+constexpr char host_keys[] = "ssh-ed25519,ecdsa-sha2-nistp256,ecdsa-sha2-nistp384,ecdsa-sha2-nistp521,"
+                             "sk-ssh-ed25519@openssh.com,sk-ecdsa-sha2-nistp256@openssh.com,"
+                             "rsa-sha2-512,rsa-sha2-256";
+
+// The library's own list lacks one of these.
+constexpr char user_keys[] =
+    "ssh-ed25519,ecdsa-sha2-nistp256,ecdsa-sha2-nistp384,ecdsa-sha2-nistp521,"
+    "sk-ssh-ed25519@openssh.com,sk-ecdsa-sha2-nistp256@openssh.com,rsa-sha2-512,rsa-sha2-256,"
+    "ssh-ed25519-cert-v01@openssh.com,ecdsa-sha2-nistp256-cert-v01@openssh.com,"
+    "ecdsa-sha2-nistp384-cert-v01@openssh.com,ecdsa-sha2-nistp521-cert-v01@openssh.com,"
+    "sk-ssh-ed25519-cert-v01@openssh.com,sk-ecdsa-sha2-nistp256-cert-v01@openssh.com,"
+    "rsa-sha2-512-cert-v01@openssh.com,rsa-sha2-256-cert-v01@openssh.com";
+
+// The first is the fastest.
+constexpr char ciphers[] = "aes128-gcm@openssh.com,chacha20-poly1305@openssh.com,aes256-gcm@openssh.com,"
+                           "aes256-ctr,aes192-ctr,aes128-ctr";
+
+void set_non_blocking(int socket) {
+    fcntl(socket, F_SETFL, fcntl(socket, F_GETFL) | O_NONBLOCK);
+}
+
+void wait_for(int socket, short events, Clock::time_point deadline) {
+    pollfd wish{socket, events, 0};
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - Clock::now()).count();
+    if (left > 0)
+        poll(&wish, 1, static_cast<int>(left));
+}
+
+} // namespace
+
+ProtocolSession::ProtocolSession(Descriptor socket, const std::string& user)
+    : socket_(std::move(socket)), library_socket_(fcntl(socket_.get(), F_DUPFD_CLOEXEC, 0)),
+      session_(ssh_new()), event_(ssh_event_new()) {
+    if (library_socket_ < 0 || !session_ || !event_)
+        fatal("an SSH session could not be built");
+    set_non_blocking(socket_.get());
+    // What waits in the system's buffer is ahead of every key that is pressed later.
+    const int most_unsent = 16 * 1024;
+    setsockopt(socket_.get(), IPPROTO_TCP, TCP_NOTSENT_LOWAT, &most_unsent, sizeof most_unsent);
+
+    ssh_set_blocking(session_, 0);
+    const auto set = [&](ssh_options_e option, const void* value) {
+        if (ssh_options_set(session_, option, value) != SSH_OK)
+            fatal("an SSH session could not be set up: " + error());
+    };
+    const bool no = false;
+    const std::uint64_t most_bytes = 1 << 30;
+    const std::uint32_t most_seconds = 3600;
+    set(SSH_OPTIONS_FD, &library_socket_);
+    set(SSH_OPTIONS_HOST, "server"); // a real name would be taken apart
+    set(SSH_OPTIONS_USER, user.c_str());
+    // Nothing of the user's ~/.ssh may change what happens here.
+    set(SSH_OPTIONS_PROCESS_CONFIG, &no);
+    set(SSH_OPTIONS_KNOWNHOSTS, "/dev/null");
+    set(SSH_OPTIONS_GLOBAL_KNOWNHOSTS, "/dev/null");
+    set(SSH_OPTIONS_IDENTITY_AGENT, "/dev/null");
+    set(SSH_OPTIONS_HOSTKEYS, host_keys);
+    set(SSH_OPTIONS_PUBLICKEY_ACCEPTED_TYPES, user_keys);
+    set(SSH_OPTIONS_CIPHERS_C_S, ciphers);
+    set(SSH_OPTIONS_CIPHERS_S_C, ciphers);
+    set(SSH_OPTIONS_REKEY_DATA, &most_bytes);
+    set(SSH_OPTIONS_REKEY_TIME, &most_seconds);
+    ssh_set_counters(session_, &bytes_, &packets_);
+}
+
+ProtocolSession::~ProtocolSession() {
+    if (is_connected_)
+        ssh_event_remove_session(event_, session_);
+    ssh_event_free(event_);
+    ssh_free(session_);
+    if (library_socket_ >= 0)
+        close(library_socket_);
+}
+
+int ProtocolSession::connect() {
+    library_socket_ = -1; // from now on the library closes it
+    const int answer = ssh_connect(session_);
+    set_non_blocking(socket_.get()); // the library has just made it blocking
+    if (answer == SSH_OK) {
+        is_connected_ = true;
+        ssh_event_add_session(event_, session_);
+    }
+    return answer;
+}
+
+std::string ProtocolSession::server_key() const {
+    ssh_key key = nullptr;
+    char* text = nullptr;
+    std::string line;
+    if (ssh_get_server_publickey(session_, &key) == SSH_OK &&
+        ssh_pki_export_pubkey_base64(key, &text) == SSH_OK)
+        line = std::string(ssh_key_type_to_char(ssh_key_type(key))) + " " + text;
+    ssh_string_free_char(text);
+    ssh_key_free(key);
+    return line;
+}
+
+bool ProtocolSession::is_identified() const {
+    return ssh_get_serverbanner(session_);
+}
+
+bool ProtocolSession::pump() {
+    // Each call reads 4 KiB.
+    for (int call = 0; call < 64; ++call)
+        if (ssh_event_dopoll(event_, 0) != SSH_OK || !is_alive())
+            return true;
+    return false;
+}
+
+bool ProtocolSession::is_alive() const {
+    return !is_connected_ || (ssh_is_connected(session_) && !(ssh_get_status(session_) & SSH_CLOSED));
+}
+
+std::string ProtocolSession::error() const {
+    return ssh_get_error(session_);
+}
+
+pollfd ProtocolSession::wish() const {
+    const short output = has_pending_output() ? POLLOUT : 0;
+    return {socket_.get(), static_cast<short>(POLLIN | output), 0};
+}
+
+// The library spends every second call on the answer to the one before, and doesn't say so.
+void ProtocolSession::send_keepalive() {
+    const auto sent = packets_.out_packets;
+    for (int call = 0; call < 2 && packets_.out_packets == sent; ++call)
+        ssh_send_keepalive(session_);
+}
+
+void ProtocolSession::say_goodbye(const std::string& text) {
+    if (!is_connected_ || !is_alive())
+        return;
+    auto deadline = Clock::now() + 4s;
+    while (pump(), is_alive() && has_pending_output() && Clock::now() < deadline)
+        wait_for(socket_.get(), POLLOUT, deadline);
+    const int none = -1;
+    ssh_options_set(session_, SSH_OPTIONS_FD, &none); // otherwise the library leaves its socket open
+    ssh_session_set_disconnect_message(session_, text.c_str());
+    ssh_disconnect(session_);
+    // Closing while there is something left to read would reset the line and could eat the message.
+    shutdown(socket_.get(), SHUT_WR);
+    deadline = Clock::now() + 250ms;
+    char rest[16 * 1024];
+    for (ssize_t got; (got = recv(socket_.get(), rest, sizeof rest, 0)) != 0 && Clock::now() < deadline;)
+        if (got < 0) {
+            if (errno != EAGAIN && errno != EINTR)
+                break;
+            wait_for(socket_.get(), POLLIN, deadline);
+        }
+}
+
+} // namespace velith::ssh
