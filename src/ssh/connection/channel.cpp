@@ -5,8 +5,8 @@
 
 namespace velith::ssh {
 
-Channel::Channel(std::shared_ptr<Watched<ChannelState>> state, std::function<void()> wake, Requests requests)
-    : state_(std::move(state)), wake_(std::move(wake)), requests_(std::move(requests)) {}
+Channel::Channel(std::shared_ptr<Watched<ChannelState>> state, std::function<void()> wake)
+    : state_(std::move(state)), wake_(std::move(wake)) {}
 
 Channel::~Channel() {
     close();
@@ -15,33 +15,37 @@ Channel::~Channel() {
 std::optional<ChannelEvent> Channel::next(const std::stop_token& stop,
                                           std::optional<std::chrono::steady_clock::time_point> deadline) {
     auto state = state_->lock();
-    bool there =
-        state_->wait(state, stop, deadline, [](auto& now) { return !now.events.empty() || now.released; });
-    if (!there || state->events.empty())
+    state_->wait(state, stop, deadline,
+                 [](auto& now) { return !now.events.empty() || now.ended || now.released; });
+    if (state->events.empty() || state->released)
         return std::nullopt;
     ChannelEvent event = std::move(state->events.front());
     state->events.pop_front();
     state->queued -= event.bytes.size();
-    bool held_back = state->held_back;
+    const bool has_room_again = state->queued < state->wake_below;
     state.unlock();
-    if (held_back)
+    if (has_room_again)
         wake_();
     return event;
 }
 
 Result<std::size_t, std::string> Channel::read(std::span<std::uint8_t> buffer, std::stop_token stop) {
     while (rest_at_ == rest_.size()) {
+        if (end_ == ChannelEvent::Kind::lost)
+            return Fail(std::string("The connection to the server was lost"));
+        if (end_)
+            return 0;
         auto event = next(stop);
         if (!event)
-            return Fail(std::string(stop.stop_requested() ? "Cancelled" : "The channel was closed"));
+            return Fail(std::string(stop.stop_requested() ? "Cancelled" : "The channel is closed"));
         switch (event->kind) {
         case ChannelEvent::Kind::data:
             rest_ = std::move(event->bytes);
             rest_at_ = 0;
             break;
         case ChannelEvent::Kind::end_of_file:
-        case ChannelEvent::Kind::closed: return 0;
-        case ChannelEvent::Kind::lost: return Fail(std::string("The connection to the server was lost"));
+        case ChannelEvent::Kind::closed:
+        case ChannelEvent::Kind::lost: end_ = event->kind; break;
         default: break;
         }
     }
@@ -83,6 +87,25 @@ void Channel::close() {
         state_->notify();
     }
     wake_();
+}
+
+Result<void, std::string> Channel::resize(int columns, int rows) {
+    return ask({columns, rows});
+}
+
+Result<void, std::string> Channel::signal(const std::string& name) {
+    return ask({.signal = name});
+}
+
+Result<void, std::string> Channel::ask(ChannelRequest request) {
+    {
+        auto state = state_->lock();
+        if (state->ended || state->released)
+            return Fail(std::string("The channel is closed"));
+        state->requests.push_back(std::move(request));
+    }
+    wake_();
+    return {};
 }
 
 void Channel::receive_window(std::size_t bytes) {

@@ -21,6 +21,13 @@ struct ChannelEvent {
     std::string signal;       // exit_signal: its name without SIG
 };
 
+// What a channel asks of the server beside its data: the terminal's new size, or a signal.
+struct ChannelRequest {
+    int columns = 0;
+    int rows = 0;
+    std::string signal = {};
+};
+
 // What a channel and the connection's thread share.
 struct ChannelState {
     struct Write {
@@ -29,12 +36,13 @@ struct ChannelState {
     };
 
     std::deque<ChannelEvent> events;
-    std::size_t queued = 0; // bytes in events
-    bool held_back = false; // the server's data waits until the queue has room
+    std::size_t queued = 0;     // bytes in events
+    std::size_t wake_below = 0; // the server's data waits until less is queued
     std::deque<std::shared_ptr<Write>> writes;
+    std::deque<ChannelRequest> requests;
     bool ends_writing = false;
     bool released = false; // nobody reads or writes any more
-    bool ended = false;    // nothing can be written any more
+    bool ended = false;    // the last event was queued, and nothing can be written any more
     std::size_t receive_window = 0;
 };
 
@@ -42,17 +50,12 @@ struct ChannelState {
 // sent them, and while nobody takes them the server is held back.
 class Channel : public Stream {
   public:
-    struct Requests {
-        std::function<Result<void, std::string>(int columns, int rows)> resize;
-        std::function<Result<void, std::string>(const std::string& name)> signal;
-    };
-
-    Channel(std::shared_ptr<Watched<ChannelState>> state, std::function<void()> wake, Requests requests);
+    Channel(std::shared_ptr<Watched<ChannelState>> state, std::function<void()> wake);
     Channel(const Channel&) = delete;
     ~Channel() override; // closes it on the server, in the background
 
-    // Nothing when the token was asked to stop or the deadline passed. After closed or lost comes nothing
-    // more.
+    // Nothing when the token was asked to stop, the deadline passed or the channel was closed on this side.
+    // After closed or lost comes nothing more.
     std::optional<ChannelEvent> next(const std::stop_token& stop = {},
                                      std::optional<std::chrono::steady_clock::time_point> deadline = {});
 
@@ -64,19 +67,22 @@ class Channel : public Stream {
     Result<void, std::string> end_writing() override;
     void close() override;
 
-    Result<void, std::string> resize(int columns, int rows) { return requests_.resize(columns, rows); }
-
-    Result<void, std::string> signal(const std::string& name) { return requests_.signal(name); }
+    Result<void, std::string> resize(int columns, int rows);
+    // By its name without SIG.
+    Result<void, std::string> signal(const std::string& name);
 
     // How much the server may send ahead: lines with a long way need megabytes.
     void receive_window(std::size_t bytes);
 
   private:
+    Result<void, std::string> ask(ChannelRequest request);
+
     std::shared_ptr<Watched<ChannelState>> state_;
     std::function<void()> wake_;
-    Requests requests_;
-    Bytes rest_; // of the chunk that read() gave only in part
+    // Only for read().
+    Bytes rest_; // of the last piece
     std::size_t rest_at_ = 0;
+    std::optional<ChannelEvent::Kind> end_;
 };
 
 } // namespace velith::ssh

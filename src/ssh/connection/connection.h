@@ -48,16 +48,16 @@ class SshConnection {
     // The server's key: algorithm and Base64.
     const std::string& server_key() const { return server_key_; }
 
-    // One try each; none of them sends anything twice by itself.
+    // One try each; none of them sends anything twice by itself. Whoever gives up ends the connection.
     Answer<SignInAnswer> sign_in_with_nothing(const std::stop_token& stop);
     Answer<SignInAnswer> sign_in_with_password(const SecureString& password, const std::stop_token& stop);
-    // The password answers the first hidden question, rounds without one are answered empty; any further
-    // question ends it as denied.
+    // The password answers the first question, if that is a hidden one; rounds without one are answered
+    // empty. Any further question ends it as denied.
     Answer<SignInAnswer> sign_in_by_questions(const SecureString& password, const std::stop_token& stop);
     Answer<SignInAnswer> sign_in_with_key(std::shared_ptr<const SigningKey> key, const std::stop_token& stop);
 
     // Notices a dead line: three requests in a row without a sign of life. From the sign-in on.
-    void keep_alive(std::chrono::seconds interval);
+    void keep_alive(std::chrono::milliseconds interval);
 
     using Opened = Answer<std::unique_ptr<Channel>>;
     // A server that refuses the terminal still gives a shell.
@@ -72,9 +72,14 @@ class SshConnection {
         int origin_port = 0;
     };
 
-    // Lets the server connect on to an address, and passes everything between there and the socket.
+    // Lets the server connect on to an address.
+    Opened open_route(const Route& route, const std::stop_token& stop, Deadline deadline = {});
+    // The same, and passes everything between there and the socket until both are through, or the token is
+    // asked to stop.
     Answer<void> forward(const Route& route, Descriptor socket, const std::stop_token& stop,
                          Deadline deadline = {});
+    // A socket that leads there: another connection can run inside this one, for as long as this one lives.
+    Answer<Descriptor> dial(const Route& route, const std::stop_token& stop, Deadline deadline = {});
 
     bool is_running() const;
     // False when the token was asked to stop first.

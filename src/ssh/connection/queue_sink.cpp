@@ -11,16 +11,20 @@ constexpr std::size_t piece = 32 * 1024;
 
 } // namespace
 
-bool QueueSink::take(ByteView bytes, bool is_error) {
+bool QueueSink::has_room() {
+    auto state = state_->lock();
+    // Whoever lets the server send megabytes ahead reads them as they come.
+    const auto most = std::max(most_queued, state->receive_window / 4);
+    // Once full, half of it must go first: otherwise every piece would wake both threads.
+    const bool is_full = state->queued >= (state->wake_below ? state->wake_below : most);
+    state->wake_below = is_full && !state->released ? most / 2 : 0;
+    return !state->wake_below;
+}
+
+void QueueSink::take(ByteView bytes, bool is_error) {
     auto state = state_->lock();
     if (state->released)
-        return true; // nobody will ever look at it
-    // Whoever lets the server send megabytes ahead reads them as they come.
-    if (state->queued >= std::max(most_queued, state->receive_window / 4)) {
-        state->held_back = true;
-        return false;
-    }
-    state->held_back = false;
+        return; // nobody will ever look at it
     state->queued += bytes.size();
     auto kind = is_error ? ChannelEvent::Kind::error_data : ChannelEvent::Kind::data;
     for (std::size_t at = 0; at < bytes.size(); at += piece) {
@@ -28,12 +32,6 @@ bool QueueSink::take(ByteView bytes, bool is_error) {
         state->events.push_back({kind, Bytes(part.begin(), part.end()), 0, {}});
     }
     state_->notify();
-    return true;
-}
-
-bool QueueSink::has_room() {
-    auto state = state_->lock();
-    return state->released || state->queued < std::max(most_queued, state->receive_window / 4) / 2;
 }
 
 void QueueSink::note(ChannelEvent event) {
@@ -74,7 +72,17 @@ bool QueueSink::ends_writing() {
 }
 
 bool QueueSink::is_released() {
-    return state_->lock()->released;
+    auto state = state_->lock();
+    return state->released || state->ended;
+}
+
+std::optional<ChannelRequest> QueueSink::next_request() {
+    auto state = state_->lock();
+    if (state->requests.empty())
+        return std::nullopt;
+    auto request = std::move(state->requests.front());
+    state->requests.pop_front();
+    return request;
 }
 
 std::size_t QueueSink::receive_window() {

@@ -9,13 +9,14 @@ class QueueSink : public Sink {
   public:
     explicit QueueSink(std::shared_ptr<Watched<ChannelState>> state) : state_(std::move(state)) {}
 
-    bool take(ByteView bytes, bool is_error) override;
     bool has_room() override;
+    void take(ByteView bytes, bool is_error) override;
     void note(ChannelEvent event) override;
     ByteView outgoing(std::size_t most) override;
     void sent(std::size_t size) override;
     bool ends_writing() override;
     bool is_released() override;
+    std::optional<ChannelRequest> next_request() override;
     std::size_t receive_window() override;
 
   private:

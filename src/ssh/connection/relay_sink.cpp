@@ -10,6 +10,7 @@ namespace velith::ssh {
 namespace {
 
 constexpr std::size_t most_waiting = 1024 * 1024;
+constexpr std::size_t piece = 64 * 1024;
 
 bool would_block() {
     return errno == EAGAIN || errno == EWOULDBLOCK || errno == EINTR;
@@ -17,22 +18,31 @@ bool would_block() {
 
 } // namespace
 
-RelaySink::RelaySink(Descriptor socket) : socket_(std::move(socket)) {
+RelaySink::RelaySink(Descriptor socket, std::stop_source end, const std::stop_token& stop,
+                     std::function<void()> wake)
+    : socket_(std::move(socket)), end_(end), on_stop_(stop, [end, wake = std::move(wake)]() mutable {
+          end.request_stop();
+          wake();
+      }) {
     fcntl(socket_.get(), F_SETFL, fcntl(socket_.get(), F_GETFL) | O_NONBLOCK);
-}
-
-bool RelaySink::take(ByteView bytes, bool is_error) {
-    if (is_error || shut_down_)
-        return true;
-    if (!has_room())
-        return false;
-    incoming_.insert(incoming_.end(), bytes.begin(), bytes.end());
-    flush();
-    return true;
 }
 
 bool RelaySink::has_room() {
     return incoming_.size() - incoming_at_ < most_waiting;
+}
+
+void RelaySink::take(ByteView bytes, bool is_error) {
+    if (is_error)
+        return;
+    if (!has_incoming())
+        bytes = bytes.subspan(send_now(bytes));
+    if (is_shut_)
+        return;
+    if (incoming_at_ > incoming_.size() / 2) {
+        incoming_.erase(incoming_.begin(), incoming_.begin() + static_cast<std::ptrdiff_t>(incoming_at_));
+        incoming_at_ = 0;
+    }
+    incoming_.insert(incoming_.end(), bytes.begin(), bytes.end());
 }
 
 void RelaySink::note(ChannelEvent event) {
@@ -40,22 +50,24 @@ void RelaySink::note(ChannelEvent event) {
     if (event.kind != Kind::end_of_file && event.kind != Kind::closed && event.kind != Kind::lost)
         return;
     channel_ended_ = true;
-    if (event.kind != Kind::end_of_file)
-        socket_ended_ = true; // nobody takes what would still come from there
+    if (event.kind != Kind::end_of_file) {
+        // Nobody takes what would still come from the socket.
+        socket_ended_ = true;
+        outgoing_size_ = outgoing_at_;
+    }
     flush();
 }
 
-// The library needs no more than this to keep the line busy, and what lies here can't be taken back.
 ByteView RelaySink::outgoing(std::size_t most) {
-    if (outgoing_at_ == outgoing_.size() && !socket_ended_) {
-        outgoing_.resize(most);
+    if (!has_outgoing() && !socket_ended_) {
+        outgoing_.resize(piece);
         outgoing_at_ = 0;
-        ssize_t got = recv(socket_.get(), outgoing_.data(), most, 0);
+        const ssize_t got = recv(socket_.get(), outgoing_.data(), std::min(most, piece), 0);
         if (got == 0 || (got < 0 && !would_block()))
             socket_ended_ = true;
-        outgoing_.resize(std::max<ssize_t>(got, 0));
+        outgoing_size_ = static_cast<std::size_t>(std::max<ssize_t>(got, 0));
     }
-    return ByteView(outgoing_).subspan(outgoing_at_);
+    return ByteView(outgoing_).first(outgoing_size_).subspan(outgoing_at_);
 }
 
 void RelaySink::sent(std::size_t size) {
@@ -63,47 +75,56 @@ void RelaySink::sent(std::size_t size) {
 }
 
 bool RelaySink::ends_writing() {
-    return socket_ended_ && outgoing_at_ == outgoing_.size();
+    return socket_ended_ && !has_outgoing();
 }
 
 bool RelaySink::is_released() {
+    if (end_.stop_requested())
+        return true;
     flush();
-    return shut_down_ && ends_writing();
+    return ends_writing() && (is_shut_ || is_hung_up());
 }
 
 void RelaySink::add_polls(std::vector<pollfd>& polls) {
     short events = 0;
-    if (!socket_ended_ && outgoing_at_ == outgoing_.size())
+    if (!socket_ended_ && !has_outgoing())
         events |= POLLIN;
-    if (incoming_at_ < incoming_.size())
+    if (has_incoming())
         events |= POLLOUT;
-    // Without a wish nothing is added: a hang-up would be reported for ever.
-    if (events)
+    // A hang-up is reported for ever, also without a wish: only where it ends the relay may it be waited for.
+    if (events || ends_writing())
         polls.push_back({socket_.get(), events, 0});
 }
 
-void RelaySink::flush() {
-    while (incoming_at_ < incoming_.size()) {
-        ssize_t put = send(socket_.get(), incoming_.data() + incoming_at_, incoming_.size() - incoming_at_,
-                           MSG_NOSIGNAL);
-        if (put < 0) {
-            if (would_block())
-                return;
-            fail();
-            return;
-        }
-        incoming_at_ += put;
+// How much is done with. Whoever closed his socket still gets said what he wrote before.
+std::size_t RelaySink::send_now(ByteView bytes) {
+    std::size_t size = 0;
+    while (!is_shut_ && size < bytes.size()) {
+        const ssize_t put = send(socket_.get(), bytes.data() + size, bytes.size() - size, MSG_NOSIGNAL);
+        if (put < 0 && would_block())
+            return size;
+        if (put < 0)
+            is_shut_ = true;
+        else
+            size += static_cast<std::size_t>(put);
     }
+    return bytes.size();
+}
+
+void RelaySink::flush() {
+    if (has_incoming())
+        incoming_at_ += send_now(ByteView(incoming_).subspan(incoming_at_));
+    if (has_incoming())
+        return;
     incoming_.clear();
     incoming_at_ = 0;
-    if (channel_ended_ && !std::exchange(shut_down_, true))
+    if (channel_ended_ && !std::exchange(is_shut_, true))
         shutdown(socket_.get(), SHUT_WR);
 }
 
-void RelaySink::fail() {
-    incoming_.clear();
-    incoming_at_ = 0;
-    socket_ended_ = channel_ended_ = shut_down_ = true;
+bool RelaySink::is_hung_up() const {
+    pollfd wish{socket_.get(), 0, 0};
+    return poll(&wish, 1, 0) > 0;
 }
 
 } // namespace velith::ssh

@@ -3,16 +3,20 @@
 #include "ssh/connection/sink.h"
 #include "utils/descriptor.h"
 
+#include <functional>
+#include <stop_token>
+
 namespace velith::ssh {
 
 // Passes everything between a channel and a socket, without a thread of its own. Both directions end on their
-// own: the end of one side ends writing on the other.
+// own: the end of one side ends writing on the other. Both are over at once with the end, or the token.
 class RelaySink : public Sink {
   public:
-    explicit RelaySink(Descriptor socket);
+    RelaySink(Descriptor socket, std::stop_source end, const std::stop_token& stop,
+              std::function<void()> wake);
 
-    bool take(ByteView bytes, bool is_error) override;
     bool has_room() override;
+    void take(ByteView bytes, bool is_error) override;
     void note(ChannelEvent event) override;
     ByteView outgoing(std::size_t most) override;
     void sent(std::size_t size) override;
@@ -24,17 +28,25 @@ class RelaySink : public Sink {
     void add_polls(std::vector<pollfd>& polls) override;
 
   private:
+    bool has_incoming() const { return incoming_at_ < incoming_.size(); }
+
+    bool has_outgoing() const { return outgoing_at_ < outgoing_size_; }
+
+    std::size_t send_now(ByteView bytes);
     void flush();
-    void fail();
+    bool is_hung_up() const;
 
     Descriptor socket_;
     Bytes incoming_; // from the server, for the socket
     std::size_t incoming_at_ = 0;
     Bytes outgoing_; // from the socket, for the server
     std::size_t outgoing_at_ = 0;
+    std::size_t outgoing_size_ = 0;
     bool socket_ended_ = false;  // nothing more comes from there
     bool channel_ended_ = false; // nothing more comes from the server
-    bool shut_down_ = false;     // the socket was told so
+    bool is_shut_ = false;       // nothing more goes to the socket
+    std::stop_source end_;
+    std::stop_callback<std::function<void()>> on_stop_;
 };
 
 } // namespace velith::ssh

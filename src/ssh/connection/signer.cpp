@@ -1,5 +1,6 @@
 #include "ssh/connection/signer.h"
 
+#include "ssh/keys/wire.h"
 #include "utils/fatal.h"
 
 #include <sys/socket.h>
@@ -12,33 +13,6 @@ namespace {
 enum Message : std::uint8_t { failure = 5, ask_keys = 11, keys = 12, ask_signature = 13, signature = 14 };
 
 constexpr std::size_t longest_request = 256 * 1024;
-
-void put_number(Bytes& message, std::size_t number) {
-    for (const int shift : {24, 16, 8, 0})
-        message.push_back(static_cast<std::uint8_t>(number >> shift));
-}
-
-void put_text(Bytes& message, ByteView text) {
-    put_number(message, text.size());
-    message.insert(message.end(), text.begin(), text.end());
-}
-
-// Both take what they read off the message. What is missing reads as zeros.
-std::uint32_t take_number(ByteView& message) {
-    std::uint32_t number = 0;
-    for (int i = 0; i < 4; ++i) {
-        number = number << 8 | (message.empty() ? 0 : message.front());
-        message = message.subspan(message.empty() ? 0 : 1);
-    }
-    return number;
-}
-
-ByteView take_text(ByteView& message) {
-    const auto size = std::min<std::size_t>(take_number(message), message.size());
-    const auto text = message.first(size);
-    message = message.subspan(size);
-    return text;
-}
 
 bool receive(int socket, std::span<std::uint8_t> buffer) {
     return recv(socket, buffer.data(), buffer.size(), MSG_WAITALL) == static_cast<ssize_t>(buffer.size());
@@ -79,14 +53,13 @@ void Signer::cancel() {
 
 void Signer::serve(const std::stop_token& stop) {
     std::stop_callback on_stop(stop, [&] { shutdown(own_end_.get(), SHUT_RDWR); });
-    std::uint8_t head[4];
-    while (receive(own_end_.get(), head)) {
-        ByteView size(head);
-        Bytes request(take_number(size));
+    std::uint8_t size[4];
+    while (receive(own_end_.get(), size)) {
+        Bytes request(wire::Reader(size).number<std::uint32_t>());
         if (request.size() > longest_request || !receive(own_end_.get(), request))
             return;
         Bytes message;
-        put_text(message, answer(request, stop));
+        wire::put_string(message, answer(request, stop));
         if (send(own_end_.get(), message.data(), message.size(), MSG_NOSIGNAL) < 0)
             return;
     }
@@ -94,28 +67,28 @@ void Signer::serve(const std::stop_token& stop) {
 
 Bytes Signer::answer(ByteView request, const std::stop_token& stop) {
     const auto key = state_.lock()->key;
-    const auto kind = request.empty() ? 0 : request.front();
-    request = request.subspan(request.empty() ? 0 : 1);
+    wire::Reader reader(request);
+    const auto kind = reader.number<std::uint8_t>();
     Bytes message;
     if (kind == ask_keys) {
         message.push_back(keys);
-        put_number(message, key ? 1 : 0);
+        wire::put_number<std::uint32_t>(message, key ? 1 : 0);
         if (key) {
-            put_text(message, key->public_blob);
-            put_text(message, {});
+            wire::put_string(message, key->public_blob);
+            wire::put_string(message, "");
         }
         return message;
     }
     if (kind == ask_signature && key) {
-        const auto blob = take_text(request);
-        const auto data = take_text(request);
-        const auto flags = take_number(request);
+        const auto blob = reader.string();
+        const auto data = reader.string();
+        const auto flags = reader.number<std::uint32_t>();
         auto signed_data = std::ranges::equal(blob, key->public_blob)
                                ? key->sign(data, flags, stop)
                                : Fail(std::string("The signature was asked of another key"));
         if (signed_data) {
             message.push_back(signature);
-            put_text(message, *signed_data);
+            wire::put_string(message, *signed_data);
             return message;
         }
         state_.lock()->failure = std::move(signed_data).error();

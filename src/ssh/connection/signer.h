@@ -45,7 +45,7 @@ class Signer {
     };
 
     void serve(const std::stop_token& stop);
-    Bytes answer(std::span<const std::uint8_t> request, const std::stop_token& stop);
+    Bytes answer(ByteView request, const std::stop_token& stop);
 
     Descriptor library_end_;
     Descriptor own_end_;

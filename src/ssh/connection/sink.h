@@ -13,9 +13,10 @@ class Sink {
   public:
     virtual ~Sink() = default;
 
-    // Takes all or nothing. Nothing means that it is full; the data is offered again when has_room() says so.
-    virtual bool take(ByteView bytes, bool is_error) = 0;
+    // While it has none, the server's data stays where it is, and in the end the server waits.
     virtual bool has_room() = 0;
+    virtual void take(ByteView bytes, bool is_error) = 0;
+    // Everything that isn't data, in its order between the data. Nothing comes after closed or lost.
     virtual void note(ChannelEvent event) = 0;
 
     // What goes out next, at most this much; it stays until it was sent.
@@ -24,6 +25,9 @@ class Sink {
     virtual bool ends_writing() = 0; // all was sent and no more will come
     virtual bool is_released() = 0;  // the channel can be closed
 
+    virtual std::optional<ChannelRequest> next_request() { return std::nullopt; }
+
+    // How much the server may send ahead; 0 for the library's own measure.
     virtual std::size_t receive_window() = 0;
 
     // The descriptor to wait for, if there is one.

@@ -1,0 +1,133 @@
+#include "ssh/connection/tcp_dialer.h"
+
+#include "error/io_error.h"
+#include "ssh/connection/waker.h"
+#include "utils/guarded.h"
+#include "utils/tasks.h"
+
+#include <algorithm>
+#include <cstring>
+#include <netdb.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <vector>
+
+namespace velith::ssh {
+
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+using Deadline = std::optional<Clock::time_point>;
+using Kind = ConnectionError::Kind;
+using Addresses = Result<std::vector<SocketAddress>, ConnectionError>;
+
+constexpr auto head_start = 250ms;
+
+ConnectionError given_up(const std::stop_token& stop) {
+    return stop.stop_requested() ? ConnectionError{Kind::cancelled, "Cancelled"}
+                                 : ConnectionError{Kind::timed_out, "The connection timed out"};
+}
+
+Addresses look_up(const std::string& host, int port) {
+    const addrinfo wish{.ai_flags = AI_NUMERICSERV, .ai_socktype = SOCK_STREAM};
+    addrinfo* found = nullptr;
+    const int fault = getaddrinfo(host.c_str(), std::to_string(port).c_str(), &wish, &found);
+    if (fault)
+        return Fail(
+            ConnectionError{Kind::other, fault == EAI_SYSTEM ? IoError::last().text : gai_strerror(fault)});
+    std::vector<SocketAddress> addresses;
+    for (const auto* one = found; one; one = one->ai_next) {
+        auto& address = addresses.emplace_back(SocketAddress{{}, one->ai_addrlen});
+        std::memcpy(&address.value, one->ai_addr, one->ai_addrlen);
+    }
+    freeaddrinfo(found);
+    return addresses;
+}
+
+// Nothing interrupts a look-up, so a thread that nobody waits for makes it.
+Addresses look_up(const std::string& host, int port, const std::stop_token& stop, Deadline deadline) {
+    using Answer = Watched<std::optional<Addresses>>;
+    auto answer = std::make_shared<Answer>(Rank::ssh_connection);
+    tasks::spawn([=] {
+        auto addresses = look_up(host, port);
+        *answer->lock() = std::move(addresses);
+        answer->notify();
+    });
+    auto held = answer->lock();
+    if (!answer->wait(held, stop, deadline, [](auto& now) { return now.has_value(); }))
+        return Fail(given_up(stop));
+    return std::move(**held);
+}
+
+bool is_unreachable(int error) {
+    return error == ENETUNREACH || error == EHOSTUNREACH || error == EADDRNOTAVAIL;
+}
+
+} // namespace
+
+Result<Descriptor, ConnectionError> dial_tcp(const std::string& host, int port, const std::stop_token& stop,
+                                             Deadline deadline) {
+    return dial_tcp(TRY(look_up(host, port, stop, deadline)), stop, deadline);
+}
+
+Result<Descriptor, ConnectionError> dial_tcp(std::span<const SocketAddress> addresses,
+                                             const std::stop_token& stop, Deadline deadline) {
+    const Waker waker;
+    const std::stop_callback on_stop(stop, [&] { waker.wake(); });
+    std::vector<Descriptor> tries;
+    auto next_start = Clock::now();
+    int failure = 0;
+    // A missing route says less than the word of a host.
+    const auto note_failure = [&](int error) {
+        if (!failure || is_unreachable(failure))
+            failure = error;
+        next_start = Clock::now();
+    };
+
+    while (!stop.stop_requested() && (!deadline || Clock::now() < *deadline)) {
+        if (!addresses.empty() && (tries.empty() || Clock::now() >= next_start)) {
+            const auto& address = addresses.front();
+            addresses = addresses.subspan(1);
+            next_start = Clock::now() + head_start;
+            Descriptor socket(
+                ::socket(address.value.ss_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+            const int yes = 1;
+            setsockopt(socket.get(), IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
+            if (connect(socket.get(), reinterpret_cast<const sockaddr*>(&address.value), address.size) == 0)
+                return socket;
+            if (errno == EINPROGRESS)
+                tries.push_back(std::move(socket));
+            else
+                note_failure(errno);
+            continue;
+        }
+        if (tries.empty())
+            return Fail(ConnectionError{Kind::other, IoError::from_code(failure).text});
+
+        std::vector<pollfd> polls{{waker.descriptor(), POLLIN, 0}};
+        for (const auto& socket : tries)
+            polls.push_back({socket.get(), POLLOUT, 0});
+        auto until = deadline;
+        if (!addresses.empty())
+            until = until ? std::min(*until, next_start) : next_start;
+        const auto patience =
+            until ? std::chrono::ceil<std::chrono::milliseconds>(*until - Clock::now()).count() : -1;
+        poll(polls.data(), polls.size(), static_cast<int>(until ? std::max(patience, std::int64_t{0}) : -1));
+        for (std::size_t i = tries.size(); i-- > 0;) {
+            if (!polls[i + 1].revents)
+                continue;
+            int error = 0;
+            socklen_t size = sizeof error;
+            getsockopt(tries[i].get(), SOL_SOCKET, SO_ERROR, &error, &size);
+            if (error == 0)
+                return std::move(tries[i]);
+            note_failure(error);
+            tries.erase(tries.begin() + static_cast<std::ptrdiff_t>(i));
+        }
+    }
+    return Fail(given_up(stop));
+}
+
+} // namespace velith::ssh

@@ -1,0 +1,105 @@
+#include "peer.h"
+
+#include <algorithm>
+
+namespace velith::ssh {
+namespace {
+
+using namespace test;
+using namespace std::chrono_literals;
+using Texts = std::vector<std::string>;
+
+class ChannelTest : public testing::Test {
+  protected:
+    std::unique_ptr<Channel> exec(const std::string& command) const {
+        auto channel = connection->exec(command, {});
+        if (!channel)
+            throw std::runtime_error(channel.error().text);
+        return std::move(*channel);
+    }
+
+    SshServer server;
+    std::shared_ptr<SshConnection> connection = sign_in(server);
+};
+
+TEST_F(ChannelTest, TellsEverythingThatTheServerSays) {
+    const struct {
+        std::string command;
+        Texts events; // the server sends the end of file before or after the status
+    } rows[] = {
+        {"echo hello; sleep 0.1; echo oops >&2; exit 7",
+         {"out:hello\n", "err:oops\n", "eof", "status 7", "closed"}},
+        {"kill -TERM $$", {"eof", "signal TERM", "closed"}},
+    };
+
+    for (const auto& [command, expected] : rows) {
+        auto events = all_events(*exec(command));
+        ASSERT_GE(events.size(), 3);
+        std::sort(events.end() - 3, events.end() - 1);
+        EXPECT_EQ(events, expected);
+    }
+}
+
+TEST_F(ChannelTest, EndsWritingWhileReadingGoesOn) {
+    auto channel = exec("cat; echo end");
+    ASSERT_TRUE(channel->write_all(as_bytes("some text\n")));
+    ASSERT_TRUE(channel->end_writing());
+    EXPECT_EQ(read_all(*channel), "some text\nend\n");
+    EXPECT_EQ(read_all(*channel), "");
+    EXPECT_FALSE(channel->write_all(as_bytes("more")));
+}
+
+TEST_F(ChannelTest, SendsSignals) {
+    auto channel = exec("trap 'echo caught; exit' INT; echo ready; while :; do sleep 0.01; done");
+    EXPECT_EQ(text_of(*channel->next()), "out:ready\n");
+    EXPECT_TRUE(channel->signal("INT"));
+    EXPECT_EQ(read_all(*channel), "caught\n");
+}
+
+TEST_F(ChannelTest, GivesATerminal) {
+    auto shell = connection->open_shell({.columns = 80, .rows = 120}, {});
+    ASSERT_TRUE(shell) << shell.error().text;
+    const auto ask = [&](const std::string& command, const std::string& answer) {
+        EXPECT_TRUE((*shell)->write_all(as_bytes(command + "\n")));
+        for (std::string output; !output.contains(answer);) {
+            const auto event = (*shell)->next();
+            ASSERT_TRUE(event) << output;
+            output += as_text(event->bytes);
+        }
+    };
+    ask("stty size; echo $TERM", "120 80\r\nxterm-256color\r\n");
+    EXPECT_TRUE((*shell)->resize(132, 43));
+    ask("stty size", "43 132\r\n");
+}
+
+// Numbered lines, on both outputs in turn, far more than all buffers hold together.
+TEST_F(ChannelTest, HoldsTheServerBackAndLosesNothing) {
+    for (const std::size_t window : {0, 16 << 20}) {
+        auto channel = exec("python3 -c 'import os\n"
+                            "for i in range(20000): os.write(1 + i // 100 % 2, b\"%01023d\\n\" % i)' &"
+                            "wait; echo end");
+        if (window)
+            channel->receive_window(window);
+        std::this_thread::sleep_for(300ms);
+        std::string output[2];
+        std::size_t pieces = 0;
+        int status = -1;
+        while (const auto event = channel->next()) {
+            if (event->kind == ChannelEvent::Kind::exit_status)
+                status = static_cast<int>(event->status);
+            output[event->kind == ChannelEvent::Kind::error_data] += as_text(event->bytes);
+            if (++pieces % 50 == 0)
+                std::this_thread::sleep_for(1ms);
+        }
+        EXPECT_EQ(status, 0);
+        std::string expected[2];
+        for (int i = 0; i < 20000; ++i)
+            expected[i / 100 % 2] += fmt::format("{:01023}\n", i);
+        expected[0] += "end\n";
+        EXPECT_TRUE(output[0] == expected[0]);
+        EXPECT_TRUE(output[1] == expected[1]);
+    }
+}
+
+} // namespace
+} // namespace velith::ssh

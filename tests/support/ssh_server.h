@@ -1,0 +1,144 @@
+#pragma once
+
+#include "support/command.h"
+#include "support/temporary_folder.h"
+#include "utils/files.h"
+
+#include <arpa/inet.h>
+#include <csignal>
+#include <fmt/format.h>
+#include <spawn.h>
+#include <string>
+#include <sys/socket.h>
+#include <thread>
+#include <unistd.h>
+
+namespace velith::support {
+
+// A port of the loopback address that nobody listens on.
+inline int free_port() {
+    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t size = sizeof address;
+    const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    ::bind(socket, reinterpret_cast<sockaddr*>(&address), size);
+    ::getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size);
+    ::close(socket);
+    return ntohs(address.sin_port);
+}
+
+// An sshd on the loopback address with keys and accounts of its own: root and "anna" have the password
+// "secret", the key in key_file() and an empty home. Nothing changes outside its folder. Only root can start
+// one.
+class SshServer {
+  public:
+    // Further lines of its configuration, which go before its own.
+    explicit SshServer(const std::string& config = "") {
+        output_of(fmt::format("cd {} && ssh-keygen -q -t ed25519 -N '' -C '' -f host_key &&"
+                              "ssh-keygen -q -t ed25519 -N '' -C '' -f user_key && mkdir pam.d",
+                              folder_.path().string()));
+        // Not of this computer: sshd keeps signals from root's processes.
+        const std::string password = "$6$rounds=1000$velith$cy0SK8HGIWx2qH24uNBpO/TfEJbKurErcTyeElt/"
+                                     "hq1oAGYJZtYfGj3dODx3EY9rccYAv.rbhInPb5G70zL6D.";
+        write("passwd", "root:x:0:0::/root:/bin/bash\nanna:x:1000:1000::/home/anna:/bin/bash\n"
+                        "sshd:x:101:65534::/run/sshd:/usr/sbin/nologin\n");
+        write("shadow", fmt::format("root:{0}:19000::::::\nanna:{0}:19000::::::\n", password));
+        write("pam.d/sshd", "auth required pam_unix.so nodelay\naccount required pam_unix.so\n"
+                            "session required pam_permit.so\npassword required pam_deny.so\n");
+        do {
+            port_ = free_port();
+            write("config", fmt::format("{1}\n"
+                                        "Port {2}\n"
+                                        "ListenAddress 127.0.0.1\n"
+                                        "HostKey {0}/host_key\n"
+                                        "AuthorizedKeysFile {0}/user_key.pub\n"
+                                        "StrictModes no\n"
+                                        "PidFile none\n"
+                                        "UsePAM yes\n"
+                                        "PermitRootLogin yes\n"
+                                        "PrintMotd no\n"
+                                        "PrintLastLog no\n"
+                                        "Subsystem sftp internal-sftp\n",
+                                        folder_.path().string(), config, port_));
+        } while (!start()); // somebody else was faster
+    }
+
+    ~SshServer() { kill(); }
+
+    int port() const { return port_; }
+
+    std::string key_file() const { return folder_ / "user_key"; }
+
+    // As it presents it: algorithm and Base64.
+    std::string host_key() const {
+        const auto line = read("host_key.pub");
+        return line.substr(0, line.find_last_not_of(" \n") + 1);
+    }
+
+    std::string log() const { return read("log"); }
+
+    // Waits until the text stands in the log.
+    bool logs(std::string_view text) const {
+        for (int i = 0; i < 3000; ++i, std::this_thread::sleep_for(std::chrono::milliseconds(10)))
+            if (log().contains(text))
+                return true;
+        return false;
+    }
+
+    // Ends it with all its connections, without a word to anybody.
+    void kill() {
+        if (process_ <= 0)
+            return;
+        ::kill(process_, SIGKILL);
+        ::waitpid(std::exchange(process_, 0), nullptr, 0);
+    }
+
+    // A connected socket.
+    int dial() const {
+        const sockaddr_in address{.sin_family = AF_INET,
+                                  .sin_port = htons(static_cast<std::uint16_t>(port_)),
+                                  .sin_addr = {htonl(INADDR_LOOPBACK)}};
+        const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+        ::connect(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address);
+        return socket;
+    }
+
+  private:
+    // Processes and mounts of its own: they go with it.
+    bool start() {
+        const auto script =
+            fmt::format("cd {} && chmod 755 . && chmod 644 passwd config user_key.pub && "
+                        "for file in passwd shadow pam.d; do mount --bind $file /etc/$file || exit; done && "
+                        "for folder in /run /root /home; do mount -t tmpfs none $folder || exit; done && "
+                        "mkdir /run/sshd && install -d -o anna -g 1000 /home/anna && "
+                        "exec /usr/sbin/sshd -D -e -f config 2>log",
+                        folder_.path().string());
+        const char* const command[] = {"unshare", "--mount", "--pid",        "--fork", "--kill-child",
+                                       "sh",      "-c",      script.c_str(), nullptr};
+        if (::posix_spawnp(&process_, command[0], nullptr, nullptr, const_cast<char* const*>(command),
+                           environ) != 0)
+            throw std::runtime_error("unshare can't be started");
+        while (!log().contains("Server listening")) {
+            if (::waitpid(process_, nullptr, WNOHANG) == process_) {
+                process_ = 0;
+                if (!log().contains("Address already in use"))
+                    throw std::runtime_error("sshd did not start: " + log());
+                return false;
+            }
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        }
+        return true;
+    }
+
+    void write(const std::string& name, const std::string& content) const {
+        if (!replace_file(folder_ / name, content))
+            throw std::runtime_error("no file " + name);
+    }
+
+    std::string read(const std::string& name) const { return read_file(folder_ / name).value_or(""); }
+
+    TemporaryFolder folder_;
+    int port_ = 0;
+    pid_t process_ = 0;
+};
+
+} // namespace velith::support
