@@ -1,6 +1,6 @@
 export interface Commands {
-  system_os_label: { args: {}; answer: string }
   generate_random_bytes: { args: { length: number }; answer: number[] }
+  system_os_label: { args: {}; answer: string }
 }
 
 export interface Events {

@@ -72,6 +72,7 @@ void register_desktop_commands(Commands& commands) {
     commands.add("plugin:window-state|restore_state", {}, for_each_window<&PageWindow::restore_place>,
                  Mode::in_place);
     commands.add("plugin:log|log", {"level", "message", "location"}, write_log, Mode::in_place);
+    commands.declare_event<DeepLinks::Links>("deep-link://new-url");
     commands.add("plugin:deep-link|get_current", {}, current_links);
     commands.add("plugin:notification|is_permission_granted", {},
                  []() -> Result<bool, std::string> { return true; });
