@@ -39,24 +39,6 @@ Result<void, CacheError> configure_connection(Database& database) {
     return {};
 }
 
-} // namespace
-
-Result<Database, CacheError> open_with_key(const std::filesystem::path& file, const CacheKey& key) {
-    auto opened = Database::open(file, Database::Opening::create_if_missing);
-    if (!opened) {
-        log::error("[CacheConnection] Failed to open database: {}", opened.error().text);
-        return Fail(CacheError::Connection(opened.error().text));
-    }
-    Database& database = *opened;
-    TRY(apply_sqlcipher_key(database, key));
-    if (auto waiting = database.wait_when_busy(busy_milliseconds); !waiting)
-        return Fail(CacheError::Connection("Failed to set busy timeout: " + waiting.error().text));
-    TRY(verify_key(database));
-    TRY(configure_connection(database));
-    log::info("[CacheConnection] Encrypted database opened successfully");
-    return std::move(database);
-}
-
 Result<void, CacheError> apply_sqlcipher_key(Database& database, const CacheKey& key) {
     log::debug("[CacheConnection] Applying SQLCipher key...");
     if (auto applied = database.use_key(key.as_array()); !applied) {
@@ -83,6 +65,33 @@ Result<void, CacheError> verify_key(Database& database) {
     if (is_unreadable)
         return Fail(CacheError::Corruption("Unreadable with this key: " + error.text));
     return Fail(CacheError::Connection("Key verification failed: " + error.text));
+}
+
+Result<Database, CacheError> open_and_check(const std::filesystem::path& file, Database::Opening opening,
+                                            const CacheKey& key) {
+    auto database = Database::open(file, opening);
+    if (!database) {
+        log::error("[CacheConnection] Failed to open database: {}", database.error().text);
+        return Fail(CacheError::Connection(database.error().text));
+    }
+    TRY(apply_sqlcipher_key(*database, key));
+    if (auto waiting = database->wait_when_busy(busy_milliseconds); !waiting)
+        return Fail(CacheError::Connection("Failed to set busy timeout: " + waiting.error().text));
+    TRY(verify_key(*database));
+    return std::move(*database);
+}
+
+} // namespace
+
+Result<Database, CacheError> open_with_key(const std::filesystem::path& file, const CacheKey& key) {
+    auto database = TRY(open_and_check(file, Database::Opening::create_if_missing, key));
+    TRY(configure_connection(database));
+    log::info("[CacheConnection] Encrypted database opened successfully");
+    return database;
+}
+
+Result<Database, CacheError> open_existing_with_key(const std::filesystem::path& file, const CacheKey& key) {
+    return open_and_check(file, Database::Opening::existing_only, key);
 }
 
 CacheConnection::CacheConnection(Database database)

@@ -22,9 +22,8 @@ using encryption::CacheKey;
 // Opens the encrypted file, or makes an empty one. CacheError::Corruption means: not with this key.
 Result<Database, CacheError> open_with_key(const std::filesystem::path& file, const CacheKey& key);
 
-// The first two steps of that, for a file that keeps the settings it has.
-Result<void, CacheError> apply_sqlcipher_key(Database& database, const CacheKey& key);
-Result<void, CacheError> verify_key(Database& database);
+// The same for a file that must be there and keeps the settings it has.
+Result<Database, CacheError> open_existing_with_key(const std::filesystem::path& file, const CacheKey& key);
 
 // The one open database of the program. Its users come one after the other.
 class CacheConnection {

@@ -1,0 +1,169 @@
+#include "cache/files/open.h"
+
+#include "cache/files/pending_note.h"
+#include "cache/files/rebuild.h"
+#include "cache/files/set_aside.h"
+#include "cache/schema/device_rows.h"
+#include "cache/schema/schema.h"
+#include "utils/log.h"
+
+#include <algorithm>
+
+namespace velith::cache {
+
+using std::filesystem::path;
+
+namespace {
+
+using Groups = std::vector<std::string>;
+
+Result<void, CacheError> move_into_place(const path& from, const path& file, std::string_view failure) {
+    if (auto moved = move_database(from, file); !moved)
+        return Fail(CacheError::Database(fmt::format("{}: {}", failure, moved.error().text)));
+    sync_parent_dir(file);
+    return {};
+}
+
+Result<void, CacheError> take_back_newest_copy(const path& file) {
+    const auto copies = set_aside_files(file);
+    if (copies.empty())
+        return {};
+    const path& copy = copies.back();
+    log::warn("[CacheConnection] No cache, but one set aside at \"{}\"; moving it back", copy.native());
+    if (auto note = read_pending_note(copy); note && *note && !(*note)->removedAccounts.value.empty()) {
+        // The file as it is would bring back accounts that were removed since: the others' rows are carried.
+        (*note)->groups = {std::string(every_group)};
+        return write_pending_note(copy, **note);
+    }
+    return move_into_place(copy, file, "Failed to move the cache set aside back");
+}
+
+Result<void, CacheError> finish_interrupted_moves(const path& file) {
+    const path rebuild = with_suffix(file, ".rebuild");
+    if (file_exists(file)) {
+        if (file_exists(rebuild))
+            log::warn(
+                "[CacheConnection] A cache rebuild was interrupted before it finished; starting it over");
+        remove_with_sidecars(rebuild);
+    } else if (file_exists(rebuild)) {
+        log::warn("[CacheConnection] A cache rebuild was interrupted while the files changed places; "
+                  "finishing it");
+        TRY(move_into_place(rebuild, file, "Failed to move the rebuilt cache in"));
+    } else {
+        TRY(take_back_newest_copy(file));
+    }
+    remove_orphans(file);
+    return {};
+}
+
+Result<CarryOutcome, CacheError> carry_rows(const path& copy, const Groups& groups,
+                                            const Groups& removed_accounts, Database& cache,
+                                            const CacheKey& key) {
+    auto database = TRY(open_existing_with_key(copy, key));
+    auto rows = TRY(read_device_rows(database));
+    rows.retain_groups(groups);
+    rows.drop_accounts(removed_accounts);
+    return write_device_rows(cache, rows, true);
+}
+
+// Gives the groups that the copy goes on owing.
+Groups carry_what_is_owed(const path& copy, const PendingNote& note, Database& cache, const CacheKey& key) {
+    Groups known;
+    Groups unknown;
+    for (const std::string& group : note.groups) {
+        (is_known_group(group) ? known : unknown).push_back(group);
+        if (!is_known_group(group))
+            log::warn(
+                "[CacheConnection] \"{}\" holds rows of a group this build does not know ({}); they stay "
+                "there",
+                copy.native(), group);
+    }
+    Groups owed;
+    if (!known.empty()) {
+        if (const auto outcome = carry_rows(copy, known, note.removedAccounts, cache, key)) {
+            for (const auto& [group, failure] : outcome->failed) {
+                log::error("[CacheConnection] Still cannot carry the {} out of \"{}\": {}", group,
+                           copy.native(), failure.display());
+                owed.push_back(group);
+            }
+        } else {
+            log::error("[CacheConnection] Could not carry the rows left in \"{}\": {}", copy.native(),
+                       outcome.error().display());
+            owed = known;
+        }
+    }
+    owed.insert(owed.end(), unknown.begin(), unknown.end());
+    return owed;
+}
+
+// Gives the groups that are still missing.
+Groups retry_pending_carries(const path& file, Database& cache, const CacheKey& key) {
+    Groups left_out;
+    bool is_prepared = false;
+    for (const path& copy : set_aside_files(file)) {
+        const auto note = read_pending_note(copy);
+        if (!note) {
+            log::error("[CacheConnection] Cannot read which rows \"{}\" still holds: {}", copy.native(),
+                       note.error());
+            left_out.emplace_back(every_group);
+            continue;
+        }
+        if (!*note)
+            continue;
+        const Groups& groups = (*note)->groups;
+        if (!groups.empty() && !is_prepared) {
+            if (auto prepared = initialize_schema(cache); !prepared) {
+                log::error("[CacheConnection] Could not prepare the cache for the rows left in \"{}\": {}",
+                           copy.native(), prepared.error().display());
+                left_out.emplace_back(every_group);
+                return left_out;
+            }
+            is_prepared = true;
+        }
+        const Groups owed = carry_what_is_owed(copy, **note, cache, key);
+        if (owed.empty()) {
+            log::info("[CacheConnection] Everything of \"{}\" is in the cache; removing it", copy.native());
+            remove_with_sidecars(copy);
+        } else if (owed != groups) {
+            if (auto noted = write_pending_note(copy, {owed, (*note)->removedAccounts}); !noted)
+                log::error("[CacheConnection] Could not update the note of \"{}\": {}", copy.native(),
+                           noted.error().display());
+        }
+        for (const std::string& group : owed)
+            if (std::ranges::find(left_out, group) == left_out.end())
+                left_out.push_back(group);
+    }
+    return left_out;
+}
+
+// The file doesn't open with this key: an empty one takes its place. Nothing is carried over, but it is kept
+// for the day when its key is back.
+Result<OpenCache, CacheError> replace_unreadable(const path& file, const CacheKey& key) {
+    log::warn("[CacheConnection] Key mismatch detected - setting database aside and recreating");
+    if (const auto copy = TRY(set_aside_database_files(file)))
+        log::warn("[CacheConnection] Unreadable database kept at \"{}\"", copy->native());
+    auto database = TRY(open_with_key(file, key));
+    log::info("[CacheConnection] Database recovered successfully");
+    return OpenCache{CacheConnection(std::move(database)), {.replaced = true}};
+}
+
+} // namespace
+
+Result<OpenCache, CacheError> open_device_scoped(const path& file, const CacheKey& key) {
+    log::info("[CacheConnection] Opening device-scoped encrypted database at {}", file.native());
+    TRY(finish_interrupted_moves(file));
+    auto database = open_with_key(file, key);
+    if (!database) {
+        if (!file_exists(file) || database.error().kind() != CacheError::Kind::Corruption)
+            return Fail(database.error());
+        log::warn("[CacheConnection] Failed to open database ({}), attempting recovery...",
+                  database.error().display());
+        return replace_unreadable(file, key);
+    }
+    if (TRY(needs_schema_reset(*database)))
+        return rebuild_cache(std::move(*database), file, key);
+    auto left_out = retry_pending_carries(file, *database, key);
+    return OpenCache{CacheConnection(std::move(*database)), {.left_out = std::move(left_out)}};
+}
+
+} // namespace velith::cache

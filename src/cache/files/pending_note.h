@@ -1,0 +1,32 @@
+#pragma once
+
+#include "error/cache_error.h"
+#include "utils/json.h"
+#include "utils/result.h"
+
+#include <boost/describe/class.hpp>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <vector>
+
+// Beside a copy of the cache that was set aside lies a note of what the cache in use still has to get out of
+// it.
+namespace velith::cache {
+
+struct PendingNote {
+    std::vector<std::string> groups;                           // of device rows; "*" for all of them
+    json::Defaulted<std::vector<std::string>> removedAccounts; // whose rows must not come back
+};
+BOOST_DESCRIBE_STRUCT(PendingNote, (), (groups, removedAccounts))
+
+// Nothing for a copy without a note: it owes nothing.
+Result<std::optional<PendingNote>, std::string> read_pending_note(const std::filesystem::path& copy);
+Result<void, CacheError> write_pending_note(const std::filesystem::path& copy, const PendingNote& note);
+
+// True while some copy may have rows that the cache lacks.
+bool holds_rows_to_carry(const std::filesystem::path& file);
+// The account's rows won't be carried out of any copy.
+Result<void, CacheError> note_removed_account(const std::filesystem::path& file, const std::string& account);
+
+} // namespace velith::cache

@@ -1,0 +1,119 @@
+#include "cache/files/rebuild.h"
+
+#include "cache/files/pending_note.h"
+#include "cache/files/set_aside.h"
+#include "cache/schema/device_rows.h"
+#include "cache/schema/schema.h"
+#include "utils/descriptor.h"
+#include "utils/log.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+namespace velith::cache {
+
+using std::filesystem::path;
+
+namespace {
+
+using Groups = std::vector<std::string>;
+
+// The file is closed when this returns.
+Result<CarriedDeviceRows, CacheError> take_device_rows(Database outdated) {
+    return read_device_rows(outdated);
+}
+
+// Gives the groups that are not in the new file.
+Result<Groups, CacheError> carry_rows(const Result<CarriedDeviceRows, CacheError>& rows, Database& fresh) {
+    if (!rows) {
+        log::error("[CacheConnection] Could not read the rows the server cannot give back out of the old "
+                   "cache: {}",
+                   rows.error().display());
+        return Groups{std::string(every_group)};
+    }
+    if (rows->tables.empty())
+        return Groups();
+    const auto outcome = TRY(write_device_rows(fresh, *rows, false));
+    log::info("[CacheConnection] Carried {} row(s) the server cannot give back into the new cache",
+              outcome.restored);
+    Groups left;
+    for (const auto& [group, failure] : outcome.failed) {
+        log::error("[CacheConnection] Could not carry the {} into the new cache: {}", group,
+                   failure.display());
+        left.push_back(group);
+    }
+    return left;
+}
+
+Result<void, IoError> flush_file(const path& file) {
+    const Descriptor written(::open(file.c_str(), O_WRONLY | O_CLOEXEC));
+    if (!written || ::fsync(written.get()) < 0)
+        return Fail(IoError::last());
+    return {};
+}
+
+Result<Groups, CacheError> build_rebuilt_cache(const Result<CarriedDeviceRows, CacheError>& rows,
+                                               const path& rebuild, const CacheKey& key) {
+    remove_with_sidecars(rebuild);
+    Groups left;
+    {
+        auto fresh = TRY(open_with_key(rebuild, key));
+        TRY(initialize_schema(fresh));
+        left = TRY(carry_rows(rows, fresh));
+        TRY(mark_bound_wraps(fresh));
+        // Everything into the one file, so that it can move alone.
+        TRY(explain("Failed to finish the new cache: {}",
+                    fresh.run_batch("PRAGMA wal_checkpoint(TRUNCATE); PRAGMA journal_mode = DELETE;")));
+    }
+    if (auto flushed = flush_file(rebuild); !flushed)
+        return Fail(CacheError::Database("Failed to flush the new cache: " + flushed.error().text));
+    return left;
+}
+
+Result<void, CacheError> exchange_files(const path& file, const path& old, const path& rebuild) {
+    TRY(set_aside_database_files_as(file, old));
+    if (auto moved = move_database(rebuild, file); !moved) {
+        if (move_database(old, file))
+            remove_with_sidecars(rebuild);
+        return Fail(CacheError::Database("Failed to move the rebuilt cache in: " + moved.error().text));
+    }
+    sync_parent_dir(file);
+    return {};
+}
+
+Result<OpenCache, CacheError> swap_in_rebuilt_cache(const path& file, const path& rebuild,
+                                                    const CacheKey& key, const Groups& left) {
+    const path old = next_set_aside_path(file);
+    // The note comes first: from the moment it moves, the old file is known to have rows that are missing.
+    TRY(write_pending_note(old, {.groups = left}));
+    if (auto exchanged = exchange_files(file, old, rebuild); !exchanged) {
+        remove_orphans(file);
+        return Fail(exchanged.error());
+    }
+    auto database = TRY(open_with_key(file, key));
+    if (left.empty())
+        remove_with_sidecars(old);
+    for (const std::string& group : left)
+        log::error(
+            "[CacheConnection] Could not carry the {} into the new cache; the old cache stays at \"{}\" "
+            "and the next start tries again",
+            group, old.native());
+    return OpenCache{CacheConnection(std::move(database)), {.rebuilt = true, .left_out = left}};
+}
+
+} // namespace
+
+Result<OpenCache, CacheError> rebuild_cache(Database outdated, const path& file, const CacheKey& key) {
+    log::warn("[CacheConnection] Cache predates the current schema - rebuilding it");
+    const path rebuild = with_suffix(file, ".rebuild");
+    const auto left = build_rebuilt_cache(take_device_rows(std::move(outdated)), rebuild, key);
+    if (!left) {
+        remove_with_sidecars(rebuild);
+        log::error("[CacheConnection] Could not build the new cache ({}); the old one stays in place",
+                   left.error().display());
+        return Fail(left.error());
+    }
+    return swap_in_rebuilt_cache(file, rebuild, key, *left);
+}
+
+} // namespace velith::cache
