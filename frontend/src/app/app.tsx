@@ -1,17 +1,20 @@
-import { useEffect } from 'react'
+import { lazy, useEffect } from 'react'
 
 import { callCommand, forwardConsole, insideShell, shell } from '@/bridge'
 import { ToastHost } from '@/ui/notices'
+import { TooltipProvider } from '@/ui/tooltip'
 
 import { StartPage } from './start-page'
+
+const Gallery = import.meta.env.DEV && lazy(async () => ({ default: (await import('./gallery')).Gallery }))
 
 export function App() {
   useEffect(startWindow, [])
   return (
-    <>
-      <StartPage />
+    <TooltipProvider>
+      {Gallery && location.pathname === '/gallery' ? <Gallery /> : <StartPage />}
       <ToastHost />
-    </>
+    </TooltipProvider>
   )
 }
 

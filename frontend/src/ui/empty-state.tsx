@@ -1,0 +1,42 @@
+import type { LucideIcon } from 'lucide-react'
+import type { ReactNode } from 'react'
+
+import { useAfter } from './use-after'
+import { Spinner } from './spinner'
+
+/** What stands in place of a list that has nothing to show. */
+export function EmptyState({
+  icon: Icon,
+  title,
+  text,
+  action,
+}: {
+  icon: LucideIcon
+  title: ReactNode
+  text?: ReactNode
+  action?: ReactNode
+}) {
+  return (
+    <div className="m-auto flex max-w-100 flex-col items-center gap-1 p-6 text-center">
+      <Icon size={28} strokeWidth={1.5} className="mb-2 text-muted-foreground" aria-hidden />
+      <h2 className="text-base font-semibold wrap-anywhere">{title}</h2>
+      {text && <p className="text-muted-foreground wrap-anywhere select-text">{text}</p>}
+      {action && <div className="mt-3 flex gap-2">{action}</div>}
+    </div>
+  )
+}
+
+/** Draws nothing for a wait that nobody notices. */
+export function Loading({ text = 'Loading' }: { text?: string }) {
+  const isLate = useAfter(200)
+  return (
+    <div role="status" className="m-auto flex items-center gap-2 p-6 text-muted-foreground">
+      {isLate && (
+        <>
+          <Spinner />
+          {text}
+        </>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,108 @@
+import { Eye, EyeOff } from 'lucide-react'
+import { createContext, useContext, useId, useState, type ComponentProps, type ReactNode } from 'react'
+
+import { IconButton } from './button'
+import { classes } from './classes'
+import { ErrorLine } from './error-line'
+
+const FieldContext = createContext<{ id: string; describedBy: string | undefined; invalid: boolean } | null>(
+  null,
+)
+
+/** What a control needs to belong to the field around it. */
+export function useField() {
+  const field = useContext(FieldContext)
+  return field
+    ? { id: field.id, 'aria-describedby': field.describedBy, 'aria-invalid': field.invalid || undefined }
+    : {}
+}
+
+/** A control with its label above and, below it, what is wrong or a hint. */
+export function Field({
+  label,
+  hint,
+  error,
+  className,
+  children,
+}: {
+  label: string
+  hint?: ReactNode
+  error?: string | undefined
+  className?: string
+  children: ReactNode
+}) {
+  const id = useId()
+  const note = `${id}-note`
+  return (
+    <div className={classes('flex min-w-0 flex-col gap-1', className)}>
+      <label htmlFor={id} className="text-sm font-medium">
+        {label}
+      </label>
+      <FieldContext value={{ id, describedBy: error || hint ? note : undefined, invalid: Boolean(error) }}>
+        {children}
+      </FieldContext>
+      {error ? (
+        <ErrorLine id={note}>{error}</ErrorLine>
+      ) : (
+        hint && (
+          <p id={note} className="text-sm text-muted-foreground">
+            {hint}
+          </p>
+        )
+      )}
+    </div>
+  )
+}
+
+export const controlLook =
+  'w-full min-w-0 rounded-md border border-input bg-muted placeholder:text-muted-foreground aria-invalid:border-destructive disabled:opacity-50'
+
+export function TextInput({ className, ...rest }: ComponentProps<'input'>) {
+  return (
+    <input
+      autoComplete="off"
+      autoCorrect="off"
+      autoCapitalize="off"
+      spellCheck={false}
+      {...useField()}
+      {...rest}
+      className={classes(controlLook, 'h-8 px-2', className)}
+    />
+  )
+}
+
+/** Shows its text only while the eye is pressed in. */
+export function PasswordInput({
+  reveal,
+  className,
+  ...rest
+}: Omit<ComponentProps<'input'>, 'type'> & { reveal?: () => void | Promise<void> }) {
+  const [isShown, setShown] = useState(false)
+  return (
+    <div className={classes('relative', className)}>
+      <TextInput {...rest} type={isShown ? 'text' : 'password'} className="pr-9" />
+      <IconButton
+        label={isShown ? 'Hide' : 'Show'}
+        icon={isShown ? EyeOff : Eye}
+        disabled={rest.disabled}
+        className="absolute top-0 right-0"
+        onClick={async () => {
+          if (!isShown) await reveal?.()
+          setShown(!isShown)
+        }}
+      />
+    </div>
+  )
+}
+
+export function TextArea({ className, ...rest }: ComponentProps<'textarea'>) {
+  return (
+    <textarea
+      spellCheck={false}
+      rows={3}
+      {...useField()}
+      {...rest}
+      className={classes(controlLook, 'resize-none px-2 py-1.5', className)}
+    />
+  )
+}

@@ -1,0 +1,8 @@
+/** A shortcut as it is written on the keys: "Ctrl+Shift+T". */
+export function Keys({ text }: { text: string }) {
+  return (
+    <kbd className="font-brand text-xs text-muted-foreground">
+      {text.split('+').filter(Boolean).join(' ')}
+    </kbd>
+  )
+}

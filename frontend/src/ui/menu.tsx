@@ -1,0 +1,108 @@
+import { Check, ChevronRight, type LucideIcon } from 'lucide-react'
+import { ContextMenu as Context, DropdownMenu as Dropdown } from 'radix-ui'
+import { Fragment, type ReactNode } from 'react'
+
+import { classes } from './classes'
+import { Keys } from './keys'
+import { itemLook, surfaceLook } from './surface'
+
+export interface MenuItem {
+  label: string
+  icon?: LucideIcon
+  shortcut?: string
+  /** A choice that is on or off. */
+  checked?: boolean
+  /** It can't be taken back. */
+  danger?: boolean
+  disabled?: boolean
+  onSelect?: () => void
+  items?: MenuEntries
+}
+
+/** Groups of items with a line between them. What is false or missing is left out. */
+export type MenuEntries = readonly (MenuItem | 'line' | false | null | undefined)[]
+
+type Kind = typeof Dropdown | typeof Context
+
+function Entries({ kind, entries }: { kind: Kind; entries: MenuEntries }) {
+  const Menu = kind as typeof Dropdown
+  const shown = entries.filter(entry => Boolean(entry)) as (MenuItem | 'line')[]
+  return shown.map((entry, i) => {
+    if (entry === 'line')
+      return i > 0 && i < shown.length - 1 && shown[i - 1] !== 'line' ? (
+        <Menu.Separator key={`line ${i}`} className="-mx-1 my-1 h-px bg-input" />
+      ) : (
+        <Fragment key={`line ${i}`} />
+      )
+    const { label, icon: Icon, shortcut, checked, danger, disabled, onSelect, items } = entry
+    const content = (
+      <>
+        {Icon ? (
+          <Icon size={16} className={classes('shrink-0', danger && 'text-destructive-mark')} aria-hidden />
+        ) : (
+          checked !== undefined && <Check size={16} className={checked ? '' : 'invisible'} aria-hidden />
+        )}
+        <span className="grow truncate pr-4">{label}</span>
+        {shortcut && <Keys text={shortcut} />}
+      </>
+    )
+    if (items)
+      return (
+        <Menu.Sub key={label}>
+          <Menu.SubTrigger disabled={disabled} className={classes(itemLook, 'data-[state=open]:bg-accent')}>
+            {content}
+            <ChevronRight size={14} aria-hidden />
+          </Menu.SubTrigger>
+          <Menu.Portal>
+            <Menu.SubContent className={classes(surfaceLook, 'max-h-96 min-w-48 overflow-y-auto p-1')}>
+              <Entries kind={kind} entries={items} />
+            </Menu.SubContent>
+          </Menu.Portal>
+        </Menu.Sub>
+      )
+    return (
+      <Menu.Item key={label} disabled={disabled} onSelect={onSelect} className={itemLook}>
+        {content}
+      </Menu.Item>
+    )
+  })
+}
+
+const menuLook = classes(surfaceLook, 'max-w-80 min-w-48 p-1')
+
+export function Menu({
+  trigger,
+  entries,
+  align = 'end',
+  side,
+}: {
+  trigger: ReactNode
+  entries: MenuEntries
+  align?: 'start' | 'center' | 'end'
+  side?: 'top' | 'right' | 'bottom' | 'left'
+}) {
+  return (
+    <Dropdown.Root modal={false}>
+      <Dropdown.Trigger asChild>{trigger}</Dropdown.Trigger>
+      <Dropdown.Portal>
+        <Dropdown.Content align={align} side={side} sideOffset={4} collisionPadding={8} className={menuLook}>
+          <Entries kind={Dropdown} entries={entries} />
+        </Dropdown.Content>
+      </Dropdown.Portal>
+    </Dropdown.Root>
+  )
+}
+
+/** The menu of whatever it surrounds, by the right button or the menu key. */
+export function ContextMenu({ entries, children }: { entries: MenuEntries; children: ReactNode }) {
+  return (
+    <Context.Root modal={false}>
+      <Context.Trigger asChild>{children}</Context.Trigger>
+      <Context.Portal>
+        <Context.Content collisionPadding={8} className={menuLook}>
+          <Entries kind={Context} entries={entries} />
+        </Context.Content>
+      </Context.Portal>
+    </Context.Root>
+  )
+}
