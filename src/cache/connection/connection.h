@@ -94,9 +94,13 @@ auto with_cache(CacheSlot& slot, Work&& work)
     const auto cache = slot.read();
     if (!*cache)
         return Fail(std::string("Cache not initialized"));
-    return (*cache)
-        ->connection.with_connection(std::forward<Work>(work))
-        .transform_error([](const auto& error) { return error.user_message(); });
+    auto result = (*cache)->connection.with_connection(std::forward<Work>(work));
+    if (!result)
+        return Fail(result.error().user_message());
+    if constexpr (std::is_void_v<typename decltype(result)::value_type>)
+        return {};
+    else
+        return *std::move(result);
 }
 
 } // namespace velith::cache

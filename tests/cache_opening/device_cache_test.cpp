@@ -1,0 +1,87 @@
+#include "cache/files/device_cache.h"
+#include "support/temporary_folder.h"
+#include "utils/files.h"
+
+#include <atomic>
+#include <gtest/gtest.h>
+#include <thread>
+
+namespace velith::cache {
+namespace {
+
+class FirstOpening : public testing::Test {
+  protected:
+    Result<CacheStatus, std::string> init() {
+        return cache_init_device({slot_, opening_, keys_, folder_ / "data"},
+                                 [&](std::chrono::milliseconds time) { waits_.push_back(time.count()); });
+    }
+
+    support::TemporaryFolder folder_;
+    std::filesystem::path file_ = folder_ / "data" / "cache.db";
+    std::atomic<int> seeds_read_ = 0;
+    std::atomic<bool> is_locked_ = false;
+    std::vector<std::int64_t> waits_;
+    CacheSlot slot_;
+    CacheOpenLock opening_;
+    encryption::DeviceKeySlot keys_{[&]() -> Result<crypto::SecureBytes, std::string> {
+        ++seeds_read_;
+        if (is_locked_)
+            return Fail(std::string("Failed to unlock collection: refused"));
+        return crypto::SecureBytes(32);
+    }};
+};
+
+TEST_F(FirstOpening, IsDoneOnceForAllThreads) {
+    std::atomic<int> written = 0;
+    {
+        std::vector<std::jthread> threads;
+        for (int i = 0; i < 8; ++i)
+            threads.emplace_back([&, i] {
+                if (init() != CacheStatus::ready)
+                    return;
+                const auto added =
+                    with_cache(slot_, [&](Database& database) -> Result<std::int64_t, CacheError> {
+                        return database.execute("INSERT INTO cache_metadata VALUES (?1, '')",
+                                                std::to_string(i));
+                    });
+                written += static_cast<int>(added.value_or(0));
+            });
+    }
+    EXPECT_EQ(written, 8);
+    EXPECT_EQ(seeds_read_, 1);
+    const auto rows =
+        with_cache(slot_, [](Database& database) -> Result<std::vector<std::string>, CacheError> {
+            return database.rows<std::string>("SELECT key FROM cache_metadata WHERE value = '' ORDER BY key");
+        });
+    EXPECT_EQ(rows, (std::vector<std::string>{"0", "1", "2", "3", "4", "5", "6", "7"}));
+}
+
+TEST_F(FirstOpening, TellsForTheWholeRunThatTheCacheWasReplaced) {
+    std::filesystem::create_directory(file_.parent_path());
+    ASSERT_TRUE(replace_file(file_, std::string(5000, 'x')));
+    EXPECT_EQ(init(), CacheStatus::recovered_from_reset);
+    EXPECT_EQ(init(), CacheStatus::recovered_from_reset);
+    *slot_.write() = std::nullopt;
+    EXPECT_EQ(init(), CacheStatus::ready);
+}
+
+TEST_F(FirstOpening, GoesOnWithoutACacheThatCanNotBeOpenedNow) {
+    std::filesystem::create_directories(file_);
+    EXPECT_EQ(init(), CacheStatus::degraded);
+    EXPECT_EQ(waits_, (std::vector<std::int64_t>{1000, 2000}));
+    EXPECT_FALSE(*slot_.read());
+    EXPECT_TRUE(std::filesystem::is_directory(file_));
+    std::filesystem::remove(file_);
+    EXPECT_EQ(init(), CacheStatus::ready);
+}
+
+TEST_F(FirstOpening, TouchesNoFileWithoutTheKeyring) {
+    is_locked_ = true;
+    EXPECT_EQ(init().error(), "Failed to encrypt/decrypt cache database.");
+    EXPECT_FALSE(std::filesystem::exists(file_));
+    is_locked_ = false;
+    EXPECT_EQ(init(), CacheStatus::ready);
+}
+
+} // namespace
+} // namespace velith::cache
