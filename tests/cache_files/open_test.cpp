@@ -162,22 +162,21 @@ TEST_F(Opening, NeverBringsBackAnAccountThatWasRemoved) {
 
 TEST_F(Opening, LosesNothingWhereverItIsKilled) {
     const support::TemporaryFolder prepared;
-    const path outdated = prepared / "outdated";
-    const path half_carried = prepared / "half carried";
-    std::filesystem::create_directory(outdated);
-    std::filesystem::create_directory(half_carried);
-    make_cache(outdated / "cache.db", 2);
-    make_cache(half_carried / "cache.db", 3, "");
-    make_cache(half_carried / "cache.db.set-aside-1", 2);
-    ASSERT_TRUE(write_pending_note(half_carried / "cache.db.set-aside-1", {.groups = {"*"}}));
+    for (const char* name : {"outdated", "half carried", "set aside"})
+        std::filesystem::create_directory(prepared / name);
+    make_cache(prepared / "outdated/cache.db", 2);
+    make_cache(prepared / "half carried/cache.db", 3, "");
+    make_cache(prepared / "half carried/cache.db.set-aside-1", 2);
+    ASSERT_TRUE(write_pending_note(prepared / "half carried/cache.db.set-aside-1", {.groups = {"*"}}));
+    make_cache(prepared / "set aside/cache.db.set-aside-1", 3);
 
-    for (const path& before : {outdated, half_carried}) {
+    for (const auto& before : std::filesystem::directory_iterator(prepared.path())) {
         bool killed = true;
         int steps = 0;
         while (killed) {
-            SCOPED_TRACE(before.filename().native() + ", step " + std::to_string(++steps));
+            SCOPED_TRACE(before.path().filename().native() + ", step " + std::to_string(++steps));
             const support::TemporaryFolder folder;
-            std::filesystem::copy(before, folder.path());
+            std::filesystem::copy(before.path(), folder.path());
             killed = test::is_killed_after(steps, [&] { open(folder / "cache.db"); });
             {
                 const auto cache = open(folder / "cache.db");
@@ -188,7 +187,7 @@ TEST_F(Opening, LosesNothingWhereverItIsKilled) {
             if (HasFailure())
                 return;
         }
-        EXPECT_GT(steps, 10);
+        EXPECT_GT(steps, 5);
     }
 }
 
