@@ -72,6 +72,7 @@ TEST(KeyInfo, TellsWhatAPublicKeyIs) {
         Kind::sk_ed25519);
     for (const auto& bad :
          {std::string(), std::string("ssh-ed25519"), std::string("ssh-ed25519 AAAA"),
+          std::string("ssh-ed25519 AAAAC3NzaC1lZDI1NTE5AAAAAQA="),
           std::string("ssh-rsa") + line.substr(line.find(' ')), line + line, line.substr(0, 100)}) {
         const auto refused = validate_public_key(bad);
         ASSERT_FALSE(refused) << bad;

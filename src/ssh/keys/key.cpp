@@ -36,10 +36,12 @@ Result<PublicKey, std::string> PublicKey::from_blob(ByteView blob, std::string_v
     if (name.empty())
         return Fail(std::string("The key names no algorithm"));
     if (const auto* algorithm = find_algorithm(name)) {
-        const auto first = reader.string();
-        for (int i = 1; i < algorithm->public_strings; ++i)
+        const bool fits_curve = algorithm->curve.empty() || reader.text() == algorithm->curve;
+        const auto point = reader.string();
+        for (int i = algorithm->curve.empty() ? 1 : 2; i < algorithm->public_strings; ++i)
             reader.string();
-        if (!reader.at_end() || (!algorithm->curve.empty() && as_text(first) != algorithm->curve))
+        if (!reader.at_end() || !fits_curve ||
+            (algorithm->point_size && point.size() != algorithm->point_size))
             return Fail(std::string("The public key is damaged"));
     }
     // A line break in a comment would make a second key of what follows it.
