@@ -1,0 +1,66 @@
+#include "account_scope/key_manager.h"
+
+#include "utils/log.h"
+
+#include <utility>
+
+namespace velith::account_scope {
+
+namespace {
+
+Result<void, std::string> refuse(std::string_view check, std::string_view user_id,
+                                 const std::optional<KeySession>& session) {
+    log::warn("[KeyManager] {}: refusing request for user {} (signed in: {})", check, user_id,
+              session ? session->user_id : "nobody");
+    const std::string who = session ? fmt::format("user {} is signed in", session->user_id)
+                                    : std::string("no account is signed in");
+    return Fail(fmt::format("Account mismatch: the request is for user {} but {}", user_id, who));
+}
+
+} // namespace
+
+Result<void, std::string> KeyManager::require_user(std::string_view user_id) const {
+    if (!session_ || session_->user_id != user_id)
+        return refuse("require_user", user_id, session_);
+    return {};
+}
+
+Result<void, std::string> KeyManager::require_user_or_signed_out(std::string_view user_id) const {
+    if (session_ && session_->user_id != user_id)
+        return refuse("require_user_or_signed_out", user_id, session_);
+    return {};
+}
+
+void KeyManager::set_session(crypto::SecureBytes dek, std::string user_id, std::int32_t dek_version) {
+    if (session_ && session_->user_id == user_id)
+        wipe();
+    else
+        change_owner(std::nullopt);
+    session_ = KeySession{std::move(user_id), std::move(dek), dek_version, clock_.utc_ms() / 1000};
+}
+
+void KeyManager::clear_session_keeping(const std::optional<std::string>& flow_id) {
+    if (session_)
+        change_owner(flow_id);
+    else
+        wipe();
+}
+
+void KeyManager::change_owner(const std::optional<std::string>& keep_flow_id) {
+    wipe();
+    ++owner_epoch_;
+    scope_.reset(owner_epoch_, keep_flow_id);
+}
+
+void KeyManager::wipe() {
+    session_.reset();
+}
+
+Result<std::string, std::string> signed_in_user(KeyManagerState& state) {
+    const auto manager = state.lock();
+    if (!manager->session())
+        return Fail(std::string("Not logged in"));
+    return manager->session()->user_id;
+}
+
+} // namespace velith::account_scope
