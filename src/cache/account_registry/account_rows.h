@@ -1,0 +1,31 @@
+#pragma once
+
+#include "cache/connection/database.h"
+
+#include <filesystem>
+#include <optional>
+#include <string>
+
+// The rows of all accounts on this device lie side by side in one cache. When one account leaves, the others'
+// stay.
+namespace velith::cache {
+
+// Removes every row of the account, or none.
+Result<void, CacheError> purge_account_in_conn(Database& database, const std::string& user_id);
+
+// The same for the copies of the cache that were set aside: the account's rows won't come back from there. A
+// failure is only logged.
+void forget_in_files_set_aside(const std::filesystem::path& file, const std::string& user_id);
+
+// What may go when the account leaves; without one, when nobody is named.
+enum class WipeScope : std::uint8_t {
+    everything, // nobody else needs the cache
+    account,    // only the rows of the named one
+    nothing,
+};
+
+// rows_set_aside: some copy still has rows that the cache lacks.
+Result<WipeScope, CacheError> wipe_scope(Database& database, const std::optional<std::string>& user_id,
+                                         bool rows_set_aside);
+
+} // namespace velith::cache
