@@ -1,0 +1,108 @@
+#pragma once
+
+#include "cache/connection/database.h"
+
+#include <boost/describe/class.hpp>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+// After a full sync the page hands over all that the server has of an account's vault, or of one team's part
+// of it. It takes the place of the cloud's rows in the cache. Entries stay sealed on their way.
+namespace velith::cache {
+
+// Of every kind; each member goes into the column of its name, where the kind's table has one.
+struct FullSyncSnapshotEntry {
+    std::string id;
+    std::optional<std::string> userId;
+    std::optional<std::string> teamId;
+    std::optional<std::string> personalWorkspaceId;
+    std::optional<std::string> folder;
+    std::optional<std::string> folderId;
+    std::optional<std::string> parentId;
+    std::optional<bool> favorite;
+    std::optional<std::int64_t> sortOrder;
+    std::optional<std::string> hostnameHash;
+    std::string encryptedCek;
+    std::string cekNonce;
+    std::string encryptedPayload;
+    std::string payloadNonce;
+    std::string payloadAad;
+    std::int64_t cekVersion = 0;
+    std::int64_t dekVersion = 0;
+    std::int64_t schemaVersion = 0;
+    std::int64_t createdAt = 0;
+    std::int64_t updatedAt = 0;
+    std::optional<std::int64_t> syncedAt;
+    std::optional<std::int64_t> lastUsedAt;
+};
+BOOST_DESCRIBE_STRUCT(FullSyncSnapshotEntry, (),
+                      (id, userId, teamId, personalWorkspaceId, folder, folderId, parentId, favorite,
+                       sortOrder, hostnameHash, encryptedCek, cekNonce, encryptedPayload, payloadNonce,
+                       payloadAad, cekVersion, dekVersion, schemaVersion, createdAt, updatedAt, syncedAt,
+                       lastUsedAt))
+
+// A team's key, wrapped for the account.
+struct FullSyncSnapshotTeamKey {
+    std::string teamId;
+    std::optional<std::string> role;
+    std::string encryptedTek;
+    std::string tekNonce;
+    std::int64_t tekVersion = 0;
+    std::optional<std::string> encryptedPayload;
+    std::optional<std::string> payloadNonce;
+    std::optional<std::string> inviteStatus; // "accepted" when absent
+};
+BOOST_DESCRIBE_STRUCT(FullSyncSnapshotTeamKey, (),
+                      (teamId, role, encryptedTek, tekNonce, tekVersion, encryptedPayload, payloadNonce,
+                       inviteStatus))
+
+struct FullSyncSnapshotPayload {
+    std::string userId;
+    std::optional<std::string> teamId; // the whole vault when there is none
+    std::int64_t syncTimestamp = 0;
+    std::optional<std::int64_t> snapshotCursor;
+    std::optional<std::string> syncHealth; // "healthy" when absent
+    std::vector<FullSyncSnapshotEntry> vaultKeys;
+    std::vector<FullSyncSnapshotEntry> identities;
+    std::vector<FullSyncSnapshotEntry> hosts;
+    std::vector<FullSyncSnapshotEntry> folders;
+    std::vector<FullSyncSnapshotEntry> fingerprints;
+    std::vector<FullSyncSnapshotTeamKey> teamKeys;
+    std::optional<std::vector<std::string>> keepLocalIds; // changed here, and the server doesn't know it yet
+
+    // The one team that it is about. White space names no team.
+    std::optional<std::string> scope_team() const;
+    std::string describe_scope() const; // for the log
+};
+BOOST_DESCRIBE_STRUCT(FullSyncSnapshotPayload, (),
+                      (userId, teamId, syncTimestamp, snapshotCursor, syncHealth, vaultKeys, identities,
+                       hosts, folders, fingerprints, teamKeys, keepLocalIds))
+
+struct FullSyncSnapshotApplyResult {
+    std::string scope;
+    std::optional<std::string> scopeId;
+    std::int64_t syncTimestamp = 0;
+    std::optional<std::int64_t> snapshotCursor;
+    std::uint64_t vaultKeysWritten = 0;
+    std::uint64_t identitiesWritten = 0;
+    std::uint64_t hostsWritten = 0;
+    std::uint64_t foldersWritten = 0;
+    std::uint64_t fingerprintsWritten = 0;
+    std::uint64_t teamKeysWritten = 0;
+    std::uint64_t syncStateRowsWritten = 0;
+};
+BOOST_DESCRIBE_STRUCT(FullSyncSnapshotApplyResult, (),
+                      (scope, scopeId, syncTimestamp, snapshotCursor, vaultKeysWritten, identitiesWritten,
+                       hostsWritten, foldersWritten, fingerprintsWritten, teamKeysWritten,
+                       syncStateRowsWritten))
+
+// Takes out the entries that belong to no team and to another user, and gives their number.
+std::size_t drop_foreign_personal_rows(FullSyncSnapshotPayload& snapshot);
+
+// All of it is in the cache afterwards, or nothing has changed. What exists only on this device stays.
+Result<FullSyncSnapshotApplyResult, CacheError>
+apply_full_sync_snapshot_to_connection(Database& database, FullSyncSnapshotPayload snapshot);
+
+} // namespace velith::cache
