@@ -187,6 +187,8 @@ TEST(Import, RefusesWhatItCantTake) {
         {"-----BEGIN RSA PRIVATE KEY-----\nAAAA\n-----END RSA PRIVATE KEY-----\n",
          "The private key is damaged"},
         {"-----BEGIN PRIVATE KEY-----", "The private key is damaged"},
+        {"-----BEGIN RSA PRIVATE KEY-----\nProc-Type: 4,ENCRYPTED\nDEK-Info: none\n\nAAAA",
+         "The private key is damaged"},
         {write_container(*ParsedKey::from_fields(security_key), {}).reveal(),
          "A security-key (FIDO2) key cannot be copied"},
         {std::string(putty_key).replace(putty_key.find("8192"), 4, "999999"), too_much},

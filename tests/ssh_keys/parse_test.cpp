@@ -111,8 +111,9 @@ TEST(Parse, LeavesAKeyEncryptedWithoutItsPassphrase) {
     ASSERT_TRUE(open);
     EXPECT_FALSE(open->is_encrypted());
     EXPECT_TRUE(open->public_key().is_same_key(closed->public_key()));
-    EXPECT_EQ(error_of(text, "wrong"), "Failed to decrypt private key: Incorrect passphrase (fallback: "
-                                       "Decryption checkints mismatch)");
+    for (const auto wrong : {"wrong", ""})
+        EXPECT_EQ(error_of(text, wrong), "Failed to decrypt private key: Incorrect passphrase (fallback: "
+                                         "Decryption checkints mismatch)");
 }
 
 // A key that is small enough to be tried in every broken form.

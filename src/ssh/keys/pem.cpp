@@ -41,7 +41,8 @@ bool is_too_much_work(const X509_ALGOR* derivation) {
     switch (OBJ_obj2nid(derivation->algorithm)) {
     case NID_pbes2: {
         const auto both = parameters_of<PBE2PARAM, PBE2PARAM_free>(derivation, ASN1_ITEM_rptr(PBE2PARAM));
-        return both && is_too_much_work(both->keyfunc);
+        // A frame inside a frame doesn't exist, and thousands of them would use up the stack.
+        return both && OBJ_obj2nid(both->keyfunc->algorithm) != NID_pbes2 && is_too_much_work(both->keyfunc);
     }
     case NID_id_pbkdf2: {
         const auto own =
