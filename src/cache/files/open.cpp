@@ -71,12 +71,14 @@ Groups carry_what_is_owed(const path& copy, const PendingNote& note, Database& c
     Groups known;
     Groups unknown;
     for (const std::string& group : note.groups) {
-        (is_known_group(group) ? known : unknown).push_back(group);
-        if (!is_known_group(group))
-            log::warn(
-                "[CacheConnection] \"{}\" holds rows of a group this build does not know ({}); they stay "
-                "there",
-                copy.native(), group);
+        if (is_known_group(group)) {
+            known.push_back(group);
+            continue;
+        }
+        log::warn(
+            "[CacheConnection] \"{}\" holds rows of a group this build does not know ({}); they stay there",
+            copy.native(), group);
+        unknown.push_back(group);
     }
     Groups owed;
     if (!known.empty()) {
@@ -111,7 +113,12 @@ Groups retry_pending_carries(const path& file, Database& cache, const CacheKey& 
         if (!*note)
             continue;
         const Groups& groups = (*note)->groups;
-        if (!groups.empty() && !is_prepared) {
+        if (groups.empty()) {
+            log::info("[CacheConnection] Everything of \"{}\" is in the cache; removing it", copy.native());
+            remove_with_sidecars(copy);
+            continue;
+        }
+        if (!is_prepared) {
             if (auto prepared = initialize_schema(cache); !prepared) {
                 log::error("[CacheConnection] Could not prepare the cache for the rows left in \"{}\": {}",
                            copy.native(), prepared.error().display());
@@ -122,7 +129,7 @@ Groups retry_pending_carries(const path& file, Database& cache, const CacheKey& 
         }
         const Groups owed = carry_what_is_owed(copy, **note, cache, key);
         if (owed.empty()) {
-            log::info("[CacheConnection] Everything of \"{}\" is in the cache; removing it", copy.native());
+            log::info("[CacheConnection] Carried the rows left in \"{}\"; removing it", copy.native());
             remove_with_sidecars(copy);
         } else if (owed != groups) {
             if (auto noted = write_pending_note(copy, {owed, (*note)->removedAccounts}); !noted)

@@ -5,6 +5,7 @@
 #include "utils/text.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 
 namespace velith::cache {
 
@@ -41,8 +42,8 @@ bool starts_with_any(std::string_view text, std::initializer_list<std::string_vi
     return std::ranges::any_of(beginnings, [&](auto beginning) { return starts_with(text, beginning); });
 }
 
-Result<void, CacheError> refuse(std::string reason) {
-    log::warn("[CacheCommands] validate_sql: {}", reason);
+Result<void, CacheError> refuse(std::string_view log_text, std::string reason) {
+    log::warn("[CacheCommands] validate_sql: {}", log_text);
     return Fail(CacheError::InvalidState(std::move(reason)));
 }
 
@@ -52,7 +53,8 @@ Result<std::optional<std::string_view>, CacheError> read_name(std::string_view t
     if (opening != std::string_view::npos) {
         const std::size_t end = text.find("`\"]"[opening], 1);
         if (end == std::string_view::npos)
-            TRY(refuse("Malformed SQL: unclosed quoted identifier"));
+            TRY(refuse(fmt::format("Malformed SQL — unclosed {} identifier", text.front()),
+                       "Malformed SQL: unclosed quoted identifier"));
         return text.substr(1, end - 1);
     }
     // Like SQLite, which takes every byte beyond ASCII for a letter.
@@ -95,7 +97,7 @@ SqlDecision authorize_webview_sql(const SqlAccess& access) {
 Result<void, CacheError> validate_sql(std::string_view statement) {
     const std::string_view sql = text::trim(statement);
     if (!starts_with_any(sql, {"SELECT ", "INSERT ", "UPDATE ", "DELETE "}))
-        return refuse("Unauthorized SQL statement type");
+        return refuse("Blocked non-DML statement", "Unauthorized SQL statement type");
     constexpr std::string_view first_letters = "'FfIiUuJj";
     bool is_in_literal = false;
     for (std::size_t at = 0; (at = sql.find_first_of(first_letters, at)) != std::string_view::npos; ++at) {
@@ -108,8 +110,12 @@ Result<void, CacheError> validate_sql(std::string_view statement) {
         if (starts_with(here, "UPDATE ") && starts_with(reference, "SET"))
             continue; // ON CONFLICT … DO UPDATE SET
         const auto name = TRY(read_name(reference));
-        if (name && !is_page_table(text::ascii_lower(*name)))
-            return refuse("Unauthorized table reference: " + text::ascii_lower(*name));
+        if (!name)
+            continue;
+        const std::string table = text::ascii_lower(*name);
+        if (!is_page_table(table))
+            return refuse("Blocked reference to unknown table: " + table,
+                          "Unauthorized table reference: " + table);
     }
     return {};
 }

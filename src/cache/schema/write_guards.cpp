@@ -73,12 +73,12 @@ Result<void, CacheError> install_backend_only_guards(Database& database) {
     const std::string old_key = backend_only_key_condition("OLD");
     const std::string new_key = backend_only_key_condition("NEW");
     const std::pair<const char*, std::string> guards[] = {
-        {"INSERT", new_key},
+        {"insert", new_key},
         // A row that moves onto the number of another one takes its place.
-        {"UPDATE", fmt::format("({} OR {} OR (NEW.rowid IS NOT OLD.rowid AND EXISTS (SELECT 1 FROM "
+        {"update", fmt::format("({} OR {} OR (NEW.rowid IS NOT OLD.rowid AND EXISTS (SELECT 1 FROM "
                                "main.cache_metadata AS held WHERE held.rowid = NEW.rowid AND {})))",
                                old_key, new_key, backend_only_key_condition("held"))},
-        {"DELETE", old_key},
+        {"delete", old_key},
     };
     for (const auto& [action, condition] : guards)
         TRY(database.run_batch(fmt::format(
