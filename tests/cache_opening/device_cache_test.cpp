@@ -12,23 +12,21 @@ namespace {
 class FirstOpening : public testing::Test {
   protected:
     Result<CacheStatus, std::string> init() {
-        return cache_init_device({slot_, opening_, keys_, folder_ / "data"},
+        return cache_init_device(device_,
                                  [&](std::chrono::milliseconds time) { waits_.push_back(time.count()); });
     }
 
     support::TemporaryFolder folder_;
-    std::filesystem::path file_ = folder_ / "data" / "cache.db";
     std::atomic<int> seeds_read_ = 0;
     std::atomic<bool> is_locked_ = false;
     std::vector<std::int64_t> waits_;
-    CacheSlot slot_;
-    CacheOpenLock opening_;
-    encryption::DeviceKeySlot keys_{[&]() -> Result<crypto::SecureBytes, std::string> {
-        ++seeds_read_;
-        if (is_locked_)
-            return Fail(std::string("Failed to unlock collection: refused"));
-        return crypto::SecureBytes(32);
-    }};
+    DeviceCache device_{[&]() -> Result<crypto::SecureBytes, std::string> {
+                            ++seeds_read_;
+                            if (is_locked_)
+                                return Fail(std::string("Failed to unlock collection: refused"));
+                            return crypto::SecureBytes(32);
+                        },
+                        folder_ / "data"};
 };
 
 TEST_F(FirstOpening, IsDoneOnceForAllThreads) {
@@ -40,7 +38,7 @@ TEST_F(FirstOpening, IsDoneOnceForAllThreads) {
                 if (init() != CacheStatus::ready)
                     return;
                 const auto added =
-                    with_cache(slot_, [&](Database& database) -> Result<std::int64_t, CacheError> {
+                    with_cache(device_.slot, [&](Database& database) -> Result<std::int64_t, CacheError> {
                         return database.execute("INSERT INTO cache_metadata VALUES (?1, '')",
                                                 std::to_string(i));
                     });
@@ -50,35 +48,35 @@ TEST_F(FirstOpening, IsDoneOnceForAllThreads) {
     EXPECT_EQ(written, 8);
     EXPECT_EQ(seeds_read_, 1);
     const auto rows =
-        with_cache(slot_, [](Database& database) -> Result<std::vector<std::string>, CacheError> {
+        with_cache(device_.slot, [](Database& database) -> Result<std::vector<std::string>, CacheError> {
             return database.rows<std::string>("SELECT key FROM cache_metadata WHERE value = '' ORDER BY key");
         });
     EXPECT_EQ(rows, (std::vector<std::string>{"0", "1", "2", "3", "4", "5", "6", "7"}));
 }
 
 TEST_F(FirstOpening, TellsForTheWholeRunThatTheCacheWasReplaced) {
-    std::filesystem::create_directory(file_.parent_path());
-    ASSERT_TRUE(replace_file(file_, std::string(5000, 'x')));
+    std::filesystem::create_directory(device_.file().parent_path());
+    ASSERT_TRUE(replace_file(device_.file(), std::string(5000, 'x')));
     EXPECT_EQ(init(), CacheStatus::recovered_from_reset);
     EXPECT_EQ(init(), CacheStatus::recovered_from_reset);
-    *slot_.write() = std::nullopt;
+    *device_.slot.write() = std::nullopt;
     EXPECT_EQ(init(), CacheStatus::ready);
 }
 
 TEST_F(FirstOpening, GoesOnWithoutACacheThatCanNotBeOpenedNow) {
-    std::filesystem::create_directories(file_);
+    std::filesystem::create_directories(device_.file());
     EXPECT_EQ(init(), CacheStatus::degraded);
     EXPECT_EQ(waits_, (std::vector<std::int64_t>{1000, 2000}));
-    EXPECT_FALSE(*slot_.read());
-    EXPECT_TRUE(std::filesystem::is_directory(file_));
-    std::filesystem::remove(file_);
+    EXPECT_FALSE(*device_.slot.read());
+    EXPECT_TRUE(std::filesystem::is_directory(device_.file()));
+    std::filesystem::remove(device_.file());
     EXPECT_EQ(init(), CacheStatus::ready);
 }
 
 TEST_F(FirstOpening, TouchesNoFileWithoutTheKeyring) {
     is_locked_ = true;
     EXPECT_EQ(init().error(), "Failed to encrypt/decrypt cache database.");
-    EXPECT_FALSE(std::filesystem::exists(file_));
+    EXPECT_FALSE(std::filesystem::exists(device_.file()));
     is_locked_ = false;
     EXPECT_EQ(init(), CacheStatus::ready);
 }

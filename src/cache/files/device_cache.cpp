@@ -4,6 +4,7 @@
 #include "cache/files/set_aside.h"
 #include "cache/schema/write_guards.h"
 #include "utils/log.h"
+#include "utils/tasks.h"
 
 #include <fmt/format.h>
 
@@ -72,7 +73,11 @@ Result<OpenCache, CacheError> start_over(const std::filesystem::path& file, cons
 
 } // namespace
 
-Result<CacheStatus, std::string> cache_init_device(const DeviceCache& device, const Wait& wait) {
+void wait_in_program(std::chrono::milliseconds time) {
+    tasks::wait_for(tasks::program_end(), time);
+}
+
+Result<CacheStatus, std::string> cache_init_device(DeviceCache& device, const Wait& wait) {
     log::info("[CacheCommands] Initializing device-scoped cache");
     if (const auto status = status_when_open(device.slot))
         return *status;
@@ -90,7 +95,7 @@ Result<CacheStatus, std::string> cache_init_device(const DeviceCache& device, co
         return Fail(keys.error().user_message());
     }
     const CacheKey& key = (*keys)->cache_key;
-    const auto file = device.folder / "cache.db";
+    const auto file = device.file();
 
     auto cache = open_with_patience(file, key, wait);
     if (!cache && cache.error().kind() != CacheError::Kind::Corruption) {
