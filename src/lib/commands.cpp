@@ -1,5 +1,7 @@
 #include "lib/commands.h"
 
+#include "account_scope/commands/commands.h"
+#include "cache/commands/commands.h"
 #include "lib/system_info.h"
 #include "shell/shell_commands.h"
 #include "utils/bytes.h"
@@ -19,6 +21,8 @@ void register_commands(shell::Commands& commands) {
     shell::register_shell_commands(commands);
     commands.add("system_os_label", system_os_label);
     commands.add("generate_random_bytes", generate_random_bytes);
+    account_scope::register_commands(commands);
+    cache::register_commands(commands);
 }
 
 } // namespace velith::lib

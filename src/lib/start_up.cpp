@@ -1,5 +1,8 @@
 #include "lib/start_up.h"
 
+#include "account_scope/key_manager.h"
+#include "cache/files/device_cache.h"
+#include "keychain/keychain.h"
 #include "lib/log_files.h"
 #include "shell/deep_links.h"
 #include "shell/stores.h"
@@ -18,6 +21,15 @@ struct Step {
     void (*run)(StartUp&) = nullptr;
 };
 
+// Every feature that holds something for the signed-in account says here how it lets go of it.
+void make_account_scope(StartUp& start_up) {
+    start_up.app.manage<account_scope::AccountScope>();
+}
+
+void make_key_manager(StartUp& start_up) {
+    start_up.app.manage<account_scope::KeyManagerState>(*start_up.app.state<account_scope::AccountScope>());
+}
+
 void prune_logs(StartUp& start_up) {
     prune_log_files(start_up.app.paths().logs, start_up.log_file);
 }
@@ -29,11 +41,20 @@ void open_stores(StartUp& start_up) {
             log::warn("[Setup] Store {} not loaded: {}", name, opened.error());
 }
 
+void name_keychain(StartUp& start_up) {
+    keychain::init_vault_service(start_up.config.identifier);
+}
+
 void register_links(StartUp& start_up) {
     auto registered = start_up.app.state<shell::DeepLinks>()->register_with_desktop(
         start_up.config.identifier, start_up.program);
     if (!registered)
         log::warn("[Setup] Failed to register deep-link schemes: {}", registered.error());
+}
+
+void make_cache(StartUp& start_up) {
+    start_up.app.manage<cache::DeviceCache>(keychain::load_or_generate_device_seed,
+                                            start_up.app.paths().data);
 }
 
 void take_off_frame(StartUp& start_up) {
@@ -42,22 +63,33 @@ void take_off_frame(StartUp& start_up) {
 }
 
 constexpr Step shared_state[] = {
-    {"SSH sessions"}, {"SFTP sessions"}, {"file watchers"}, {"vault"},         {"pending export keys"},
-    {"hosts"},        {"fingerprints"},  {"team keys"},     {"spare window"},  {"agents"},
-    {"tunnels"},      {"account scope"}, {"key manager"},   {"security keys"},
+    {"SSH sessions"},
+    {"SFTP sessions"},
+    {"file watchers"},
+    {"vault"},
+    {"pending export keys"},
+    {"hosts"},
+    {"fingerprints"},
+    {"team keys"},
+    {"spare window"},
+    {"agents"},
+    {"tunnels"},
+    {"account scope", make_account_scope},
+    {"key manager", make_key_manager},
+    {"security keys"},
 };
 
 constexpr Step setup_steps[] = {
     {"old logs", prune_logs},
     {"stores", open_stores},
-    {"keychain"},
+    {"keychain", name_keychain},
     {"links", register_links},
     {"session model"},
     {"drag coordinator"},
     {"spare window"},
     {"agents"},
     {"tunnel announcer"},
-    {"cache"},
+    {"cache", make_cache},
     {"window frame", take_off_frame},
 };
 

@@ -1,0 +1,51 @@
+#include "cache/commands/commands.h"
+
+#include "cache/commands/page_answer.h"
+#include "cache/files/device_cache.h"
+#include "cache/gate/webview_sql.h"
+
+namespace velith::cache {
+
+namespace {
+
+// The status as JSON inside the answer's text: the page parses it once more.
+Result<std::string, std::string> open_device_cache(DeviceCache& device) {
+    return json::to_text(TRY(cache_init_device(device)));
+}
+
+// The cache belongs to the device: whoever signs in finds the same one.
+Result<std::string, std::string> cache_init(DeviceCache& device, const std::string& user_id) {
+    log::info("[CacheCommands] Initializing device-scoped cache (user context: {})", user_id);
+    return open_device_cache(device);
+}
+
+// Never waits, since it runs on the main thread. While the cache is being wiped, there is none.
+Result<bool, std::string> cache_is_initialized(DeviceCache& device) {
+    const auto cache = device.slot.try_read();
+    return cache && **cache;
+}
+
+Result<SqlResult, std::string> cache_execute_sql(DeviceCache& device, const std::string& sql,
+                                                 const std::vector<JsonParam>& params,
+                                                 const std::string& method) {
+    return run_for_page("cache_execute_sql", device.slot,
+                        [&](Database& database) { return run_webview_sql(database, sql, params, method); });
+}
+
+Result<std::vector<SqlResult>, std::string>
+cache_execute_sql_batch(DeviceCache& device, const std::vector<SqlBatchStatement>& statements) {
+    return run_for_page("cache_execute_sql_batch", device.slot,
+                        [&](Database& database) { return run_webview_sql_batch(database, statements); });
+}
+
+} // namespace
+
+void register_commands(shell::Commands& commands) {
+    commands.add("cache_init_device", open_device_cache);
+    commands.add("cache_init", cache_init);
+    commands.add("cache_is_initialized", cache_is_initialized);
+    commands.add("cache_execute_sql", cache_execute_sql);
+    commands.add("cache_execute_sql_batch", cache_execute_sql_batch);
+}
+
+} // namespace velith::cache

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "cache/connection/connection.h"
+#include "utils/log.h"
+
+#include <exception>
+
+// How commands answer when the cache fails them: the log gets the reason, the page the user's words.
+namespace velith::cache {
+
+template <class T>
+Result<T, std::string> for_page(std::string_view command, Result<T, CacheError> result) {
+    if (!result) {
+        log::error("[CacheCommands] {}: {}", command, result.error().display());
+        return Fail(result.error().user_message());
+    }
+    if constexpr (std::is_void_v<T>)
+        return {};
+    else
+        return std::move(*result);
+}
+
+// Runs work(Database&) on the cache, which must be open.
+template <class Work>
+auto run_for_page(std::string_view command, CacheSlot& slot, Work&& work)
+    -> Result<typename std::invoke_result_t<Work, Database&>::value_type, std::string> {
+    const auto cache = slot.read();
+    if (!*cache)
+        return for_page(command, std::invoke_result_t<Work, Database&>(Fail(CacheError::InvalidState(
+                                     "Cache not initialized. Call cache_init first."))));
+    try {
+        return for_page(command, (*cache)->connection.with_connection(std::forward<Work>(work)));
+    } catch (const std::exception& fault) {
+        log::error("[CacheCommands] {}: {}", command, fault.what());
+        return Fail(std::string("Task execution error: ") + fault.what());
+    }
+}
+
+} // namespace velith::cache
