@@ -96,5 +96,25 @@ TEST_F(Connection, StoresAWholeTransactionOrNothing) {
               std::vector<std::string>{"kept"});
 }
 
+TEST_F(Connection, LeavesStepsInsideATransactionToItsOwner) {
+    auto database = open_with_key(file_, key_);
+    ASSERT_TRUE(database->run_batch("CREATE TABLE notes (text)"));
+    auto write = [&](const char* text, const char* then) {
+        return take_together(*database, [&]() -> Result<void, CacheError> {
+            TRY(database->execute("INSERT INTO notes VALUES (?1)", text));
+            return database->run_batch(then);
+        });
+    };
+    EXPECT_TRUE(write("kept", "SELECT 1"));
+    EXPECT_FALSE(write("dropped", "no statement"));
+    ASSERT_TRUE(database->run_batch("BEGIN"));
+    EXPECT_TRUE(write("dropped by its owner", "SELECT 1"));
+    EXPECT_FALSE(write("dropped by its owner", "no statement"));
+    EXPECT_TRUE(database->in_transaction());
+    ASSERT_TRUE(database->run_batch("ROLLBACK"));
+    EXPECT_EQ(database->rows<std::string>("SELECT text FROM notes").value(),
+              std::vector<std::string>{"kept"});
+}
+
 } // namespace
 } // namespace velith::cache

@@ -202,6 +202,11 @@ Result<T, SqlError> Statement::read(int column) const {
                                                                     : SqlType::blob;
         if (type(column) != wanted)
             return Fail(wrong_type(column));
+        if constexpr (std::is_same_v<T, std::int32_t>) {
+            if (!std::in_range<T>(integer(column)))
+                return Fail(misuse(fmt::format("column {} holds {}, too much for 32 bits",
+                                               column_name(column), integer(column))));
+        }
         if constexpr (wanted == SqlType::integer)
             return static_cast<T>(integer(column));
         else if constexpr (wanted == SqlType::real)
@@ -217,6 +222,7 @@ Result<T, SqlError> Statement::read(int column) const {
     template Result<__VA_ARGS__, SqlError> Statement::read(int) const;                                       \
     template Result<std::optional<__VA_ARGS__>, SqlError> Statement::read(int) const;
 READABLE(std::int64_t)
+READABLE(std::int32_t)
 READABLE(bool)
 READABLE(double)
 READABLE(std::string)

@@ -16,6 +16,7 @@
 #include <string_view>
 #include <tuple>
 #include <type_traits>
+#include <utility>
 #include <variant>
 #include <vector>
 
@@ -41,7 +42,8 @@ template <class T, class... Details>
 Result<T, CacheError> explain(fmt::format_string<Details..., std::string&> text, Result<T, SqlError> result,
                               Details&&... details) {
     if (!result)
-        return Fail(CacheError::Database(fmt::format(text, details..., result.error().text)));
+        return Fail(
+            CacheError::Database(fmt::format(text, std::forward<Details>(details)..., result.error().text)));
     if constexpr (std::is_void_v<T>)
         return {};
     else
@@ -120,8 +122,8 @@ class Statement {
     SqlValue value(int column) const;
     SqlRow row() const;
 
-    // The column as std::int64_t, bool, double, std::string, Bytes, SqlValue, or an optional of these.
-    // Another kind of value is a failure.
+    // The column as std::int64_t, std::int32_t, bool, double, std::string, Bytes, SqlValue, or an optional of
+    // these. Another kind of value is a failure, and so is a number that doesn't fit.
     template <class T>
     Result<T, SqlError> read(int column) const;
 

@@ -6,12 +6,14 @@ namespace velith::cache {
 
 Result<Transaction, CacheError> Transaction::begin(Database& database, std::string purpose) {
     // At once, so that no other writer can come in between the first reading and the first writing.
-    TRY(explain("Failed to begin {}: {}", database.run_batch("BEGIN IMMEDIATE"), purpose));
+    TRY(explain("Failed to begin {}: {}", database.run_batch("BEGIN IMMEDIATE"),
+                purpose.empty() ? "transaction" : purpose));
     return Transaction(database, std::move(purpose));
 }
 
 Result<void, CacheError> Transaction::commit() {
-    TRY(explain("Failed to commit {}: {}", open_->run_batch("COMMIT"), purpose_));
+    TRY(explain("Failed to commit{}: {}", open_->run_batch("COMMIT"),
+                purpose_.empty() ? purpose_ : " " + purpose_));
     (void)open_.release();
     return {};
 }

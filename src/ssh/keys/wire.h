@@ -59,8 +59,7 @@ void put(Out& out, ByteView bytes) {
 
 template <class Number, class Out>
 void put_number(Out& out, Number value) {
-    for (int shift = 8 * (sizeof(Number) - 1); shift >= 0; shift -= 8)
-        out.push_back(static_cast<std::uint8_t>(value >> shift));
+    append_big_endian(out, value);
 }
 
 template <class Out>
