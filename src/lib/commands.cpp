@@ -4,6 +4,7 @@
 #include "cache/commands/commands.h"
 #include "lib/system_info.h"
 #include "shell/shell_commands.h"
+#include "ui/session/commands.h"
 #include "utils/bytes.h"
 #include "utils/random.h"
 
@@ -23,6 +24,7 @@ void register_commands(shell::Commands& commands) {
     commands.add("generate_random_bytes", generate_random_bytes);
     account_scope::register_commands(commands);
     cache::register_commands(commands);
+    ui::session::register_commands(commands);
 }
 
 } // namespace velith::lib

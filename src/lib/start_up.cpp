@@ -6,6 +6,7 @@
 #include "lib/log_files.h"
 #include "shell/deep_links.h"
 #include "shell/stores.h"
+#include "ui/session/manager.h"
 #include "utils/log.h"
 
 #include <span>
@@ -52,6 +53,10 @@ void register_links(StartUp& start_up) {
         log::warn("[Setup] Failed to register deep-link schemes: {}", registered.error());
 }
 
+void make_session_model(StartUp& start_up) {
+    start_up.app.manage<Guarded<ui::session::SessionManager>>(Rank::session_model, start_up.app);
+}
+
 void make_cache(StartUp& start_up) {
     start_up.app.manage<cache::DeviceCache>(keychain::load_or_generate_device_seed,
                                             start_up.app.paths().data);
@@ -84,7 +89,7 @@ constexpr Step setup_steps[] = {
     {"stores", open_stores},
     {"keychain", name_keychain},
     {"links", register_links},
-    {"session model"},
+    {"session model", make_session_model},
     {"drag coordinator"},
     {"spare window"},
     {"agents"},

@@ -7,12 +7,60 @@ export interface Commands {
   cache_is_initialized: { args: {}; answer: boolean }
   cache_wipe_local_data: { args: { userId?: string | null }; answer: boolean }
   generate_random_bytes: { args: { length: number }; answer: number[] }
+  session_close_pane: { args: { tabId: string }; answer: null }
+  session_close_tab: { args: { tabId: string }; answer: null }
+  session_close_window: { args: { windowId: string }; answer: null }
+  session_create_tab: { args: { windowId?: string | null; config: CreateTabConfig }; answer: Tab }
+  session_create_window: { args: { windowType?: 'connection' | 'file-editor' | 'mixed' | null }; answer: string }
+  session_get_state: { args: {}; answer: SessionState }
+  session_get_tab: { args: { tabId: string }; answer: Tab | null }
+  session_get_window: { args: { windowId?: string | null }; answer: Window }
+  session_get_window_tabs: { args: { windowId?: string | null }; answer: Tab[] }
+  session_move_pane_to_tab: { args: { tabId: string; toWindowId?: string | null; index?: number | null }; answer: null }
+  session_move_tab: { args: { tabId: string; toWindowId?: string | null; index?: number | null }; answer: null }
+  session_place_pane: { args: { tabId: string; placement: ({ kind: 'beside' } & PlaceBeside) | ({ kind: 'edge' } & PlaceAtEdge) | ({ kind: 'swap' } & PlaceBySwap) }; answer: null }
+  session_register_window_bounds: { args: { windowId?: string | null; bounds: WindowBounds }; answer: null }
+  session_reorder_tab: { args: { windowId?: string | null; tabId: string; newIndex: number }; answer: null }
+  session_set_active_tab: { args: { windowId?: string | null; tabId?: string | null }; answer: null }
+  session_set_pane_broadcast: { args: { tabId: string; enabled: boolean }; answer: null }
+  session_set_pane_name: { args: { tabId: string; name?: string | null }; answer: null }
+  session_set_pane_ratio: { args: { tabId: string; splitId: string; ratio: number }; answer: null }
+  session_set_window_type: { args: { windowId?: string | null; windowType: 'connection' | 'file-editor' | 'mixed' }; answer: null }
+  session_split_pane: { args: { tabId: string; orientation: 'row' | 'column'; newFirst?: boolean | null; config: CreateTabConfig }; answer: Tab }
+  session_update_tab: { args: { tabId: string; updates: TabUpdates }; answer: Tab }
   settings_decrypt: { args: { record: EncryptedSettingsRecord; expectedUserId: string }; answer: string }
   system_os_label: { args: {}; answer: string }
 }
 
 export interface Events {
   'deep-link://new-url': string[]
+  'session-active-tab-changed': ActiveTabChanged
+  'session-panes-changed': PanesChanged
+  'session-tab-closed': TabClosed
+  'session-tab-created': TabCreated
+  'session-tab-moved': TabMoved
+  'session-tab-reordered': TabReordered
+  'session-tab-updated': TabUpdated
+  'session-window-closed': WindowClosed
+  'session-window-created': WindowCreated
+  'session-window-type-set': WindowTypeSet
+}
+
+export interface ActiveTabChanged {
+  windowId: string | null
+  tabId: string | null
+  version: number
+}
+
+export interface CreateTabConfig {
+  id?: string | null
+  title: string
+  tabType: 'ssh' | 'sftp' | 'welcome' | 'file-editor' | 'settings' | 'page'
+  status: 'connecting' | 'connected' | 'disconnected' | 'error'
+  hostId?: string | null
+  sshSessionId?: string | null
+  sftpSessionId?: string | null
+  metadata: TabMetadataArgument
 }
 
 export interface EncryptedSettingsRecord {
@@ -89,6 +137,51 @@ export interface FullSyncSnapshotTeamKey {
   inviteStatus?: string | null
 }
 
+export interface PaneLayout {
+  root: ({ kind: 'leaf' } & PaneLeaf) | ({ kind: 'split' } & PaneSplit)
+  broadcast: boolean
+  name: string | null
+}
+
+export interface PaneLeaf {
+  tabId: string
+}
+
+export interface PaneSplit {
+  id: string
+  orientation: 'row' | 'column'
+  ratio: number
+  first: ({ kind: 'leaf' } & PaneLeaf) | ({ kind: 'split' } & PaneSplit)
+  second: ({ kind: 'leaf' } & PaneLeaf) | ({ kind: 'split' } & PaneSplit)
+}
+
+export interface PanesChanged {
+  windows: Window[]
+  tabs: Tab[]
+  removedTabIds: string[]
+  version: number
+}
+
+export interface PlaceAtEdge {
+  target: string
+  side: 'left' | 'right' | 'top' | 'bottom'
+}
+
+export interface PlaceBeside {
+  target: string
+  side: 'left' | 'right' | 'top' | 'bottom'
+}
+
+export interface PlaceBySwap {
+  target: string
+}
+
+export interface SessionState {
+  windows: Record<string, Window>
+  tabs: Record<string, Tab>
+  version: number
+}
+
 export interface SqlBatchStatement {
   sql: string
   params?: unknown[]
@@ -100,4 +193,133 @@ export interface SqlResult {
   columns: string[]
   rowsAffected: number
   lastInsertRowid: number | null
+}
+
+export interface Tab {
+  id: string
+  title: string
+  type: 'ssh' | 'sftp' | 'welcome' | 'file-editor' | 'settings' | 'page'
+  status: 'connecting' | 'connected' | 'disconnected' | 'error'
+  sshSessionId: string | null
+  sftpSessionId: string | null
+  hostId: string | null
+  metadata: TabMetadata
+  createdAt: number
+  panes: PaneLayout | null
+}
+
+export interface TabClosed {
+  tabId: string
+  windowId?: string | null
+  version: number
+}
+
+export interface TabCreated {
+  tab: Tab
+  windowId: string | null
+  version: number
+}
+
+export interface TabMetadata {
+  hostname: string | null
+  username: string | null
+  port: number | null
+  errorMessage: string | null
+  remoteHome: string | null
+  currentDirectory: string | null
+  localCurrentDirectory: string | null
+  privilegeMode: string | null
+  elevatedVia: string | null
+  remotePath: string | null
+  fileSessionId: string | null
+  settingsSection: string | null
+  page: string | null
+  hostIcon: string | null
+}
+
+export interface TabMetadataArgument {
+  hostname?: string | null
+  username?: string | null
+  port?: number | null
+  errorMessage?: string | null
+  remoteHome?: string | null
+  currentDirectory?: string | null
+  localCurrentDirectory?: string | null
+  privilegeMode?: string | null
+  elevatedVia?: string | null
+  remotePath?: string | null
+  fileSessionId?: string | null
+  settingsSection?: string | null
+  page?: string | null
+  hostIcon?: string | null
+}
+
+export interface TabMoved {
+  tabId: string
+  fromWindowId: string | null
+  toWindowId: string | null
+  index: number | null
+  version: number
+}
+
+export interface TabPosition {
+  tabId: string
+  x: number
+  width: number
+}
+
+export interface TabReordered {
+  windowId: string | null
+  tabId: string
+  newIndex: number
+  version: number
+}
+
+export interface TabUpdated {
+  tab: Tab
+  version: number
+}
+
+export interface TabUpdates {
+  title?: string | null
+  tabType?: 'ssh' | 'sftp' | 'welcome' | 'file-editor' | 'settings' | 'page' | null
+  status?: 'connecting' | 'connected' | 'disconnected' | 'error' | null
+  sshSessionId?: string | null
+  sftpSessionId?: string | null
+  hostId?: string | null
+  metadata?: TabMetadataArgument | null
+}
+
+export interface Window {
+  id: string | null
+  label: string
+  tabIds: string[]
+  activeTabId: string | null
+  createdAt: number
+  windowType: 'connection' | 'file-editor' | 'mixed'
+}
+
+export interface WindowBounds {
+  x: number
+  y: number
+  width: number
+  height: number
+  tabBarHeight: number
+  tabPositions: TabPosition[]
+}
+
+export interface WindowClosed {
+  windowId: string
+  tabIds: string[]
+  version: number
+}
+
+export interface WindowCreated {
+  window: Window
+  version: number
+}
+
+export interface WindowTypeSet {
+  window: Window
+  version: number
 }

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "ui/session/types.h"
+
+#include <cstddef>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// A tab's panes are the leaves of a tree. Leaf order is depth first, the first child before the second. What
+// answers false has changed nothing.
+namespace velith::ui::session {
+
+void collect_leaves(const PaneNode& node, std::vector<std::string>& tab_ids);
+std::vector<std::string> leaves(const PaneNode& node);
+bool contains(const PaneNode& node, std::string_view tab_id);
+
+// Divides the target's pane in two equal halves.
+bool split(PaneNode& root, std::string_view target, std::string new_tab_id, SplitOrientation orientation,
+           bool new_first, std::string split_id);
+
+struct Remainder {
+    std::optional<std::string> neighbour; // the pane that takes over from the one taken out
+    std::optional<PaneNode> tree;
+};
+
+// What is left without the tab's pane; nothing when it has none here.
+std::optional<Remainder> without(const PaneNode& root, std::string_view tab_id);
+
+double clamp_ratio(double ratio);
+bool set_ratio(PaneNode& root, std::string_view split_id, double ratio);
+
+// How many panes stand in one line along the orientation.
+std::size_t count_along(const PaneNode& node, SplitOrientation orientation);
+
+void swap_leaves(PaneNode& root, const std::string& a, const std::string& b);
+bool replace_leaf(PaneNode& root, std::string_view target, PaneNode replacement);
+// The two share the target's place half and half.
+bool insert_beside(PaneNode& root, std::string_view target, PaneNode incoming, DropSide side,
+                   std::string split_id);
+// The incoming pane gets what an equal division among all panes in that line would give it.
+PaneNode with_edge(PaneNode whole, PaneNode incoming, DropSide side, std::string split_id);
+PaneNode pair(PaneNode existing, PaneNode incoming, DropSide side, std::string split_id, double share);
+
+// Whether a tab of this type can be a pane, or be divided into panes.
+bool can_dock(TabType type);
+bool can_dock(const std::map<std::string, Tab>& tabs, const std::vector<std::string>& tab_ids);
+
+} // namespace velith::ui::session
