@@ -1,0 +1,27 @@
+#pragma once
+
+#include "error/described.h"
+
+#include <string>
+#include <utility>
+
+namespace velith {
+
+// Why a command isn't done, in the words that its page gets. Errors turn into it with their user message.
+class Refusal {
+  public:
+    Refusal(std::string text) : text_(std::move(text)) {}
+
+    Refusal(const char* text) : text_(text) {}
+
+    Refusal(const error::Described& error) : text_(error.user_message()) {}
+
+    const std::string& user_message() const { return text_; }
+
+    bool operator==(const Refusal&) const = default;
+
+  private:
+    std::string text_;
+};
+
+} // namespace velith
