@@ -1,8 +1,7 @@
-#include "cache/connection/connection.h"
 #include "cache/row_code/row_kinds.h"
 #include "cache/schema/schema.h"
 #include "support/keys.h"
-#include "support/temporary_folder.h"
+#include "support/test_cache.h"
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
@@ -106,9 +105,9 @@ class CodedRows : public testing::Test {
         ASSERT_TRUE(done) << statement << ": " << done.error().text;
     }
 
-    support::TemporaryFolder folder_;
-    CachedDeviceKeys keys_ = encryption::derive_device_keys(counting_key().as_array());
-    Database database_ = open_with_key(folder_ / "cache.db", keys_.cache_key).value();
+    support::TestCache cache_;
+    Database& database_ = cache_.database;
+    const CachedDeviceKeys& keys_ = cache_.keys;
 };
 
 using AllKinds = testing::Types<DeviceStateRow, LocalAccountRow, RememberedSessionRecord, OfflineSessionRow,
@@ -116,7 +115,6 @@ using AllKinds = testing::Types<DeviceStateRow, LocalAccountRow, RememberedSessi
 TYPED_TEST_SUITE(CodedRows, AllKinds);
 
 TYPED_TEST(CodedRows, AreRefusedOnceAnyColumnWasChanged) {
-    ASSERT_TRUE(initialize_schema(this->database_));
     for (int offset : {0, 100})
         ASSERT_TRUE(write_coded_row(this->database_, coded_sql<TypeParam>().insert, this->sample(offset),
                                     this->keys_));
@@ -138,7 +136,6 @@ TYPED_TEST(CodedRows, AreRefusedOnceAnyColumnWasChanged) {
 using RememberedRows = CodedRows<RememberedSessionRecord>;
 
 TEST_F(RememberedRows, AreWrittenOverWithANewCode) {
-    ASSERT_TRUE(initialize_schema(database_));
     const auto& sql = coded_sql<RememberedSessionRecord>();
     const auto write = [&](const std::string& statement, std::int32_t version) {
         return write_coded_row(database_, statement, RememberedSessionRecord{"u1", "", "", version, 0},
@@ -161,7 +158,6 @@ TEST_F(RememberedRows, AreWrittenOverWithANewCode) {
 }
 
 TEST_F(RememberedRows, AreNotReadWithAValueOfAnotherType) {
-    ASSERT_TRUE(initialize_schema(database_));
     for (const auto& [version, failure] : {std::pair("'x'", "column dekVersion holds text"),
                                            std::pair("1.5", "column dekVersion holds a real number"),
                                            std::pair("2147483648", "column dekVersion holds 2147483648")}) {
