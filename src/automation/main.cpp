@@ -35,7 +35,7 @@ static void start_automation(WebKitWebContext* context, const std::function<WebK
 
 int main(int count, char** arguments) {
     constexpr std::string_view label = "--label=";
-    lib::run(count, arguments, [&](shell::Setup& setup) {
+    lib::run(count, arguments, [&](const shell::App&, shell::Setup& setup) {
         for (std::string_view argument : std::span(arguments, count)) {
             if (argument == "--automation")
                 setup.automation = shell::Automation{page_script, start_automation};

@@ -83,7 +83,7 @@ void make_shell_state(Program& program) {
 
 } // namespace
 
-void run(int count, char** arguments, const std::function<void(shell::Setup&)>& adjust) {
+void run(int count, char** arguments, const std::function<void(shell::App, shell::Setup&)>& adjust) {
     log::set_level(log_level(std::getenv("APP_LOG_LEVEL")));
     auto* program = new Program(built_in_config());
     const shell::CommandLine command_line(arguments, arguments + count);
@@ -122,7 +122,7 @@ void run(int count, char** arguments, const std::function<void(shell::Setup&)>& 
         .ended = [program] { program->instance.release(); },
     };
     if (adjust)
-        adjust(setup);
+        adjust(program->app, setup);
     shell::run(program->app, std::move(setup));
 }
 

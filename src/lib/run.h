@@ -7,6 +7,7 @@
 namespace velith::lib {
 
 // The whole life of the program; never returns. The program for tests adjusts what the shell is given.
-[[noreturn]] void run(int count, char** arguments, const std::function<void(shell::Setup&)>& adjust = {});
+[[noreturn]] void run(int count, char** arguments,
+                      const std::function<void(shell::App, shell::Setup&)>& adjust = {});
 
 } // namespace velith::lib

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
-import { execFileSync, spawnSync } from 'node:child_process'
+import { execFileSync, spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
@@ -135,4 +136,39 @@ test('a file that the page offers is downloaded under a free name', async () => 
     path: `${folder}/report (2).txt`,
   })
   assert.equal(readFileSync(`${folder}/report (2).txt`, 'utf8'), 'content')
+})
+
+test('a file that is dragged in from the desktop arrives with its path', async () => {
+  const path = `${process.env.HOME}/a file.pem`
+  writeFileSync(path, 'x')
+  await window.run(async () => {
+    window.drags = []
+    for (const kind of ['enter', 'over', 'drop', 'leave'])
+      await velith.listen(`window-drag-${kind}`, event => window.drags.push([kind, event.payload]))
+  })
+  const drag = async (...ways) => {
+    const source = spawn(process.env.DRAG_SOURCE, [path, '1210', '20'], { stdio: 'inherit' })
+    await pause(700)
+    pointer('mousemove', [1230, 40], 'mousedown', 1)
+    for (const [x, y] of ways) {
+      await pause(60)
+      pointer('mousemove', [x, y])
+    }
+    await pause(200)
+    pointer('mouseup', 1)
+    await once(source, 'exit')
+  }
+  const heard = kind =>
+    until(
+      () => window.run(() => window.drags),
+      drags => drags.some(([name]) => name === kind),
+    )
+
+  await drag([1200, 100], [900, 300], [700, 400], [702, 401])
+  const drags = await heard('drop')
+  assert.equal(drags[0][0], 'enter')
+  assert.deepEqual(drags[0][1].paths, [path])
+  assert.ok(drags.some(([kind]) => kind === 'over'))
+  const { x, y } = place()
+  assert.deepEqual(drags.at(-1), ['drop', { paths: [path], position: { x: 702 - x, y: 401 - y } }])
 })

@@ -1,0 +1,34 @@
+// Measures in turns with the peer, in a desktop of its own, and prints ratios of the medians.
+import { spawnSync } from 'node:child_process'
+
+const folder = process.argv[2]
+const rounds = Number(process.argv[3] ?? 11)
+
+const measure = (program, ...args) => {
+  const { stdout, stderr } = spawnSync(`${folder}/${program}`, args, { encoding: 'utf8' })
+  const values = stdout.trim().split('\n').at(-1).split(' ').map(Number)
+  if (!values.every(value => value > 0)) throw Error(`${program} ${args.join(' ')}: ${stdout}${stderr}`)
+  return values
+}
+const median = values => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]
+
+function compare(ours, theirs, rows) {
+  const runs = Array.from({ length: rounds }, () => [measure(...ours), measure(...theirs)])
+  rows.forEach(([name, unit, most], i) => {
+    const [own, peer] = [0, 1].map(side => median(runs.map(run => run[side][i])))
+    const values = `${own.toFixed(0)} ${unit} : ${peer.toFixed(0)} ${unit}`
+    console.log(`${name.padEnd(44)}${(own / peer).toFixed(2).padStart(6)}   at most ${most}   ${values}`)
+  })
+}
+
+const pixels = (program, colour) => ['bench/first_pixels', colour, `${folder}/${program}`]
+compare(pixels('velith', '111217'), pixels('bench/bare_view', '112233'), [
+  ['start until the first pixels', 'ms', 1.2],
+  ['memory after the start', 'MB', 1.15],
+])
+compare(['bench/bench_window', 'calls'], ['bench/bare_view', 'calls'], [['5,000 small commands', 'ms', 1.5]])
+compare(
+  ['bench/bench_window', 'events'],
+  ['bench/bare_view', 'events'],
+  [['200 MB of byte events', 'ms', 1.2]],
+)
