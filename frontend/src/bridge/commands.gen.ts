@@ -29,6 +29,14 @@ export interface Commands {
   session_split_pane: { args: { tabId: string; orientation: 'row' | 'column'; newFirst?: boolean | null; config: CreateTabConfig }; answer: Tab }
   session_update_tab: { args: { tabId: string; updates: TabUpdates }; answer: Tab }
   settings_decrypt: { args: { record: EncryptedSettingsRecord; expectedUserId: string }; answer: string }
+  ssh_check_companion_certificate: { args: { keyFilePath: string }; answer: CompanionCertificate | null }
+  ssh_detect_key_format: { args: { content: string }; answer: 'open_ssh' | 'pem_rsa' | 'pem_dsa' | 'pem_ec' | 'pem_pkcs8' | 'ppk_v2' | 'ppk_v3' | null }
+  ssh_generate_keypair: { args: { keyType: string; comment?: string | null; passphrase?: string | null }; answer: SshKeyPair }
+  ssh_import_key: { args: { content: string; passphrase?: string | null }; answer: ImportedKey }
+  ssh_parse_certificate: { args: { certificate: string }; answer: CertificateMetadata }
+  ssh_validate_certificate: { args: { certificate: string; publicKey: string }; answer: CertificateValidation }
+  ssh_validate_private_key: { args: { privateKey: string; passphrase?: string | null }; answer: SshKeyInfo }
+  ssh_validate_public_key: { args: { publicKey: string }; answer: SshKeyInfo }
   system_os_label: { args: {}; answer: string }
 }
 
@@ -50,6 +58,32 @@ export interface ActiveTabChanged {
   windowId: string | null
   tabId: string | null
   version: number
+}
+
+export interface CertificateMetadata {
+  certType: string
+  serial: string
+  keyId: string
+  principals: string[]
+  validAfter: number
+  validBefore: number
+  criticalOptions: Record<string, string>
+  extensions: string[]
+  signingKeyFingerprint: string
+  signingKeyAlgorithm: string
+}
+
+export interface CertificateValidation {
+  valid: boolean
+  matchesKey: boolean
+  metadata: CertificateMetadata
+  isExpired: boolean
+  isNotYetValid: boolean
+}
+
+export interface CompanionCertificate {
+  content: string
+  metadata: CertificateMetadata
 }
 
 export interface CreateTabConfig {
@@ -137,6 +171,16 @@ export interface FullSyncSnapshotTeamKey {
   inviteStatus?: string | null
 }
 
+export interface ImportedKey {
+  private_key: string
+  original_private_key: string | null
+  original_format: 'open_ssh' | 'pem_rsa' | 'pem_dsa' | 'pem_ec' | 'pem_pkcs8' | 'ppk_v2' | 'ppk_v3' | null
+  public_key: string
+  fingerprint: string
+  key_type: 'ecdsa' | 'ed25519' | 'rsa' | 'sk-ecdsa' | 'sk-ed25519' | 'unknown'
+  comment: string | null
+}
+
 export interface PaneLayout {
   root: ({ kind: 'leaf' } & PaneLeaf) | ({ kind: 'split' } & PaneSplit)
   broadcast: boolean
@@ -193,6 +237,23 @@ export interface SqlResult {
   columns: string[]
   rowsAffected: number
   lastInsertRowid: number | null
+}
+
+export interface SshKeyInfo {
+  valid: boolean
+  keyType: 'ecdsa' | 'ed25519' | 'rsa' | 'sk-ecdsa' | 'sk-ed25519' | 'unknown'
+  fingerprint: string
+  comment: string
+  publicKey: string
+  keySize: number | null
+}
+
+export interface SshKeyPair {
+  publicKey: string
+  privateKey: string
+  fingerprint: string
+  keyType: string
+  comment: string
 }
 
 export interface Tab {
