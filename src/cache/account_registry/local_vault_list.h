@@ -1,0 +1,18 @@
+#pragma once
+
+#include "cache/local_vault/local_vault.h"
+
+// A vault of this device may have moved to a server. From then on it is an account like any other, and what
+// is left of the vault goes.
+namespace velith::cache {
+
+// The oldest first, without those that have moved.
+Result<std::vector<LocalVaultSummary>, CacheError> list_still_local(Database& database,
+                                                                    const CachedDeviceKeys& keys);
+
+// Removes what is left of the vault once its account has signed in at a server, if the account's data key
+// opens it: the server may have an account of the same id that isn't this vault. True when it is gone now.
+Result<bool, CacheError> drop_if_superseded(Database& database, const CachedDeviceKeys& keys,
+                                            const std::string& user_id, crypto::KeyView dek);
+
+} // namespace velith::cache
