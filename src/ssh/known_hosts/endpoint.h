@@ -1,0 +1,16 @@
+#pragma once
+
+#include "utils/text.h"
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace velith::ssh::known_hosts {
+
+// The text by which everybody knows a server: host records, fingerprint records and the keys trusted here.
+inline std::string endpoint(std::string_view hostname, std::uint16_t port) {
+    return text::ascii_lower(text::trim(hostname)) + ":" + std::to_string(port);
+}
+
+} // namespace velith::ssh::known_hosts
