@@ -1,0 +1,157 @@
+import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { after, before, test } from 'node:test'
+
+import { openWindow } from './driver.mjs'
+
+const data = `${process.env.HOME}/.local/share/com.morbask.velith`
+const cacheFiles = () => readdirSync(data).filter(name => name.startsWith('cache.db'))
+
+function run(command, args, input) {
+  const { status, stdout, stderr } = spawnSync(command, args, { input, encoding: 'utf8' })
+  assert.equal(status, 0, stderr)
+  return stdout.trim()
+}
+
+const item = ['service', 'com.velith.vault', 'account', 'vault']
+const keyringDocument = () => Buffer.from(run('secret-tool', ['lookup', ...item]), 'base64').toString()
+
+// The key that a device seed of 32 zero bytes leads to.
+const key = '12dc1c9152054e535952fbb7c88e1c8671f50b21caa9d8c1258a4debf7250571'
+const fromOutside = (...sql) => run(process.env.QUERY, [`${data}/cache.db`, key, ...sql]).split('\n')
+
+let window
+const start = async () => void (window = await openWindow())
+before(start)
+after(() => window.close())
+
+const execute = (sql, method = 'run') => window.call('cache_execute_sql', { sql, method, params: [] })
+/** What a query of one column gives. */
+const values = async sql => (await execute(sql, 'all')).rows.flatMap(row => Object.values(row))
+const refused = 'Cache is in an invalid state.'
+const failed = 'Cache operation failed.'
+
+const queued = (owner, entity) => ({
+  sql: `INSERT INTO "sync_queue" ("cacheOwnerUserId", "operation", "entityType", "entityId", "createdAt")
+    VALUES (?1, 'create', 'host', ?2, 1)`,
+  params: [owner, entity],
+  method: 'run',
+})
+
+test('a new device draws its seed and seals its cache', async () => {
+  assert.equal(await window.call('cache_is_initialized'), false)
+  assert.equal(await execute('SELECT 1', 'all'), refused)
+  assert.equal(await window.call('cache_init_device'), '"ready"')
+  assert.equal(await window.call('cache_is_initialized'), true)
+  assert.match(keyringDocument(), /^\{"device_seed":"[A-Za-z0-9+/]{43}=","version":3\}$/)
+  assert.ok(!readFileSync(`${data}/cache.db`, 'latin1').startsWith('SQLite format 3'))
+})
+
+test('the page reads and writes the synced tables, and nothing else', async () => {
+  // A text for arguments gives the answer as text: the driver's own JSON would lose the large number.
+  const sql = "SELECT ?1 AS a, typeof(?2) AS b, ?3 AS c, x'00FF' AS d, 1e999 AS e"
+  const params = '[true,18446744073709551615,{"b":1,"a":2}]'
+  assert.equal(
+    await window.call('cache_execute_sql', `{"sql":"${sql}","method":"all","params":${params}}`),
+    '{"rows":[{"a":1,"b":"real","c":"{\\"a\\":2,\\"b\\":1}","d":"AP8=","e":null}],' +
+      '"columns":["a","b","c","d","e"],"rowsAffected":0,"lastInsertRowid":null}',
+  )
+  const upsert = key =>
+    `INSERT INTO cache_metadata (key, value) VALUES ('${key}', '1') ON CONFLICT (key) DO UPDATE SET value = '2'`
+  assert.equal((await window.call('cache_execute_sql', queued('u1', 'h1'))).rowsAffected, 1)
+  for (const key of ['a', 'a', 'kt-x', 'KT_x']) assert.equal((await execute(upsert(key))).rowsAffected, 1)
+  for (const sql of [
+    'SELECT * FROM local_accounts',
+    'PRAGMA user_version',
+    'WITH x AS (SELECT 1) SELECT * FROM x',
+  ])
+    assert.equal(await execute(sql, 'all'), refused)
+  for (const sql of [
+    upsert('kt_seen:x'),
+    "UPDATE cache_metadata SET key = 'share_x' WHERE key = 'a'",
+    "UPDATE sync_queue SET cacheOwnerUserId = 'u2'",
+  ])
+    assert.equal(await execute(sql), failed)
+  assert.deepEqual(await values('select count(*) from sync_queue'), [1])
+  assert.deepEqual(await values('SELECT cacheOwnerUserId FROM sync_queue'), ['u1'])
+  assert.deepEqual(
+    await values("SELECT key || value FROM cache_metadata WHERE key NOT LIKE 'entry%' ORDER BY key"),
+    ['KT_x1', 'a2', 'kt-x1'],
+  )
+})
+
+test('a batch is stored whole or not at all', async () => {
+  const guarded = { sql: "INSERT INTO cache_metadata VALUES ('kt_x', '')", method: 'run' }
+  const batch = statements => window.call('cache_execute_sql_batch', { statements })
+  assert.equal(await batch([queued('u1', 'h2'), guarded]), failed)
+  assert.deepEqual(await values('SELECT entityId FROM sync_queue'), ['h1'])
+  assert.equal((await batch([queued('u1', 'h2'), queued('u1', 'h3')])).length, 2)
+  assert.deepEqual(await values('SELECT entityId FROM sync_queue'), ['h1', 'h2', 'h3'])
+})
+
+test('the seed in the keyring decides the key of the cache', async () => {
+  await window.close()
+  rmSync(data, { recursive: true })
+  const document = `{"device_seed":"${'A'.repeat(43)}=","version":3}`
+  run('secret-tool', ['store', '--label=x', ...item], Buffer.from(document).toString('base64'))
+  await start()
+  assert.equal(await window.call('cache_init_device'), '"ready"')
+  await window.close()
+  const count = type =>
+    `SELECT count(*) FROM sqlite_master WHERE type = '${type}' AND name NOT LIKE 'sqlite_%'`
+  assert.deepEqual(
+    fromOutside('PRAGMA user_version', count('table'), count('index'), 'PRAGMA journal_mode'),
+    ['3', '22', '47', 'wal'],
+  )
+})
+
+test('an outdated cache is rebuilt with what only this device has', async () => {
+  fromOutside(
+    `INSERT INTO cache_encrypted_host (id, cacheOwnerUserId, source, encryptedCek, cekNonce, encryptedPayload,
+      payloadNonce, payloadAad, createdAt, updatedAt) VALUES ('h1', 'u1', 'device', '', '', '', '', '', 1, 1)`,
+    `INSERT INTO sync_queue (cacheOwnerUserId, operation, entityType, entityId, createdAt)
+      VALUES ('u1', 'create', 'host', 'h1', 1)`,
+    'PRAGMA user_version = 2',
+  )
+  await start()
+  assert.equal(await window.call('cache_init_device'), '"ready"')
+  assert.deepEqual(cacheFiles(), ['cache.db', 'cache.db-shm', 'cache.db-wal'])
+  await window.close()
+  const rows = ['SELECT id FROM cache_encrypted_host', 'SELECT entityId FROM sync_queue']
+  assert.deepEqual(fromOutside('PRAGMA user_version', ...rows), ['3', 'h1', 'h1'])
+})
+
+test('a file that is no cache of this device is kept, and an empty cache opens', async () => {
+  const foreign = randomBytes(5000)
+  writeFileSync(`${data}/cache.db`, foreign)
+  await start()
+  assert.equal(await window.call('cache_init_device'), '"recovered_from_reset"')
+  assert.equal(await window.call('cache_init_device'), '"recovered_from_reset"')
+  const [copy, ...others] = cacheFiles().filter(name => name.includes('set-aside'))
+  assert.match(copy, /^cache\.db\.set-aside-\d+$/)
+  assert.deepEqual(others, [])
+  assert.deepEqual(readFileSync(`${data}/${copy}`), foreign)
+})
+
+test('a snapshot is taken for nobody but the signed-in account', async () => {
+  const lists = ['vaultKeys', 'identities', 'hosts', 'folders', 'fingerprints', 'teamKeys'].map(key => [
+    key,
+    [],
+  ])
+  const snapshot = { userId: 'u2', syncTimestamp: 1, ...Object.fromEntries(lists) }
+  assert.equal(
+    await window.call('cache_apply_full_sync_snapshot', { snapshot }),
+    'Account mismatch: the request is for user u2 but no account is signed in',
+  )
+})
+
+test('the cache goes with the last account that needs it', async () => {
+  await window.call('cache_execute_sql_batch', { statements: [queued('u1', 'h1'), queued('u2', 'h2')] })
+  assert.equal(await window.call('cache_wipe_local_data', { userId: 'u1' }), false)
+  assert.deepEqual(await values('SELECT cacheOwnerUserId FROM sync_queue'), ['u2'])
+  assert.equal(await window.call('cache_wipe_local_data', { userId: 'u2' }), true)
+  assert.deepEqual(cacheFiles(), [])
+  assert.equal(await window.call('cache_is_initialized'), false)
+})
