@@ -1,8 +1,8 @@
 #include "cache/commands/commands.h"
 
-#include "cache/commands/page_answer.h"
 #include "cache/files/device_cache.h"
 #include "cache/gate/webview_sql.h"
+#include "cache/store/page_answer.h"
 
 namespace velith::cache {
 
