@@ -1,5 +1,6 @@
 // velith for tests: with --automation a WebDriver takes over its first window, and pages can call everything
 // by hand as window.velith. The shipped program has none of this.
+#include "account_scope/key_manager.h"
 #include "lib/run.h"
 #include "shell/signals.h"
 
@@ -35,12 +36,17 @@ static void start_automation(WebKitWebContext* context, const std::function<WebK
 
 int main(int count, char** arguments) {
     constexpr std::string_view label = "--label=";
-    lib::run(count, arguments, [&](const shell::App&, shell::Setup& setup) {
+    constexpr std::string_view account =
+        "--account="; // signed in from the start, with 32 times 11 as its key
+    lib::run(count, arguments, [&](const shell::App& app, shell::Setup& setup) {
         for (std::string_view argument : std::span(arguments, count)) {
             if (argument == "--automation")
                 setup.automation = shell::Automation{page_script, start_automation};
             else if (argument.starts_with(label))
                 setup.windows.front().label = argument.substr(label.size());
+            else if (argument.starts_with(account))
+                app.state<account_scope::KeyManagerState>()->lock()->set_session(
+                    crypto::SecureBytes(Bytes(32, 0x11)), std::string(argument.substr(account.size())), 1);
             else if (argument == "--development-page")
                 setup.development_server = "http://localhost:1420/";
         }

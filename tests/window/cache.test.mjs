@@ -135,17 +135,13 @@ test('a file that is no cache of this device is kept, and an empty cache opens',
   assert.deepEqual(readFileSync(`${data}/${copy}`), foreign)
 })
 
-test('a snapshot is taken for nobody but the signed-in account', async () => {
+const snapshotOf = userId => {
   const lists = ['vaultKeys', 'identities', 'hosts', 'folders', 'fingerprints', 'teamKeys'].map(key => [
     key,
     [],
   ])
-  const snapshot = { userId: 'u2', syncTimestamp: 1, ...Object.fromEntries(lists) }
-  assert.equal(
-    await window.call('cache_apply_full_sync_snapshot', { snapshot }),
-    'Account mismatch: the request is for user u2 but no account is signed in',
-  )
-})
+  return { snapshot: { userId, syncTimestamp: 1, ...Object.fromEntries(lists) } }
+}
 
 test('the cache goes with the last account that needs it', async () => {
   await window.call('cache_execute_sql_batch', { statements: [queued('u1', 'h1'), queued('u2', 'h2')] })
@@ -154,4 +150,42 @@ test('the cache goes with the last account that needs it', async () => {
   assert.equal(await window.call('cache_wipe_local_data', { userId: 'u2' }), true)
   assert.deepEqual(cacheFiles(), [])
   assert.equal(await window.call('cache_is_initialized'), false)
+})
+
+test('a snapshot of the vault is for the signed-in account alone', async () => {
+  const name = 'cache_apply_full_sync_snapshot'
+  const mismatch = 'Account mismatch: the request is for user u2 but no account is signed in'
+  assert.equal(await window.call(name, snapshotOf('u2')), mismatch)
+  await window.close()
+  window = await openWindow('--account=u2')
+  await window.call('cache_init_device')
+  for (const source of ['cloud', 'device'])
+    await execute(`INSERT INTO cache_encrypted_host (id, cacheOwnerUserId, source, encryptedCek, cekNonce,
+      encryptedPayload, payloadNonce, payloadAad, createdAt, updatedAt)
+      VALUES ('h', 'u2', '${source}', '', '', '', '', '', 1, 1)`)
+  const { scope, syncStateRowsWritten, ...others } = await window.call(name, snapshotOf('u2'))
+  assert.deepEqual([scope, syncStateRowsWritten], ['global', 1])
+  const counts = Object.entries(others).filter(([name]) => name.endsWith('Written'))
+  assert.deepEqual(
+    counts.map(([, count]) => count),
+    [0, 0, 0, 0, 0, 0],
+  )
+  assert.deepEqual(await values('SELECT source FROM cache_encrypted_host'), ['device'])
+})
+
+test('the synced settings open for their account', async () => {
+  await window.close()
+  window = await openWindow('--account=u1')
+  const record = {
+    userId: 'u1',
+    encryptedCek: 'V6McqCgqbsb8p+UrHPkwGgnIQyokHwcHuFGeFiEbR8m3K1TdTamwggiqgQeV3/q7',
+    cekNonce: 'AQEBAQEBAQEBAQEB',
+    encryptedPayload: 'BsFDfQAbsn9YKvOWdKWv3pZPcXKzp4LF23Cx7kRvsHU=',
+    payloadNonce: 'AgICAgICAgICAgIC',
+    payloadAad: 'user_id:u1|entry_id:settings-u1|type:settings|version:1',
+  }
+  const decrypt = record => window.call('settings_decrypt', { record, expectedUserId: 'u1' })
+  assert.equal(await decrypt(record), '{"theme":"dark"}')
+  const payloadAad = record.payloadAad.replace('version:1', 'version:2')
+  assert.equal(await decrypt({ ...record, payloadAad }), 'Vault encryption operation failed.')
 })
