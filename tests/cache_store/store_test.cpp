@@ -54,25 +54,5 @@ TEST_F(Store, GivesTheKeysAndTellsFailuresToThePage) {
               "Unknown account");
 }
 
-TEST_F(Store, HoldsWhatLetItIn) {
-    Guarded<int> account{Rank::key_manager, 1};
-    const auto run = [&](int wanted) {
-        return with_store(
-            device_,
-            [&]() -> Result<Guarded<int>::Lock, std::string> {
-                auto lock = account.lock();
-                if (*lock != wanted)
-                    return Fail(std::string("another account"));
-                return lock;
-            },
-            [&](Database&, const CachedDeviceKeys&) -> Result<bool, CacheError> {
-                return !account.try_lock().has_value();
-            });
-    };
-    EXPECT_EQ(run(1), true);
-    EXPECT_EQ(run(2).error(), "another account");
-    EXPECT_TRUE(account.try_lock());
-}
-
 } // namespace
 } // namespace velith::cache

@@ -12,19 +12,15 @@ namespace velith::cache {
 
 using encryption::CachedDeviceKeys;
 
+// Makes sure that the cache is open.
 Result<void, std::string> ensure_cache(DeviceCache& device, const Wait& wait = wait_in_program);
 
 // Runs work(Database&, const CachedDeviceKeys&) while nobody else uses the cache. It fails with a CacheError,
-// or with a Refusal where it has a text of its own.
-//
-// admit() is asked before, once the cache is open. What it gives is held until the work is done: the lock of
-// whatever must not change meanwhile.
-template <class Admit, class Work>
-auto with_store(DeviceCache& device, Admit&& admit, Work&& work)
+// or with a Refusal where it has texts of its own.
+template <class Work>
+auto with_open_store(DeviceCache& device, Work&& work)
     -> Result<typename std::invoke_result_t<Work, Database&, const CachedDeviceKeys&>::value_type,
               std::string> {
-    TRY(ensure_cache(device));
-    [[maybe_unused]] const auto admitted = TRY(std::forward<Admit>(admit)());
     const auto keys = get_device_keys(device.keys);
     if (!keys)
         return Fail(keys.error().user_message());
@@ -32,9 +28,13 @@ auto with_store(DeviceCache& device, Admit&& admit, Work&& work)
                       [&](Database& database) { return std::forward<Work>(work)(database, **keys); });
 }
 
+// Both in one. A command that works for one account checks it in between, and holds the key manager's lock
+// for as long as that account must stay.
 template <class Work>
-auto with_store(DeviceCache& device, Work&& work) {
-    return with_store(device, [] { return Result<std::monostate, std::string>(); }, std::forward<Work>(work));
+auto with_store(DeviceCache& device, Work&& work)
+    -> decltype(with_open_store(device, std::forward<Work>(work))) {
+    TRY(ensure_cache(device));
+    return with_open_store(device, std::forward<Work>(work));
 }
 
 } // namespace velith::cache
