@@ -107,6 +107,9 @@ template <class T>
 struct TypeOf<Omitted<T>> : TypeWithPart<Type::Kind::omitted, T> {};
 
 template <class T>
+struct TypeOf<OmittedWhenEmpty<T>> : TypeWithPart<Type::Kind::omitted, T> {};
+
+template <class T>
 struct TypeOf<Defaulted<T>> : TypeWithPart<Type::Kind::defaulted, T> {};
 
 template <class T>
