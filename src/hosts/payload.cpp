@@ -1,0 +1,156 @@
+#include "hosts/payload.h"
+
+#include "utils/json_members.h"
+#include "utils/log.h"
+#include "utils/text.h"
+#include "vault/entry_icon.h"
+
+#include <algorithm>
+
+namespace velith::hosts {
+
+namespace {
+
+// Everything else travels in `extra`. So do "icon", "os" and "portForwards" with values that aren't accepted:
+// a newer program may know more kinds of them.
+constexpr std::string_view known_keys[] = {
+    "name",        "host",          "port",           "tags",
+    "notes",       "username",      "authType",       "password",
+    "sshKeyId",    "createdAt",     "identityId",     "fido2KeyId",
+    "jumpHostIds", "schemaVersion", "passwordLength", "serverFingerprint",
+};
+
+Result<std::string, VaultError> required_text(const json::Value& payload, std::string_view key) {
+    if (auto text = json::text_member(payload, key))
+        return std::move(*text);
+    return Fail(VaultError::MissingField(std::string(key)));
+}
+
+std::optional<std::int64_t> integer_member(const json::Value& payload, std::string_view key) {
+    const auto* value = payload.find(key);
+    return value ? value->integer() : std::nullopt;
+}
+
+json::Value or_null(const std::optional<std::string>& text) {
+    return text ? json::Value(*text) : json::Value();
+}
+
+} // namespace
+
+Result<DecryptedSshHost, VaultError> parse_ssh_host_payload(std::string_view text) {
+    const auto parsed = json::parse(text);
+    if (!parsed)
+        return Fail(VaultError::InvalidPayload("Invalid JSON payload: " + parsed.error()));
+    const json::Value& payload = *parsed;
+
+    DecryptedSshHost host;
+    if (const auto* members = payload.object())
+        for (const auto& [key, value] : *members)
+            if (!std::ranges::count(known_keys, key))
+                host.extra[key] = value;
+    if (const auto* icon = payload.find("icon"); icon && (host.icon = vault::icon_id(*icon)))
+        host.extra.erase("icon");
+    if (const auto* os = payload.find("os"); os && (host.os = DetectedOs::from_value(*os)))
+        host.extra.erase("os");
+    if (const auto* forwards = payload.find("portForwards"); forwards && forwards->array()) {
+        host.portForwards = normalize_port_forwards(*forwards->array());
+        host.extra.erase("portForwards");
+    }
+
+    host.serverFingerprint = json::text_member(payload, "serverFingerprint");
+    if (host.serverFingerprint)
+        log::debug("[HostManager] parse_ssh_host_payload: Found stored fingerprint: {}",
+                   *host.serverFingerprint);
+    else
+        log::debug("[HostManager] parse_ssh_host_payload: No stored fingerprint (first connection or legacy "
+                   "entry)");
+
+    host.name = TRY(required_text(payload, "name"));
+    host.host = TRY(required_text(payload, "host"));
+    const auto* port = payload.find("port");
+    const auto port_number = port ? port_of(*port) : std::nullopt;
+    if (!port_number)
+        return Fail(VaultError::MissingField("port"));
+    host.port = *port_number;
+    host.username = TRY(required_text(payload, "username"));
+    const auto* auth_type = payload.find("authType");
+    const auto known_auth_type = json::read<SshHostAuthType>(auth_type ? *auth_type : json::Value());
+    if (!known_auth_type)
+        return Fail(VaultError::InvalidPayload("Invalid authType: " + known_auth_type.error()));
+    host.authType = *known_auth_type;
+
+    host.password = json::text_member<SecureString>(payload, "password");
+    host.sshKeyId = json::text_member(payload, "sshKeyId");
+    host.identityId = json::text_member(payload, "identityId");
+    host.fido2KeyId = json::text_member(payload, "fido2KeyId");
+    if (const auto* tags = payload.find("tags"); tags && tags->array())
+        host.tags = json::texts_of(*tags->array());
+    host.notes = json::text_member(payload, "notes");
+    if (const auto* jump_hosts = payload.find("jumpHostIds"); jump_hosts && jump_hosts->array())
+        host.jumpHostIds = normalize_jump_host_ids(*jump_hosts->array());
+
+    const auto created_at = integer_member(payload, "createdAt");
+    if (!created_at)
+        return Fail(VaultError::MissingField("createdAt"));
+    host.createdAt = *created_at;
+    if (const auto version = integer_member(payload, "schemaVersion");
+        version && std::in_range<std::int32_t>(*version))
+        host.schemaVersion = static_cast<std::int32_t>(*version);
+    return host;
+}
+
+WipedString serialize_ssh_host(const DecryptedSshHost& host) {
+    log::debug("[HostManager] serialize_ssh_host: Serializing host: {} (fingerprint: {})", host.name,
+               host.serverFingerprint.value_or("None"));
+    json::Object payload = host.extra;
+    payload["name"] = host.name;
+    payload["host"] = host.host;
+    payload["port"] = host.port;
+    payload["username"] = host.username;
+    payload["authType"] = json::word_of(host.authType);
+    payload["password"] = host.password ? json::Value(host.password->view()) : json::Value();
+    payload["sshKeyId"] = or_null(host.sshKeyId);
+    payload["identityId"] = or_null(host.identityId);
+    payload["fido2KeyId"] = or_null(host.fido2KeyId);
+    payload["tags"] = host.tags ? json::Array(host.tags->begin(), host.tags->end()) : json::Value();
+    payload["notes"] = or_null(host.notes);
+    payload["serverFingerprint"] = or_null(host.serverFingerprint);
+    payload["createdAt"] = host.createdAt;
+    payload["schemaVersion"] = host.schemaVersion;
+    if (!host.jumpHostIds.empty())
+        payload["jumpHostIds"] = json::Array(host.jumpHostIds.begin(), host.jumpHostIds.end());
+    if (!host.portForwards.empty())
+        payload["portForwards"] = host.portForwards;
+    if (host.icon)
+        payload["icon"] = *host.icon;
+    if (host.os)
+        payload["os"] = *json::parse(json::to_text(*host.os));
+    payload.sort();
+    return json::write_secret(std::move(payload));
+}
+
+std::optional<std::uint16_t> port_of(const json::Value& value) {
+    // A number cut to size would lead to another server.
+    const auto port = value.whole();
+    return port && std::in_range<std::uint16_t>(*port) ? std::optional(static_cast<std::uint16_t>(*port))
+                                                       : std::nullopt;
+}
+
+std::vector<std::string> normalize_jump_host_ids(const json::Array& elements) {
+    std::vector<std::string> ids;
+    for (const auto& text : json::texts_of(elements)) {
+        const std::string id(text::trim(text));
+        if (!id.empty() && !std::ranges::count(ids, id))
+            ids.push_back(id);
+    }
+    return ids;
+}
+
+json::Array normalize_port_forwards(const json::Array& elements) {
+    json::Array forwards;
+    std::ranges::copy_if(elements, std::back_inserter(forwards),
+                         [](const json::Value& element) { return element.object(); });
+    return forwards;
+}
+
+} // namespace velith::hosts

@@ -1,0 +1,83 @@
+#pragma once
+
+#include "hosts/detected_os.h"
+
+#include <boost/describe/class.hpp>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace velith::hosts {
+
+// With what a host is signed in to.
+enum class SshHostAuthType : std::uint8_t { password, public_key, identity, fido2_key, none };
+
+// What pages list and show of a host: no secret, and the password only by its length.
+struct SshHostMetadata {
+    std::string id;
+    std::string name;
+    std::string host;
+    std::uint16_t port = 0;
+    std::string username;
+    SshHostAuthType authType{};
+    json::Omitted<std::string> sshKeyId;
+    json::Omitted<std::string> identityId;
+    json::Omitted<std::string> fido2KeyId;
+    json::Omitted<std::vector<std::string>> tags;
+    json::OmittedWhenEmpty<std::vector<std::string>> jumpHostIds;
+    json::OmittedWhenEmpty<json::Array> portForwards;
+    json::Omitted<std::string> icon;
+    json::Omitted<DetectedOs> os;
+    std::int64_t createdAt = 0;
+    json::Omitted<std::size_t> passwordLength; // in characters
+};
+BOOST_DESCRIBE_STRUCT(SshHostMetadata, (),
+                      (id, name, host, port, username, authType, sshKeyId, identityId, fido2KeyId, tags,
+                       jumpHostIds, portForwards, icon, os, createdAt, passwordLength))
+
+struct SshHostData {
+    SshHostMetadata metadata;
+    json::Omitted<SecureString> password;
+    json::Omitted<std::string> notes;
+};
+BOOST_DESCRIBE_STRUCT(SshHostData, (), (metadata, password, notes))
+
+// A host as it is when its record is open. Its id is that of the record.
+struct DecryptedSshHost {
+    std::string name;
+    std::string host;
+    std::uint16_t port = 0;
+    std::string username;
+    SshHostAuthType authType{};
+    std::optional<SecureString> password;
+    std::optional<std::string> sshKeyId;
+    std::optional<std::string> identityId;
+    std::optional<std::string> fido2KeyId;
+    std::optional<std::vector<std::string>> tags;
+    std::optional<std::string> notes;
+    std::vector<std::string> jumpHostIds; // in the order in which they are passed
+    json::Array portForwards;             // objects, as the page made them
+    std::optional<std::string> icon;
+    std::optional<DetectedOs> os;
+    std::optional<std::string> serverFingerprint; // synced with the record
+    std::int64_t createdAt = 0;                   // in milliseconds since 1970
+    std::int32_t schemaVersion = 1;
+    std::optional<std::string> teamId; // of the record, no part of what is sealed
+    // What this program doesn't know, from a newer one. It is sealed again as it was.
+    json::Object extra;
+
+    SshHostMetadata to_metadata(std::string id) const;
+};
+
+} // namespace velith::hosts
+
+template <>
+inline constexpr auto velith::json::words<velith::hosts::SshHostAuthType> =
+    std::to_array<velith::json::Word<velith::hosts::SshHostAuthType>>({
+        {velith::hosts::SshHostAuthType::password, "password"},
+        {velith::hosts::SshHostAuthType::public_key, "publicKey"},
+        {velith::hosts::SshHostAuthType::identity, "identity"},
+        {velith::hosts::SshHostAuthType::fido2_key, "fido2Key"},
+        {velith::hosts::SshHostAuthType::none, "none"},
+    });
