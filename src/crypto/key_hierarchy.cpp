@@ -39,6 +39,12 @@ Result<SecureBytes, CryptoError> key_encryption_key(ByteView export_key) {
 
 } // namespace
 
+Result<KeyView, CryptoError> checked_key(const SecureBytes& key) {
+    if (key.size() != KeyView::extent)
+        return Fail(CryptoError::InvalidKeyLength(KeyView::extent, key.size()));
+    return key.as_array();
+}
+
 Result<CekWrapResult, CryptoError> wrap_with_aad(ByteView secret, KeyView wrapping_key,
                                                  std::string_view aad) {
     const Nonce nonce = random_nonce();
@@ -48,8 +54,7 @@ Result<CekWrapResult, CryptoError> wrap_with_aad(ByteView secret, KeyView wrappi
 Result<SecureBytes, CryptoError> unwrap_with_aad(ByteView sealed, const Nonce& nonce, KeyView wrapping_key,
                                                  std::string_view aad) {
     auto key = TRY(chacha20poly1305_decrypt(sealed, wrapping_key, nonce, aad));
-    if (key.size() != KeyView::extent)
-        return Fail(CryptoError::InvalidKeyLength(KeyView::extent, key.size()));
+    TRY(checked_key(key));
     return key;
 }
 

@@ -19,6 +19,9 @@ struct CekWrapResult {
     bool operator==(const CekWrapResult&) const = default;
 };
 
+// For keys from elsewhere, whose length nobody has looked at.
+Result<KeyView, CryptoError> checked_key(const SecureBytes& key);
+
 Result<CekWrapResult, CryptoError> wrap_with_aad(ByteView secret, KeyView wrapping_key, std::string_view aad);
 // Refuses what isn't a key of 32 bytes.
 Result<SecureBytes, CryptoError> unwrap_with_aad(ByteView sealed, const Nonce& nonce, KeyView wrapping_key,

@@ -6,6 +6,7 @@
 #include "lib/log_files.h"
 #include "shell/deep_links.h"
 #include "shell/stores.h"
+#include "teams/team_key_manager/team_key_manager.h"
 #include "ui/session/manager.h"
 #include "utils/log.h"
 
@@ -22,9 +23,19 @@ struct Step {
     void (*run)(StartUp&) = nullptr;
 };
 
+void make_team_keys(StartUp& start_up) {
+    start_up.app.manage<teams::TeamKeyManagerState>();
+}
+
 // Every feature that holds something for the signed-in account says here how it lets go of it.
 void make_account_scope(StartUp& start_up) {
-    start_up.app.manage<account_scope::AccountScope>();
+    using account_scope::Holding;
+    using account_scope::OwnerChange;
+    auto& scope = start_up.app.manage<account_scope::AccountScope>();
+    scope.on_reset(Holding::team_keys,
+                   [&keys = *start_up.app.state<teams::TeamKeyManagerState>()](OwnerChange& change) {
+                       keys.lock()->reset_for_owner(change.epoch);
+                   });
 }
 
 void make_key_manager(StartUp& start_up) {
@@ -75,7 +86,7 @@ constexpr Step shared_state[] = {
     {"pending export keys"},
     {"hosts"},
     {"fingerprints"},
-    {"team keys"},
+    {"team keys", make_team_keys},
     {"spare window"},
     {"agents"},
     {"tunnels"},
