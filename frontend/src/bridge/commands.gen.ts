@@ -1,12 +1,27 @@
 export interface Commands {
+  accounts_list: { args: {}; answer: AccountEntry[] }
+  accounts_record: { args: { userId: string; authUrl: string; serverMode: string; selfHostedUrl?: string | null; profile: AccountProfileArgument }; answer: null }
+  accounts_remove: { args: { userId: string }; answer: null }
   cache_apply_full_sync_snapshot: { args: { snapshot: FullSyncSnapshotPayload }; answer: FullSyncSnapshotApplyResult }
+  cache_clear_active_user: { args: {}; answer: null }
   cache_execute_sql: { args: { sql: string; params: unknown[]; method: string }; answer: SqlResult }
   cache_execute_sql_batch: { args: { statements: SqlBatchStatement[] }; answer: SqlResult[] }
+  cache_get_active_user_id: { args: {}; answer: string | null }
+  cache_get_device_id: { args: {}; answer: string }
+  cache_get_local_startup_state: { args: {}; answer: LocalStartupState }
   cache_init: { args: { userId: string }; answer: string }
   cache_init_device: { args: {}; answer: string }
   cache_is_initialized: { args: {}; answer: boolean }
+  cache_load_local_user_state: { args: { userId: string }; answer: LocalUserStateRecord | null }
+  cache_lookup_user_id_by_email: { args: { email: string }; answer: string | null }
+  cache_set_active_user_pending: { args: { userId: string }; answer: null }
+  cache_set_active_user_verified: { args: { userId: string }; answer: null }
+  cache_store_local_user_state: { args: { userId: string; selectedTeamIdsJson?: string | null; lastTeamId?: string | null }; answer: null }
   cache_wipe_local_data: { args: { userId?: string | null }; answer: boolean }
   generate_random_bytes: { args: { length: number }; answer: number[] }
+  keychain_delete_token: { args: { userId: string }; answer: null }
+  keychain_has_token: { args: { userId: string }; answer: boolean }
+  local_vault_list: { args: {}; answer: LocalVaultSummary[] }
   session_close_pane: { args: { tabId: string }; answer: null }
   session_close_tab: { args: { tabId: string }; answer: null }
   session_close_window: { args: { windowId: string }; answer: null }
@@ -52,6 +67,38 @@ export interface Events {
   'session-window-closed': WindowClosed
   'session-window-created': WindowCreated
   'session-window-type-set': WindowTypeSet
+}
+
+export interface AccountEntry {
+  userId: string
+  profile: AccountProfile | null
+  serverMode: string | null
+  authOrigin: string | null
+  selfHostedUrl: string | null
+  remembered: boolean
+  hasOfflineSession: boolean
+  offlineExpiresAt: number | null
+  isActive: boolean
+  pendingChanges: number
+  refusedChanges: number
+  parkedCopies: number
+  deviceOnlyEntries: number
+  personalSyncMode: string | null
+  updatedAt: number | null
+}
+
+export interface AccountProfile {
+  email: string
+  name: string | null
+  image: string | null
+  signInMethod?: string
+}
+
+export interface AccountProfileArgument {
+  email: string
+  name?: string | null
+  image?: string | null
+  signInMethod?: string | null
 }
 
 export interface ActiveTabChanged {
@@ -179,6 +226,36 @@ export interface ImportedKey {
   fingerprint: string
   key_type: 'ecdsa' | 'ed25519' | 'rsa' | 'sk-ecdsa' | 'sk-ed25519' | 'unknown'
   comment: string | null
+}
+
+export interface LocalAccountSummary {
+  userId: string
+  hasOfflineSession: boolean
+  offlineExpiresAt: number | null
+  remembered: boolean
+  status: string
+}
+
+export interface LocalStartupState {
+  activeUserId: string | null
+  tampered: boolean
+  localAccounts: LocalAccountSummary[]
+}
+
+export interface LocalUserStateRecord {
+  userId: string
+  selectedTeamIdsJson: string | null
+  lastTeamId: string | null
+  updatedAt: number
+}
+
+export interface LocalVaultSummary {
+  userId: string
+  displayName: string | null
+  hasPassword: boolean
+  recoveryConfirmed: boolean
+  createdAt: number
+  updatedAt: number
 }
 
 export interface PaneLayout {

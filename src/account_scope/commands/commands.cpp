@@ -47,6 +47,7 @@ void register_commands(shell::Commands& commands) {
     commands.add("settings_decrypt", settings_decrypt);
     commands.add("cache_apply_full_sync_snapshot", cache_apply_full_sync_snapshot);
     commands.add("cache_wipe_local_data", cache_wipe_local_data);
+    register_account_commands(commands);
 }
 
 } // namespace velith::account_scope

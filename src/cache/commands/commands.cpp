@@ -46,6 +46,7 @@ void register_commands(shell::Commands& commands) {
     commands.add("cache_is_initialized", cache_is_initialized);
     commands.add("cache_execute_sql", cache_execute_sql);
     commands.add("cache_execute_sql_batch", cache_execute_sql_batch);
+    register_account_commands(commands);
 }
 
 } // namespace velith::cache

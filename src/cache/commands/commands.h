@@ -5,5 +5,6 @@
 namespace velith::cache {
 
 void register_commands(shell::Commands& commands);
+void register_account_commands(shell::Commands& commands); // as part of them
 
 } // namespace velith::cache

@@ -1,0 +1,32 @@
+#include "account_scope/active_user.h"
+
+namespace velith::account_scope {
+
+Result<void, std::string> validate_pending_pointer(const KeyManager& manager, const std::string& user_id,
+                                                   bool is_known) {
+    if (manager.session() && manager.session()->user_id != user_id)
+        return Fail(std::string("Another account is unlocked; suspend it first"));
+    if (!is_known)
+        return Fail(std::string("Unknown account"));
+    return {};
+}
+
+Result<void, std::string> validate_active_user_for_pointer_update(const KeyManager& manager,
+                                                                  const std::string& user_id) {
+    if (!manager.session())
+        return Fail(std::string("Not logged in"));
+    if (manager.session()->user_id != user_id)
+        return Fail(std::string("Active pointer update rejected due to user mismatch"));
+    return {};
+}
+
+Result<void, std::string> check_removable(const KeyManager& manager, const cache::DeviceState& state,
+                                          const std::string& user_id) {
+    if (state.tampered)
+        return Fail(std::string("Active account pointer failed verification; not removing"));
+    if ((manager.session() && manager.session()->user_id == user_id) || state.activeUserId == user_id)
+        return Fail(std::string("The active account cannot be removed; sign out instead"));
+    return {};
+}
+
+} // namespace velith::account_scope

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "account_scope/key_manager.h"
+#include "cache/secure_state/device_state.h"
+
+// Who may become this device's active account, or leave it. Failures are texts for the page.
+namespace velith::account_scope {
+
+// Before its keys are unlocked: any account that the device knows, as long as no other one is signed in.
+Result<void, std::string> validate_pending_pointer(const KeyManager& manager, const std::string& user_id,
+                                                   bool is_known);
+// Afterwards: the signed-in account.
+Result<void, std::string> validate_active_user_for_pointer_update(const KeyManager& manager,
+                                                                  const std::string& user_id);
+
+Result<void, std::string> check_removable(const KeyManager& manager, const cache::DeviceState& state,
+                                          const std::string& user_id);
+
+} // namespace velith::account_scope
