@@ -47,6 +47,36 @@ void check(const SessionState& state) {
         EXPECT_TRUE(state.tabs.contains(id)) << id;
 }
 
+// What the page's tests read: its copy of the model must follow the events to the same end, and what it draws
+// under a dragged pane must be what dropping makes.
+struct RecordedEvent {
+    std::string event;
+    JsonText payload;
+};
+BOOST_DESCRIBE_STRUCT(RecordedEvent, (), (event, payload))
+
+struct Dragged {
+    json::Omitted<Tab> tab;
+    json::Omitted<std::string> paneTabId;
+};
+BOOST_DESCRIBE_STRUCT(Dragged, (), (tab, paneTabId))
+
+struct RecordedPlacement {
+    PaneNode root;
+    Dragged dragged;
+    PanePlacement placement;
+    PaneNode result;
+};
+BOOST_DESCRIBE_STRUCT(RecordedPlacement, (), (root, dragged, placement, result))
+
+struct Recording {
+    SessionState start;
+    std::vector<RecordedEvent> events;
+    SessionState state;
+    std::vector<RecordedPlacement> placements;
+};
+BOOST_DESCRIBE_STRUCT(Recording, (), (start, events, state, placements))
+
 class RandomChanges : public Model {
   protected:
     template <class T>
@@ -106,7 +136,7 @@ class RandomChanges : public Model {
         case 7: return ignore(sessions.reorder_tab(window_key_of(sessions.state(), id), id, index()));
         case 8: return ignore(sessions.move_tab(id, maybe(window()), maybe(index())));
         case 9: return ignore(sessions.close_pane(id));
-        case 10: return ignore(sessions.place_pane(id, placement()));
+        case 10: return place(id, placement());
         case 11: return ignore(sessions.move_pane_to_tab(id, maybe(window()), maybe(index())));
         case 12: return ignore(sessions.set_pane_name(id, maybe<std::string>("name")));
         case 13: return ignore(sessions.set_pane_ratio(id, split_in(id), 0.1 * index()));
@@ -119,15 +149,32 @@ class RandomChanges : public Model {
 
     static void ignore(const auto&) {}
 
+    void place(const std::string& id, const PanePlacement& placement) {
+        const auto& target = std::visit([](const auto& place) { return place.target; }, placement);
+        const auto owner = find_owner(sessions.state(), target);
+        const auto docks = owner && owner->tab_id != id && window_key_of(sessions.state(), id);
+        const auto root_of = [](const Tab& tab) { return tab.panes ? tab.panes->root : PaneLeaf{tab.id}; };
+        auto state = sessions.state();
+        if (place_pane(state, id, placement, "placed")) {
+            const bool swaps_owner = docks && placement.index() == 2 && target == owner->tab_id;
+            recording.placements.push_back({
+                .root = root_of(*sessions.get_tab(owner->tab_id)),
+                .dragged = docks ? Dragged{.tab = sessions.get_tab(id)} : Dragged{.paneTabId = id},
+                .placement = placement,
+                .result = root_of(state.tabs.at(swaps_owner ? id : owner->tab_id)),
+            });
+        }
+        ignore(sessions.place_pane(id, placement));
+    }
+
     static constexpr std::size_t kinds = 18; // splits are tried more often than the rest
 
     std::mt19937 random{std::random_device()()};
+    Recording recording{.start = sessions.state()};
 };
 
-// The page's tests read the recording and must come to the same end.
 TEST_F(RandomChanges, KeepTheModelWholeAndRaiseTheVersionByOne) {
     std::set<std::size_t> done;
-    std::string recording;
     for (int i = 0; i < 1500 && !HasFailure(); ++i) {
         const auto version = sessions.state().version;
         const auto kind = random() % kinds;
@@ -138,17 +185,16 @@ TEST_F(RandomChanges, KeepTheModelWholeAndRaiseTheVersionByOne) {
         EXPECT_EQ(sessions.state().version, heard.empty() ? version : version + 1);
         for (const auto& [event, payload] : heard) {
             EXPECT_EQ(json::parse(payload)->find("version")->whole(), version + 1) << event;
-            recording += fmt::format("{}{{\"event\":\"{}\",\"payload\":{}}}", recording.empty() ? "" : ",\n",
-                                     event, payload);
+            recording.events.push_back({event, {WipedString(payload)}});
         }
         check(sessions.state());
         if (HasFailure())
             ADD_FAILURE() << "after change " << kind << ": " << drawing();
     }
     EXPECT_EQ(done.size(), kinds);
+    recording.state = sessions.state();
     if (const char* path = std::getenv("VELITH_SESSION_RECORDING"))
-        ASSERT_TRUE(replace_file(path, fmt::format("{{\"events\":[{}],\n\"state\":{}}}", recording,
-                                                   json::to_text(sessions.state()))));
+        ASSERT_TRUE(replace_file(path, json::to_text(recording)));
 }
 
 } // namespace

@@ -1,0 +1,152 @@
+import { produce } from 'immer'
+import { create } from 'zustand'
+import { combine } from 'zustand/middleware'
+
+import { insideShell, listenEvent } from '@/bridge'
+
+import { appliers, windowKey } from './appliers'
+import { sessionCommands, type TabDescription } from './commands'
+import { paneTabIds } from './pane-tree'
+import type { SessionState, Tab } from './types'
+
+interface Mirror {
+  state: SessionState
+  /** The window that this page runs in; null for the main one. */
+  currentWindowId: string | null
+}
+
+const empty: Mirror = { state: { windows: {}, tabs: {}, version: 0 }, currentWindowId: null }
+
+/**
+ * This window's copy of the session model. Only the back end's events and `syncState` change it; what an
+ * operation has changed is here before its answer is. Components that ask for several tabs wrap their selector
+ * in `useShallow`.
+ */
+export const useSessionStore = create(
+  combine(empty, (set, get) => {
+    /** The highest version that was heard of, applied or not. */
+    let newest = 0
+    let reload: Promise<void> | undefined
+    let start: Promise<void> | undefined
+
+    async function load() {
+      let state: SessionState
+      // An answer can be older than an event that came before it.
+      do state = await sessionCommands.getState()
+      while (state.version < newest)
+      set({ state })
+    }
+
+    const syncState = () => (reload ??= load().finally(() => (reload = undefined)))
+
+    /** All events of one change carry its version. */
+    function receive<T extends { version?: number }>(
+      payload: T,
+      apply: (state: SessionState, payload: T) => void,
+    ) {
+      const held = get().state.version
+      const { version = held } = payload
+      newest = Math.max(newest, version)
+      if (version < held) return
+      if (version > held + 1) {
+        syncState().catch(failure => console.error('[Session] Could not reload the tabs:', failure))
+        return
+      }
+      set(
+        produce((mirror: Mirror) => {
+          apply(mirror.state, payload)
+          mirror.state.version = version
+        }),
+      )
+    }
+
+    async function subscribe() {
+      const subscriptions = Object.entries(appliers).map(([event, apply]) =>
+        listenEvent(event as keyof typeof appliers, ({ payload }) => receive(payload, apply as never)),
+      )
+      await Promise.all(subscriptions)
+      await syncState()
+    }
+
+    const tabsOf = (ids: string[]) => ids.flatMap(id => get().state.tabs[id] ?? [])
+    const getTab = (tabId: string): Tab | undefined => get().state.tabs[tabId]
+    const getWindow = (windowId: string | null) => get().state.windows[windowKey(windowId)]
+    const getWindowTabs = (windowId: string | null) => tabsOf(getWindow(windowId)?.tabIds ?? [])
+    const getCurrentWindow = () => getWindow(get().currentWindowId)
+
+    async function closeTabs(choose: (tabId: string, index: number) => boolean) {
+      for (const tabId of getCurrentWindow()?.tabIds.filter(choose) ?? [])
+        await sessionCommands.closeTab(tabId)
+    }
+    const positionOf = (tabId: string) => getCurrentWindow()?.tabIds.indexOf(tabId) ?? -1
+
+    const { closeTab, moveTab, updateTab, createWindow, closeWindow } = sessionCommands
+    const { splitPane, closePane, movePaneToTab, placePane, setPaneRatio, setPaneBroadcast, setPaneName } =
+      sessionCommands
+
+    return {
+      setWindowId: (windowId: string | null) => set({ currentWindowId: windowId }),
+      /** Once a page, also when it is called again. */
+      initialize: () => (start ??= insideShell() ? subscribe() : Promise.resolve()),
+      syncState,
+
+      createTab: (tab: TabDescription) =>
+        sessionCommands.createTab({ ...tab, windowId: get().currentWindowId }),
+      reorderTab: (tabId: string, index: number) =>
+        sessionCommands.reorderTab(get().currentWindowId, tabId, index),
+      setActiveTab: (tabId: string | null) => sessionCommands.setActiveTab(get().currentWindowId, tabId),
+      closeTab,
+      moveTab,
+      updateTab,
+      createWindow,
+      closeWindow,
+      splitPane,
+      closePane,
+      movePaneToTab,
+      placePane,
+      setPaneRatio,
+      setPaneBroadcast,
+      setPaneName,
+
+      closeAllTabs: () => closeTabs(() => true),
+      closeOtherTabs: (tabId: string) => closeTabs(id => id !== tabId),
+      closeTabsToRight(tabId: string) {
+        const position = positionOf(tabId)
+        return closeTabs((_, index) => position >= 0 && index > position)
+      },
+      closeTabsToLeft(tabId: string) {
+        const position = positionOf(tabId)
+        return closeTabs((_, index) => index < position)
+      },
+
+      getWindows: () => Object.values(get().state.windows),
+      getTabs: () => Object.values(get().state.tabs),
+      getCurrentWindowId: () => get().currentWindowId,
+      getCurrentWindow,
+      getCurrentWindowTabs: () => getWindowTabs(get().currentWindowId),
+      getWindowTabs,
+      getActiveTab() {
+        const tabId = getCurrentWindow()?.activeTabId
+        return tabId ? getTab(tabId) : undefined
+      },
+      getTab,
+      /** The tabs of the strip, each followed by the other tabs in its panes. */
+      getWindowSessionTabs: (windowId: string | null) =>
+        getWindowTabs(windowId).flatMap(tab => [tab, ...tabsOf(paneTabIds(tab).filter(id => id !== tab.id))]),
+      /** The tab of a strip that shows the tab, perhaps as one of its panes. */
+      getPaneRoot(tabId: string): Tab | undefined {
+        const { windows, tabs } = get().state
+        if (Object.values(windows).some(window => window.tabIds.includes(tabId))) return tabs[tabId]
+        return Object.values(tabs).find(tab => tab.panes && paneTabIds(tab).includes(tabId))
+      },
+      /** "web", then "web (1)", "web (2)"; of one host's tabs alone when it is given. */
+      generateUniqueTitle(base: string, hostId?: string) {
+        const numbers = Object.values(get().state.tabs).flatMap(tab => {
+          const [, title, number] = /^(.*?)(?:\s*\((\d+)\))?$/s.exec(tab.title)!
+          return title === base && (!hostId || tab.hostId === hostId) ? Number(number ?? 0) : []
+        })
+        return numbers.length ? `${base} (${Math.max(...numbers) + 1})` : base
+      },
+    }
+  }),
+)
