@@ -55,6 +55,12 @@ struct RecordedEvent {
 };
 BOOST_DESCRIBE_STRUCT(RecordedEvent, (), (event, payload))
 
+struct RecordedChange {
+    std::vector<RecordedEvent> events;
+    std::map<std::string, Window> windows; // as they then are
+};
+BOOST_DESCRIBE_STRUCT(RecordedChange, (), (events, windows))
+
 struct Dragged {
     json::Omitted<Tab> tab;
     json::Omitted<std::string> paneTabId;
@@ -71,11 +77,11 @@ BOOST_DESCRIBE_STRUCT(RecordedPlacement, (), (root, dragged, placement, result))
 
 struct Recording {
     SessionState start;
-    std::vector<RecordedEvent> events;
+    std::vector<RecordedChange> changes;
     SessionState state;
     std::vector<RecordedPlacement> placements;
 };
-BOOST_DESCRIBE_STRUCT(Recording, (), (start, events, state, placements))
+BOOST_DESCRIBE_STRUCT(Recording, (), (start, changes, state, placements))
 
 class RandomChanges : public Model {
   protected:
@@ -180,12 +186,15 @@ TEST_F(RandomChanges, KeepTheModelWholeAndRaiseTheVersionByOne) {
         const auto kind = random() % kinds;
         heard.clear();
         change(kind);
-        if (!heard.empty())
-            done.insert(kind);
+        RecordedChange recorded{.windows = sessions.state().windows};
         EXPECT_EQ(sessions.state().version, heard.empty() ? version : version + 1);
         for (const auto& [event, payload] : heard) {
             EXPECT_EQ(json::parse(payload)->find("version")->whole(), version + 1) << event;
-            recording.events.push_back({event, {WipedString(payload)}});
+            recorded.events.push_back({event, {WipedString(payload)}});
+        }
+        if (!heard.empty()) {
+            done.insert(kind);
+            recording.changes.push_back(std::move(recorded));
         }
         check(sessions.state());
         if (HasFailure())

@@ -10,7 +10,10 @@ import type { PaneNode, PanePlacement, SessionState, SessionWindow, Tab } from '
 
 interface Recording {
   start: SessionState
-  events: { event: keyof typeof appliers; payload: { version: number } }[]
+  changes: {
+    events: { event: keyof typeof appliers; payload: object }[]
+    windows: Record<string, SessionWindow>
+  }[]
   state: SessionState
   placements: { root: PaneNode; dragged: Dragged; placement: PanePlacement; result: PaneNode }[]
 }
@@ -45,11 +48,14 @@ const model = (version: number, ...tabs: Tab[]): SessionState => ({
   version,
 })
 
-test.runIf(path)('the copy follows any changes of the model to the same end', async () => {
-  const { start, events, state } = recording()
+test.runIf(path)('the copy follows any changes of the model', async () => {
+  const { start, changes, state } = recording()
   const { store, send, calls } = await follow(() => start)
   await store().initialize()
-  for (const { event, payload } of events) send(event, payload)
+  for (const { events, windows } of changes) {
+    for (const { event, payload } of events) send(event, payload)
+    expect(store().state.windows).toEqual(windows)
+  }
   expect(store().state).toEqual(state)
   expect(calls.filter(({ command }) => command === 'session_get_state')).toHaveLength(1)
 })
@@ -85,6 +91,16 @@ test('an old event is ignored; a gap loads the model again, until it holds all t
   await answer(model(7, tab('a'), tab('b'), tab('c'), tab('d'), tab('e')))
   expect(Object.keys(store().state.tabs)).toEqual(['a', 'b', 'c', 'd', 'e'])
   expect(answers).toHaveLength(0)
+})
+
+test('a closed window takes only the tabs that no other window shows', async () => {
+  const state = model(1, tab('a'))
+  state.windows.W = strip(['a', 'b'], { id: 'W' })
+  state.tabs.b = tab('b')
+  const { store, send } = await follow(() => state)
+  await store().initialize()
+  send('session-window-closed', { windowId: 'W', tabIds: ['a', 'b'], version: 2 })
+  expect(store().state).toEqual(model(2, tab('a')))
 })
 
 test('changes are sent one after the other, with what the back end expects', async () => {
