@@ -1,5 +1,6 @@
 #include "account_scope/key_manager.h"
 
+#include "crypto/signing.h"
 #include "utils/log.h"
 
 #include <utility>
@@ -31,12 +32,14 @@ Result<void, std::string> KeyManager::require_user_or_signed_out(std::string_vie
     return {};
 }
 
-void KeyManager::set_session(crypto::SecureBytes dek, std::string user_id, std::int32_t dek_version) {
+void KeyManager::set_session(crypto::SecureBytes dek, std::string user_id, std::int32_t dek_version,
+                             std::optional<SealedSigningKey> signing_key) {
     if (session_ && session_->user_id == user_id)
         wipe();
     else
         change_owner(std::nullopt);
-    session_ = KeySession{std::move(user_id), std::move(dek), dek_version, clock_.utc_ms() / 1000};
+    session_ = KeySession{std::move(user_id), std::move(dek), dek_version, clock_.utc_ms() / 1000,
+                          std::move(signing_key)};
 }
 
 void KeyManager::clear_session_keeping(const std::optional<std::string>& flow_id) {
@@ -54,6 +57,39 @@ void KeyManager::change_owner(const std::optional<std::string>& keep_flow_id) {
 
 void KeyManager::wipe() {
     session_.reset();
+    setup_mark_.reset();
+    setup_grant_.reset();
+    upgrade_grant_.reset();
+}
+
+Result<crypto::SigningKey, std::string> KeyManager::session_signing_key(std::string_view user_id) const {
+    TRY(require_user(user_id));
+    if (!session_->signing_key)
+        return Fail(std::string(signing_key_not_loaded));
+    auto key = crypto::open_signing_key(session_->signing_key->sealed, session_->signing_key->nonce,
+                                        session_->dek.as_array());
+    if (!key)
+        return Fail(key.error().user_message());
+    return std::move(*key);
+}
+
+Result<void, std::string>
+KeyManager::set_verified_signing_key(SealedSigningKey key,
+                                     const std::optional<std::string>& expected_public_key) {
+    if (!session_)
+        return Fail(std::string("Not logged in"));
+    const auto public_key =
+        crypto::sealed_signing_public_key(key.sealed, key.nonce, session_->dek.as_array());
+    if (!public_key) {
+        log::warn("[KeyManager] signing key does not open with this vault's key - refusing");
+        return Fail(std::string("Signing key does not belong to this vault"));
+    }
+    if (expected_public_key && !expected_public_key->empty() && *expected_public_key != *public_key) {
+        log::warn("[KeyManager] signing key is not the account's published key - refusing");
+        return Fail(std::string("Signing key does not match the account's public key"));
+    }
+    session_->signing_key = std::move(key);
+    return {};
 }
 
 Result<std::string, std::string> signed_in_user(KeyManagerState& state) {

@@ -1,6 +1,7 @@
 #include "lib/start_up.h"
 
 #include "account_scope/key_manager.h"
+#include "account_scope/local_vaults/local_vaults.h"
 #include "cache/files/device_cache.h"
 #include "keychain/keychain.h"
 #include "lib/log_files.h"
@@ -73,6 +74,11 @@ void make_cache(StartUp& start_up) {
                                             start_up.app.paths().data);
 }
 
+void make_local_vaults(StartUp& start_up) {
+    start_up.app.manage<account_scope::LocalVaults>(*start_up.app.state<account_scope::KeyManagerState>(),
+                                                    *start_up.app.state<cache::DeviceCache>());
+}
+
 void take_off_frame(StartUp& start_up) {
     if (auto window = start_up.app.window("main"))
         (void)window->decorate(false);
@@ -106,6 +112,7 @@ constexpr Step setup_steps[] = {
     {"agents"},
     {"tunnel announcer"},
     {"cache", make_cache},
+    {"local vaults", make_local_vaults},
     {"window frame", take_off_frame},
 };
 

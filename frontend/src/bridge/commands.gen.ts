@@ -21,6 +21,14 @@ export interface Commands {
   generate_random_bytes: { args: { length: number }; answer: number[] }
   keychain_delete_token: { args: { userId: string }; answer: null }
   keychain_has_token: { args: { userId: string }; answer: boolean }
+  km_create_vault_entry: { args: { payloadJson: string; entryId: string; expectedUserId: string; personalWorkspaceId?: string | null }; answer: CreateVaultEntryResult }
+  km_get_dek_version: { args: {}; answer: number }
+  km_get_user_id: { args: {}; answer: string }
+  km_is_logged_in: { args: {}; answer: boolean }
+  km_local_vault_create: { args: { input: LocalVaultCreateInput }; answer: LocalVaultCreated }
+  km_local_vault_unlock: { args: { input: LocalVaultUnlockInput }; answer: null }
+  km_logout: { args: { keepExportKeyFlowId?: string | null }; answer: null }
+  km_sign_entry: { args: { entryId: string; userId: string; cekVersion: string; encryptedCek: string; cekNonce: string; encryptedPayload: string; payloadNonce: string; payloadAad: string }; answer: string }
   local_vault_list: { args: {}; answer: LocalVaultSummary[] }
   session_close_pane: { args: { tabId: string }; answer: null }
   session_close_tab: { args: { tabId: string }; answer: null }
@@ -144,6 +152,14 @@ export interface CreateTabConfig {
   metadata: TabMetadataArgument
 }
 
+export interface CreateVaultEntryResult {
+  encryptedCek: string
+  cekNonce: string
+  encryptedPayload: string
+  payloadNonce: string
+  payloadAad: string
+}
+
 export interface EncryptedSettingsRecord {
   userId: string
   encryptedCek: string
@@ -249,6 +265,16 @@ export interface LocalUserStateRecord {
   updatedAt: number
 }
 
+export interface LocalVaultCreateInput {
+  password?: string | null
+  displayName?: string | null
+}
+
+export interface LocalVaultCreated {
+  userId: string
+  recoveryKeyMnemonic: string
+}
+
 export interface LocalVaultSummary {
   userId: string
   displayName: string | null
@@ -256,6 +282,11 @@ export interface LocalVaultSummary {
   recoveryConfirmed: boolean
   createdAt: number
   updatedAt: number
+}
+
+export interface LocalVaultUnlockInput {
+  userId: string
+  password?: string | null
 }
 
 export interface PaneLayout {

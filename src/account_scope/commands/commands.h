@@ -5,6 +5,11 @@
 namespace velith::account_scope {
 
 void register_commands(shell::Commands& commands);
-void register_account_commands(shell::Commands& commands); // as part of them
+
+// What it is made of.
+void register_account_commands(shell::Commands& commands);
+void register_key_session_commands(shell::Commands& commands);
+void register_local_vault_commands(shell::Commands& commands);
+void register_vault_entry_commands(shell::Commands& commands);
 
 } // namespace velith::account_scope

@@ -1,0 +1,147 @@
+#include "account_scope/local_vaults/local_vaults.h"
+
+#include "cache/account_registry/account_list.h"
+#include "cache/account_registry/local_vault_list.h"
+#include "cache/account_registry/registry.h"
+#include "cache/store/store.h"
+#include "error/refusal.h"
+#include "utils/log.h"
+#include "utils/text.h"
+
+#include <exception>
+
+namespace velith::account_scope {
+
+namespace {
+
+using cache::CachedDeviceKeys;
+using cache::Database;
+using cache::LocalVaultRecord;
+
+constexpr char account_limit_reached[] = "account_limit_reached"; // the page knows it
+
+std::optional<std::string> display_name(const std::optional<std::string>& given) {
+    const auto name = text::trim(given ? std::string_view(*given) : std::string_view());
+    if (name.empty())
+        return std::nullopt;
+    return std::string(name);
+}
+
+void load_local_session(KeyManager& keys, crypto::SecureBytes dek, const LocalVaultRecord& record) {
+    keys.set_session(
+        std::move(dek), record.userId, record.dekVersion,
+        SealedSigningKey{record.signing.encrypted_private_key, record.signing.private_key_nonce});
+}
+
+} // namespace
+
+Result<LocalVaultCreated, std::string> LocalVaults::create(LocalVaultCreateInput input) {
+    TRY(unless_another_is_open(""));
+    if (!TRY(device_has_room("")))
+        return Fail(std::string(account_limit_reached));
+    const auto password = optional_password(std::move(input.password));
+    const auto device_key = TRY(local_vault_device_key());
+    auto vault = TRY(off_runtime([&] {
+        return new_local_vault(password, display_name(input.displayName),
+                               {setting_.cost, device_key.as_array()}, setting_.clock);
+    }));
+
+    const auto keys = TRY(unless_another_is_open(""));
+    TRY(cache::with_store(device_,
+                          [&](Database& database, const CachedDeviceKeys& device) -> Result<void, Refusal> {
+                              if (!TRY(cache::has_room_for(database, device, vault.record.userId)))
+                                  return Fail(Refusal(account_limit_reached));
+                              return cache::local_vault::insert(database, device, vault.record);
+                          }));
+    load_local_session(*keys, std::move(vault.dek), vault.record);
+    log::info("[KeyManager] km_local_vault_create: local account {} created", vault.record.userId);
+    return LocalVaultCreated{std::move(vault.record.userId), std::move(vault.recovery_key_mnemonic)};
+}
+
+Result<void, std::string> LocalVaults::unlock(LocalVaultUnlockInput input) {
+    TRY(unless_another_is_open(input.userId));
+    TRY(require_still_local(input.userId));
+    const auto record = TRY(load_local_vault(input.userId));
+    auto dek = TRY(open(record, std::move(input.password)));
+
+    const auto keys = TRY(unless_another_is_open(input.userId));
+    load_local_session(*keys, std::move(dek), record);
+    return {};
+}
+
+Result<crypto::SecureBytes, std::string> LocalVaults::open_local_vault_with(const std::string& user_id,
+                                                                            Password password) {
+    TRY(keys_.lock()->require_user(user_id));
+    return open(TRY(load_local_vault(user_id)), std::move(password));
+}
+
+Result<void, std::string> LocalVaults::require_still_local(const std::string& user_id) {
+    const auto server = TRY(cache::with_store(device_, [&](Database& database, const CachedDeviceKeys& keys) {
+        return cache::recorded_auth_origin(database, keys, user_id);
+    }));
+    if (server)
+        return Fail(std::string("This account now has a server. Sign in to it there to open its vault."));
+    return {};
+}
+
+void LocalVaults::drop_superseded_local_vault(const std::string& user_id) {
+    const auto keys = keys_.lock();
+    const auto& session = keys->session();
+    if (!session || session->user_id != user_id)
+        return;
+    const auto dropped = cache::with_store(device_, [&](Database& database, const CachedDeviceKeys& device) {
+        return cache::drop_if_superseded(database, device, user_id, session->dek.as_array());
+    });
+    if (!dropped)
+        log::warn("[KeyManager] Could not check for a local vault left from an upgrade: {}", dropped.error());
+    else if (*dropped)
+        log::info("[KeyManager] Dropped the local vault {} left from its upgrade", user_id);
+}
+
+Result<KeyManagerState::Lock, std::string> LocalVaults::unless_another_is_open(std::string_view user_id) {
+    auto keys = keys_.lock();
+    if (keys->session() && keys->session()->user_id != user_id)
+        return Fail(std::string("Another account's vault is open. Lock it first."));
+    return keys;
+}
+
+Result<LocalVaultRecord, std::string> LocalVaults::load_local_vault(const std::string& user_id) {
+    auto record = TRY(cache::with_store(device_, [&](Database& database, const CachedDeviceKeys& keys) {
+        return cache::local_vault::load(database, keys, user_id);
+    }));
+    if (!record)
+        return Fail(std::string("No local account with this id on this device"));
+    return std::move(*record);
+}
+
+Result<crypto::SecureBytes, std::string> LocalVaults::local_vault_device_key() {
+    return cache::with_store(
+        device_, [](Database&, const CachedDeviceKeys& keys) -> Result<crypto::SecureBytes, CacheError> {
+            return keys.local_vault_key;
+        });
+}
+
+Result<bool, std::string> LocalVaults::device_has_room(const std::string& user_id) {
+    return cache::with_store(device_, [&](Database& database, const CachedDeviceKeys& keys) {
+        return cache::has_room_for(database, keys, user_id);
+    });
+}
+
+Result<crypto::SecureBytes, std::string> LocalVaults::open(const LocalVaultRecord& record,
+                                                           Password password) {
+    password = optional_password(std::move(password));
+    const auto device_key = TRY(local_vault_device_key());
+    return off_runtime([&] { return open_local_vault(record, password, device_key.as_array()); });
+}
+
+template <class Work>
+std::invoke_result_t<Work> LocalVaults::off_runtime(Work work) {
+    setting_.key_work_begins();
+    try {
+        return work();
+    } catch (const std::exception& fault) {
+        return Fail(fmt::format("Key derivation failed: {}", fault.what()));
+    }
+}
+
+} // namespace velith::account_scope

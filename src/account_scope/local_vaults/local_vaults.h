@@ -1,0 +1,72 @@
+#pragma once
+
+#include "account_scope/key_manager.h"
+#include "account_scope/local_vaults/key_work.h"
+#include "cache/files/device_cache.h"
+
+#include <boost/describe/class.hpp>
+#include <functional>
+#include <type_traits>
+
+namespace velith::account_scope {
+
+struct LocalVaultCreateInput {
+    Password password;
+    std::optional<std::string> displayName;
+};
+BOOST_DESCRIBE_STRUCT(LocalVaultCreateInput, (), (password, displayName))
+
+struct LocalVaultCreated {
+    std::string userId;
+    SecureString recoveryKeyMnemonic; // never told again
+};
+BOOST_DESCRIBE_STRUCT(LocalVaultCreated, (), (userId, recoveryKeyMnemonic))
+
+struct LocalVaultUnlockInput {
+    std::string userId;
+    Password password;
+};
+BOOST_DESCRIBE_STRUCT(LocalVaultUnlockInput, (), (userId, password))
+
+struct LocalVaultSetting {
+    crypto::Argon2Params cost{262144, 3, 2};
+    const Clock& clock = system_time();
+    std::function<void()> key_work_begins = [] {};
+};
+
+// The vaults that live on this device alone: no server can give back what is lost here. An empty password
+// counts as none. Failures are texts for the page.
+//
+// Deriving a key from a password takes a while, in which nothing is locked. So whoever does it checks before
+// and after whether the account may be worked for.
+class LocalVaults {
+  public:
+    LocalVaults(KeyManagerState& keys, cache::DeviceCache& device, LocalVaultSetting setting = {})
+        : keys_(keys), device_(device), setting_(std::move(setting)) {}
+
+    // Both open the vault.
+    Result<LocalVaultCreated, std::string> create(LocalVaultCreateInput input);
+    Result<void, std::string> unlock(LocalVaultUnlockInput input);
+
+    // The data key of the signed-in account's vault, for whoever lets the user confirm the password.
+    Result<crypto::SecureBytes, std::string> open_local_vault_with(const std::string& user_id,
+                                                                   Password password);
+    Result<void, std::string> require_still_local(const std::string& user_id);
+    // For a login at a server: what the account's move there left behind goes. It never fails.
+    void drop_superseded_local_vault(const std::string& user_id);
+
+  private:
+    Result<KeyManagerState::Lock, std::string> unless_another_is_open(std::string_view user_id);
+    Result<cache::LocalVaultRecord, std::string> load_local_vault(const std::string& user_id);
+    Result<crypto::SecureBytes, std::string> local_vault_device_key();
+    Result<bool, std::string> device_has_room(const std::string& user_id);
+    Result<crypto::SecureBytes, std::string> open(const cache::LocalVaultRecord& record, Password password);
+    template <class Work>
+    std::invoke_result_t<Work> off_runtime(Work work);
+
+    KeyManagerState& keys_;
+    cache::DeviceCache& device_;
+    LocalVaultSetting setting_;
+};
+
+} // namespace velith::account_scope
