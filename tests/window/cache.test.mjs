@@ -1,22 +1,12 @@
 import assert from 'node:assert/strict'
-import { spawnSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
+import { data, keyringDocument, run, storeKeyringDocument } from './device.mjs'
 import { openWindow } from './driver.mjs'
 
-const data = `${process.env.HOME}/.local/share/com.morbask.velith`
 const cacheFiles = () => readdirSync(data).filter(name => name.startsWith('cache.db'))
-
-function run(command, args, input) {
-  const { status, stdout, stderr } = spawnSync(command, args, { input, encoding: 'utf8' })
-  assert.equal(status, 0, stderr)
-  return stdout.trim()
-}
-
-const item = ['service', 'com.velith.vault', 'account', 'vault']
-const keyringDocument = () => Buffer.from(run('secret-tool', ['lookup', ...item]), 'base64').toString()
 
 // The key that a device seed of 32 zero bytes leads to.
 const key = '12dc1c9152054e535952fbb7c88e1c8671f50b21caa9d8c1258a4debf7250571'
@@ -94,8 +84,7 @@ test('a batch is stored whole or not at all', async () => {
 test('the seed in the keyring decides the key of the cache', async () => {
   await window.close()
   rmSync(data, { recursive: true })
-  const document = `{"device_seed":"${'A'.repeat(43)}=","version":3}`
-  run('secret-tool', ['store', '--label=x', ...item], Buffer.from(document).toString('base64'))
+  storeKeyringDocument(`{"device_seed":"${'A'.repeat(43)}=","version":3}`)
   await start()
   assert.equal(await window.call('cache_init_device'), '"ready"')
   await window.close()
