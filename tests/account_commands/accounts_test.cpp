@@ -40,13 +40,6 @@ class DeviceMemory : public AccountCommands {
             });
         ASSERT_TRUE(added) << added.error();
     }
-
-    void run(const std::string& statement) {
-        with_database([&](cache::Database& database) {
-            support::run(database, statement);
-            return Texts();
-        });
-    }
 };
 
 TEST_F(DeviceMemory, IsEmptyOnANewDevice) {

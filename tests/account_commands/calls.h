@@ -40,6 +40,13 @@ class AccountCommands : public testing::Test {
             .value();
     }
 
+    void run(const std::string& statement) {
+        with_database([&](cache::Database& database) {
+            support::run(database, statement);
+            return Texts();
+        });
+    }
+
     void add(const std::string& table, const std::string& user_id, const std::string& source) {
         with_database([&](cache::Database& database) {
             support::add_row(database, table, {{"cacheOwnerUserId", user_id}, {"source", source}});

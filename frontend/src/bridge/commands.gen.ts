@@ -25,7 +25,12 @@ export interface Commands {
   km_get_dek_version: { args: {}; answer: number }
   km_get_user_id: { args: {}; answer: string }
   km_is_logged_in: { args: {}; answer: boolean }
+  km_local_vault_change_password: { args: { input: LocalVaultChangePasswordInput }; answer: null }
+  km_local_vault_confirm_recovery: { args: { userId: string }; answer: null }
   km_local_vault_create: { args: { input: LocalVaultCreateInput }; answer: LocalVaultCreated }
+  km_local_vault_new_recovery_key: { args: { userId: string; password?: string | null }; answer: string }
+  km_local_vault_recover: { args: { input: LocalVaultRecoverInput }; answer: null }
+  km_local_vault_rename: { args: { userId: string; displayName?: string | null }; answer: null }
   km_local_vault_unlock: { args: { input: LocalVaultUnlockInput }; answer: null }
   km_logout: { args: { keepExportKeyFlowId?: string | null }; answer: null }
   km_sign_entry: { args: { entryId: string; userId: string; cekVersion: string; encryptedCek: string; cekNonce: string; encryptedPayload: string; payloadNonce: string; payloadAad: string }; answer: string }
@@ -265,6 +270,12 @@ export interface LocalUserStateRecord {
   updatedAt: number
 }
 
+export interface LocalVaultChangePasswordInput {
+  userId: string
+  currentPassword?: string | null
+  newPassword?: string | null
+}
+
 export interface LocalVaultCreateInput {
   password?: string | null
   displayName?: string | null
@@ -273,6 +284,12 @@ export interface LocalVaultCreateInput {
 export interface LocalVaultCreated {
   userId: string
   recoveryKeyMnemonic: string
+}
+
+export interface LocalVaultRecoverInput {
+  userId: string
+  recoveryKeyMnemonic: string
+  newPassword?: string | null
 }
 
 export interface LocalVaultSummary {

@@ -1,15 +1,29 @@
 #include "account_scope/commands/commands.h"
 #include "account_scope/local_vaults/local_vaults.h"
 
+#include <utility>
+
 namespace velith::account_scope {
 
+namespace {
+
+template <class Return, class... Parameters>
+auto command(Return (LocalVaults::*method)(Parameters...)) {
+    return [method](LocalVaults& vaults, Parameters... arguments) {
+        return (vaults.*method)(std::forward<Parameters>(arguments)...);
+    };
+}
+
+} // namespace
+
 void register_local_vault_commands(shell::Commands& commands) {
-    commands.add("km_local_vault_create", [](LocalVaults& vaults, LocalVaultCreateInput input) {
-        return vaults.create(std::move(input));
-    });
-    commands.add("km_local_vault_unlock", [](LocalVaults& vaults, LocalVaultUnlockInput input) {
-        return vaults.unlock(std::move(input));
-    });
+    commands.add("km_local_vault_create", command(&LocalVaults::create));
+    commands.add("km_local_vault_unlock", command(&LocalVaults::unlock));
+    commands.add("km_local_vault_recover", command(&LocalVaults::recover));
+    commands.add("km_local_vault_change_password", command(&LocalVaults::change_password));
+    commands.add("km_local_vault_new_recovery_key", command(&LocalVaults::new_recovery_key));
+    commands.add("km_local_vault_confirm_recovery", command(&LocalVaults::confirm_recovery));
+    commands.add("km_local_vault_rename", command(&LocalVaults::rename));
 }
 
 } // namespace velith::account_scope

@@ -4,6 +4,7 @@
 #include "cache/account_registry/local_vault_list.h"
 #include "cache/account_registry/registry.h"
 #include "cache/store/store.h"
+#include "crypto/recovery.h"
 #include "error/refusal.h"
 #include "utils/log.h"
 #include "utils/text.h"
@@ -25,6 +26,12 @@ std::optional<std::string> display_name(const std::optional<std::string>& given)
     if (name.empty())
         return std::nullopt;
     return std::string(name);
+}
+
+Result<LocalVaultRecord, std::string> if_there(std::optional<LocalVaultRecord> record) {
+    if (!record)
+        return Fail(std::string("No local account with this id on this device"));
+    return std::move(*record);
 }
 
 void load_local_session(KeyManager& keys, crypto::SecureBytes dek, const LocalVaultRecord& record) {
@@ -69,6 +76,82 @@ Result<void, std::string> LocalVaults::unlock(LocalVaultUnlockInput input) {
     return {};
 }
 
+Result<void, std::string> LocalVaults::recover(LocalVaultRecoverInput input) {
+    TRY(unless_another_is_open(input.userId));
+    TRY(require_still_local(input.userId));
+    const auto record = TRY(load_local_vault(input.userId));
+    const auto next = optional_password(std::move(input.newPassword));
+    const auto device_key = TRY(local_vault_device_key());
+    auto recovered = TRY(off_runtime([&] {
+        return recover_local_vault(record, input.recoveryKeyMnemonic, next,
+                                   {setting_.cost, device_key.as_array()});
+    }));
+
+    const auto keys = TRY(unless_another_is_open(input.userId));
+    const auto changed = TRY(modify_local_vault(input.userId, [&](LocalVaultRecord& current) {
+        return cache::local_vault::replace_wrap(current, record.wrap, recovered.wrap);
+    }));
+    load_local_session(*keys, std::move(recovered.dek), changed);
+    return {};
+}
+
+Result<void, std::string> LocalVaults::change_password(LocalVaultChangePasswordInput input) {
+    TRY(keys_.lock()->require_user_or_signed_out(input.userId));
+    const auto record = TRY(load_local_vault(input.userId));
+    const auto current = optional_password(std::move(input.currentPassword));
+    const auto next = optional_password(std::move(input.newPassword));
+    const auto device_key = TRY(local_vault_device_key());
+    const auto wrap = TRY(off_runtime(
+        [&] { return rewrap_local_vault(record, current, next, {setting_.cost, device_key.as_array()}); }));
+
+    const auto keys = keys_.lock();
+    TRY(keys->require_user_or_signed_out(input.userId));
+    TRY(modify_local_vault(input.userId, [&](LocalVaultRecord& stored) {
+        return cache::local_vault::replace_wrap(stored, record.wrap, wrap);
+    }));
+    return {};
+}
+
+Result<SecureString, std::string> LocalVaults::new_recovery_key(const std::string& user_id,
+                                                                Password password) {
+    const auto dek = TRY(open_local_vault_with(user_id, std::move(password)));
+    const auto keys = keys_.lock();
+    TRY(keys->require_user(user_id));
+    if (keys->session()->dek != dek)
+        return Fail(std::string("Wrong password"));
+    auto recovery = crypto::generate_recovery_key(dek.as_array());
+    if (!recovery)
+        return Fail(recovery.error().user_message());
+    TRY(modify_local_vault(user_id, [&](LocalVaultRecord& record) -> Result<void, std::string> {
+        record.recoveryBlob = recovery->recovery_blob;
+        record.recoveryNonce = recovery->recovery_nonce;
+        record.recoveryConfirmed = false;
+        return {};
+    }));
+    return std::move(recovery->recovery_key_mnemonic);
+}
+
+Result<void, std::string> LocalVaults::confirm_recovery(const std::string& user_id) {
+    const auto keys = keys_.lock();
+    TRY(keys->require_user(user_id));
+    TRY(modify_local_vault(user_id, [](LocalVaultRecord& record) -> Result<void, std::string> {
+        record.recoveryConfirmed = true;
+        return {};
+    }));
+    return {};
+}
+
+Result<void, std::string> LocalVaults::rename(const std::string& user_id,
+                                              const std::optional<std::string>& name) {
+    const auto keys = keys_.lock();
+    TRY(keys->require_user(user_id));
+    TRY(modify_local_vault(user_id, [&](LocalVaultRecord& record) -> Result<void, std::string> {
+        record.displayName = display_name(name);
+        return {};
+    }));
+    return {};
+}
+
 Result<crypto::SecureBytes, std::string> LocalVaults::open_local_vault_with(const std::string& user_id,
                                                                             Password password) {
     TRY(keys_.lock()->require_user(user_id));
@@ -106,12 +189,9 @@ Result<KeyManagerState::Lock, std::string> LocalVaults::unless_another_is_open(s
 }
 
 Result<LocalVaultRecord, std::string> LocalVaults::load_local_vault(const std::string& user_id) {
-    auto record = TRY(cache::with_store(device_, [&](Database& database, const CachedDeviceKeys& keys) {
+    return if_there(TRY(cache::with_store(device_, [&](Database& database, const CachedDeviceKeys& keys) {
         return cache::local_vault::load(database, keys, user_id);
-    }));
-    if (!record)
-        return Fail(std::string("No local account with this id on this device"));
-    return std::move(*record);
+    })));
 }
 
 Result<crypto::SecureBytes, std::string> LocalVaults::local_vault_device_key() {
@@ -125,6 +205,13 @@ Result<bool, std::string> LocalVaults::device_has_room(const std::string& user_i
     return cache::with_store(device_, [&](Database& database, const CachedDeviceKeys& keys) {
         return cache::has_room_for(database, keys, user_id);
     });
+}
+
+Result<LocalVaultRecord, std::string>
+LocalVaults::modify_local_vault(const std::string& user_id, const cache::local_vault::Change& change) {
+    return if_there(TRY(cache::with_store(device_, [&](Database& database, const CachedDeviceKeys& keys) {
+        return cache::local_vault::modify(database, keys, user_id, change, setting_.clock.utc_ms());
+    })));
 }
 
 Result<crypto::SecureBytes, std::string> LocalVaults::open(const LocalVaultRecord& record,

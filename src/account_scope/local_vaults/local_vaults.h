@@ -28,8 +28,22 @@ struct LocalVaultUnlockInput {
 };
 BOOST_DESCRIBE_STRUCT(LocalVaultUnlockInput, (), (userId, password))
 
+struct LocalVaultChangePasswordInput {
+    std::string userId;
+    Password currentPassword;
+    Password newPassword;
+};
+BOOST_DESCRIBE_STRUCT(LocalVaultChangePasswordInput, (), (userId, currentPassword, newPassword))
+
+struct LocalVaultRecoverInput {
+    std::string userId;
+    SecureString recoveryKeyMnemonic;
+    Password newPassword;
+};
+BOOST_DESCRIBE_STRUCT(LocalVaultRecoverInput, (), (userId, recoveryKeyMnemonic, newPassword))
+
 struct LocalVaultSetting {
-    crypto::Argon2Params cost{262144, 3, 2};
+    crypto::Argon2Params cost{262144, 3, 2}; // of every new password seal
     const Clock& clock = system_time();
     std::function<void()> key_work_begins = [] {};
 };
@@ -44,9 +58,18 @@ class LocalVaults {
     LocalVaults(KeyManagerState& keys, cache::DeviceCache& device, LocalVaultSetting setting = {})
         : keys_(keys), device_(device), setting_(std::move(setting)) {}
 
-    // Both open the vault.
+    // These three open the vault.
     Result<LocalVaultCreated, std::string> create(LocalVaultCreateInput input);
     Result<void, std::string> unlock(LocalVaultUnlockInput input);
+    // For who has lost the password. The recovery key goes on to work.
+    Result<void, std::string> recover(LocalVaultRecoverInput input);
+
+    // Sets, changes or removes it, also while the vault is locked.
+    Result<void, std::string> change_password(LocalVaultChangePasswordInput input);
+    // Gives its words once. The old ones no longer open the vault.
+    Result<SecureString, std::string> new_recovery_key(const std::string& user_id, Password password);
+    Result<void, std::string> confirm_recovery(const std::string& user_id);
+    Result<void, std::string> rename(const std::string& user_id, const std::optional<std::string>& name);
 
     // The data key of the signed-in account's vault, for whoever lets the user confirm the password.
     Result<crypto::SecureBytes, std::string> open_local_vault_with(const std::string& user_id,
@@ -60,6 +83,8 @@ class LocalVaults {
     Result<cache::LocalVaultRecord, std::string> load_local_vault(const std::string& user_id);
     Result<crypto::SecureBytes, std::string> local_vault_device_key();
     Result<bool, std::string> device_has_room(const std::string& user_id);
+    Result<cache::LocalVaultRecord, std::string> modify_local_vault(const std::string& user_id,
+                                                                    const cache::local_vault::Change& change);
     Result<crypto::SecureBytes, std::string> open(const cache::LocalVaultRecord& record, Password password);
     template <class Work>
     std::invoke_result_t<Work> off_runtime(Work work);
