@@ -2,6 +2,7 @@
 
 #include "error/described.h"
 
+#include <concepts>
 #include <string>
 #include <utility>
 
@@ -10,9 +11,8 @@ namespace velith {
 // Why a command isn't done, in the words that its page gets. Errors turn into it with their user message.
 class Refusal {
   public:
-    Refusal(std::string text) : text_(std::move(text)) {}
-
-    Refusal(const char* text) : text_(text) {}
+    template <std::convertible_to<std::string> Text>
+    Refusal(Text&& text) : text_(std::forward<Text>(text)) {}
 
     Refusal(const error::Described& error) : text_(error.user_message()) {}
 

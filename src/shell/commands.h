@@ -1,5 +1,6 @@
 #pragma once
 
+#include "error/refusal.h"
 #include "shell/app.h"
 #include "shell/channel.h"
 #include "utils/json.h"
@@ -181,10 +182,11 @@ struct AnswerType {
 template <class T>
 struct AnswerType<Held<T>> : AnswerType<T> {};
 
-template <class T>
-Answer answer_of(Result<T, std::string> result) {
+// The error may be a text, or one that has a text for people.
+template <class T, class Error>
+Answer answer_of(Result<T, Error> result) {
     if (!result)
-        return Answer::failure(result.error());
+        return Answer::failure(Refusal(std::move(result).error()).user_message());
     Answer answer{.ok = true, .text = {}, .guard = {}};
     if constexpr (std::is_void_v<T>)
         answer.text = "null";
@@ -193,11 +195,11 @@ Answer answer_of(Result<T, std::string> result) {
     return answer;
 }
 
-template <class T>
-Answer answer_of(Result<Held<T>, std::string> result) {
+template <class T, class Error>
+Answer answer_of(Result<Held<T>, Error> result) {
     if (!result)
-        return Answer::failure(result.error());
-    Answer answer = answer_of<T>(std::move(result->answer));
+        return answer_of<T>(Result<T, Error>(Fail(std::move(result).error())));
+    Answer answer = answer_of<T>(Result<T, Error>(std::move(result->answer)));
     answer.guard = std::move(result->guard);
     return answer;
 }

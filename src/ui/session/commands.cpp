@@ -13,17 +13,12 @@ namespace {
 using Sessions = Guarded<SessionManager>;
 
 template <class T>
-Result<T, std::string> answer(Result<T, UiError> result) {
-    if (!result)
-        return Fail(result.error().user_message());
-    if constexpr (std::is_void_v<T>)
-        return {};
-    else
-        return *std::move(result);
+Result<T, UiError> answer(Result<T, UiError> result) {
+    return result;
 }
 
 template <class T>
-Result<T, std::string> answer(T value) {
+Result<T, UiError> answer(T value) {
     return value;
 }
 

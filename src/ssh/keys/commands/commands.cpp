@@ -15,13 +15,6 @@ std::optional<std::string_view> view(const Passphrase& passphrase) {
 }
 
 template <class T>
-Result<T, std::string> for_people(Result<T, SshError> result) {
-    if (!result)
-        return Fail(result.error().user_message());
-    return std::move(*result);
-}
-
-template <class T>
 Result<T, std::string> with_prefix(std::string_view prefix, Result<T, std::string> result) {
     if (!result)
         return Fail(std::string(prefix).append(result.error()));
@@ -40,19 +33,19 @@ Result<ImportedKey, std::string> ssh_import_key(const SecureString& content, con
     }
 }
 
-Result<SshKeyPair, std::string> ssh_generate_keypair(const std::string& key_type,
-                                                     const std::optional<std::string>& comment,
-                                                     const Passphrase& passphrase) {
-    return for_people(generate_keypair(key_type, comment, view(passphrase)));
+Result<SshKeyPair, SshError> ssh_generate_keypair(const std::string& key_type,
+                                                  const std::optional<std::string>& comment,
+                                                  const Passphrase& passphrase) {
+    return generate_keypair(key_type, comment, view(passphrase));
 }
 
-Result<SshKeyInfo, std::string> ssh_validate_public_key(const std::string& line) {
-    return for_people(validate_public_key(line));
+Result<SshKeyInfo, SshError> ssh_validate_public_key(const std::string& line) {
+    return validate_public_key(line);
 }
 
 // The passphrase isn't needed: the public half of a key stands open in its file.
-Result<SshKeyInfo, std::string> ssh_validate_private_key(const SecureString& text, const Passphrase&) {
-    return for_people(validate_private_key(text.view()));
+Result<SshKeyInfo, SshError> ssh_validate_private_key(const SecureString& text, const Passphrase&) {
+    return validate_private_key(text.view());
 }
 
 Result<CertificateMetadata, std::string> ssh_parse_certificate(const std::string& certificate) {
