@@ -36,13 +36,13 @@ void log_key_form(const json::Value& payload) {
 
 } // namespace
 
-Result<CreateVaultEntryResult, std::string>
+Result<CreateVaultEntryResult, Refusal>
 create_vault_entry_with(const KeyManager& keys, const SecureString& payload_json, const std::string& entry_id,
                         const std::optional<std::string>& personal_workspace_id) {
     const auto& session = keys.session();
     if (!session) {
         log::error("[KeyManager] km_create_vault_entry: Not logged in");
-        return Fail(std::string("Not logged in"));
+        return Fail("Not logged in");
     }
     const auto cek = crypto::random_key();
     const auto wrap = crypto::wrap_personal_cek(cek.as_array(), session->dek.as_array(), entry_id);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "account_scope/key_manager.h"
+#include "error/refusal.h"
 #include "utils/result.h"
 #include "utils/secret.h"
 
@@ -22,7 +23,7 @@ BOOST_DESCRIBE_STRUCT(CreateVaultEntryResult, (),
                       (encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad))
 
 // Seals the payload for the signed-in account, as it is. The caller has checked that it is the right one.
-Result<CreateVaultEntryResult, std::string>
+Result<CreateVaultEntryResult, Refusal>
 create_vault_entry_with(const KeyManager& keys, const SecureString& payload_json, const std::string& entry_id,
                         const std::optional<std::string>& personal_workspace_id);
 

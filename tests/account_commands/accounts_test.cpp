@@ -32,14 +32,6 @@ class DeviceMemory : public AccountCommands {
             return {};
         }));
     }
-
-    void add_vault(const std::string& user_id) {
-        const auto added =
-            cache::with_store(device_, [&](cache::Database& database, const cache::CachedDeviceKeys& keys) {
-                return cache::local_vault::insert(database, keys, {.userId = user_id});
-            });
-        ASSERT_TRUE(added) << added.error();
-    }
 };
 
 TEST_F(DeviceMemory, IsEmptyOnANewDevice) {

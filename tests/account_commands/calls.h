@@ -4,6 +4,8 @@
 #include "account_scope/key_manager.h"
 #include "cache/commands/commands.h"
 #include "cache/files/device_cache.h"
+#include "cache/local_vault/local_vault.h"
+#include "cache/store/store.h"
 #include "shell/stores.h"
 #include "support/cache_rows.h"
 #include "support/keyring.h"
@@ -45,6 +47,14 @@ class AccountCommands : public testing::Test {
             support::run(database, statement);
             return Texts();
         });
+    }
+
+    void add_vault(const std::string& user_id) {
+        const auto added =
+            cache::with_store(device_, [&](cache::Database& database, const cache::CachedDeviceKeys& keys) {
+                return cache::local_vault::insert(database, keys, {.userId = user_id});
+            });
+        ASSERT_TRUE(added) << added.error();
     }
 
     void add(const std::string& table, const std::string& user_id, const std::string& source) {

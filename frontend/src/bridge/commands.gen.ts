@@ -35,6 +35,9 @@ export interface Commands {
   km_logout: { args: { keepExportKeyFlowId?: string | null }; answer: null }
   km_sign_entry: { args: { entryId: string; userId: string; cekVersion: string; encryptedCek: string; cekNonce: string; encryptedPayload: string; payloadNonce: string; payloadAad: string }; answer: string }
   local_vault_list: { args: {}; answer: LocalVaultSummary[] }
+  sek_clear_session: { args: { userId: string }; answer: null }
+  sek_disable_auto_unlock: { args: { userId: string }; answer: null }
+  sek_store_session: { args: { userId: string }; answer: SekSessionResult }
   session_close_pane: { args: { tabId: string }; answer: null }
   session_close_tab: { args: { tabId: string }; answer: null }
   session_close_window: { args: { windowId: string }; answer: null }
@@ -343,6 +346,12 @@ export interface PlaceBeside {
 
 export interface PlaceBySwap {
   target: string
+}
+
+export interface SekSessionResult {
+  encryptedDekLocal: string
+  sekNonce: string
+  dekVersion: number
 }
 
 export interface SessionState {

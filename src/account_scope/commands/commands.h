@@ -8,6 +8,7 @@ void register_commands(shell::Commands& commands);
 
 // What it is made of.
 void register_account_commands(shell::Commands& commands);
+void register_auto_unlock_commands(shell::Commands& commands);
 void register_key_session_commands(shell::Commands& commands);
 void register_local_vault_commands(shell::Commands& commands);
 void register_vault_entry_commands(shell::Commands& commands);

@@ -6,35 +6,35 @@ namespace velith::account_scope {
 
 namespace {
 
-Result<std::string, std::string> km_get_user_id(KeyManagerState& keys) {
+Result<std::string, Refusal> km_get_user_id(KeyManagerState& keys) {
     const auto manager = keys.lock();
     if (!manager->session()) {
         log::warn("[KeyManager] km_get_user_id: Not logged in");
-        return Fail(std::string("Not logged in"));
+        return Fail("Not logged in");
     }
     log::debug("[KeyManager] km_get_user_id: {}", manager->session()->user_id);
     return manager->session()->user_id;
 }
 
-Result<std::int32_t, std::string> km_get_dek_version(KeyManagerState& keys) {
+Result<std::int32_t, Refusal> km_get_dek_version(KeyManagerState& keys) {
     const auto manager = keys.lock();
     if (!manager->session()) {
         log::warn("[KeyManager] km_get_dek_version: Not logged in");
-        return Fail(std::string("Not logged in"));
+        return Fail("Not logged in");
     }
     log::debug("[KeyManager] km_get_dek_version: {}", manager->session()->dek_version);
     return manager->session()->dek_version;
 }
 
-Result<bool, std::string> km_is_logged_in(KeyManagerState& keys) {
+Result<bool, Refusal> km_is_logged_in(KeyManagerState& keys) {
     const bool is_logged_in = keys.lock()->session().has_value();
     log::debug("[KeyManager] km_is_logged_in: {}", is_logged_in);
     return is_logged_in;
 }
 
 // A login to another account may be under way: its export key stays.
-Result<void, std::string> km_logout(KeyManagerState& keys,
-                                    const std::optional<std::string>& keep_export_key_flow_id) {
+Result<void, Refusal> km_logout(KeyManagerState& keys,
+                                const std::optional<std::string>& keep_export_key_flow_id) {
     log::info("[KeyManager] km_logout: Starting logout");
     const auto manager = keys.lock();
     const auto user =

@@ -1,5 +1,6 @@
-#include "account_scope/commands/commands.h"
 #include "account_scope/local_vaults/local_vaults.h"
+
+#include "account_scope/commands/commands.h"
 
 #include <utility>
 

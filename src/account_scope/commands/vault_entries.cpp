@@ -7,7 +7,7 @@ namespace velith::account_scope {
 
 namespace {
 
-Result<CreateVaultEntryResult, std::string>
+Result<CreateVaultEntryResult, Refusal>
 km_create_vault_entry(KeyManagerState& keys, const SecureString& payload_json, const std::string& entry_id,
                       const std::string& expected_user_id,
                       const std::optional<std::string>& personal_workspace_id) {
@@ -19,20 +19,19 @@ km_create_vault_entry(KeyManagerState& keys, const SecureString& payload_json, c
 }
 
 // Signs what it is given, whatever that says.
-Result<std::string, std::string> km_sign_entry(KeyManagerState& keys, const std::string& entry_id,
-                                               const std::string& user_id, const std::string& cek_version,
-                                               const std::string& encrypted_cek, const std::string& cek_nonce,
-                                               const std::string& encrypted_payload,
-                                               const std::string& payload_nonce,
-                                               const std::string& payload_aad) {
+Result<std::string, Refusal> km_sign_entry(KeyManagerState& keys, const std::string& entry_id,
+                                           const std::string& user_id, const std::string& cek_version,
+                                           const std::string& encrypted_cek, const std::string& cek_nonce,
+                                           const std::string& encrypted_payload,
+                                           const std::string& payload_nonce, const std::string& payload_aad) {
     log::debug("[KeyManager] km_sign_entry: Signing entry: {}", entry_id);
     const auto manager = keys.lock();
     if (!manager->session())
-        return Fail(std::string("Not logged in"));
+        return Fail("Not logged in");
     TRY(manager->require_user(user_id));
     const auto& key = manager->session()->signing_key;
     if (!key)
-        return Fail(std::string(signing_key_not_loaded));
+        return Fail(signing_key_not_loaded);
     const auto signature = crypto::sign_entry(key->sealed, key->nonce, manager->session()->dek.as_array(),
                                               {entry_id, user_id, cek_version, encrypted_cek, cek_nonce,
                                                encrypted_payload, payload_nonce, payload_aad});

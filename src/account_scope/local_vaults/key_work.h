@@ -2,6 +2,7 @@
 
 #include "cache/local_vault/local_vault.h"
 #include "crypto/key_hierarchy.h"
+#include "error/refusal.h"
 #include "utils/clock.h"
 #include "utils/result.h"
 #include "utils/secret.h"
@@ -36,24 +37,23 @@ struct RecoveredLocalVault {
 };
 
 // Without a password the vault opens on this device alone.
-Result<crypto::LocalVaultWrap, std::string> wrap_local_dek(crypto::KeyView dek, const Password& password,
-                                                           std::string_view account_id,
+Result<crypto::LocalVaultWrap, Refusal> wrap_local_dek(crypto::KeyView dek, const Password& password,
+                                                       std::string_view account_id,
+                                                       const LocalVaultSeal& seal);
+
+Result<NewLocalVault, Refusal> new_local_vault(const Password& password,
+                                               std::optional<std::string> display_name,
+                                               const LocalVaultSeal& seal, const Clock& clock);
+
+Result<crypto::SecureBytes, Refusal> open_local_vault(const cache::LocalVaultRecord& record,
+                                                      const Password& password, crypto::KeyView device_key);
+
+Result<crypto::LocalVaultWrap, Refusal> rewrap_local_vault(const cache::LocalVaultRecord& record,
+                                                           const Password& current, const Password& next,
                                                            const LocalVaultSeal& seal);
 
-Result<NewLocalVault, std::string> new_local_vault(const Password& password,
-                                                   std::optional<std::string> display_name,
-                                                   const LocalVaultSeal& seal, const Clock& clock);
-
-Result<crypto::SecureBytes, std::string>
-open_local_vault(const cache::LocalVaultRecord& record, const Password& password, crypto::KeyView device_key);
-
-Result<crypto::LocalVaultWrap, std::string> rewrap_local_vault(const cache::LocalVaultRecord& record,
-                                                               const Password& current, const Password& next,
-                                                               const LocalVaultSeal& seal);
-
-Result<RecoveredLocalVault, std::string> recover_local_vault(const cache::LocalVaultRecord& record,
-                                                             const SecureString& recovery_key_mnemonic,
-                                                             const Password& next,
-                                                             const LocalVaultSeal& seal);
+Result<RecoveredLocalVault, Refusal> recover_local_vault(const cache::LocalVaultRecord& record,
+                                                         const SecureString& recovery_key_mnemonic,
+                                                         const Password& next, const LocalVaultSeal& seal);
 
 } // namespace velith::account_scope

@@ -28,9 +28,9 @@ std::optional<std::string> display_name(const std::optional<std::string>& given)
     return std::string(name);
 }
 
-Result<LocalVaultRecord, std::string> if_there(std::optional<LocalVaultRecord> record) {
+Result<LocalVaultRecord, Refusal> if_there(std::optional<LocalVaultRecord> record) {
     if (!record)
-        return Fail(std::string("No local account with this id on this device"));
+        return Fail("No local account with this id on this device");
     return std::move(*record);
 }
 
@@ -42,10 +42,10 @@ void load_local_session(KeyManager& keys, crypto::SecureBytes dek, const LocalVa
 
 } // namespace
 
-Result<LocalVaultCreated, std::string> LocalVaults::create(LocalVaultCreateInput input) {
+Result<LocalVaultCreated, Refusal> LocalVaults::create(LocalVaultCreateInput input) {
     TRY(unless_another_is_open(""));
     if (!TRY(device_has_room("")))
-        return Fail(std::string(account_limit_reached));
+        return Fail(account_limit_reached);
     const auto password = optional_password(std::move(input.password));
     const auto device_key = TRY(local_vault_device_key());
     auto vault = TRY(off_runtime([&] {
@@ -57,7 +57,7 @@ Result<LocalVaultCreated, std::string> LocalVaults::create(LocalVaultCreateInput
     TRY(cache::with_store(device_,
                           [&](Database& database, const CachedDeviceKeys& device) -> Result<void, Refusal> {
                               if (!TRY(cache::has_room_for(database, device, vault.record.userId)))
-                                  return Fail(Refusal(account_limit_reached));
+                                  return Fail(account_limit_reached);
                               return cache::local_vault::insert(database, device, vault.record);
                           }));
     load_local_session(*keys, std::move(vault.dek), vault.record);
@@ -65,7 +65,7 @@ Result<LocalVaultCreated, std::string> LocalVaults::create(LocalVaultCreateInput
     return LocalVaultCreated{std::move(vault.record.userId), std::move(vault.recovery_key_mnemonic)};
 }
 
-Result<void, std::string> LocalVaults::unlock(LocalVaultUnlockInput input) {
+Result<void, Refusal> LocalVaults::unlock(LocalVaultUnlockInput input) {
     TRY(unless_another_is_open(input.userId));
     TRY(require_still_local(input.userId));
     const auto record = TRY(load_local_vault(input.userId));
@@ -76,7 +76,7 @@ Result<void, std::string> LocalVaults::unlock(LocalVaultUnlockInput input) {
     return {};
 }
 
-Result<void, std::string> LocalVaults::recover(LocalVaultRecoverInput input) {
+Result<void, Refusal> LocalVaults::recover(LocalVaultRecoverInput input) {
     TRY(unless_another_is_open(input.userId));
     TRY(require_still_local(input.userId));
     const auto record = TRY(load_local_vault(input.userId));
@@ -95,7 +95,7 @@ Result<void, std::string> LocalVaults::recover(LocalVaultRecoverInput input) {
     return {};
 }
 
-Result<void, std::string> LocalVaults::change_password(LocalVaultChangePasswordInput input) {
+Result<void, Refusal> LocalVaults::change_password(LocalVaultChangePasswordInput input) {
     TRY(keys_.lock()->require_user_or_signed_out(input.userId));
     const auto record = TRY(load_local_vault(input.userId));
     const auto current = optional_password(std::move(input.currentPassword));
@@ -112,13 +112,12 @@ Result<void, std::string> LocalVaults::change_password(LocalVaultChangePasswordI
     return {};
 }
 
-Result<SecureString, std::string> LocalVaults::new_recovery_key(const std::string& user_id,
-                                                                Password password) {
+Result<SecureString, Refusal> LocalVaults::new_recovery_key(const std::string& user_id, Password password) {
     const auto dek = TRY(open_local_vault_with(user_id, std::move(password)));
     const auto keys = keys_.lock();
     TRY(keys->require_user(user_id));
     if (keys->session()->dek != dek)
-        return Fail(std::string("Wrong password"));
+        return Fail("Wrong password");
     auto recovery = crypto::generate_recovery_key(dek.as_array());
     if (!recovery)
         return Fail(recovery.error().user_message());
@@ -131,7 +130,7 @@ Result<SecureString, std::string> LocalVaults::new_recovery_key(const std::strin
     return std::move(recovery->recovery_key_mnemonic);
 }
 
-Result<void, std::string> LocalVaults::confirm_recovery(const std::string& user_id) {
+Result<void, Refusal> LocalVaults::confirm_recovery(const std::string& user_id) {
     const auto keys = keys_.lock();
     TRY(keys->require_user(user_id));
     TRY(modify_local_vault(user_id, [](LocalVaultRecord& record) -> Result<void, std::string> {
@@ -141,8 +140,8 @@ Result<void, std::string> LocalVaults::confirm_recovery(const std::string& user_
     return {};
 }
 
-Result<void, std::string> LocalVaults::rename(const std::string& user_id,
-                                              const std::optional<std::string>& name) {
+Result<void, Refusal> LocalVaults::rename(const std::string& user_id,
+                                          const std::optional<std::string>& name) {
     const auto keys = keys_.lock();
     TRY(keys->require_user(user_id));
     TRY(modify_local_vault(user_id, [&](LocalVaultRecord& record) -> Result<void, std::string> {
@@ -152,18 +151,18 @@ Result<void, std::string> LocalVaults::rename(const std::string& user_id,
     return {};
 }
 
-Result<crypto::SecureBytes, std::string> LocalVaults::open_local_vault_with(const std::string& user_id,
-                                                                            Password password) {
+Result<crypto::SecureBytes, Refusal> LocalVaults::open_local_vault_with(const std::string& user_id,
+                                                                        Password password) {
     TRY(keys_.lock()->require_user(user_id));
     return open(TRY(load_local_vault(user_id)), std::move(password));
 }
 
-Result<void, std::string> LocalVaults::require_still_local(const std::string& user_id) {
+Result<void, Refusal> LocalVaults::require_still_local(const std::string& user_id) {
     const auto server = TRY(cache::with_store(device_, [&](Database& database, const CachedDeviceKeys& keys) {
         return cache::recorded_auth_origin(database, keys, user_id);
     }));
     if (server)
-        return Fail(std::string("This account now has a server. Sign in to it there to open its vault."));
+        return Fail("This account now has a server. Sign in to it there to open its vault.");
     return {};
 }
 
@@ -181,41 +180,40 @@ void LocalVaults::drop_superseded_local_vault(const std::string& user_id) {
         log::info("[KeyManager] Dropped the local vault {} left from its upgrade", user_id);
 }
 
-Result<KeyManagerState::Lock, std::string> LocalVaults::unless_another_is_open(std::string_view user_id) {
+Result<KeyManagerState::Lock, Refusal> LocalVaults::unless_another_is_open(std::string_view user_id) {
     auto keys = keys_.lock();
     if (keys->session() && keys->session()->user_id != user_id)
-        return Fail(std::string("Another account's vault is open. Lock it first."));
+        return Fail("Another account's vault is open. Lock it first.");
     return keys;
 }
 
-Result<LocalVaultRecord, std::string> LocalVaults::load_local_vault(const std::string& user_id) {
+Result<LocalVaultRecord, Refusal> LocalVaults::load_local_vault(const std::string& user_id) {
     return if_there(TRY(cache::with_store(device_, [&](Database& database, const CachedDeviceKeys& keys) {
         return cache::local_vault::load(database, keys, user_id);
     })));
 }
 
-Result<crypto::SecureBytes, std::string> LocalVaults::local_vault_device_key() {
+Result<crypto::SecureBytes, Refusal> LocalVaults::local_vault_device_key() {
     return cache::with_store(
         device_, [](Database&, const CachedDeviceKeys& keys) -> Result<crypto::SecureBytes, CacheError> {
             return keys.local_vault_key;
         });
 }
 
-Result<bool, std::string> LocalVaults::device_has_room(const std::string& user_id) {
-    return cache::with_store(device_, [&](Database& database, const CachedDeviceKeys& keys) {
+Result<bool, Refusal> LocalVaults::device_has_room(const std::string& user_id) {
+    return TRY(cache::with_store(device_, [&](Database& database, const CachedDeviceKeys& keys) {
         return cache::has_room_for(database, keys, user_id);
-    });
+    }));
 }
 
-Result<LocalVaultRecord, std::string>
-LocalVaults::modify_local_vault(const std::string& user_id, const cache::local_vault::Change& change) {
+Result<LocalVaultRecord, Refusal> LocalVaults::modify_local_vault(const std::string& user_id,
+                                                                  const cache::local_vault::Change& change) {
     return if_there(TRY(cache::with_store(device_, [&](Database& database, const CachedDeviceKeys& keys) {
         return cache::local_vault::modify(database, keys, user_id, change, setting_.clock.utc_ms());
     })));
 }
 
-Result<crypto::SecureBytes, std::string> LocalVaults::open(const LocalVaultRecord& record,
-                                                           Password password) {
+Result<crypto::SecureBytes, Refusal> LocalVaults::open(const LocalVaultRecord& record, Password password) {
     password = optional_password(std::move(password));
     const auto device_key = TRY(local_vault_device_key());
     return off_runtime([&] { return open_local_vault(record, password, device_key.as_array()); });

@@ -59,33 +59,32 @@ class LocalVaults {
         : keys_(keys), device_(device), setting_(std::move(setting)) {}
 
     // These three open the vault.
-    Result<LocalVaultCreated, std::string> create(LocalVaultCreateInput input);
-    Result<void, std::string> unlock(LocalVaultUnlockInput input);
+    Result<LocalVaultCreated, Refusal> create(LocalVaultCreateInput input);
+    Result<void, Refusal> unlock(LocalVaultUnlockInput input);
     // For who has lost the password. The recovery key goes on to work.
-    Result<void, std::string> recover(LocalVaultRecoverInput input);
+    Result<void, Refusal> recover(LocalVaultRecoverInput input);
 
     // Sets, changes or removes it, also while the vault is locked.
-    Result<void, std::string> change_password(LocalVaultChangePasswordInput input);
+    Result<void, Refusal> change_password(LocalVaultChangePasswordInput input);
     // Gives its words once. The old ones no longer open the vault.
-    Result<SecureString, std::string> new_recovery_key(const std::string& user_id, Password password);
-    Result<void, std::string> confirm_recovery(const std::string& user_id);
-    Result<void, std::string> rename(const std::string& user_id, const std::optional<std::string>& name);
+    Result<SecureString, Refusal> new_recovery_key(const std::string& user_id, Password password);
+    Result<void, Refusal> confirm_recovery(const std::string& user_id);
+    Result<void, Refusal> rename(const std::string& user_id, const std::optional<std::string>& name);
 
     // The data key of the signed-in account's vault, for whoever lets the user confirm the password.
-    Result<crypto::SecureBytes, std::string> open_local_vault_with(const std::string& user_id,
-                                                                   Password password);
-    Result<void, std::string> require_still_local(const std::string& user_id);
+    Result<crypto::SecureBytes, Refusal> open_local_vault_with(const std::string& user_id, Password password);
+    Result<void, Refusal> require_still_local(const std::string& user_id);
     // For a login at a server: what the account's move there left behind goes. It never fails.
     void drop_superseded_local_vault(const std::string& user_id);
 
   private:
-    Result<KeyManagerState::Lock, std::string> unless_another_is_open(std::string_view user_id);
-    Result<cache::LocalVaultRecord, std::string> load_local_vault(const std::string& user_id);
-    Result<crypto::SecureBytes, std::string> local_vault_device_key();
-    Result<bool, std::string> device_has_room(const std::string& user_id);
-    Result<cache::LocalVaultRecord, std::string> modify_local_vault(const std::string& user_id,
-                                                                    const cache::local_vault::Change& change);
-    Result<crypto::SecureBytes, std::string> open(const cache::LocalVaultRecord& record, Password password);
+    Result<KeyManagerState::Lock, Refusal> unless_another_is_open(std::string_view user_id);
+    Result<cache::LocalVaultRecord, Refusal> load_local_vault(const std::string& user_id);
+    Result<crypto::SecureBytes, Refusal> local_vault_device_key();
+    Result<bool, Refusal> device_has_room(const std::string& user_id);
+    Result<cache::LocalVaultRecord, Refusal> modify_local_vault(const std::string& user_id,
+                                                                const cache::local_vault::Change& change);
+    Result<crypto::SecureBytes, Refusal> open(const cache::LocalVaultRecord& record, Password password);
     template <class Work>
     std::invoke_result_t<Work> off_runtime(Work work);
 

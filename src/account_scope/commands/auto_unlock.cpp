@@ -1,0 +1,59 @@
+#include "account_scope/commands/commands.h"
+#include "account_scope/session_key.h"
+#include "account_scope/slot_scope.h"
+#include "keychain/account_secrets.h"
+#include "utils/log.h"
+
+namespace velith::account_scope {
+
+namespace {
+
+Result<SekSessionResult, Refusal> sek_store_session(const shell::App& app, KeyManagerState& keys,
+                                                    const std::string& user_id) {
+    log::info("[SEK Manager] sek_store_session: Starting session store for user: {}", user_id);
+    const auto scope = TRY(slot_scope_for_user(app, user_id));
+    return store_session_with(*keys.lock(), user_id, scope);
+}
+
+// The page forgets the other half at the same time, so the session key that stays behind opens nothing.
+void delete_account_sek(const shell::App& app, std::string_view command, const std::string& user_id) {
+    const auto scope = slot_scope_for_user(app, user_id);
+    const auto deleted = scope ? keychain::delete_sek(user_id, *scope) : Fail(scope.error());
+    if (deleted)
+        log::info("[SEK Manager] {}: SEK deleted from keychain", command);
+    else
+        log::warn("[SEK Manager] {}: Failed to delete SEK from keychain (may not exist): {}", command,
+                  deleted.error());
+}
+
+Result<void, Refusal> sek_clear_session(const shell::App& app, KeyManagerState& keys,
+                                        const std::string& user_id) {
+    log::info("[SEK Manager] sek_clear_session: Clearing session for user: {}", user_id);
+    {
+        const auto manager = keys.lock();
+        TRY(manager->require_user_or_signed_out(user_id));
+        if (manager->session())
+            manager->clear_session_keeping({});
+    }
+    delete_account_sek(app, "sek_clear_session", user_id);
+    log::info("[SEK Manager] sek_clear_session: Session cleared for user: {}", user_id);
+    return {};
+}
+
+Result<void, Refusal> sek_disable_auto_unlock(const shell::App& app, KeyManagerState& keys,
+                                              const std::string& user_id) {
+    log::info("[SEK Manager] sek_disable_auto_unlock: Removing SEK for user: {}", user_id);
+    TRY(keys.lock()->require_user(user_id));
+    delete_account_sek(app, "sek_disable_auto_unlock", user_id);
+    return {};
+}
+
+} // namespace
+
+void register_auto_unlock_commands(shell::Commands& commands) {
+    commands.add("sek_store_session", sek_store_session);
+    commands.add("sek_clear_session", sek_clear_session);
+    commands.add("sek_disable_auto_unlock", sek_disable_auto_unlock);
+}
+
+} // namespace velith::account_scope
