@@ -1,6 +1,7 @@
 #pragma once
 
 #include "account_scope/key_manager.h"
+#include "cache/files/device_cache.h"
 #include "cache/secure_state/device_state.h"
 
 // Who may become this device's active account, or leave it. Failures are texts for the page.
@@ -12,6 +13,8 @@ Result<void, std::string> validate_pending_pointer(const KeyManager& manager, co
 // Afterwards: the signed-in account.
 Result<void, std::string> validate_active_user_for_pointer_update(const KeyManager& manager,
                                                                   const std::string& user_id);
+Result<void, std::string> cache_set_active_user_verified(KeyManagerState& keys, cache::DeviceCache& device,
+                                                         const std::string& user_id);
 
 Result<void, std::string> check_removable(const KeyManager& manager, const cache::DeviceState& state,
                                           const std::string& user_id);

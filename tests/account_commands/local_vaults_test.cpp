@@ -1,4 +1,5 @@
 #include "account_scope/local_vaults/local_vaults.h"
+#include "account_scope/session_key.h"
 #include "cache/account_registry/registry.h"
 #include "cache/store/store.h"
 #include "calls.h"
@@ -35,6 +36,8 @@ class LocalVaultCommands : public AccountCommands {
         keys_.lock()->clear_session_keeping({});
         return {std::move(created->userId), std::move(created->recoveryKeyMnemonic)};
     }
+
+    static std::string user(const Vault& vault) { return fmt::format(R"({{"userId":"{}"}})", vault.id); }
 
     static std::string words(const Vault& vault) {
         return fmt::format(",'recoveryKeyMnemonic':'{}'", vault.words.view());
@@ -187,6 +190,49 @@ TEST_F(LocalVaultCommands, KeepTheVaultThroughAllItsPasswordsAndRecoveryKeys) {
     EXPECT_EQ(vault("recover", laptop, words(laptop)), R"("This recovery key does not open this vault")");
     EXPECT_EQ(vault("recover", laptop, ",'recoveryKeyMnemonic':" + new_words), done);
     EXPECT_EQ(dek(), key);
+}
+
+TEST_F(LocalVaultCommands, OpenTheVaultFromItsRememberedSession) {
+    const auto laptop = create("12345678");
+    const Vault unknown{"x", {}};
+    const auto restore = [&](const Vault& vault) { return this->vault("restore_session", vault); };
+    const auto refusal = [](const char* reason) {
+        return fmt::format(R"({{"success":false,"reason":"{}"}})", reason);
+    };
+    const auto remember = [&](const Vault& vault, int dek_version) {
+        const auto session = json::read<SekSessionResult>(call("sek_store_session", user(vault)));
+        EXPECT_EQ(call("cache_store_remembered_session",
+                       fmt::format(R"({{"userId":"{}","encryptedDekLocal":"{}","sekNonce":"{}",)"
+                                   R"("dekVersion":{},"createdAt":1}})",
+                                   vault.id, session->encryptedDekLocal, session->sekNonce, dek_version)),
+                  done);
+    };
+
+    EXPECT_EQ(restore(laptop), refusal("no_remembered_session"));
+    unlock(laptop, "12345678");
+    const auto dek = keys_.lock()->session()->dek;
+    remember(laptop, 2);
+    EXPECT_EQ(restore(laptop), refusal("dek_version_mismatch"));
+    remember(laptop, 1);
+    for (const bool is_locked : {false, true}) {
+        if (is_locked)
+            call("km_logout");
+        EXPECT_EQ(restore(laptop), R"({"success":true,"reason":null})");
+        EXPECT_EQ(keys_.lock()->session()->dek, dek);
+        EXPECT_TRUE(keys_.lock()->session_signing_key(laptop.id));
+        EXPECT_EQ(call("cache_get_active_user_id"), '"' + laptop.id + '"');
+    }
+
+    EXPECT_EQ(restore(unknown), refusal("another_account_unlocked"));
+    call("km_logout");
+    EXPECT_EQ(restore(unknown), refusal("not_a_local_account"));
+    EXPECT_EQ(call("sek_clear_session", user(laptop)), done);
+    EXPECT_EQ(restore(laptop), R"("SEK not found in keychain")");
+    run("UPDATE remembered_sessions SET createdAt = 2");
+    EXPECT_EQ(restore(laptop), R"("Cache corruption detected. Please clear cache and re-sync.")");
+    record_with_server(laptop.id);
+    EXPECT_EQ(restore(laptop), refusal("recorded_with_server"));
+    EXPECT_EQ(signed_in(), R"("Not logged in")");
 }
 
 TEST_F(LocalVaultCommands, HoldNothingUpWhileAKeyIsDerivedAndThenLookAgain) {

@@ -4,6 +4,7 @@ export interface Commands {
   accounts_remove: { args: { userId: string }; answer: null }
   cache_apply_full_sync_snapshot: { args: { snapshot: FullSyncSnapshotPayload }; answer: FullSyncSnapshotApplyResult }
   cache_clear_active_user: { args: {}; answer: null }
+  cache_delete_remembered_session: { args: { userId: string }; answer: null }
   cache_execute_sql: { args: { sql: string; params: unknown[]; method: string }; answer: SqlResult }
   cache_execute_sql_batch: { args: { statements: SqlBatchStatement[] }; answer: SqlResult[] }
   cache_get_active_user_id: { args: {}; answer: string | null }
@@ -13,10 +14,12 @@ export interface Commands {
   cache_init_device: { args: {}; answer: string }
   cache_is_initialized: { args: {}; answer: boolean }
   cache_load_local_user_state: { args: { userId: string }; answer: LocalUserStateRecord | null }
+  cache_load_remembered_session: { args: { userId: string }; answer: RememberedSessionRecord | null }
   cache_lookup_user_id_by_email: { args: { email: string }; answer: string | null }
   cache_set_active_user_pending: { args: { userId: string }; answer: null }
   cache_set_active_user_verified: { args: { userId: string }; answer: null }
   cache_store_local_user_state: { args: { userId: string; selectedTeamIdsJson?: string | null; lastTeamId?: string | null }; answer: null }
+  cache_store_remembered_session: { args: { userId: string; encryptedDekLocal: string; sekNonce: string; dekVersion: number; createdAt: number }; answer: null }
   cache_wipe_local_data: { args: { userId?: string | null }; answer: boolean }
   generate_random_bytes: { args: { length: number }; answer: number[] }
   keychain_delete_token: { args: { userId: string }; answer: null }
@@ -31,6 +34,7 @@ export interface Commands {
   km_local_vault_new_recovery_key: { args: { userId: string; password?: string | null }; answer: string }
   km_local_vault_recover: { args: { input: LocalVaultRecoverInput }; answer: null }
   km_local_vault_rename: { args: { userId: string; displayName?: string | null }; answer: null }
+  km_local_vault_restore_session: { args: { userId: string }; answer: LocalVaultRestoreResult }
   km_local_vault_unlock: { args: { input: LocalVaultUnlockInput }; answer: null }
   km_logout: { args: { keepExportKeyFlowId?: string | null }; answer: null }
   km_sign_entry: { args: { entryId: string; userId: string; cekVersion: string; encryptedCek: string; cekNonce: string; encryptedPayload: string; payloadNonce: string; payloadAad: string }; answer: string }
@@ -295,6 +299,11 @@ export interface LocalVaultRecoverInput {
   newPassword?: string | null
 }
 
+export interface LocalVaultRestoreResult {
+  success: boolean
+  reason: 'another_account_unlocked' | 'not_a_local_account' | 'recorded_with_server' | 'no_remembered_session' | 'dek_version_mismatch' | null
+}
+
 export interface LocalVaultSummary {
   userId: string
   displayName: string | null
@@ -346,6 +355,14 @@ export interface PlaceBeside {
 
 export interface PlaceBySwap {
   target: string
+}
+
+export interface RememberedSessionRecord {
+  userId: string
+  encryptedDekLocal: string
+  sekNonce: string
+  dekVersion: number
+  createdAt: number
 }
 
 export interface SekSessionResult {

@@ -35,21 +35,6 @@ Result<void, std::string> cache_set_active_user_pending(KeyManagerState& keys, D
         });
 }
 
-Result<void, std::string> cache_set_active_user_verified(KeyManagerState& keys, DeviceCache& device,
-                                                         const std::string& user_id) {
-    log::info("[SecureState] cache_set_active_user_verified called for user_id={}", user_id);
-    TRY(ensure_cache(device));
-    const auto manager = keys.lock();
-    if (auto valid = validate_active_user_for_pointer_update(*manager, user_id); !valid) {
-        log::warn("[SecureState] Active pointer update REJECTED: km_user={} != requested_user={}",
-                  manager->session() ? manager->session()->user_id : "<none>", user_id);
-        return valid;
-    }
-    return with_open_store(device, [&](Database& database, const CachedDeviceKeys& device_keys) {
-        return upsert_device_state(database, device_keys, user_id);
-    });
-}
-
 Result<void, std::string>
 cache_store_local_user_state(KeyManagerState& keys, DeviceCache& device, const std::string& user_id,
                              const std::optional<std::string>& selected_team_ids_json,

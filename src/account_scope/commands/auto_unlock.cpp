@@ -1,12 +1,17 @@
 #include "account_scope/commands/commands.h"
 #include "account_scope/session_key.h"
 #include "account_scope/slot_scope.h"
+#include "cache/secure_state/remembered_sessions.h"
+#include "cache/store/store.h"
 #include "keychain/account_secrets.h"
 #include "utils/log.h"
 
 namespace velith::account_scope {
 
 namespace {
+
+using cache::CachedDeviceKeys;
+using cache::Database;
 
 Result<SekSessionResult, Refusal> sek_store_session(const shell::App& app, KeyManagerState& keys,
                                                     const std::string& user_id) {
@@ -48,12 +53,51 @@ Result<void, Refusal> sek_disable_auto_unlock(const shell::App& app, KeyManagerS
     return {};
 }
 
+Result<void, Refusal> cache_store_remembered_session(KeyManagerState& keys, cache::DeviceCache& device,
+                                                     const std::string& user_id,
+                                                     const std::string& encrypted_dek_local,
+                                                     const std::string& sek_nonce, std::int32_t dek_version,
+                                                     std::int64_t created_at) {
+    log::info("[SecureState] cache_store_remembered_session called for user_id={}, dek_version={}", user_id,
+              dek_version);
+    TRY(ensure_cache(device));
+    const auto manager = keys.lock();
+    TRY(manager->require_user(user_id));
+    return with_open_store(device, [&](Database& database, const CachedDeviceKeys& device_keys) {
+        return store_remembered_session_in_conn(
+            database, device_keys, {user_id, encrypted_dek_local, sek_nonce, dek_version, created_at});
+    });
+}
+
+Result<std::optional<cache::RememberedSessionRecord>, Refusal>
+cache_load_remembered_session(KeyManagerState& keys, cache::DeviceCache& device, const std::string& user_id) {
+    TRY(ensure_cache(device));
+    TRY(keys.lock()->require_user_or_signed_out(user_id));
+    return with_open_store(device, [&](Database& database, const CachedDeviceKeys& device_keys) {
+        return load_verified_remembered_session(database, device_keys, user_id);
+    });
+}
+
+Result<void, Refusal> cache_delete_remembered_session(KeyManagerState& keys, cache::DeviceCache& device,
+                                                      const std::string& user_id) {
+    log::info("[SecureState] cache_delete_remembered_session called for user_id={}", user_id);
+    TRY(ensure_cache(device));
+    const auto manager = keys.lock();
+    TRY(manager->require_user_or_signed_out(user_id));
+    return with_open_store(device, [&](Database& database, const CachedDeviceKeys& device_keys) {
+        return delete_remembered_session_in_conn(database, device_keys, user_id);
+    });
+}
+
 } // namespace
 
 void register_auto_unlock_commands(shell::Commands& commands) {
     commands.add("sek_store_session", sek_store_session);
     commands.add("sek_clear_session", sek_clear_session);
     commands.add("sek_disable_auto_unlock", sek_disable_auto_unlock);
+    commands.add("cache_store_remembered_session", cache_store_remembered_session);
+    commands.add("cache_load_remembered_session", cache_load_remembered_session);
+    commands.add("cache_delete_remembered_session", cache_delete_remembered_session);
 }
 
 } // namespace velith::account_scope

@@ -21,6 +21,7 @@ void register_local_vault_commands(shell::Commands& commands) {
     commands.add("km_local_vault_create", command(&LocalVaults::create));
     commands.add("km_local_vault_unlock", command(&LocalVaults::unlock));
     commands.add("km_local_vault_recover", command(&LocalVaults::recover));
+    commands.add("km_local_vault_restore_session", command(&LocalVaults::restore_session));
     commands.add("km_local_vault_change_password", command(&LocalVaults::change_password));
     commands.add("km_local_vault_new_recovery_key", command(&LocalVaults::new_recovery_key));
     commands.add("km_local_vault_confirm_recovery", command(&LocalVaults::confirm_recovery));

@@ -1,8 +1,11 @@
 #include "account_scope/local_vaults/local_vaults.h"
 
+#include "account_scope/active_user.h"
+#include "account_scope/session_key.h"
 #include "cache/account_registry/account_list.h"
 #include "cache/account_registry/local_vault_list.h"
 #include "cache/account_registry/registry.h"
+#include "cache/secure_state/remembered_sessions.h"
 #include "cache/store/store.h"
 #include "crypto/recovery.h"
 #include "error/refusal.h"
@@ -93,6 +96,46 @@ Result<void, Refusal> LocalVaults::recover(LocalVaultRecoverInput input) {
     }));
     load_local_session(*keys, std::move(recovered.dek), changed);
     return {};
+}
+
+Result<LocalVaultRestoreResult, Refusal> LocalVaults::restore_session(const std::string& user_id) {
+    using Reason = LocalVaultReason;
+    const auto refuse = [](Reason reason) { return LocalVaultRestoreResult{false, reason}; };
+    if (!unless_another_is_open(user_id))
+        return refuse(Reason::another_account_unlocked);
+
+    struct Kept {
+        LocalVaultRecord vault;
+        cache::RememberedSessionRecord session;
+    };
+
+    using Found = Result<Kept, Reason>;
+    const auto kept = TRY(cache::with_store(
+        device_, [&](Database& database, const CachedDeviceKeys& keys) -> Result<Found, CacheError> {
+            auto vault = TRY(cache::local_vault::load(database, keys, user_id));
+            if (!vault)
+                return Found(Fail(Reason::not_a_local_account));
+            if (TRY(cache::recorded_auth_origin(database, keys, user_id)))
+                return Found(Fail(Reason::recorded_with_server));
+            auto session = TRY(cache::load_verified_remembered_session(database, keys, user_id));
+            if (!session)
+                return Found(Fail(Reason::no_remembered_session));
+            return Found(Kept{std::move(*vault), std::move(*session)});
+        }));
+    if (!kept)
+        return refuse(kept.error());
+    if (kept->session.dekVersion != kept->vault.dekVersion)
+        return refuse(Reason::dek_version_mismatch);
+
+    const keychain::SlotScope local_slot{{"", {}}, keychain::SlotOwner::Local()};
+    auto dek = TRY(unwrap_sek_session(user_id, local_slot, kept->session.encryptedDekLocal,
+                                      kept->session.sekNonce, kept->session.dekVersion));
+    if (const auto keys = unless_another_is_open(user_id))
+        load_local_session(**keys, std::move(dek), kept->vault);
+    else
+        return refuse(Reason::another_account_unlocked);
+    TRY(cache_set_active_user_verified(keys_, device_, user_id));
+    return LocalVaultRestoreResult{.success = true};
 }
 
 Result<void, Refusal> LocalVaults::change_password(LocalVaultChangePasswordInput input) {

@@ -4,6 +4,7 @@
 #include "account_scope/local_vaults/key_work.h"
 #include "cache/files/device_cache.h"
 
+#include <array>
 #include <boost/describe/class.hpp>
 #include <functional>
 #include <type_traits>
@@ -42,6 +43,21 @@ struct LocalVaultRecoverInput {
 };
 BOOST_DESCRIBE_STRUCT(LocalVaultRecoverInput, (), (userId, recoveryKeyMnemonic, newPassword))
 
+// Why a vault isn't opened without its password.
+enum class LocalVaultReason : std::uint8_t {
+    another_account_unlocked,
+    not_a_local_account,
+    recorded_with_server,
+    no_remembered_session,
+    dek_version_mismatch,
+};
+
+struct LocalVaultRestoreResult {
+    bool success = false;
+    std::optional<LocalVaultReason> reason;
+};
+BOOST_DESCRIBE_STRUCT(LocalVaultRestoreResult, (), (success, reason))
+
 struct LocalVaultSetting {
     crypto::Argon2Params cost{262144, 3, 2}; // of every new password seal
     const Clock& clock = system_time();
@@ -63,6 +79,9 @@ class LocalVaults {
     Result<void, Refusal> unlock(LocalVaultUnlockInput input);
     // For who has lost the password. The recovery key goes on to work.
     Result<void, Refusal> recover(LocalVaultRecoverInput input);
+
+    // Opens it from its remembered session, and makes the account the device's active one.
+    Result<LocalVaultRestoreResult, Refusal> restore_session(const std::string& user_id);
 
     // Sets, changes or removes it, also while the vault is locked.
     Result<void, Refusal> change_password(LocalVaultChangePasswordInput input);
@@ -94,3 +113,13 @@ class LocalVaults {
 };
 
 } // namespace velith::account_scope
+
+template <>
+inline constexpr auto velith::json::words<velith::account_scope::LocalVaultReason> =
+    std::to_array<velith::json::Word<velith::account_scope::LocalVaultReason>>({
+        {velith::account_scope::LocalVaultReason::another_account_unlocked, "another_account_unlocked"},
+        {velith::account_scope::LocalVaultReason::not_a_local_account, "not_a_local_account"},
+        {velith::account_scope::LocalVaultReason::recorded_with_server, "recorded_with_server"},
+        {velith::account_scope::LocalVaultReason::no_remembered_session, "no_remembered_session"},
+        {velith::account_scope::LocalVaultReason::dek_version_mismatch, "dek_version_mismatch"},
+    });
