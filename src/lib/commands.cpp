@@ -2,6 +2,8 @@
 
 #include "account_scope/commands/commands.h"
 #include "cache/commands/commands.h"
+#include "folders/commands/commands.h"
+#include "hosts/commands/commands.h"
 #include "lib/system_info.h"
 #include "shell/shell_commands.h"
 #include "ssh/keys/commands/commands.h"
@@ -27,6 +29,8 @@ void register_commands(shell::Commands& commands) {
     account_scope::register_commands(commands);
     cache::register_commands(commands);
     ui::session::register_commands(commands);
+    hosts::register_commands(commands);
+    folders::register_commands(commands);
 }
 
 } // namespace velith::lib

@@ -3,6 +3,7 @@
 #include "account_scope/key_manager.h"
 #include "account_scope/local_vaults/local_vaults.h"
 #include "cache/files/device_cache.h"
+#include "hosts/manager.h"
 #include "keychain/keychain.h"
 #include "lib/log_files.h"
 #include "shell/deep_links.h"
@@ -24,6 +25,10 @@ struct Step {
     void (*run)(StartUp&) = nullptr;
 };
 
+void make_hosts(StartUp& start_up) {
+    start_up.app.manage<hosts::HostManagerState>();
+}
+
 void make_team_keys(StartUp& start_up) {
     start_up.app.manage<teams::TeamKeyManagerState>();
 }
@@ -31,12 +36,14 @@ void make_team_keys(StartUp& start_up) {
 // Every feature that holds something for the signed-in account says here how it lets go of it.
 void make_account_scope(StartUp& start_up) {
     using account_scope::Holding;
-    using account_scope::OwnerChange;
     auto& scope = start_up.app.manage<account_scope::AccountScope>();
-    scope.on_reset(Holding::team_keys,
-                   [&keys = *start_up.app.state<teams::TeamKeyManagerState>()](OwnerChange& change) {
-                       keys.lock()->reset_for_owner(change.epoch);
-                   });
+    const auto reset = [&]<class State>(std::type_identity<State>, Holding holding) {
+        scope.on_reset(holding, [&state = *start_up.app.state<State>()](account_scope::OwnerChange& change) {
+            state.lock()->reset_for_owner(change.epoch);
+        });
+    };
+    reset(std::type_identity<hosts::HostManagerState>(), Holding::hosts);
+    reset(std::type_identity<teams::TeamKeyManagerState>(), Holding::team_keys);
 }
 
 void make_key_manager(StartUp& start_up) {
@@ -90,7 +97,7 @@ constexpr Step shared_state[] = {
     {"file watchers"},
     {"vault"},
     {"pending export keys"},
-    {"hosts"},
+    {"hosts", make_hosts},
     {"fingerprints"},
     {"team keys", make_team_keys},
     {"spare window"},

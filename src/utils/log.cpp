@@ -152,6 +152,10 @@ void flush(int seconds) {
     queue().flush(std::chrono::seconds(seconds));
 }
 
+std::string shown(std::optional<std::string_view> text) {
+    return text ? fmt::format("Some({:?})", *text) : "None";
+}
+
 void write(Level level, std::string_view text) {
     if (is_on(level))
         queue().add(level, text);

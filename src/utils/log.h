@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <fmt/core.h>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -30,6 +31,9 @@ void flush(int seconds = 1);
 bool is_on(Level level);
 void write(Level level, std::string_view text);
 void write(Level level, fmt::string_view text, fmt::format_args arguments);
+
+// What may be absent, as lines tell it: None or Some("t1").
+std::string shown(std::optional<std::string_view> text);
 
 template <class T>
 concept Secret = std::is_base_of_v<SecureString, T> || std::is_base_of_v<WipedString, T>;

@@ -21,7 +21,17 @@ export interface Commands {
   cache_store_local_user_state: { args: { userId: string; selectedTeamIdsJson?: string | null; lastTeamId?: string | null }; answer: null }
   cache_store_remembered_session: { args: { userId: string; encryptedDekLocal: string; sekNonce: string; dekVersion: number; createdAt: number }; answer: null }
   cache_wipe_local_data: { args: { userId?: string | null }; answer: boolean }
+  folder_decrypt: { args: { encryptedEntry: EncryptedRecordArgument }; answer: FolderMetadata }
+  folder_decrypt_batch: { args: { encryptedEntries: EncryptedRecordArgument[] }; answer: FolderMetadata[] }
   generate_random_bytes: { args: { length: number }; answer: number[] }
+  host_clear_all: { args: {}; answer: null }
+  host_forget_host_key: { args: { hostname: string; port: number }; answer: string[] }
+  host_get_data: { args: { hostId: string; includePassword: boolean }; answer: SshHostData }
+  host_get_encrypted: { args: { hostId: string; teamId?: string | null; personalWorkspaceId?: string | null; keepWrap?: KeptCekWrap | null }; answer: EncryptedRecord }
+  host_list_cached: { args: {}; answer: SshHostMetadata[] }
+  host_load: { args: { encryptedHost: EncryptedRecordArgument }; answer: SshHostMetadata }
+  host_unload: { args: { hostId: string }; answer: boolean }
+  host_update_and_encrypt: { args: { hostId: string; updatesJson: string; teamId?: string | null; personalWorkspaceId?: string | null; keepWrap?: KeptCekWrap | null }; answer: EncryptedRecord }
   keychain_delete_token: { args: { userId: string }; answer: null }
   keychain_has_token: { args: { userId: string }; answer: boolean }
   km_create_vault_entry: { args: { payloadJson: string; entryId: string; expectedUserId: string; personalWorkspaceId?: string | null }; answer: CreateVaultEntryResult }
@@ -172,6 +182,36 @@ export interface CreateVaultEntryResult {
   payloadAad: string
 }
 
+export interface DetectedOs {
+  id: string
+  idLike?: string
+  name?: string
+  version?: string
+  prettyName?: string
+}
+
+export interface EncryptedRecord {
+  id: string
+  encryptedCek: string
+  cekNonce: string
+  encryptedPayload: string
+  payloadNonce: string
+  payloadAad: string
+  teamId: string | null
+  personalWorkspaceId: string | null
+}
+
+export interface EncryptedRecordArgument {
+  id: string
+  encryptedCek: string
+  cekNonce: string
+  encryptedPayload: string
+  payloadNonce: string
+  payloadAad: string
+  teamId?: string | null
+  personalWorkspaceId?: string | null
+}
+
 export interface EncryptedSettingsRecord {
   userId: string
   encryptedCek: string
@@ -179,6 +219,13 @@ export interface EncryptedSettingsRecord {
   encryptedPayload: string
   payloadNonce: string
   payloadAad: string
+}
+
+export interface FolderMetadata {
+  id: string
+  name: string
+  createdAt: number
+  icon?: string
 }
 
 export interface FullSyncSnapshotApplyResult {
@@ -254,6 +301,11 @@ export interface ImportedKey {
   fingerprint: string
   key_type: 'ecdsa' | 'ed25519' | 'rsa' | 'sk-ecdsa' | 'sk-ed25519' | 'unknown'
   comment: string | null
+}
+
+export interface KeptCekWrap {
+  encryptedCek: string
+  cekNonce: string
 }
 
 export interface LocalAccountSummary {
@@ -388,6 +440,31 @@ export interface SqlResult {
   columns: string[]
   rowsAffected: number
   lastInsertRowid: number | null
+}
+
+export interface SshHostData {
+  metadata: SshHostMetadata
+  password?: string
+  notes?: string
+}
+
+export interface SshHostMetadata {
+  id: string
+  name: string
+  host: string
+  port: number
+  username: string
+  authType: 'password' | 'publicKey' | 'identity' | 'fido2Key' | 'none'
+  sshKeyId?: string
+  identityId?: string
+  fido2KeyId?: string
+  tags?: string[]
+  jumpHostIds?: string[]
+  portForwards?: unknown[]
+  icon?: string
+  os?: DetectedOs
+  createdAt: number
+  passwordLength?: number
 }
 
 export interface SshKeyInfo {

@@ -1,0 +1,164 @@
+#include "hosts/commands/commands.h"
+
+#include "cache/files/device_cache.h"
+#include "error/app_error.h"
+#include "hosts/sealing.h"
+#include "hosts/updates.h"
+#include "ssh/known_hosts/access.h"
+#include "utils/log.h"
+
+namespace velith::hosts {
+
+namespace {
+
+using account_scope::KeyManagerState;
+using teams::TeamKeyManagerState;
+using Text = std::string;
+using OptionalText = std::optional<std::string>;
+
+struct OpenedHost {
+    DecryptedSshHost host;
+    std::uint64_t epoch; // of the account whose key opened it
+};
+
+Result<OpenedHost, Refusal> open(KeyManagerState& account, TeamKeyManagerState& teams,
+                                 const EncryptedHostEntry& entry) {
+    if (entry.teamId) {
+        const auto keys = teams.lock();
+        return OpenedHost{TRY(decrypt_team_host_entry(entry, *keys, *entry.teamId)), keys->owner_epoch()};
+    }
+    const auto keys = account.lock();
+    if (!keys->session()) {
+        log::error("[HostManager] host_load: Not logged in");
+        return Fail(AppError::NotLoggedIn());
+    }
+    return OpenedHost{TRY(decrypt_host_entry(entry, keys->session()->dek, keys->session()->user_id)),
+                      keys->owner_epoch()};
+}
+
+Result<SshHostMetadata, Refusal> host_load(HostManagerState& hosts, KeyManagerState& account,
+                                           TeamKeyManagerState& teams, const EncryptedHostEntry& entry) {
+    log::info("[HostManager] host_load: Loading host {} (team: {})", entry.id, log::shown(entry.teamId));
+    auto opened = TRY(open(account, teams, entry));
+    auto metadata = opened.host.to_metadata(entry.id);
+    TRY(hosts.lock()->load_host_for_owner(opened.epoch, entry.id, std::move(opened.host)));
+    log::info("[HostManager] host_load: Host {} loaded successfully", entry.id);
+    return metadata;
+}
+
+Result<SshHostData, Text> host_get_data(HostManagerState& hosts, const Text& host_id, bool include_password) {
+    log::info("[HostManager] host_get_data: Getting host data for {} (include_password: {})", host_id,
+              include_password);
+    if (auto data = hosts.lock()->get_host_data(host_id, include_password))
+        return std::move(*data);
+    log::error("[HostManager] host_get_data: Host not found: {}", host_id);
+    return Fail("Host not loaded: " + host_id);
+}
+
+Result<std::vector<SshHostMetadata>, Text> host_list_cached(HostManagerState& hosts) {
+    log::info("[HostManager] host_list_cached: Listing all cached hosts");
+    return hosts.lock()->list_hosts();
+}
+
+Result<bool, Text> host_unload(HostManagerState& hosts, const Text& host_id) {
+    log::info("[HostManager] host_unload: Unloading host {}", host_id);
+    return hosts.lock()->unload_host(host_id);
+}
+
+Result<void, Text> host_clear_all(HostManagerState& hosts) {
+    log::info("[HostManager] host_clear_all: Clearing all hosts from cache");
+    hosts.lock()->clear_all();
+    return {};
+}
+
+SealRequest seal_request(const Text& host_id, const OptionalText& team_id, const OptionalText& workspace_id,
+                         const std::optional<KeptCekWrap>& keep_wrap) {
+    return {host_id, team_id && team_id->empty() ? std::nullopt : team_id, workspace_id, keep_wrap};
+}
+
+Result<EncryptedHostEntry, Text>
+host_update_and_encrypt(HostManagerState& hosts, KeyManagerState& account, TeamKeyManagerState& teams,
+                        const Text& host_id, const SecureString& updates_json, const OptionalText& team_id,
+                        const OptionalText& workspace_id, const std::optional<KeptCekWrap>& keep_wrap) {
+    constexpr SealWords words{
+        .caller = "[HostManager] host_update_and_encrypt",
+        .with_team_key = "Encrypting with TEK for team",
+        .with_data_key = "Encrypting with DEK (personal)",
+        .not_found_advice = ". Please load it first.",
+    };
+    const auto request = seal_request(host_id, team_id, workspace_id, keep_wrap);
+    log::info("{}: Updating host: {} (team: {})", words.caller, host_id, log::shown(request.team_id));
+    const auto updates = json::parse(updates_json.view());
+    if (!updates)
+        return Fail("Failed to parse updates JSON: " + updates.error());
+    auto entry = TRY(seal_host(hosts, {account, teams}, request, words, [&](DecryptedSshHost& host) {
+        apply_host_updates(host, *updates);
+        std::erase(host.jumpHostIds, host_id);
+        log::debug("{}: Applied updates to host {}", words.caller, host_id);
+    }));
+    log::info("{}: Successfully updated and encrypted host: {}", words.caller, host_id);
+    return entry;
+}
+
+Result<EncryptedHostEntry, Text> host_get_encrypted(HostManagerState& hosts, KeyManagerState& account,
+                                                    TeamKeyManagerState& teams, const Text& host_id,
+                                                    const OptionalText& team_id,
+                                                    const OptionalText& workspace_id,
+                                                    const std::optional<KeptCekWrap>& keep_wrap) {
+    constexpr SealWords words{
+        .caller = "[HostManager] host_get_encrypted",
+        .with_team_key = "Using TEK for team",
+        .with_data_key = "Using DEK for personal host",
+        .not_found_advice = "",
+    };
+    const auto request = seal_request(host_id, team_id, workspace_id, keep_wrap);
+    const auto team = log::shown(request.team_id);
+    log::info("{}: Getting encrypted entry for host: {}, team_id: {}", words.caller, host_id, team);
+    auto entry = TRY(seal_host(hosts, {account, teams}, request, words, [](DecryptedSshHost&) {}));
+    log::info("{}: Successfully encrypted host: {} (team: {})", words.caller, host_id, team);
+    return entry;
+}
+
+// Gives the hosts whose records are to be sealed and stored again.
+Result<std::vector<Text>, Text> host_forget_host_key(HostManagerState& hosts, KeyManagerState& account,
+                                                     cache::DeviceCache& device, const Text& hostname,
+                                                     std::uint16_t port) {
+    std::uint64_t epoch = 0;
+    {
+        const auto keys = account.lock();
+        if (!keys->session())
+            return Fail(Text("Not signed in"));
+        epoch = keys->owner_epoch();
+    }
+    const auto access =
+        TRY(ssh::known_hosts::KnownHostsAccess::for_connection(account, device.keys, device.folder, epoch));
+    const auto forgotten =
+        access.update([&](ssh::known_hosts::KnownHosts& known) { return known.forget(hostname, port); });
+    // The key would still be trusted.
+    if (!forgotten)
+        return Fail(forgotten.error().account_changed
+                        ? forgotten.error().text
+                        : "The known host keys could not be saved: " + forgotten.error().text);
+    const auto manager = hosts.lock();
+    if (manager->owner_epoch() != epoch)
+        return Fail(Text("The signed-in account changed"));
+    auto ids = manager->clear_personal_fingerprints_at(hostname, port);
+    log::info("[HostManager] host_forget_host_key: forgot the endpoint, {} personal host(s) cleared",
+              ids.size());
+    return ids;
+}
+
+} // namespace
+
+void register_commands(shell::Commands& commands) {
+    commands.add("host_load", host_load);
+    commands.add("host_get_data", host_get_data);
+    commands.add("host_list_cached", host_list_cached);
+    commands.add("host_unload", host_unload);
+    commands.add("host_clear_all", host_clear_all);
+    commands.add("host_update_and_encrypt", host_update_and_encrypt);
+    commands.add("host_get_encrypted", host_get_encrypted);
+    commands.add("host_forget_host_key", host_forget_host_key);
+}
+
+} // namespace velith::hosts

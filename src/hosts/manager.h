@@ -1,0 +1,49 @@
+#pragma once
+
+#include "account_scope/stale_owner.h"
+#include "error/vault_error.h"
+#include "hosts/types.h"
+#include "utils/guarded.h"
+#include "utils/result.h"
+
+#include <unordered_map>
+
+namespace velith::hosts {
+
+// The open hosts of the signed-in account, by id. Whoever needs a host's address or password finds it here.
+class HostManager {
+  public:
+    // The account for which hosts are taken: see account_scope::StaleOwner.
+    std::uint64_t owner_epoch() const { return owner_epoch_; }
+
+    const std::unordered_map<std::string, DecryptedSshHost>& hosts() const { return hosts_; }
+
+    DecryptedSshHost* find(const std::string& host_id);
+
+    // In place of the one with its id.
+    Result<void, account_scope::StaleOwner> load_host_for_owner(std::uint64_t epoch, std::string host_id,
+                                                                DecryptedSshHost host);
+    void reset_for_owner(std::uint64_t epoch);
+    void clear_all();
+    // False when there is none.
+    bool unload_host(const std::string& host_id);
+
+    std::optional<SshHostData> get_host_data(const std::string& host_id, bool include_password);
+    std::vector<SshHostMetadata> list_hosts() const;
+
+    // These change the open host alone. The record follows when a page has it sealed and stores it.
+    Result<void, VaultError> update_host_fingerprint(const std::string& host_id, std::string fingerprint);
+    // Gives the sorted ids of the hosts that had one. What belongs to a team stays as it is.
+    std::vector<std::string> clear_personal_fingerprints_at(std::string_view hostname, std::uint16_t port);
+
+  private:
+    std::unordered_map<std::string, DecryptedSshHost> hosts_;
+    std::uint64_t owner_epoch_ = 0;
+};
+
+class HostManagerState : public Guarded<HostManager> {
+  public:
+    HostManagerState() : Guarded(Rank::hosts) {}
+};
+
+} // namespace velith::hosts

@@ -1,0 +1,129 @@
+#include "hosts/updates.h"
+
+#include "hosts/payload.h"
+#include "utils/json_members.h"
+#include "utils/log.h"
+#include "utils/text.h"
+#include "vault/entry_icon.h"
+
+namespace velith::hosts {
+
+namespace {
+
+using Value = json::Value;
+
+void keep_existing(std::string_view problem) {
+    log::warn("[HostManager] host_update_and_encrypt: {}, keeping existing", problem);
+}
+
+template <std::string DecryptedSshHost::* member>
+void set_text(DecryptedSshHost& host, const Value& value) {
+    if (auto text = json::text_of(&value))
+        host.*member = std::move(*text);
+}
+
+template <std::optional<std::string> DecryptedSshHost::* member>
+void set_id(DecryptedSshHost& host, const Value& value) {
+    host.*member = json::text_of(&value);
+}
+
+void set_port(DecryptedSshHost& host, const Value& value) {
+    host.port = port_of(value).value_or(host.port);
+}
+
+void set_auth_type(DecryptedSshHost& host, const Value& value) {
+    const auto name = json::text_of(&value);
+    if (!name)
+        return;
+    if (const auto type = json::read<SshHostAuthType>(value))
+        host.authType = *type;
+    else
+        keep_existing("Unknown auth type '" + *name + "'");
+}
+
+void set_password(DecryptedSshHost& host, const Value& value) {
+    const auto* text = value.text();
+    if (value.is_null() || (text && text->empty()))
+        host.password.reset();
+    else if (text)
+        host.password = SecureString(text->view());
+}
+
+void set_tags(DecryptedSshHost& host, const Value& value) {
+    if (!value.is_null() && !value.array())
+        return keep_existing("tags is neither an array nor null");
+    auto tags = value.array() ? json::texts_of(*value.array()) : std::vector<std::string>();
+    host.tags = tags.empty() ? std::nullopt : std::optional(std::move(tags));
+}
+
+void set_notes(DecryptedSshHost& host, const Value& value) {
+    auto notes = json::text_of(&value);
+    if (!value.is_null() && !notes)
+        return keep_existing("notes is neither a string nor null");
+    host.notes = notes && !text::trim(*notes).empty() ? std::move(notes) : std::nullopt;
+}
+
+void set_jump_host_ids(DecryptedSshHost& host, const Value& value) {
+    if (!value.is_null() && !value.array())
+        return keep_existing("jumpHostIds is neither an array nor null");
+    host.jumpHostIds = value.array() ? normalize_jump_host_ids(*value.array()) : std::vector<std::string>();
+}
+
+// What stands in `extra` under these last keys wasn't accepted when the host was read. A new value takes its
+// place.
+void set_port_forwards(DecryptedSshHost& host, const Value& value) {
+    if (!value.is_null() && !value.array())
+        return keep_existing("portForwards is neither an array nor null");
+    host.portForwards = value.array() ? normalize_port_forwards(*value.array()) : json::Array();
+    host.extra.erase("portForwards");
+}
+
+void set_icon(DecryptedSshHost& host, const Value& value) {
+    auto icon = vault::icon_id(value);
+    if (!icon && !value.is_null() && json::text_of(&value) != "")
+        return log::warn("[EntryIcon] An update named an icon that is not an id; kept the stored one");
+    host.icon = std::move(icon);
+    host.extra.erase("icon");
+}
+
+void set_os(DecryptedSshHost& host, const Value& value) {
+    auto os = DetectedOs::from_value(value);
+    if (!os && !value.is_null())
+        return keep_existing("os is not a detected system");
+    host.os = std::move(os);
+    host.extra.erase("os");
+}
+
+struct Update {
+    std::string_view key;
+    void (*apply)(DecryptedSshHost&, const Value&);
+};
+
+// Everything else that a page may name stays out of the host.
+constexpr Update known_updates[] = {
+    {"name", set_text<&DecryptedSshHost::name>},
+    {"host", set_text<&DecryptedSshHost::host>},
+    {"username", set_text<&DecryptedSshHost::username>},
+    {"port", set_port},
+    {"authType", set_auth_type},
+    {"password", set_password},
+    {"sshKeyId", set_id<&DecryptedSshHost::sshKeyId>},
+    {"identityId", set_id<&DecryptedSshHost::identityId>},
+    {"fido2KeyId", set_id<&DecryptedSshHost::fido2KeyId>},
+    {"tags", set_tags},
+    {"notes", set_notes},
+    {"jumpHostIds", set_jump_host_ids},
+    {"portForwards", set_port_forwards},
+    {"icon", set_icon},
+    {"os", set_os},
+};
+
+} // namespace
+
+void apply_host_updates(DecryptedSshHost& host, const Value& updates) {
+    for (const auto& [key, apply] : known_updates)
+        if (const auto* value = updates.find(key))
+            apply(host, *value);
+}
+
+} // namespace velith::hosts
