@@ -2,6 +2,7 @@
 
 #include "account_scope/key_manager.h"
 #include "account_scope/local_vaults/local_vaults.h"
+#include "account_scope/pending_export_keys.h"
 #include "cache/files/device_cache.h"
 #include "hosts/manager.h"
 #include "keychain/keychain.h"
@@ -29,6 +30,10 @@ void make_hosts(StartUp& start_up) {
     start_up.app.manage<hosts::HostManagerState>();
 }
 
+void make_pending_export_keys(StartUp& start_up) {
+    start_up.app.manage<account_scope::PendingExportKeyState>();
+}
+
 void make_team_keys(StartUp& start_up) {
     start_up.app.manage<teams::TeamKeyManagerState>();
 }
@@ -44,6 +49,10 @@ void make_account_scope(StartUp& start_up) {
     };
     reset(std::type_identity<hosts::HostManagerState>(), Holding::hosts);
     reset(std::type_identity<teams::TeamKeyManagerState>(), Holding::team_keys);
+    scope.on_reset(
+        Holding::pending_export_keys,
+        [&pending = *start_up.app.state<account_scope::PendingExportKeyState>()](
+            account_scope::OwnerChange& change) { pending.lock()->retain_only(change.keep_flow_id); });
 }
 
 void make_key_manager(StartUp& start_up) {
@@ -96,7 +105,7 @@ constexpr Step shared_state[] = {
     {"SFTP sessions"},
     {"file watchers"},
     {"vault"},
-    {"pending export keys"},
+    {"pending export keys", make_pending_export_keys},
     {"hosts", make_hosts},
     {"fingerprints"},
     {"team keys", make_team_keys},

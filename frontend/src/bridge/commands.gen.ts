@@ -49,6 +49,10 @@ export interface Commands {
   km_logout: { args: { keepExportKeyFlowId?: string | null }; answer: null }
   km_sign_entry: { args: { entryId: string; userId: string; cekVersion: string; encryptedCek: string; cekNonce: string; encryptedPayload: string; payloadNonce: string; payloadAad: string }; answer: string }
   local_vault_list: { args: {}; answer: LocalVaultSummary[] }
+  pending_export_key_clear: { args: { flowId: string }; answer: null }
+  pending_export_key_clear_all: { args: {}; answer: null }
+  pending_export_key_clear_all_except: { args: { flowId: string }; answer: null }
+  pending_export_key_store: { args: { flowId: string; exportKey: string }; answer: null }
   sek_clear_session: { args: { userId: string }; answer: null }
   sek_disable_auto_unlock: { args: { userId: string }; answer: null }
   sek_store_session: { args: { userId: string }; answer: SekSessionResult }
