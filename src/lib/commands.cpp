@@ -10,6 +10,7 @@
 #include "ui/session/commands.h"
 #include "utils/bytes.h"
 #include "utils/random.h"
+#include "vault/commands/commands.h"
 
 namespace velith::lib {
 
@@ -31,6 +32,7 @@ void register_commands(shell::Commands& commands) {
     ui::session::register_commands(commands);
     hosts::register_commands(commands);
     folders::register_commands(commands);
+    vault::register_commands(commands);
 }
 
 } // namespace velith::lib

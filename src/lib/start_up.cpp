@@ -12,6 +12,7 @@
 #include "teams/team_key_manager/team_key_manager.h"
 #include "ui/session/manager.h"
 #include "utils/log.h"
+#include "vault/entries/manager.h"
 
 #include <span>
 
@@ -25,6 +26,10 @@ struct Step {
     std::string_view name;
     void (*run)(StartUp&) = nullptr;
 };
+
+void make_vault(StartUp& start_up) {
+    start_up.app.manage<vault::VaultManagerState>();
+}
 
 void make_hosts(StartUp& start_up) {
     start_up.app.manage<hosts::HostManagerState>();
@@ -47,6 +52,7 @@ void make_account_scope(StartUp& start_up) {
             state.lock()->reset_for_owner(change.epoch);
         });
     };
+    reset(std::type_identity<vault::VaultManagerState>(), Holding::vault);
     reset(std::type_identity<hosts::HostManagerState>(), Holding::hosts);
     reset(std::type_identity<teams::TeamKeyManagerState>(), Holding::team_keys);
     scope.on_reset(
@@ -104,7 +110,7 @@ constexpr Step shared_state[] = {
     {"SSH sessions"},
     {"SFTP sessions"},
     {"file watchers"},
-    {"vault"},
+    {"vault", make_vault},
     {"pending export keys", make_pending_export_keys},
     {"hosts", make_hosts},
     {"fingerprints"},

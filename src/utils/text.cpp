@@ -205,6 +205,10 @@ std::size_t count_code_points(std::string_view text) {
     return count;
 }
 
+std::size_t count_lines(std::string_view text) {
+    return std::ranges::count(text, '\n') + (!text.empty() && !text.ends_with('\n'));
+}
+
 std::string without_controls(std::string_view text, std::size_t most) {
     std::string kept;
     while (!text.empty() && most > 0) {

@@ -49,6 +49,8 @@ Result<void, std::string> check_utf8(std::string_view text);
 std::string to_utf8(std::string_view bytes);
 
 std::size_t count_code_points(std::string_view text);
+// The last one counts with its end or without.
+std::size_t count_lines(std::string_view text);
 // The first characters that aren't control characters: what servers say is cut so.
 std::string without_controls(std::string_view text, std::size_t most = std::string_view::npos);
 

@@ -73,6 +73,11 @@ struct FieldName {
     std::string_view label;
 };
 
+constexpr FieldName cek_field{"encrypted_cek", "CEK"};
+constexpr FieldName cek_nonce_field{"cek_nonce", "CEK nonce"};
+constexpr FieldName payload_field{"encrypted_payload", "payload"};
+constexpr FieldName payload_nonce_field{"payload_nonce", "payload nonce"};
+
 Result<Bytes, FieldError> decode_field(std::string_view text, const FieldName& field) {
     auto bytes = base64::decode(text);
     if (!bytes)
@@ -90,6 +95,17 @@ Result<crypto::Nonce, FieldError> as_nonce(const Bytes& bytes, const FieldName& 
                                            std::tuple_size_v<crypto::Nonce>),
                                std::nullopt});
     return *nonce;
+}
+
+Result<crypto::SecureBytes, VaultError> open_text(const SealedParts& parts, const crypto::SecureBytes& cek,
+                                                  std::string_view aad) {
+    auto text = open_payload(parts, cek, aad);
+    if (!text)
+        return Fail(VaultError::DecryptionFailed(text.error().display()));
+    if (const auto checked = text::check_utf8(as_text(*text)); !checked)
+        return Fail(VaultError::InvalidPayload(
+            fmt::format("Invalid UTF-8 in decrypted payload: {}", checked.error())));
+    return std::move(*text);
 }
 
 } // namespace
@@ -115,13 +131,25 @@ Result<crypto::SecureBytes, VaultError> open_record(std::string_view caller, Rec
         return Fail(VaultError::Crypto(cek.error().display()));
 
     log::debug("{}: Decrypting {}with CEK", caller, is_own_entry ? "" : "payload ");
-    auto payload = open_payload(*parts, *cek, record.payloadAad);
+    return open_text(*parts, cek->key, record.payloadAad);
+}
+
+Result<crypto::SecureBytes, VaultError> decrypt_shared_payload(const EncryptedRecord& record,
+                                                               std::string_view owner_user_id,
+                                                               const crypto::SecureBytes& cek) {
+    if (aad_field(record.payloadAad, "user_id").value_or(owner_user_id) != owner_user_id)
+        return Fail(VaultError::Crypto("Entry metadata names another owner"));
+    TRY(verify_record_aad_binding(record.payloadAad, record.id));
+    TRY(crypto::verify_personal_workspace_binding(record.payloadAad, record.id, record.personalWorkspaceId,
+                                                  owner_user_id));
+    auto payload = decode_field(record.encryptedPayload, payload_field);
     if (!payload)
-        return Fail(VaultError::DecryptionFailed(payload.error().display()));
-    if (const auto checked = text::check_utf8(as_text(*payload)); !checked)
-        return Fail(VaultError::InvalidPayload(
-            fmt::format("Invalid UTF-8 in decrypted payload: {}", checked.error())));
-    return std::move(*payload);
+        return Fail(VaultError::InvalidPayload(payload.error().text));
+    const auto nonce_bytes = base64::decode(record.payloadNonce);
+    const auto nonce = nonce_bytes ? crypto::as_fixed<crypto::Nonce>(*nonce_bytes) : std::nullopt;
+    if (!nonce)
+        return Fail(VaultError::InvalidPayload("Invalid payload nonce"));
+    return open_text({{}, std::move(*payload), *nonce}, cek, record.payloadAad);
 }
 
 Result<ContentKey, CryptoError> new_content_key(const KeyContext& context) {
@@ -139,19 +167,17 @@ Result<ContentKey, CryptoError> open_content_key(crypto::CekWrapResult wrap, con
     return ContentKey{std::move(key), std::move(wrap)};
 }
 
-Result<crypto::SecureBytes, CryptoError> open_payload(const SealedParts& parts, const ContentKey& key,
-                                                      std::string_view aad) {
-    return crypto::chacha20poly1305_decrypt(parts.payload, key.key.as_array(), parts.payload_nonce, aad);
+Result<crypto::SecureBytes, CryptoError> open_payload(const SealedParts& parts,
+                                                      const crypto::SecureBytes& cek, std::string_view aad) {
+    return crypto::chacha20poly1305_decrypt(parts.payload, cek.as_array(), parts.payload_nonce, aad);
 }
 
 Result<SealedParts, FieldError> decode_fields(std::string_view encrypted_cek, std::string_view cek_nonce,
                                               std::string_view encrypted_payload,
                                               std::string_view payload_nonce) {
-    constexpr FieldName cek_nonce_field{"cek_nonce", "CEK nonce"};
-    constexpr FieldName payload_nonce_field{"payload_nonce", "payload nonce"};
-    auto cek = TRY(decode_field(encrypted_cek, {"encrypted_cek", "CEK"}));
+    auto cek = TRY(decode_field(encrypted_cek, cek_field));
     const auto cek_nonce_bytes = TRY(decode_field(cek_nonce, cek_nonce_field));
-    auto payload = TRY(decode_field(encrypted_payload, {"encrypted_payload", "payload"}));
+    auto payload = TRY(decode_field(encrypted_payload, payload_field));
     const auto payload_nonce_bytes = TRY(decode_field(payload_nonce, payload_nonce_field));
     return SealedParts{{std::move(cek), TRY(as_nonce(cek_nonce_bytes, cek_nonce_field))},
                        std::move(payload),

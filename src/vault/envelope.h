@@ -50,6 +50,11 @@ Result<crypto::SecureBytes, VaultError> open_record(std::string_view caller, Rec
                                                     const EncryptedRecord& record,
                                                     const std::variant<PersonalVault, TeamVault>& vault);
 
+// The same for a record that its owner shared, under its own key. The wrap in the record isn't looked at.
+Result<crypto::SecureBytes, VaultError> decrypt_shared_payload(const EncryptedRecord& record,
+                                                               std::string_view owner_user_id,
+                                                               const crypto::SecureBytes& cek);
+
 // The steps of it, for callers with an order or words of their own.
 
 // What content keys are wrapped under: the data key, which binds each to its record, or a team's key.
@@ -75,8 +80,8 @@ struct SealedParts {
     crypto::Nonce payload_nonce{};
 };
 
-Result<crypto::SecureBytes, CryptoError> open_payload(const SealedParts& parts, const ContentKey& key,
-                                                      std::string_view aad);
+Result<crypto::SecureBytes, CryptoError> open_payload(const SealedParts& parts,
+                                                      const crypto::SecureBytes& cek, std::string_view aad);
 
 struct FieldError {
     std::string_view field; // "encrypted_cek", "cek_nonce", "encrypted_payload" or "payload_nonce"

@@ -1,7 +1,6 @@
 #include "crypto/primitives.h"
-#include "support/keys.h"
+#include "support/records.h"
 #include "utils/base64.h"
-#include "vault/binding.h"
 #include "vault/envelope.h"
 
 #include <functional>
@@ -32,18 +31,10 @@ std::string_view type_of(RecordKind kind) {
     return kind == RecordKind::ssh_key ? "ssh-key" : kind == RecordKind::identity ? "identity" : "unknown";
 }
 
-Sample seal(RecordKind kind, bool in_team, std::string aad = {}, std::string_view payload = "{}") {
-    const KeyContext context{test::data_key().as_array(),
-                             in_team ? std::nullopt : std::optional<std::string_view>("e1")};
-    if (aad.empty())
-        aad = in_team ? "team_id:t1|entry_id:e1|type:" + std::string(type_of(kind)) + "|version:1"
-                      : *personal_entry_aad("u1", "e1", type_of(kind), "w1");
-    auto sealed = seal_record(as_bytes(payload), aad, new_content_key(context).value()).value();
-    return {kind,
-            in_team,
-            {"e1", sealed.encryptedCek, sealed.cekNonce, sealed.encryptedPayload, sealed.payloadNonce,
-             sealed.payloadAad, in_team ? std::optional<std::string>("t1") : std::nullopt,
-             in_team ? std::nullopt : std::optional<std::string>("w1")}};
+Sample seal(RecordKind kind, bool in_team, std::string_view payload = "{}") {
+    return {kind, in_team,
+            in_team ? test::seal_for_team("t1", "e1", type_of(kind), payload)
+                    : test::seal_own("e1", type_of(kind), payload, "w1")};
 }
 
 void change_byte(std::string& base64) {
@@ -163,7 +154,7 @@ TEST(Envelope, SaysWhichFieldIsNoBase64) {
 }
 
 TEST(Envelope, RefusesAPayloadThatIsNoText) {
-    const auto error = seal(RecordKind::folder, false, {}, "\xff").open().error();
+    const auto error = seal(RecordKind::folder, false, "\xff").open().error();
     EXPECT_EQ(error.kind(), VaultError::Kind::InvalidPayload);
     EXPECT_TRUE(error.detail().starts_with("Invalid UTF-8 in decrypted payload: ")) << error.detail();
 }
@@ -181,6 +172,32 @@ TEST(Envelope, KeepsAContentKeyOrMakesANewOne) {
     EXPECT_FALSE(open_content_key(key.wrap, {context.key}));
     EXPECT_EQ(new_content_key({context.key, ""}).error().user_message(),
               "Invalid key: A personal entry key needs its entry id");
+}
+
+TEST(Envelope, OpensWhatOthersShared) {
+    const auto own = test::seal_own("e1", "ssh-host", "{}");
+    const auto cek = open_content_key(decode_record(own)->cek, {test::data_key().as_array(), "e1"})->key;
+    const auto text = [&](const EncryptedRecord& record, std::string_view owner = "u1") {
+        const auto payload = decrypt_shared_payload(record, owner, cek);
+        return payload ? std::string(as_text(*payload)) : payload.error().display();
+    };
+    const auto changed = [&](std::string EncryptedRecord::* field, std::string value) {
+        auto record = own;
+        record.*field = std::move(value);
+        return record;
+    };
+    EXPECT_EQ(text(own), "{}");
+    EXPECT_EQ(text(own, "u2"), "Crypto error: Entry metadata names another owner");
+    EXPECT_EQ(text(changed(&EncryptedRecord::id, "e2")), other_entry);
+    EXPECT_EQ(text(changed(&EncryptedRecord::payloadNonce, "AA==")),
+              "Invalid vault payload: Invalid payload nonce");
+    EXPECT_EQ(text(changed(&EncryptedRecord::payloadNonce, "?")),
+              "Invalid vault payload: Invalid payload nonce");
+    EXPECT_TRUE(text(changed(&EncryptedRecord::encryptedPayload, "?"))
+                    .starts_with("Invalid vault payload: Invalid payload Base64: "));
+    auto elsewhere = own;
+    elsewhere.personalWorkspaceId = "w2";
+    EXPECT_EQ(text(elsewhere), other_workspace);
 }
 
 // Records as they lie in people's vaults.

@@ -87,6 +87,10 @@ export interface Commands {
   ssh_validate_private_key: { args: { privateKey: string; passphrase?: string | null }; answer: SshKeyInfo }
   ssh_validate_public_key: { args: { publicKey: string }; answer: SshKeyInfo }
   system_os_label: { args: {}; answer: string }
+  vm_load_identity_entries: { args: { encryptedEntries: EncryptedRecordArgument[] }; answer: BulkLoadResult[] }
+  vm_load_identity_entry: { args: { encryptedEntry: EncryptedRecordArgument }; answer: EntryMetadata }
+  vm_load_key_entries: { args: { encryptedEntries: EncryptedRecordArgument[]; skipParsing?: boolean | null }; answer: BulkLoadResult[] }
+  vm_load_key_entry: { args: { encryptedEntry: EncryptedRecordArgument }; answer: EntryMetadata }
 }
 
 export interface Events {
@@ -139,6 +143,13 @@ export interface ActiveTabChanged {
   windowId: string | null
   tabId: string | null
   version: number
+}
+
+export interface BulkLoadResult {
+  entryId: string
+  success: boolean
+  error: string | null
+  metadata?: EntryMetadata
 }
 
 export interface CertificateMetadata {
@@ -223,6 +234,19 @@ export interface EncryptedSettingsRecord {
   encryptedPayload: string
   payloadNonce: string
   payloadAad: string
+}
+
+export interface EntryMetadata {
+  entryId: string
+  entryType: string
+  label: string
+  fingerprint?: string
+  keyType?: string
+  username?: string
+  createdAt: number
+  hasCertificate?: boolean
+  certValidBefore?: number
+  icon?: string
 }
 
 export interface FolderMetadata {

@@ -32,7 +32,7 @@ Result<SshKeyPair, SshError> generate_keypair(std::string_view key_type,
         return Fail(SshError::UnsupportedKeyType(
             fmt::format("Unsupported key type: {}. Supported types: ed25519, rsa", key_type)));
     log::info("[SSH KeyGen] generate_keypair: Generating {} key pair (comment: {}, has_passphrase: {})",
-              key_type, comment ? fmt::format("Some({:?})", *comment) : "None", passphrase.has_value());
+              key_type, log::shown(comment), passphrase.has_value());
 
     const auto key = ParsedKey::from_fields(
         kind == "rsa" ? make_rsa_fields() : make_ed25519_fields(crypto::random_key().as_array()),

@@ -224,7 +224,7 @@ Result<crypto::SecureBytes, CryptoError> TeamKeyManager::decrypt_for_team(std::s
                                                                           vault::SealedParts parts,
                                                                           std::string_view aad) const {
     const auto tek = TRY(crypto::checked_key(TRY(loaded(team_id))->tek));
-    return vault::open_payload(parts, TRY(vault::open_content_key(std::move(parts.cek), {tek})), aad);
+    return vault::open_payload(parts, TRY(vault::open_content_key(std::move(parts.cek), {tek})).key, aad);
 }
 
 Result<BoundWrite, CryptoError> TeamKeyManager::bind_team_write(std::string_view team_id,

@@ -1,0 +1,91 @@
+#pragma once
+
+#include "account_scope/stale_owner.h"
+#include "ssh/keys/key.h"
+#include "utils/guarded.h"
+#include "utils/tasks.h"
+#include "vault/entries/entry.h"
+
+#include <map>
+#include <memory>
+#include <span>
+#include <unordered_map>
+
+namespace velith::vault {
+
+// The team an entry belongs to; nothing for one's own.
+using EntryScope = std::optional<std::string>;
+
+struct CachedEntry {
+    EntryScope scope;
+    DecryptedVaultEntry entry;
+};
+
+enum class CredentialMiss : std::uint8_t {
+    not_cached,
+    other_vault, // it isn't the team's whose host asks for it
+};
+
+// The entries of the signed-in account that are open, the private keys parsed from them, and the parses under
+// way. Who opens or parses for an account hands the result in with the epoch that it read together with the
+// key.
+class VaultManager {
+  public:
+    ~VaultManager();
+
+    const CachedEntry* find(std::string_view entry_id) const;
+    // The entry for a host, which may be a team's.
+    Result<const DecryptedVaultEntry*, CredentialMiss>
+    host_credential(std::string_view entry_id, const std::optional<std::string>& team_id) const;
+    std::optional<ssh::keys::ParsedKey> get_parsed_key(std::string_view entry_id) const;
+
+    // A parsed key stays only when the entry still has the same private key.
+    Result<void, account_scope::StaleOwner> load_entry_for_owner(std::uint64_t epoch, EntryScope scope,
+                                                                 const std::string& entry_id,
+                                                                 DecryptedVaultEntry entry);
+    // Keeps no key that is still encrypted, which would pass for an open one, nor one that the entry has lost
+    // since.
+    Result<void, account_scope::StaleOwner>
+    store_parsed_key_for_owner(std::uint64_t epoch, const std::string& entry_id, ssh::keys::ParsedKey key);
+
+    // True when there was such an entry.
+    bool unload_entry(std::string_view entry_id);
+    void invalidate_entry(std::string_view entry_id);
+    void clear_all();
+    void reset_for_owner(std::uint64_t epoch);
+
+    // So that whoever needs a key that is being parsed waits for it in place of parsing it again. The end of
+    // a parse says nothing of its success: look for the key, and parse it yourself when it isn't there. Gives
+    // those that weren't being parsed yet.
+    std::vector<std::string> register_parsing(std::span<const std::string> entry_ids);
+    std::shared_ptr<const tasks::Event> subscribe_parsing(std::string_view entry_id) const;
+    void complete_parsing(std::string_view entry_id);
+    void end_all_parsing();
+
+  private:
+    // Wakes those who wait, however it goes.
+    struct Parse {
+        std::shared_ptr<tasks::Event> done = std::make_shared<tasks::Event>();
+
+        Parse() = default;
+        Parse(Parse&&) = default;
+        ~Parse();
+    };
+
+    std::map<std::string, CachedEntry, std::less<>> entries_;
+    std::map<std::string, ssh::keys::ParsedKey, std::less<>> parsed_keys_;
+    std::map<std::string, Parse, std::less<>> parsing_;
+    std::uint64_t owner_ = 0;
+};
+
+// Held without any other lock, but in the account's reset.
+class VaultManagerState : public Guarded<VaultManager> {
+  public:
+    VaultManagerState() : Guarded(Rank::vault) {}
+};
+
+// The entry's private key, after a parse that may be under way. Nothing when it has to be parsed first.
+std::optional<ssh::keys::ParsedKey> wait_for_parsed_key(VaultManagerState& vault, std::string_view entry_id,
+                                                        const std::stop_token& stop);
+
+} // namespace velith::vault

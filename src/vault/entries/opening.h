@@ -1,0 +1,12 @@
+#pragma once
+
+#include "vault/entries/entry.h"
+#include "vault/envelope.h"
+
+namespace velith::vault {
+
+// For keys and identities.
+Result<DecryptedVaultEntry, VaultError> decrypt_entry(RecordKind kind, const EncryptedRecord& record,
+                                                      const std::variant<PersonalVault, TeamVault>& vault);
+
+} // namespace velith::vault
