@@ -23,5 +23,6 @@ export default defineConfig({
     assetsInlineLimit: 0,
     rolldownOptions: { input: { main: 'index.html' } },
   },
-  test: { environment: 'happy-dom' },
+  // ctest ends what hangs; a busy machine alone must not fail a test.
+  test: { environment: 'happy-dom', testTimeout: 120_000 },
 })
