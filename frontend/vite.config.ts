@@ -4,13 +4,15 @@ import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vitest/config'
 
+import { licences } from './licences.ts'
+
 const project = readFileSync('../CMakeLists.txt', 'utf8')
 const [, ...version] = /project\(velith VERSION (\S+).*VELITH_VERSION \$\{PROJECT_VERSION\}([^)]*)/s.exec(
   project,
 )!
 
 export default defineConfig({
-  plugins: [react(), tailwindcss()],
+  plugins: [react(), tailwindcss(), licences()],
   define: { VELITH_VERSION: JSON.stringify(version.join('')) },
   resolve: { tsconfigPaths: true },
   server: { port: 1420, strictPort: true },

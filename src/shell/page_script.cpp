@@ -40,6 +40,7 @@ static constexpr std::string_view script = R"js(((key, label) => {
   ]
   const shell = {
     label,
+    platform: 'linux',
     call: (command, args = {}) =>
       new Promise((resolve, reject) => {
         const isText = typeof args === 'string'

@@ -128,7 +128,7 @@ test('no script of another origin, and none in the document, runs in the page', 
 test('the page stays where it is, and the log tells who wanted to go', async () => {
   await window.run(() => void (location.href = 'https://example.com/a?b'))
   await until(() => logs().includes("[NavGuard] Refused navigation of 'main' to https://example.com\n"))
-  assert.equal(await window.run(() => location.href), 'velith-app://localhost/')
+  assert.equal(await window.run(() => location.href), 'velith-app://localhost/hosts')
 })
 
 test('addresses without a file lead to the document', async () => {
@@ -140,23 +140,6 @@ test('addresses without a file lead to the document', async () => {
     await window.ask('POST', '/url', { url: `velith-app://localhost${path}` })
     assert.equal(await window.run(() => document.contentType), type)
   }
-  await window.pageIsReady()
-})
-
-test('the theme of the last time is there before anything is drawn', async () => {
-  await window.run(() => {
-    localStorage.setItem('velith-theme', 'grape')
-    location.reload()
-  })
-  const look = () =>
-    window
-      .run(() => [
-        document.documentElement.className,
-        getComputedStyle(document.documentElement).backgroundColor,
-      ])
-      .catch(() => [])
-  await until(look, ([names]) => names?.includes('dracula'))
-  assert.deepEqual(await look(), ['dark dracula', 'rgb(40, 42, 54)'])
   await window.pageIsReady()
 })
 

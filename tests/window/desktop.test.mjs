@@ -16,7 +16,7 @@ before(async () => {
   mkdirSync(`${data}/logs`, { recursive: true })
   for (let day = 1; day <= 12; ++day) writeFileSync(`${data}/logs/${oldLog(day)}`, '')
   writeFileSync(`${data}/logs/x.log`, '')
-  writeFileSync(`${data}/shortcuts.local.json`, 'damaged')
+  for (const name of ['shortcuts', 'settings']) writeFileSync(`${data}/${name}.local.json`, 'damaged')
   window = await openWindow()
   const search = ['search', '--onlyvisible', '--name', '^velith$']
   id = await until(() => spawnSync('xdotool', search, { encoding: 'utf8' }).stdout.trim())
@@ -59,6 +59,23 @@ test('old logs go but the newest nine, and a damaged store keeps its bytes', () 
     'utf8',
   )
   assert.match(log, /\[Setup\] Store shortcuts\.local\.json not loaded: /)
+})
+
+test('without its settings the window keeps the theme of its last time', async () => {
+  await window.run(() => {
+    localStorage.setItem('velith-theme', 'grape')
+    location.reload()
+  })
+  const look = () =>
+    window
+      .run(() => [
+        document.documentElement.className,
+        getComputedStyle(document.documentElement).backgroundColor,
+      ])
+      .catch(() => [])
+  await until(look, ([names]) => names?.includes('dracula'))
+  assert.deepEqual(await look(), ['dark dracula', 'rgb(40, 42, 54)'])
+  await window.pageIsReady()
 })
 
 test('a second start hands over its links and ends', async () => {

@@ -23,6 +23,13 @@ export async function until(ask, isWanted = answer => answer) {
   }
 }
 
+const candidates = {
+  button: 'button, [role=button]',
+  radio: '[role=radio]',
+  tab: '[role=tab]',
+  switch: '[role=switch]',
+}
+
 export async function openWindow(...args) {
   const port = await freePort()
   const driver = spawn('WebKitWebDriver', [`--port=${port}`], {
@@ -34,7 +41,7 @@ export async function openWindow(...args) {
       body: body && JSON.stringify(body),
     })
     const { value } = await answer.json()
-    if (value?.error) throw Error(value.message)
+    if (value?.error) throw Error(value.message || value.error)
     return value
   }
   await until(() => send('GET', '/status').catch(() => false))
@@ -59,6 +66,25 @@ export async function openWindow(...args) {
     call: (command, args = {}) =>
       window.run((command, args) => velith.call(command, args).catch(refusal => refusal), command, args),
     pageIsReady: () => until(() => window.run(() => typeof velith === 'object').catch(() => false)),
+    /** Once the start-up mark has gone, people can use what is there. */
+    canBeUsed: () =>
+      until(() =>
+        window.run(() => document.querySelector('main') && !document.querySelector('.splash-mark')),
+      ),
+    /** The element that a screen reader calls so, once it is there. */
+    find: (role, name) =>
+      until(async () => {
+        const found = await window.ask('POST', '/elements', {
+          using: 'css selector',
+          value: candidates[role],
+        })
+        for (const element of found) {
+          const path = `/element/${Object.values(element)[0]}`
+          const label = await window.ask('GET', `${path}/computedlabel`).catch(() => '')
+          if (label === name) return path
+        }
+      }),
+    click: async (role, name) => window.ask('POST', `${await window.find(role, name)}/click`, {}),
     picture: async () => {
       await window.run(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))))
       return Buffer.from(await window.ask('GET', '/screenshot'), 'base64')

@@ -14,6 +14,9 @@ interface Events extends BackEndEvents {
   'download-finished': { name: string; path: string }
   'download-failed': { name: string; error: string }
   'store-changed': { store: string; key: string; value: unknown; exists: boolean }
+  'settings-shortcuts-changed': null
+  'main-window:show-hosts': null
+  'main-window:open-settings': { section: string | null }
 }
 
 export type EventTarget = { kind: 'Any' } | { kind: 'AnyLabel' | 'Window'; label: string }

@@ -9,7 +9,8 @@ export function fakeShell(answer: (command: string, args: any) => unknown = () =
   let last = 0
   const shell: Shell = {
     label,
-    async call(command, args) {
+    platform: 'linux',
+    async call(command, args = {}) {
       calls.push({ command, args: JSON.parse(JSON.stringify(args)) })
       return answer(command, args)
     },

@@ -1,6 +1,7 @@
 /** What the window puts on the page before its first script runs. */
 export interface Shell {
   readonly label: string
+  readonly platform: string
   /** A text for `args` is sent as it is, and the answer then comes as text too. */
   call(command: string, args?: object | string): Promise<unknown>
   register(handler: (message: never) => void): number

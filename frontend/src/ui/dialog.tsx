@@ -6,13 +6,56 @@ import { IconButton } from './button'
 import { classes } from './classes'
 import { ErrorLine } from './error-line'
 
+type WindowProps = {
+  open: boolean
+  onOpenChange: (open: boolean) => void
+  className?: string
+  children?: ReactNode
+} & Pick<ComponentProps<typeof Primitive.Content>, 'role' | 'aria-describedby' | 'onOpenAutoFocus'>
+
+/** A window in the window, below the title bar. Whoever fills it gives it a `DialogTitle` and a `DialogClose`. */
+export function DialogWindow({ open, onOpenChange, className, children, ...rest }: WindowProps) {
+  return (
+    <Primitive.Root open={open} onOpenChange={onOpenChange}>
+      <Primitive.Portal>
+        <Primitive.Overlay className="dialog-backdrop fixed inset-x-0 top-(--header-height) bottom-0 z-50 bg-backdrop" />
+        <Primitive.Content
+          {...rest}
+          data-open={open ? '' : undefined}
+          // A press on a notice, on the edit menu or on the title bar is none on the page behind.
+          onEscapeKeyDown={event => {
+            if (document.activeElement?.matches('[data-takes-escape]')) event.preventDefault()
+          }}
+          onPointerDownOutside={event => {
+            if (!(event.target as Element).matches('.dialog-backdrop')) event.preventDefault()
+          }}
+          className={classes(
+            'dialog fixed top-[calc(50%+var(--header-height)/2)] left-1/2 z-50 flex max-h-[calc(100vh-var(--header-height)-32px)] max-w-[calc(100vw-32px)] -translate-1/2 rounded-lg border border-border bg-card text-card-foreground shadow-dialog outline-none',
+            className,
+          )}
+        >
+          {children}
+        </Primitive.Content>
+      </Primitive.Portal>
+    </Primitive.Root>
+  )
+}
+
+export const DialogTitle = ({ children }: { children: ReactNode }) => (
+  <Primitive.Title className="text-lg font-semibold">{children}</Primitive.Title>
+)
+
+export const DialogClose = () => (
+  <Primitive.Close asChild>
+    <IconButton label="Close" icon={X} className="-mt-1 -mr-3" tabIndex={-1} />
+  </Primitive.Close>
+)
+
 /**
- * A window in the window. What it asks stands in the middle and scrolls when it must; title, error and buttons stay.
+ * Asks for something. What it asks stands in the middle and scrolls when it must; title, error and buttons stay.
  * With `onSubmit` it is a form: Enter in a field does what the main button does.
  */
 export function Dialog({
-  open,
-  onOpenChange,
   title,
   description,
   error,
@@ -21,18 +64,14 @@ export function Dialog({
   className,
   children,
   ...rest
-}: {
-  open: boolean
-  onOpenChange: (open: boolean) => void
+}: WindowProps & {
   title: ReactNode
   description?: ReactNode
   error?: string
   /** At the right of the foot, the main one last. */
   buttons?: ReactNode
   onSubmit?: () => void
-  className?: string
-  children?: ReactNode
-} & Pick<ComponentProps<typeof Primitive.Content>, 'role' | 'onOpenAutoFocus' | 'onEscapeKeyDown'>) {
+}) {
   const Body = onSubmit ? 'form' : 'div'
   const submit = (event: FormEvent) => {
     event.preventDefault()
@@ -40,43 +79,29 @@ export function Dialog({
     onSubmit?.()
   }
   return (
-    <Primitive.Root open={open} onOpenChange={onOpenChange}>
-      <Primitive.Portal>
-        <Primitive.Overlay className="dialog-backdrop fixed inset-0 z-50 bg-backdrop" />
-        <Primitive.Content
-          {...rest}
-          {...(description ? {} : { 'aria-describedby': undefined })}
-          data-open={open ? '' : undefined}
-          className={classes(
-            'dialog fixed top-1/2 left-1/2 z-50 flex max-h-[calc(100vh-32px)] w-120 max-w-[calc(100vw-32px)] -translate-1/2 flex-col rounded-lg border border-border bg-card text-card-foreground shadow-dialog outline-none',
-            className,
+    <DialogWindow
+      {...rest}
+      {...(description ? {} : { 'aria-describedby': undefined })}
+      className={classes('w-120 flex-col', className)}
+    >
+      <header className="flex items-start gap-2 px-6 pt-5 pb-1">
+        <div className="grow">
+          <DialogTitle>{title}</DialogTitle>
+          {description && (
+            <Primitive.Description className="mt-1 text-muted-foreground">
+              {description}
+            </Primitive.Description>
           )}
-        >
-          <header className="flex items-start gap-2 px-6 pt-5 pb-1">
-            <div className="grow">
-              <Primitive.Title className="text-lg font-semibold">{title}</Primitive.Title>
-              {description && (
-                <Primitive.Description className="mt-1 text-muted-foreground">
-                  {description}
-                </Primitive.Description>
-              )}
-            </div>
-            <Primitive.Close asChild>
-              <IconButton label="Close" icon={X} className="-mt-1 -mr-3" tabIndex={-1} />
-            </Primitive.Close>
-          </header>
-          <Body
-            className="flex min-h-0 flex-col"
-            {...(onSubmit ? { onSubmit: submit, noValidate: true } : {})}
-          >
-            <div className="flex min-h-0 flex-col gap-4 overflow-y-auto px-6 py-3">{children}</div>
-            <footer className="flex flex-col gap-3 px-6 pt-2 pb-5">
-              <ErrorLine>{error}</ErrorLine>
-              {buttons && <div className="flex justify-end gap-2">{buttons}</div>}
-            </footer>
-          </Body>
-        </Primitive.Content>
-      </Primitive.Portal>
-    </Primitive.Root>
+        </div>
+        <DialogClose />
+      </header>
+      <Body className="flex min-h-0 flex-col" {...(onSubmit ? { onSubmit: submit, noValidate: true } : {})}>
+        <div className="flex min-h-0 flex-col gap-4 overflow-y-auto px-6 py-3">{children}</div>
+        <footer className="flex flex-col gap-3 px-6 pt-2 pb-5">
+          <ErrorLine>{error}</ErrorLine>
+          {buttons && <div className="flex justify-end gap-2">{buttons}</div>}
+        </footer>
+      </Body>
+    </DialogWindow>
   )
 }

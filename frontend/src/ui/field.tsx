@@ -17,41 +17,58 @@ export function useField() {
     : {}
 }
 
-/** A control with its label above and, below it, what is wrong or a hint. */
-export function Field({
-  label,
-  hint,
-  error,
-  className,
-  children,
-}: {
+interface FieldProps {
   label: string
   hint?: ReactNode
   error?: string | undefined
   className?: string
   children: ReactNode
-}) {
-  const id = useId()
-  const note = `${id}-note`
+}
+
+/** A control with its label above and, below it, what is wrong or a hint. */
+export function Field({ label, hint, error, className, children }: FieldProps) {
+  const { id, note, control } = useParts({ hint, error, children })
   return (
     <div className={classes('flex min-w-0 flex-col gap-1', className)}>
       <label htmlFor={id} className="text-sm font-medium">
         {label}
       </label>
-      <FieldContext value={{ id, describedBy: error || hint ? note : undefined, invalid: Boolean(error) }}>
-        {children}
-      </FieldContext>
-      {error ? (
-        <ErrorLine id={note}>{error}</ErrorLine>
-      ) : (
-        hint && (
-          <p id={note} className="text-sm text-muted-foreground">
-            {hint}
-          </p>
-        )
-      )}
+      {control}
+      {note}
     </div>
   )
+}
+
+/** The same in a line, for a list of choices: the control stands at the right. */
+export function FieldRow({ label, hint, error, className, children }: FieldProps) {
+  const { id, note, control } = useParts({ hint, error, children })
+  return (
+    <div className={classes('flex min-h-8 items-center justify-between gap-6', className)}>
+      <div className="min-w-0">
+        <label htmlFor={id} className="font-medium">
+          {label}
+        </label>
+        {note}
+      </div>
+      <div className="flex w-60 shrink-0 justify-end">{control}</div>
+    </div>
+  )
+}
+
+function useParts({ hint, error, children }: Pick<FieldProps, 'hint' | 'error' | 'children'>) {
+  const id = useId()
+  const noteId = `${id}-note`
+  const note = error ? (
+    <ErrorLine id={noteId}>{error}</ErrorLine>
+  ) : (
+    hint && (
+      <p id={noteId} className="text-sm text-muted-foreground">
+        {hint}
+      </p>
+    )
+  )
+  const field = { id, describedBy: error || hint ? noteId : undefined, invalid: Boolean(error) }
+  return { id, note, control: <FieldContext value={field}>{children}</FieldContext> }
 }
 
 export const controlLook =

@@ -94,12 +94,29 @@ export function Menu({
 }
 
 /** The menu of whatever it surrounds, by the right button or the menu key. */
-export function ContextMenu({ entries, children }: { entries: MenuEntries; children: ReactNode }) {
+export function ContextMenu({
+  entries,
+  onClosed,
+  children,
+}: {
+  entries: MenuEntries
+  /** Says where the focus goes, which else is where it came from. */
+  onClosed?: () => void
+  children: ReactNode
+}) {
   return (
     <Context.Root modal={false}>
       <Context.Trigger asChild>{children}</Context.Trigger>
       <Context.Portal>
-        <Context.Content collisionPadding={8} className={menuLook}>
+        <Context.Content
+          collisionPadding={8}
+          className={menuLook}
+          onCloseAutoFocus={event => {
+            if (!onClosed) return
+            event.preventDefault()
+            onClosed()
+          }}
+        >
           <Entries kind={Context} entries={entries} />
         </Context.Content>
       </Context.Portal>

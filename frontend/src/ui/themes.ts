@@ -210,6 +210,26 @@ export const retiredThemes = {
   cherry: 'rose-pine',
 } as const
 
+export type ThemeId = 'light' | 'dark' | 'system' | (typeof palettes)[number]['id']
+
+export const themeIds: readonly ThemeId[] = ['light', 'dark', ...palettes.map(({ id }) => id), 'system']
+
+/** The theme that a stored value means, if any. */
+export function parseTheme(value: unknown): ThemeId | undefined {
+  const isRetired = typeof value === 'string' && Object.hasOwn(retiredThemes, value)
+  const id = isRetired ? retiredThemes[value as keyof typeof retiredThemes] : value
+  return themeIds.find(theme => theme === id)
+}
+
+export function paletteOf(theme: ThemeId): ThemePalette | undefined {
+  return palettes.find(({ id }) => id === theme)
+}
+
+/** "system" is light or dark as the desktop prefers. */
+export function schemeOf(theme: ThemeId): Scheme | 'system' {
+  return paletteOf(theme)?.scheme ?? (theme as Scheme | 'system')
+}
+
 /** The colours of a theme by the names of their tokens. */
 export function coloursOf(theme: Colours): Record<string, string> {
   return Object.fromEntries(

@@ -1,0 +1,30 @@
+import { KeyRound, Server, type LucideIcon } from 'lucide-react'
+import type { ComponentType } from 'react'
+
+import type { Settings } from '@/features/settings/settings'
+
+interface KnownArea {
+  path: `/${string}`
+  label: string
+  icon: LucideIcon
+  /** Its name among the pages on which the window may open. */
+  startPage?: Settings['startPage']
+  page?: ComponentType
+}
+
+export type Area = KnownArea & { page: ComponentType }
+
+/** The places of the main window: from here come the sidebar, the routes and the choice of the start page. */
+const known: KnownArea[] = [
+  { path: '/hosts', label: 'Hosts', icon: Server, startPage: 'hosts' },
+  { path: '/vault', label: 'Vault', icon: KeyRound, startPage: 'vault' },
+]
+
+/** Those that have a page. The others stand nowhere. */
+export const areas = known.filter((area): area is Area => area.page !== undefined)
+
+export const homePath = '/hosts'
+
+export function startPagePath(startPage: unknown): string {
+  return areas.find(area => area.startPage === startPage)?.path ?? homePath
+}

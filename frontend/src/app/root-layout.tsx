@@ -1,0 +1,78 @@
+import { useEffect } from 'react'
+
+import { callCommand, detectPlatform, forwardConsole, insideShell, shell, usePlatform } from '@/bridge'
+import { readKeyboardLayout } from '@/features/settings/keyboard-layout'
+import { loadLocalSettings, useSettingsStore } from '@/features/settings/settings-store'
+import { loadShortcuts } from '@/features/settings/shortcut-store'
+import { EditMenu } from '@/ui/edit-menu'
+import { ToastHost } from '@/ui/notices'
+import { TooltipProvider } from '@/ui/tooltip'
+
+import { PageLayers, type Fade } from './page-layers'
+import { StartupSplash } from './startup-splash'
+import { SchemeController, ThemeSync } from './theme'
+import { smoothWheel } from './wheel-scroller'
+
+const slowFade: Fade = { duration: 350 }
+const startUpFade: Fade = { duration: 450, delay: 80 }
+
+/** What a page says of the way it leaves. */
+export interface PageHandle {
+  /** It fades as the start-up mark does. */
+  lifts?: boolean
+  leavesAtOnce?: boolean
+}
+
+/** Surrounds every page of every window. */
+export function RootLayout() {
+  useEffect(startWindow, [])
+  return (
+    <SchemeController>
+      <ThemeSync />
+      <TooltipProvider>
+        <EditMenu />
+        <PageLayers
+          className="h-screen"
+          keyOf={matches => matches[1]?.route.id ?? ''}
+          exitOf={(matches, state) => {
+            const { leavesAtOnce, lifts } = (matches[1]?.route.handle ?? {}) as PageHandle
+            if (leavesAtOnce || (state as { switchingToSignIn?: boolean } | null)?.switchingToSignIn) return
+            return lifts ? startUpFade : slowFade
+          }}
+        />
+        <StartupSplash />
+        <ToastHost />
+      </TooltipProvider>
+    </SchemeController>
+  )
+}
+
+let isStarted = false
+
+/** The development build runs every effect twice. */
+function startWindow() {
+  if (isStarted) return
+  isStarted = true
+  if (insideShell()) forwardConsole()
+  detectPlatform()
+  smoothWheel(window, () => useSettingsStore.getState().scrolling, usePlatform.getState().isMacOS)
+  void readKeyboardLayout()
+  addEventListener('focus', () => void readKeyboardLayout())
+  if (!insideShell()) return
+
+  void loadLocalSettings()
+  void loadShortcuts()
+  shell()
+    .call('update_report_frontend_ready')
+    .catch(failure => console.error('[UpdateManager] Failed to report the frontend ready:', failure))
+  if (isHiddenStart()) return
+  // On the next turn the first render is there: the window never shows blank.
+  setTimeout(() => {
+    callCommand('plugin:window|show', { label: shell().label }).catch(failure =>
+      console.error('[RootLayout] Failed to show window:', failure),
+    )
+  })
+}
+
+/** Someone else shows such a window, once it is needed. */
+export const isHiddenStart = () => new URLSearchParams(location.search).get('startHidden') === '1'

@@ -1,0 +1,18 @@
+import { useEffect } from 'react'
+import { useNavigate, useParams } from 'react-router'
+
+import { openSettingsAt, settingsSectionFor } from '@/features/settings/dialog-store'
+
+import { homePath } from './areas'
+
+/** The settings have addresses, but no page: they open over the hosts. */
+export function SettingsRoute() {
+  const { section } = useParams()
+  const navigate = useNavigate()
+  useEffect(() => {
+    void openSettingsAt(section && settingsSectionFor(section))
+    // Whoever looks at a terminal keeps it.
+    void navigate(homePath, { replace: true, state: { keepsActiveTab: true } })
+  }, [])
+  return null
+}

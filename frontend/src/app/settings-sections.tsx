@@ -1,0 +1,38 @@
+import {
+  Info,
+  Keyboard,
+  Palette,
+  ShieldCheck,
+  SlidersHorizontal,
+  SquareTerminal,
+  Waypoints,
+} from 'lucide-react'
+
+import { Appearance } from '@/features/settings/appearance'
+import { Behavior } from '@/features/settings/behavior'
+import { Keyboard as Shortcuts } from '@/features/settings/keyboard'
+import { Privacy } from '@/features/settings/privacy'
+import type { SettingsSection } from '@/features/settings/section'
+import { Ssh } from '@/features/settings/ssh'
+import { Terminal } from '@/features/settings/terminal'
+import { Version } from '@/features/settings/version'
+
+import { areas } from './areas'
+
+const startPages = areas.flatMap(({ startPage, label }) => (startPage ? { value: startPage, label } : []))
+
+/** In the order of their list. */
+export const settingsSections: SettingsSection[] = [
+  { name: 'appearance', label: 'Appearance', icon: Palette, page: Appearance },
+  {
+    name: 'behavior',
+    label: 'Behavior',
+    icon: SlidersHorizontal,
+    page: () => <Behavior startPages={startPages} />,
+  },
+  { name: 'terminal', label: 'Terminal', icon: SquareTerminal, page: Terminal },
+  { name: 'keyboard', label: 'Keyboard', icon: Keyboard, page: Shortcuts },
+  { name: 'ssh', label: 'SSH', icon: Waypoints, page: Ssh },
+  { name: 'version', label: 'Version', icon: Info, page: Version },
+  { name: 'privacy', label: 'Privacy', icon: ShieldCheck, page: Privacy },
+]

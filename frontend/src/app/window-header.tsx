@@ -1,0 +1,71 @@
+import { HardDrive, Minus, Square, X } from 'lucide-react'
+import { useEffect, useState, type ReactNode } from 'react'
+
+import { callCommand, guessPlatform, listenWindowEvent, shell, usePlatform, useSubscription } from '@/bridge'
+import { openSettingsAt } from '@/features/settings/dialog-store'
+import { BrandMark } from '@/ui/brand-mark'
+import { IconButton } from '@/ui/button'
+
+// A dialog takes the pointer from the page around it, but never from the window's own frame.
+const block = 'flex h-full shrink-0 items-center pointer-events-auto'
+const drag = { 'data-drag-region': true }
+
+/** The title bar. Its empty places move the window. */
+export function WindowHeader({
+  showTabs = true,
+  showSyncIndicator = true,
+  detachedMode = false,
+  sidebarToggle,
+}: {
+  showTabs?: boolean
+  showSyncIndicator?: boolean
+  detachedMode?: boolean
+  sidebarToggle?: ReactNode
+}) {
+  const { initialized, isMacOS } = usePlatform()
+  const hasOwnButtons = initialized ? isMacOS : guessPlatform() === 'macos'
+  // Where the start-up mark flies to, unless a page has a larger one.
+  const mark = <BrandMark className="size-4" {...(showTabs && { 'data-brand-mark': true })} />
+  return (
+    <header className="sticky top-0 z-50 flex h-(--header-height) w-full shrink-0 items-center border-b border-border bg-background">
+      {hasOwnButtons ? (
+        <SystemButtonsRoom />
+      ) : (
+        <div {...drag} className={`${block} px-5`}>
+          {mark}
+        </div>
+      )}
+      {sidebarToggle && <div className="px-1">{sidebarToggle}</div>}
+      <div {...drag} className="pointer-events-auto h-full min-w-0 grow" />
+      <div {...drag} className={`${block} gap-2 px-2`}>
+        {showSyncIndicator && !detachedMode && <SyncIndicator />}
+        {hasOwnButtons ? mark : initialized && <WindowButtons />}
+      </div>
+    </header>
+  )
+}
+
+/** Other desktops draw their buttons into the page, but not in full screen. */
+function SystemButtonsRoom() {
+  const [isFullscreen, setFullscreen] = useState(false)
+  const ask = () => void callCommand('plugin:window|is_fullscreen').then(setFullscreen, () => {})
+  useEffect(ask, [])
+  useSubscription(() => listenWindowEvent('window-resized', ask), [])
+  return isFullscreen ? null : <div {...drag} className="h-full w-24 shrink-0" />
+}
+
+function SyncIndicator() {
+  return <IconButton label="Only on this device" icon={HardDrive} onClick={() => openSettingsAt('sync')} />
+}
+
+function WindowButtons() {
+  const tell = (command: 'minimize' | 'toggle_maximize' | 'close') => () =>
+    void callCommand(`plugin:window|${command}`, { label: shell().label }).catch(() => {})
+  return (
+    <>
+      <IconButton label="Minimize" icon={Minus} onClick={tell('minimize')} />
+      <IconButton label="Maximize" icon={Square} onClick={tell('toggle_maximize')} />
+      <IconButton label="Close" icon={X} onClick={tell('close')} />
+    </>
+  )
+}

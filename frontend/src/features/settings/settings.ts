@@ -1,0 +1,80 @@
+import { parseTheme, type ThemeId } from '@/ui/themes'
+
+/** What holds until a value is stored, and what a stored one means: nothing when it can't be understood. */
+interface Setting<T> {
+  initial: T
+  read: (stored: unknown) => T | undefined
+}
+
+const choice = <T extends string>(initial: T, ...others: T[]): Setting<T> => ({
+  initial,
+  read: stored => [initial, ...others].find(value => value === stored),
+})
+
+const flag = (initial: boolean): Setting<boolean> => ({
+  initial,
+  read: stored => (typeof stored === 'boolean' ? stored : undefined),
+})
+
+const text = (initial: string): Setting<string> => ({
+  initial,
+  read: stored => (typeof stored === 'string' ? stored : undefined),
+})
+
+const whole = (initial: number, least: number, most: number): Setting<number> => ({
+  initial,
+  read: stored => (Number.isInteger(stored) ? Math.min(most, Math.max(least, stored as number)) : undefined),
+})
+
+/** A member that can't be understood leaves the others as they are. */
+function group<T extends object>(members: { [K in keyof T]: Setting<T[K]> }): Setting<T> {
+  const each = (value: (setting: Setting<unknown>, key: string) => unknown) =>
+    Object.fromEntries(
+      Object.entries<Setting<unknown>>(members).map(([key, setting]) => [key, value(setting, key)]),
+    ) as T
+  return {
+    initial: each(setting => setting.initial),
+    read: stored =>
+      typeof stored === 'object' && stored !== null
+        ? each((setting, key) => setting.read((stored as Record<string, unknown>)[key]) ?? setting.initial)
+        : undefined,
+  }
+}
+
+/** `Menlo` and its like are the names of other desktops; here they give the font that the desktop has in their place. */
+export const terminalFonts = [
+  'Menlo, Monaco, "Courier New", monospace',
+  '"SF Mono", Menlo, monospace',
+  '"Fira Code", monospace',
+  '"JetBrains Mono", monospace',
+  '"Source Code Pro", monospace',
+  'Consolas, monospace',
+  '"Courier New", monospace',
+] as const
+
+export const fontSizes = { least: 8, most: 32 }
+
+/** The settings of this device, by their names in its store. The back end reads some of them on its own. */
+export const settings = {
+  theme: { initial: 'dark' as ThemeId, read: parseTheme },
+  startPage: choice('hosts', 'vault', 'sftp'),
+  showSidebarToggle: flag(false),
+  sidebarCollapsed: flag(false),
+  allowMixedTabs: flag(false),
+  scrolling: group({
+    speed: choice('normal', 'very-slow', 'slow', 'fast', 'very-fast'),
+    smoothing: choice('medium', 'off', 'short', 'long'),
+  }),
+  terminal: group({
+    fontFamily: choice<string>(...terminalFonts),
+    fontSize: whole(13, fontSizes.least, fontSizes.most),
+    scrollback: whole(5000, 100, 100_000),
+    cursorStyle: choice('block', 'bar', 'underline'),
+  }),
+  sshKeepalive: choice('30s', 'off', '15s', '60s'),
+  sshHostKeyPolicy: choice('password', 'always', 'refuse'),
+  serverMode: choice('cloud', 'standalone'),
+  selfHostedUrl: text(''),
+}
+
+export type Settings = { [K in keyof typeof settings]: (typeof settings)[K]['initial'] }

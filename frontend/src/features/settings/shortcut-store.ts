@@ -1,0 +1,113 @@
+import { useEffect, useRef } from 'react'
+import { create } from 'zustand'
+
+import { callCommand, emitEvent, listenEvent } from '@/bridge'
+import { settingSaveFailed } from '@/ui/notices'
+
+import { useKeyboardLayout } from './keyboard-layout'
+import { actions, familyOf, keysOf, shortcuts, type Action } from './shortcuts'
+
+/** Gets the key that was pressed last. `false` leaves the press to whatever has the focus. */
+type Handler = (key: string) => unknown
+type Handlers = Partial<Record<Action, Handler>>
+
+const store = 'shortcuts.local.json'
+
+export const useShortcutStore = create<{
+  /** Where someone chose other keys. */
+  changed: Partial<Record<Action, string>>
+  /** An action without a handler doesn't exist: its keys go to the shell, and nothing names it. */
+  handlers: Handlers
+}>(() => ({ changed: {}, handlers: {} }))
+
+export const keysFor = (action: Action) =>
+  useShortcutStore.getState().changed[action] ?? shortcuts[action].keys
+
+/** The keys as they are shown, for tooltips and menus. */
+export function useKeys(action: Action): string {
+  const keys = useShortcutStore(({ changed }) => changed[action] ?? shortcuts[action].keys)
+  const layout = useKeyboardLayout(({ layout }) => layout)
+  return keys.replace(/[^+]+$/, key => layout?.[key] ?? key)
+}
+
+let loading: Promise<void> | undefined
+
+/** Reads the changed shortcuts, now and whenever another window has changed one. */
+export function loadShortcuts(): Promise<void> {
+  return (loading ??= listenEvent('settings-shortcuts-changed', read)
+    .then(read)
+    .catch(failure => console.error('[Shortcuts] Failed to load:', failure)))
+}
+
+async function read() {
+  const entries = new Map(await callCommand('plugin:store|entries', { store }))
+  const changed: Partial<Record<Action, string>> = {}
+  for (const action of actions) {
+    const keys = entries.get(action)
+    if (typeof keys === 'string') changed[action] = keys
+  }
+  useShortcutStore.setState({ changed })
+}
+
+/** Without keys the action gets its first ones back. */
+export async function changeShortcut(action: Action, keys?: string) {
+  const { [action]: _, ...others } = useShortcutStore.getState().changed
+  const isChanged = keys !== undefined && keys !== shortcuts[action].keys
+  useShortcutStore.setState({ changed: isChanged ? { ...others, [action]: keys } : others })
+  try {
+    if (isChanged) await callCommand('plugin:store|set', { store, key: action, value: keys })
+    else await callCommand('plugin:store|delete', { store, key: action })
+    await emitEvent('settings-shortcuts-changed', null)
+  } catch (failure) {
+    settingSaveFailed(failure)
+  }
+}
+
+/** The action that these keys stand for, among those that exist. */
+export function actionOf(keys: string): Action | undefined {
+  const { handlers } = useShortcutStore.getState()
+  return actions.find(action => handlers[action] && [keys, familyOf(keys)].includes(keysFor(action)))
+}
+
+/** Gives actions their meaning while the component is shown. */
+export function useShortcuts(handlers: Handlers) {
+  const latest = useRef(handlers)
+  latest.current = handlers
+  const names = Object.keys(handlers).join()
+  useEffect(() => {
+    const own = Object.fromEntries(
+      (names.split(',') as Action[]).map(action => [action, (key: string) => latest.current[action]?.(key)]),
+    )
+    useShortcutStore.setState(({ handlers }) => ({ handlers: { ...handlers, ...own } }))
+    return () =>
+      useShortcutStore.setState(({ handlers }) => ({
+        handlers: Object.fromEntries(
+          Object.entries(handlers).filter(([action, handler]) => own[action] !== handler),
+        ),
+      }))
+  }, [names])
+}
+
+/** Hears the keys before anything in the window does, a terminal least of all. */
+export function useShortcutKeys() {
+  useEffect(() => {
+    addEventListener('keydown', press, { capture: true })
+    return () => removeEventListener('keydown', press, { capture: true })
+  }, [])
+}
+
+function press(event: KeyboardEvent) {
+  const keys = keysOf(event)
+  const action = keys && actionOf(keys)
+  if (!action || document.querySelector('[role=dialog][data-open], [role=alertdialog][data-open]')) return
+  if (shortcuts[action].notInText && isTextField(event.target)) return
+  if (useShortcutStore.getState().handlers[action]?.(keys.split('+').at(-1)!) === false) return
+  event.preventDefault()
+  event.stopPropagation()
+}
+
+/** A terminal types into a text area too, but that is no field for anybody. */
+const isTextField = (target: EventTarget | null) =>
+  target instanceof HTMLElement &&
+  !target.closest('.xterm') &&
+  (target.matches('input, textarea') || target.isContentEditable)

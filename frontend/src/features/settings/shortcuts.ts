@@ -1,0 +1,82 @@
+interface Shortcut {
+  label: string
+  /** How it is pressed until someone changes it. `1-9` and `Arrows` stand for each of these keys. */
+  keys: string
+  /** The keys do something of their own in a text field, and keep it there. */
+  notInText?: boolean
+}
+
+/** Everything that can be done from the keyboard, wherever the focus is. All other keys go to the shell. */
+export const shortcutGroups = {
+  velith: {
+    hosts: { label: 'Hosts', keys: 'Ctrl+Shift+O' },
+    settings: { label: 'Settings', keys: 'Ctrl+Comma' },
+  },
+  Tabs: {
+    newTab: { label: 'New tab', keys: 'Ctrl+Shift+T' },
+    close: { label: 'Close tab or pane', keys: 'Ctrl+Shift+W' },
+    nextTab: { label: 'Next tab', keys: 'Ctrl+Tab' },
+    previousTab: { label: 'Previous tab', keys: 'Ctrl+Shift+Tab' },
+    goToTab: { label: 'Go to tab', keys: 'Alt+1-9' },
+  },
+  Panes: {
+    splitRight: { label: 'Split right', keys: 'Ctrl+Shift+D' },
+    splitDown: { label: 'Split down', keys: 'Ctrl+Shift+E' },
+    focusPane: { label: 'Pane in that direction', keys: 'Ctrl+Shift+Arrows', notInText: true },
+    broadcast: { label: 'Broadcast input to all panes', keys: 'Ctrl+Shift+B' },
+  },
+  Terminal: {
+    copy: { label: 'Copy', keys: 'Ctrl+Shift+C' },
+    paste: { label: 'Paste', keys: 'Ctrl+Shift+V' },
+    find: { label: 'Find', keys: 'Ctrl+Shift+F' },
+    largerText: { label: 'Larger text', keys: 'Ctrl+Plus' },
+    smallerText: { label: 'Smaller text', keys: 'Ctrl+Minus' },
+    normalText: { label: 'Normal text size', keys: 'Ctrl+0' },
+  },
+} as const satisfies Record<string, Record<string, Shortcut>>
+
+type Groups = typeof shortcutGroups
+export type Action = { [K in keyof Groups]: keyof Groups[K] }[keyof Groups]
+
+export const shortcuts = Object.assign({}, ...Object.values(shortcutGroups)) as Record<Action, Shortcut>
+export const actions = Object.keys(shortcuts) as Action[]
+
+type Press = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'altKey' | 'shiftKey' | 'metaKey'>
+
+/** What was pressed, as "Ctrl+Shift+T"; nothing while only modifiers are down. */
+export function keysOf(press: Press): string | undefined {
+  const key = keyOf(press)
+  if (!key) return undefined
+  // Where plus lies on an upper level, its Shift belongs to the key.
+  const shift = press.shiftKey && press.key !== '+'
+  const held = { Ctrl: press.ctrlKey, Alt: press.altKey, Shift: shift, Super: press.metaKey }
+  return [...Object.entries(held).flatMap(([name, isDown]) => (isDown ? name : [])), key].join('+')
+}
+
+/** Letters go by what they write, everything else by its place: with Shift, the web view calls a comma "<". */
+function keyOf({ key, code }: Press): string | undefined {
+  if (/^[a-z]$/i.test(key)) return key.toUpperCase()
+  if (/^(Control|Alt|Shift|Meta|OS|CapsLock|NumLock)/.test(code) || ['AltGraph', 'Dead'].includes(key))
+    return undefined
+  if (key === '+' || code === 'Equal') return 'Plus'
+  if (key === '-') return 'Minus'
+  return code.replace(/^(Key|Digit|Numpad|Arrow)/, '') || undefined
+}
+
+const families = [
+  [/(?<=^|\+)[1-9]$/, '1-9'],
+  [/(?<=^|\+)(Left|Right|Up|Down)$/, 'Arrows'],
+] as const
+
+/** For a key of a family, the keys that mean any of it. */
+export const familyOf = (keys: string) =>
+  families.reduce((text, [member, family]) => text.replace(member, family), keys)
+
+/** Why these keys can't be a shortcut. */
+export function refusalOf(keys: string): string | undefined {
+  const held = keys.split('+').slice(0, -1)
+  if (held.length === 0 || held.join() === 'Shift')
+    return /^(Shift\+)?F\d+$/.test(keys) ? undefined : 'Hold Ctrl or Alt as well.'
+  if (/^Ctrl\+[A-Z]$/.test(keys)) return 'Ctrl with a letter belongs to the shell.'
+  return undefined
+}

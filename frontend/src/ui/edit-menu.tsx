@@ -1,0 +1,118 @@
+import { ClipboardPaste, Copy, Scissors, TextSelect } from 'lucide-react'
+import { useEffect, useRef, useState, type ReactNode } from 'react'
+
+import { callCommand, usePlatform } from '@/bridge'
+
+import { findEditTarget, type EditTarget } from './edit-target'
+import { ContextMenu, type MenuEntries } from './menu'
+import { reportFailure } from './notices'
+
+const copyText = async (text: string) => {
+  if (text) await callCommand('plugin:clipboard-manager|write_text', { text })
+}
+
+async function copy(target: EditTarget, command: 'copy' | 'cut' = 'copy') {
+  const text = target.selectedText()
+  if (text === undefined) {
+    target.element.focus()
+    document.execCommand(command)
+    return
+  }
+  await copyText(text)
+  if (command === 'cut' && text) target.replaceSelection('')
+}
+
+async function paste(target: EditTarget) {
+  const text = await callCommand('plugin:clipboard-manager|read_text')
+  if (text) target.replaceSelection(text)
+}
+
+function entriesFor(target: EditTarget): MenuEntries {
+  const isOpen = !target.isConcealed() && target.hasSelection()
+  const isFixed = target.isReadOnly()
+  const act = (action: (target: EditTarget) => Promise<void> | void) => async () => {
+    try {
+      await action(target)
+    } catch (failure) {
+      console.warn('[EditMenu] Clipboard action failed:', failure)
+      reportFailure('Could not use the clipboard')(failure)
+    }
+  }
+  const modifier = usePlatform.getState().isMacOS ? 'Cmd' : 'Ctrl'
+  return [
+    {
+      label: 'Cut',
+      icon: Scissors,
+      shortcut: `${modifier}+X`,
+      disabled: !isOpen || isFixed,
+      onSelect: act(target => copy(target, 'cut')),
+    },
+    {
+      label: 'Copy',
+      icon: Copy,
+      shortcut: `${modifier}+C`,
+      disabled: !isOpen,
+      onSelect: act(target => copy(target)),
+    },
+    {
+      label: 'Paste',
+      icon: ClipboardPaste,
+      shortcut: `${modifier}+V`,
+      disabled: isFixed,
+      onSelect: act(paste),
+    },
+    'line',
+    {
+      label: 'Select all',
+      icon: TextSelect,
+      shortcut: `${modifier}+A`,
+      disabled: !target.hasContent(),
+      onSelect: act(target => target.selectAll()),
+    },
+  ]
+}
+
+let openAt: (event: MouseEvent) => void = () => {}
+
+/** The menu of every text field. The web view's own never opens. */
+export function EditMenu() {
+  const anchor = useRef<HTMLSpanElement>(null)
+  const [target, setTarget] = useState<EditTarget>()
+
+  useEffect(() => {
+    openAt = event => {
+      if (event.defaultPrevented || !anchor.current || event.target === anchor.current) return
+      const target = findEditTarget(event.target)
+      if (!target) return
+      event.preventDefault()
+      setTarget(target)
+      const { clientX, clientY, screenX, screenY } = event
+      const place = { clientX, clientY, screenX, screenY, button: 2, bubbles: true, cancelable: true }
+      anchor.current.dispatchEvent(new MouseEvent('contextmenu', place))
+    }
+    const open = (event: MouseEvent) => openAt(event)
+    document.addEventListener('contextmenu', open)
+    return () => document.removeEventListener('contextmenu', open)
+  }, [])
+
+  return (
+    <ContextMenu entries={target ? entriesFor(target) : []} onClosed={() => target?.element.focus()}>
+      <span ref={anchor} data-edit-menu="off" className="pointer-events-none fixed top-0 left-0 size-0" />
+    </ContextMenu>
+  )
+}
+
+/** For fields inside of something that keeps the right button for itself, as a terminal does. */
+export function EditMenuRegion({ children }: { children: ReactNode }) {
+  return (
+    <div
+      className="contents"
+      onContextMenu={event => {
+        event.stopPropagation()
+        openAt(event.nativeEvent)
+      }}
+    >
+      {children}
+    </div>
+  )
+}

@@ -1,0 +1,121 @@
+/** What the edit menu acts on. */
+export interface EditTarget {
+  /** Gets the focus back when the menu closes. */
+  element: HTMLElement
+  hasSelection: () => boolean
+  hasContent: () => boolean
+  isReadOnly: () => boolean
+  /** Its text is shown to nobody. */
+  isConcealed: () => boolean
+  /** Nothing when only the element itself can copy it. */
+  selectedText: () => string | undefined
+  replaceSelection: (text: string) => void
+  selectAll: () => void
+}
+
+const registered = new WeakMap<Element, EditTarget>()
+
+/** For editors that keep a selection of their own. Answers how to take it back. */
+export function registerEditTarget(element: Element, target: EditTarget): () => void {
+  registered.set(element, target)
+  return () => {
+    if (registered.get(element) === target) registered.delete(element)
+  }
+}
+
+const typesWithSelection = ['text', 'search', 'url', 'tel', 'password']
+const textTypes = [...typesWithSelection, 'email', 'number']
+
+export function findEditTarget(element: EventTarget | null): EditTarget | undefined {
+  if (!(element instanceof Element)) return
+  const isSwitchedOff = element.closest('[data-edit-menu="off"], .xterm') !== null
+  if (
+    element instanceof HTMLTextAreaElement ||
+    (element instanceof HTMLInputElement && textTypes.includes(element.type))
+  )
+    return isSwitchedOff || element.disabled ? undefined : inputTarget(element)
+
+  for (let owner: Element | null = element; owner; owner = owner.parentElement) {
+    const target = registered.get(owner)
+    if (target) return target
+  }
+  if (isSwitchedOff) return
+  let area: HTMLElement | undefined
+  for (let owner: Element | null = element; isEditable(owner); owner = owner.parentElement) area = owner
+  return area && areaTarget(area)
+}
+
+const isEditable = (element: Element | null): element is HTMLElement =>
+  element instanceof HTMLElement && element.isContentEditable
+
+/** As if it had been typed, so that the field can undo it. */
+const type = (text: string) =>
+  text ? document.execCommand('insertText', false, text) : document.execCommand('delete')
+
+function announceInput(element: HTMLElement) {
+  element.dispatchEvent(new InputEvent('input', { bubbles: true }))
+}
+
+function inputTarget(element: HTMLInputElement | HTMLTextAreaElement): EditTarget {
+  const hasRange = element instanceof HTMLTextAreaElement || typesWithSelection.includes(element.type)
+  const value = element.value
+  const start = (hasRange && element.selectionStart) || 0
+  const end = (hasRange && element.selectionEnd) || 0
+
+  const setValue = (text: string) => {
+    const [from, to] = hasRange ? [start, end] : [element.value.length, element.value.length]
+    // Past the component framework, which would take the change for its own.
+    const prototype = Object.getPrototypeOf(element)
+    const whole = element.value.slice(0, from) + text + element.value.slice(to)
+    Object.getOwnPropertyDescriptor(prototype, 'value')!.set!.call(element, whole)
+    if (hasRange) element.setSelectionRange(from + text.length, from + text.length)
+    announceInput(element)
+  }
+
+  return {
+    element,
+    hasSelection: () => (hasRange ? start !== end : value !== ''),
+    hasContent: () => element.value !== '',
+    isReadOnly: () => element.readOnly || element.disabled,
+    isConcealed: () => element.type === 'password',
+    selectedText: () => (hasRange ? value.slice(start, end) : undefined),
+    replaceSelection(text) {
+      element.focus()
+      if (hasRange && element.value === value) element.setSelectionRange(start, end)
+      if (!type(text)) setValue(text)
+    },
+    selectAll() {
+      element.focus()
+      element.select()
+    },
+  }
+}
+
+function areaTarget(element: HTMLElement): EditTarget {
+  const selection = () => {
+    const selection = getSelection()
+    return selection && element.contains(selection.anchorNode) ? selection : undefined
+  }
+  return {
+    element,
+    hasSelection: () => selection()?.isCollapsed === false,
+    hasContent: () => element.textContent !== '',
+    isReadOnly: () => false,
+    isConcealed: () => false,
+    selectedText: () => selection()?.toString() ?? '',
+    replaceSelection(text) {
+      element.focus()
+      if (type(text)) return
+      const range = selection()?.getRangeAt(0)
+      if (!range) return
+      range.deleteContents()
+      range.insertNode(document.createTextNode(text))
+      range.collapse(false)
+      announceInput(element)
+    },
+    selectAll() {
+      element.focus()
+      getSelection()?.selectAllChildren(element)
+    },
+  }
+}

@@ -1,0 +1,158 @@
+import assert from 'node:assert/strict'
+import { execFileSync, spawnSync } from 'node:child_process'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { after, before, test } from 'node:test'
+
+import { openWindow, until } from './driver.mjs'
+
+const folder = `${process.env.HOME}/.local/share/com.morbask.velith`
+const stored = name => JSON.parse(readFileSync(`${folder}/${name}.local.json`, 'utf8'))
+const desktop = (...args) => execFileSync('xdotool', args.map(String), { encoding: 'utf8' }).trim()
+
+let window
+before(async () => {
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(`${folder}/settings.local.json`, '{"theme":"icy-blue"}')
+  window = await openWindow()
+  await window.canBeUsed()
+})
+after(() => window.close())
+
+const look = () =>
+  window.run(() => [
+    [...document.documentElement.classList].sort().join(' '),
+    localStorage.getItem('velith-theme'),
+  ])
+const isOpen = () => window.run(() => document.querySelector('[role=dialog]') !== null)
+const openSettings = async section => {
+  if (!(await isOpen())) await window.click('button', 'Settings')
+  await window.click('tab', section)
+}
+
+/** Goes there as a link inside the page does. */
+const go = path =>
+  window.run(path => {
+    history.pushState({}, '', path)
+    dispatchEvent(new PopStateEvent('popstate'))
+  }, path)
+
+/** Where the element is on the screen. */
+async function place(selector) {
+  const id = desktop('search', '--onlyvisible', '--name', '^velith$')
+  const [, x, y] = /X=(\d+)\nY=(\d+)/.exec(desktop('getwindowgeometry', '--shell', id))
+  const box = await window.run(selector => document.querySelector(selector).getBoundingClientRect(), selector)
+  return [+x + box.left + box.width / 2, +y + box.top + box.height / 2].map(Math.round)
+}
+
+test('a retired theme is read as the one that replaced it, and another is there without a reload', async () => {
+  assert.deepEqual(await until(look, ([classes]) => classes.includes('nord')), ['dark nord', 'nord'])
+  await window.run(() => void (window.isSamePage = true))
+  await openSettings('Appearance')
+  await window.click('radio', 'Catppuccin Latte')
+  const latte = ['catppuccin-latte light', 'catppuccin-latte']
+  assert.deepEqual(await until(look, ([, theme]) => theme === latte[1]), latte)
+  await until(() => stored('settings').theme === latte[1])
+  assert.equal(await window.run(() => window.isSamePage), true)
+})
+
+test('an address of the settings opens them over the hosts, and the active tab stays', async () => {
+  desktop('key', 'Escape')
+  await until(isOpen, open => !open)
+  const config = { title: 'a', tabType: 'ssh', status: 'connecting', metadata: {} }
+  const { id } = await window.call('session_create_tab', { windowId: null, config })
+  await go('/settings/general')
+  await until(isOpen)
+  const selected = () => document.querySelector('[role=tab][aria-selected=true]').textContent
+  assert.equal(await window.run(selected), 'Behavior')
+  assert.equal(await window.run(() => location.pathname), '/hosts')
+  assert.equal((await window.call('session_get_state')).windows.main.activeTabId, id)
+})
+
+test('every section has something to say, and teams are nowhere', async () => {
+  const sections = await window.run(() =>
+    [...document.querySelectorAll('[role=tab]')].map(tab => tab.textContent),
+  )
+  assert.deepEqual(sections, ['Appearance', 'Behavior', 'Terminal', 'Keyboard', 'SSH', 'Version', 'Privacy'])
+  for (const section of sections) {
+    await window.click('tab', section)
+    const text = await window.run(() => document.querySelector('[role=tabpanel]').innerText)
+    assert.ok(text.length > section.length, section)
+    assert.doesNotMatch(text, /team/i)
+  }
+  desktop('key', 'Escape')
+  await until(isOpen, open => !open)
+  await go('/teams')
+  await until(() => window.run(() => document.body.textContent.includes("This route doesn't exist.")))
+  await go('/hosts')
+})
+
+test('shortcuts work with real keys, and change', async () => {
+  desktop('key', 'ctrl+comma')
+  await until(isOpen)
+  await openSettings('Keyboard')
+  await window.click('button', 'Larger text: Ctrl+Plus')
+  desktop('key', 'ctrl+shift+o')
+  await until(() => window.run(() => document.querySelector('[role=alert]')?.textContent.includes('Hosts')))
+  desktop('key', 'Escape')
+  assert.ok(await isOpen())
+  await window.click('button', 'Larger text: Ctrl+Plus')
+  desktop('key', 'ctrl+shift+l')
+  await window.find('button', 'Larger text: Ctrl+Shift+L')
+  assert.deepEqual(stored('shortcuts'), { largerText: 'Ctrl+Shift+L' })
+  desktop('key', 'Escape')
+  await until(isOpen, open => !open)
+  desktop('key', 'ctrl+shift+l')
+  await until(() => stored('settings').terminal?.fontSize === 14)
+})
+
+test('a text field has a menu that cuts and pastes; a password can only be replaced', async () => {
+  const open = async selector => {
+    desktop('mousemove', ...(await place(selector)), 'click', 3)
+    return until(
+      () =>
+        window.run(() =>
+          [...document.querySelectorAll('[role=menuitem]:not([data-disabled]) span')].map(
+            item => item.textContent,
+          ),
+        ),
+      items => items.length > 0,
+    )
+  }
+  await window.run(() => {
+    const style = 'position: fixed; top: 200px; z-index: 99'
+    document.body.insertAdjacentHTML(
+      'beforeend',
+      `<input id="name" style="${style}; left: 300px" value="zebra"><input id="secret" style="${style}; left: 600px" type="password" value="quagga">`,
+    )
+    document.querySelector('#name').select()
+  })
+  assert.deepEqual(await open('#name'), ['Cut', 'Copy', 'Paste', 'Select all'])
+  desktop('key', 'Down', 'Return')
+  await until(() => window.run(() => document.querySelector('#name').value === ''))
+  assert.equal(spawnSync('xclip', ['-selection', 'clipboard', '-o']).stdout.toString(), 'zebra')
+
+  await window.run(() => document.querySelector('#secret').select())
+  assert.deepEqual(await open('#secret'), ['Paste', 'Select all'])
+  desktop('key', 'Down', 'Return')
+  await until(() => window.run(() => document.querySelector('#secret').value === 'zebra'))
+  assert.equal(await window.run(() => document.activeElement.id), 'secret')
+  await window.run(() => document.querySelectorAll('#name, #secret').forEach(field => field.remove()))
+})
+
+test('the wheel scrolls at the speed of the settings', async () => {
+  const turn = async speed => {
+    await window.call('plugin:store|set', {
+      store: 'settings.local.json',
+      key: 'scrolling',
+      value: { speed, smoothing: 'short' },
+    })
+    await window.run(() => document.querySelector('[role=radiogroup]').parentElement.scrollTo(0, 0))
+    desktop('mousemove', ...(await place('[role=radiogroup]')), 'click', 5)
+    const top = () => window.run(() => document.querySelector('[role=radiogroup]').parentElement.scrollTop)
+    let last = -1
+    return until(top, now => (now > 0 && now === last) || void (last = now))
+  }
+  await openSettings('Appearance')
+  const slow = await turn('slow')
+  assert.ok((await turn('fast')) > slow * 2)
+})
