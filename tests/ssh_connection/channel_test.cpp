@@ -1,4 +1,5 @@
 #include "peer.h"
+#include "support/odd_ssh_server.h"
 
 #include <algorithm>
 
@@ -51,7 +52,7 @@ TEST_F(ChannelTest, EndsWritingWhileReadingGoesOn) {
 
 TEST_F(ChannelTest, SendsSignals) {
     auto channel = exec("trap 'echo caught; exit' INT; echo ready; while :; do sleep 0.01; done");
-    EXPECT_EQ(text_of(*channel->next()), "out:ready\n");
+    EXPECT_EQ(describe(*channel->next()), "out:ready\n");
     EXPECT_TRUE(channel->signal("INT"));
     EXPECT_EQ(read_all(*channel), "caught\n");
 }
@@ -72,15 +73,53 @@ TEST_F(ChannelTest, GivesATerminal) {
     ask("stty size", "43 132\r\n");
 }
 
+TEST(Channel, KeepsWhatCameBeforeTheLineWasLost) {
+    SshServer server;
+    const auto connection = sign_in(server);
+    const auto channel = connection->exec("seq 1000000000", {}).value();
+    std::this_thread::sleep_for(500ms);
+    server.kill();
+    connection->wait_for_end({});
+    std::string output;
+    std::optional<ChannelEvent> event;
+    while ((event = channel->next())->kind == ChannelEvent::Kind::data)
+        output += as_text(event->bytes);
+    EXPECT_EQ(event->kind, ChannelEvent::Kind::lost);
+    EXPECT_GT(output.size(), 1'000'000);
+    std::string expected;
+    for (int i = 1; expected.size() < output.size(); ++i)
+        expected += std::to_string(i) + "\n";
+    EXPECT_TRUE(expected.starts_with(output));
+}
+
+TEST(Channel, TellsARefusalFromALostLine) {
+    const OddSshServer server("refuse = {'shell', 'exec', 'subsystem'}");
+    const auto connection = connect(server.port());
+    ASSERT_TRUE(connection->sign_in_with_password(SecureString("secret"), {}));
+    EXPECT_EQ(connection->open_shell({}, {}).error().kind, ConnectionError::Kind::refused);
+    EXPECT_EQ(connection->exec("true", {}).error().kind, ConnectionError::Kind::refused);
+    EXPECT_EQ(connection->subsystem("sftp", {}).error().kind, ConnectionError::Kind::refused);
+    EXPECT_TRUE(connection->is_running());
+}
+
+TEST(Channel, TakesAShellWithoutATerminal) {
+    const SshServer server("PermitTTY no");
+    const auto connection = sign_in(server);
+    const auto shell = connection->open_shell({}, {}).value();
+    EXPECT_TRUE(shell->write_all(as_bytes("tty; exit\n")));
+    EXPECT_EQ(read_all(*shell), "not a tty\n");
+}
+
 // Numbered lines, on both outputs in turn, far more than all buffers hold together.
 TEST_F(ChannelTest, HoldsTheServerBackAndLosesNothing) {
     for (const std::size_t window : {0, 16 << 20}) {
         auto channel = exec("python3 -c 'import os\n"
                             "for i in range(20000): os.write(1 + i // 100 % 2, b\"%01023d\\n\" % i)' &"
-                            "wait; echo end");
+                            "wait; touch done; echo end; rm done");
         if (window)
             channel->receive_window(window);
         std::this_thread::sleep_for(300ms);
+        EXPECT_EQ(read_all(*exec("ls")), ""); // it hasn't written everything yet
         std::string output[2];
         std::size_t pieces = 0;
         int status = -1;

@@ -1,11 +1,26 @@
 #include "peer.h"
+#include "support/odd_ssh_server.h"
+
+#include <poll.h>
 
 namespace velith::ssh {
 namespace {
 
 using namespace test;
 using namespace std::chrono_literals;
-using Kind = SignInAnswer::Kind;
+
+using Kind = ConnectionError::Kind;
+
+std::string text_of(const SshConnection::Answer<SignInAnswer>& answer) {
+    if (!answer)
+        return "failed: " + answer.error().text;
+    std::string text = answer->kind == SignInAnswer::Kind::signed_in ? "signed in"
+                       : answer->kind == SignInAnswer::Kind::partial ? "partial"
+                                                                     : "denied";
+    for (const auto& method : answer->methods)
+        text += " " + method;
+    return text;
+}
 
 TEST(Connection, SignsInAsTheServerWants) {
     struct Try {
@@ -24,50 +39,147 @@ TEST(Connection, SignsInAsTheServerWants) {
           {"wrong password", "denied publickey password"},
           {"password", "signed in"}}},
         {"PasswordAuthentication no\n",
-         {{"wrong questions", "denied publickey keyboard-interactive"}, {"questions", "signed in"}}},
-        {"PasswordAuthentication no\n",
-         {{"other key", "denied publickey keyboard-interactive"}, {"key", "signed in"}}},
+         {{"other key", "denied publickey keyboard-interactive"},
+          {"wrong questions", "denied publickey keyboard-interactive"},
+          {"questions", "signed in"}}},
         {no_questions + "AuthenticationMethods publickey,password\n",
          {{"key", "partial password"}, {"password", "signed in"}}},
+        {no_questions, {{"no name", "denied publickey password"}}},
+        {no_questions + "MaxAuthTries 1\n",
+         {{"wrong password", "failed: Received SSH_MSG_DISCONNECT: 2:Too many authentication failures"}}},
     };
+
+    const SshServer other;
 
     for (const auto& [config, tries] : rows) {
         const SshServer server(config);
-        const SshServer other;
-        const auto connection = connect(server);
+        const auto connection = connect(server.port(), tries[0].method == "no name" ? "" : "anna");
         EXPECT_EQ(connection->server_key(), server.host_key());
+        std::string last;
         for (const auto& [method, expected] : tries) {
             SCOPED_TRACE(config + method);
             const SecureString password(method.starts_with("wrong") ? "wrong" : "secret");
-            const auto answer =
-                method == "nothing"       ? connection->sign_in_with_nothing({})
-                : method.ends_with("key") ? connection->sign_in_with_key(
-                                                read_key((method == "key" ? server : other).key_file()), {})
-                : method.ends_with("questions") ? connection->sign_in_by_questions(password, {})
-                                                : connection->sign_in_with_password(password, {});
-            ASSERT_TRUE(answer) << answer.error().text;
-            std::string text = answer->kind == Kind::signed_in ? "signed in"
-                               : answer->kind == Kind::partial ? "partial"
-                                                               : "denied";
-            for (const auto& offered : answer->methods)
-                text += " " + offered;
-            EXPECT_EQ(text, expected);
+            const auto& key_owner = method == "key" ? server : other;
+            last = text_of(method == "nothing" ? connection->sign_in_with_nothing({})
+                           : method.ends_with("key")
+                               ? connection->sign_in_with_key(read_key(key_owner.key_file()), {})
+                           : method.ends_with("questions") ? connection->sign_in_by_questions(password, {})
+                                                           : connection->sign_in_with_password(password, {}));
+            EXPECT_EQ(last, expected);
         }
-        const auto channel = connection->exec("echo $HOME", {});
-        ASSERT_TRUE(channel) << channel.error().text;
-        EXPECT_EQ(read_all(**channel), "/home/anna\n");
+        if (last == "signed in")
+            EXPECT_EQ(read_all(**connection->exec("echo $HOME", {})), "/home/anna\n");
     }
+}
+
+TEST(Connection, AnswersOneHiddenQuestionWithThePassword) {
+    const std::string denied = "denied password keyboard-interactive";
+
+    const struct {
+        std::string questions;
+        std::string answer;
+    } rows[] = {
+        {"[[('Password: ', False)]]", "signed in"},
+        {"[[], [('Password: ', False)], []]", "signed in"},
+        {"[[('Name: ', True)]]", denied},
+        {"[[('Password: ', False), ('Code: ', False)]]", denied},
+        {"[[('Password: ', False)], [('Code: ', False)]]", denied},
+    };
+
+    for (const auto& [questions, answer] : rows) {
+        SCOPED_TRACE(questions);
+        const OddSshServer server("questions = " + questions);
+        const auto connection = connect(server.port());
+        EXPECT_EQ(text_of(connection->sign_in_with_nothing({})), denied);
+        EXPECT_EQ(text_of(connection->sign_in_by_questions(SecureString("secret"), {})), answer);
+        if (answer == denied)
+            EXPECT_EQ(text_of(connection->sign_in_with_password(SecureString("secret"), {})), "signed in");
+    }
+}
+
+TEST(Connection, SignsInWithEveryKindOfKey) {
+    for (const std::string kind : {"ed25519", "rsa -b 2048", "ecdsa -b 256", "ecdsa -b 521"}) {
+        SCOPED_TRACE(kind);
+        const SshServer server;
+        support::output_of("cd $(dirname " + server.key_file() +
+                           ") && rm user_key && ssh-keygen -q -N '' -f new -t " + kind +
+                           " && cat new.pub >user_key.pub && mv new user_key");
+        EXPECT_TRUE(sign_in(server)->is_running());
+    }
+}
+
+// The text goes to the user: it says that no finger touched the security key, say.
+TEST(Connection, PassesOnWhyAKeyDidNotSign) {
+    const SshServer server;
+    const auto connection = connect(server.port());
+    auto key = *read_key(server.key_file());
+    const auto sign = std::exchange(key.sign, [](auto...) { return Fail(std::string("Nobody touched it")); });
+    EXPECT_EQ(text_of(connection->sign_in_with_key(std::make_shared<SigningKey>(key), {})),
+              "failed: Nobody touched it");
+    key.sign = sign;
+    EXPECT_EQ(text_of(connection->sign_in_with_key(std::make_shared<SigningKey>(key), {})), "signed in");
+}
+
+// It may wait for a person's finger, for minutes.
+TEST(Connection, EndsASignatureThatWaits) {
+    const SshServer server;
+    for (const bool closes : {false, true}) {
+        tasks::Event is_asked;
+        auto key = *read_key(server.key_file());
+        key.sign = [&](ByteView, std::uint32_t, const std::stop_token& stop) -> Result<Bytes, std::string> {
+            is_asked.set();
+            tasks::wait_for(stop, 1h);
+            return Fail(std::string("stopped"));
+        };
+        const auto connection = connect(server.port());
+        std::stop_source source;
+        tasks::Task user([&](const std::stop_token&) {
+            is_asked.wait();
+            if (closes)
+                connection->close();
+            else
+                source.request_stop();
+        });
+        const auto answer =
+            connection->sign_in_with_key(std::make_shared<SigningKey>(key), source.get_token());
+        ASSERT_FALSE(answer);
+        EXPECT_EQ(answer.error().kind == Kind::cancelled, !closes) << answer.error().text;
+        EXPECT_TRUE(connection->wait_for_end({}));
+    }
+}
+
+TEST(Connection, FailsWhereNoSshServerIs) {
+    const auto listener = listen_on_loopback();
+    const auto try_with = [&](const std::function<void(Descriptor peer)>& peer, const std::stop_token& stop,
+                              Deadline deadline = {}) {
+        auto socket = dial_tcp("127.0.0.1", port_of(listener.get()), {}).value();
+        peer(Descriptor(accept(listener.get(), nullptr, nullptr)));
+        return SshConnection::connect(std::move(socket), "anna", stop, deadline).error();
+    };
+    const auto error = try_with([](Descriptor) {}, {});
+    EXPECT_EQ(error.text, "The server closed the connection before it identified itself");
+    EXPECT_FALSE(error.was_identified);
+    const auto say_nonsense = [](Descriptor peer) { send(peer.get(), "SSH-2.0-x\r\nwhat?", 16, 0); };
+    EXPECT_TRUE(try_with(say_nonsense, {}).was_identified);
+
+    Descriptor silent;
+    const auto say_nothing = [&](Descriptor peer) { silent = std::move(peer); };
+    EXPECT_EQ(try_with(say_nothing, {}, std::chrono::steady_clock::now() + 20ms).kind, Kind::timed_out);
+    receive_all(silent.get()); // ends: nothing is left open
+    std::stop_source source;
+    source.request_stop();
+    EXPECT_EQ(try_with(say_nothing, source.get_token()).kind, Kind::cancelled);
+    receive_all(silent.get());
 }
 
 TEST(Connection, SaysGoodbye) {
     const SshServer server;
     const auto connection = sign_in(server);
     connection->close("See you");
-    EXPECT_TRUE(server.logs("Received disconnect from 127.0.0.1"));
     EXPECT_TRUE(server.logs("11: See you"));
     EXPECT_FALSE(connection->is_running());
     EXPECT_EQ(connection->loss(), std::nullopt);
-    EXPECT_EQ(connection->exec("true", {}).error().kind, ConnectionError::Kind::lost);
+    EXPECT_EQ(connection->exec("true", {}).error().kind, Kind::lost);
 }
 
 TEST(Connection, TellsWhyItWasLost) {
@@ -75,13 +187,54 @@ TEST(Connection, TellsWhyItWasLost) {
     const auto connection = sign_in(server);
     auto channel = connection->exec("echo ready; sleep 100", {});
     ASSERT_TRUE(channel) << channel.error().text;
-    EXPECT_EQ(text_of(*(*channel)->next()), "out:ready\n");
+    EXPECT_EQ(describe(*(*channel)->next()), "out:ready\n");
     EXPECT_TRUE(connection->is_running());
     server.kill();
     EXPECT_EQ(all_events(**channel), (std::vector<std::string>{"lost"}));
     EXPECT_TRUE(connection->wait_for_end({}));
-    ASSERT_TRUE(connection->loss());
-    EXPECT_EQ(connection->loss()->kind, LossKind::Ended);
+    EXPECT_EQ(connection->loss(), (ConnectionLoss{LossKind::Ended, {}}));
+
+    const OddSshServer polite("goodbye = 'Closed for today'");
+    const auto other = connect(polite.port());
+    EXPECT_EQ(text_of(other->sign_in_with_password(SecureString("secret"), {})), "signed in");
+    EXPECT_TRUE(other->wait_for_end({}));
+    EXPECT_EQ(other->loss(), (ConnectionLoss{LossKind::ClosedByHost, "Closed for today"}));
+}
+
+// Between the two stands somebody who stops passing anything on.
+TEST(Connection, NoticesADeadLine) {
+    const SshServer server("LogLevel DEBUG1");
+    int ends[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
+    const Descriptor near(ends[1]), far(dial_tcp("127.0.0.1", server.port(), {}).value());
+    tasks::Task wire([&](const std::stop_token& stop) {
+        while (!stop.stop_requested()) {
+            pollfd polls[] = {{near.get(), POLLIN, 0}, {far.get(), POLLIN, 0}};
+            poll(polls, 2, 10);
+            for (const int from : {0, 1}) {
+                char bytes[4096];
+                if (polls[from].revents)
+                    send(polls[1 - from].fd, bytes, read(polls[from].fd, bytes, sizeof bytes), MSG_NOSIGNAL);
+            }
+        }
+    });
+    const auto connection = SshConnection::connect(Descriptor(ends[0]), "anna", {}).value();
+    EXPECT_EQ(text_of(connection->sign_in_with_key(read_key(server.key_file()), {})), "signed in");
+    auto channel = connection->exec("sleep 100", {}).value();
+    connection->keep_alive(20ms);
+    const auto asked = [&] {
+        const auto log = server.log();
+        int times = 0;
+        for (std::size_t at = 0; (at = log.find("keepalive@openssh.com", at)) != log.npos; ++at)
+            ++times;
+        return times;
+    };
+    while (asked() < 10)
+        std::this_thread::sleep_for(10ms);
+    EXPECT_TRUE(connection->is_running());
+    wire.request_stop();
+    EXPECT_EQ(all_events(*channel), (std::vector<std::string>{"lost"}));
+    EXPECT_EQ(connection->loss(), (ConnectionLoss{LossKind::TimedOut, {}}));
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ssh/connection/connection.h"
+#include "ssh/connection/tcp_dialer.h"
 #include "ssh/keys/container.h"
 #include "support/ssh_server.h"
 
@@ -8,7 +9,7 @@
 
 namespace velith::ssh::test {
 
-using support::SshServer;
+using namespace support;
 
 // A key from a file without a passphrase, as a login takes it.
 inline std::shared_ptr<const SigningKey> read_key(const std::string& file) {
@@ -19,22 +20,25 @@ inline std::shared_ptr<const SigningKey> read_key(const std::string& file) {
                    }});
 }
 
-inline std::shared_ptr<SshConnection> connect(const SshServer& server) {
-    auto connection = SshConnection::connect(Descriptor(server.dial()), "anna", {});
+inline std::shared_ptr<SshConnection> connect(int port, const std::string& user = "anna") {
+    auto socket = dial_tcp("127.0.0.1", port, {});
+    if (!socket)
+        throw std::runtime_error("no socket: " + socket.error().text);
+    auto connection = SshConnection::connect(std::move(*socket), user, {});
     if (!connection)
         throw std::runtime_error("no connection: " + connection.error().text);
     return *connection;
 }
 
 inline std::shared_ptr<SshConnection> sign_in(const SshServer& server) {
-    auto connection = connect(server);
+    auto connection = connect(server.port());
     const auto answer = connection->sign_in_with_key(read_key(server.key_file()), {});
     if (!answer || answer->kind != SignInAnswer::Kind::signed_in)
         throw std::runtime_error("no sign-in: " + (answer ? "denied" : answer.error().text));
     return connection;
 }
 
-inline std::string text_of(const ChannelEvent& event) {
+inline std::string describe(const ChannelEvent& event) {
     using Kind = ChannelEvent::Kind;
     const std::string bytes(as_text(event.bytes));
     switch (event.kind) {
@@ -52,7 +56,7 @@ inline std::string text_of(const ChannelEvent& event) {
 inline std::vector<std::string> all_events(Channel& channel) {
     std::vector<std::string> events;
     while (const auto event = channel.next())
-        events.push_back(text_of(*event));
+        events.push_back(describe(*event));
     return events;
 }
 

@@ -1,30 +1,19 @@
 #pragma once
 
 #include "support/command.h"
+#include "support/sockets.h"
 #include "support/temporary_folder.h"
 #include "utils/files.h"
+#include "utils/text.h"
 
-#include <arpa/inet.h>
 #include <csignal>
 #include <fmt/format.h>
 #include <spawn.h>
 #include <string>
-#include <sys/socket.h>
 #include <thread>
 #include <unistd.h>
 
 namespace velith::support {
-
-// A port of the loopback address that nobody listens on.
-inline int free_port() {
-    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-    socklen_t size = sizeof address;
-    const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    ::bind(socket, reinterpret_cast<sockaddr*>(&address), size);
-    ::getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size);
-    ::close(socket);
-    return ntohs(address.sin_port);
-}
 
 // An sshd on the loopback address with keys and accounts of its own: root and "anna" have the password
 // "secret", the key in key_file() and an empty home. Nothing changes outside its folder. Only root can start
@@ -45,7 +34,7 @@ class SshServer {
         write("pam.d/sshd", "auth required pam_unix.so nodelay\naccount required pam_unix.so\n"
                             "session required pam_permit.so\npassword required pam_deny.so\n");
         do {
-            port_ = free_port();
+            port_ = port_of(listen_on_loopback().get());
             write("config", fmt::format("{1}\n"
                                         "Port {2}\n"
                                         "ListenAddress 127.0.0.1\n"
@@ -92,14 +81,14 @@ class SshServer {
         ::waitpid(std::exchange(process_, 0), nullptr, 0);
     }
 
-    // A connected socket.
-    int dial() const {
-        const sockaddr_in address{.sin_family = AF_INET,
-                                  .sin_port = htons(static_cast<std::uint16_t>(port_)),
-                                  .sin_addr = {htonl(INADDR_LOOPBACK)}};
-        const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-        ::connect(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address);
-        return socket;
+    // How many it serves now.
+    std::size_t connections() const {
+        const auto children = [](const std::string& process) {
+            const auto list = read_file(fmt::format("/proc/{0}/task/{0}/children", process)).value_or("");
+            return text::split_words(list).size();
+        };
+        const auto sshd = read_file(fmt::format("/proc/{0}/task/{0}/children", process_)).value_or("");
+        return children(std::string(text::trim(sshd)));
     }
 
   private:
@@ -110,13 +99,14 @@ class SshServer {
                         "for file in passwd shadow pam.d; do mount --bind $file /etc/$file || exit; done && "
                         "for folder in /run /root /home; do mount -t tmpfs none $folder || exit; done && "
                         "mkdir /run/sshd && install -d -o anna -g 1000 /home/anna && "
-                        "exec /usr/sbin/sshd -D -e -f config 2>log",
+                        "exec /usr/sbin/sshd -D -e -f config >log 2>&1",
                         folder_.path().string());
-        const char* const command[] = {"unshare", "--mount", "--pid",        "--fork", "--kill-child",
-                                       "sh",      "-c",      script.c_str(), nullptr};
+        // It dies with the test, whatever the test dies of.
+        const char* const command[] = {"setpriv", "--pdeathsig",  "KILL", "unshare", "--mount",      "--pid",
+                                       "--fork",  "--kill-child", "sh",   "-c",      script.c_str(), nullptr};
         if (::posix_spawnp(&process_, command[0], nullptr, nullptr, const_cast<char* const*>(command),
                            environ) != 0)
-            throw std::runtime_error("unshare can't be started");
+            throw std::runtime_error("sshd can't be started");
         while (!log().contains("Server listening")) {
             if (::waitpid(process_, nullptr, WNOHANG) == process_) {
                 process_ = 0;

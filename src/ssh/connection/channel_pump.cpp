@@ -56,13 +56,11 @@ ChannelPump::~ChannelPump() {
     ssh_channel_free(channel_);
 }
 
-void ChannelPump::read() {
-    if (held_.empty()) {
+bool ChannelPump::read() {
+    if (held_.empty())
         raise_window();
-        return;
-    }
-    if (!sink_->has_room())
-        return;
+    if (held_.empty() || !sink_->has_room())
+        return false;
     const auto sizes = held_sizes_;
     hand_on_held();
     // One read takes everything: each opens the server's window anew, whatever still lies there.
@@ -70,6 +68,7 @@ void ChannelPump::read() {
     for (const int stream : {0, 1})
         if (sizes[stream])
             ssh_channel_read_nonblocking(channel_, scratch.get(), sizes[stream], stream);
+    return true;
 }
 
 std::size_t ChannelPump::write(std::size_t most) {

@@ -20,8 +20,8 @@ class ChannelPump {
 
     Sink& sink() const { return *sink_; }
 
-    // Hands on what was held back, once there is room.
-    void read();
+    // Hands on what was held back, if there is room by now. True when there was something.
+    bool read();
     // Sends at most this much and tells how much it was.
     std::size_t write(std::size_t most);
     // The line is gone, or this side ends it.

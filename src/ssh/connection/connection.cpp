@@ -17,6 +17,8 @@ using Kind = ConnectionError::Kind;
 template <class T>
 using Answer = SshConnection::Answer<T>;
 
+const ConnectionError cancelled{Kind::cancelled, "Cancelled"};
+
 std::vector<std::string> accepted_methods(ssh_session session) {
     static constexpr std::pair<unsigned, const char*> names[] = {
         {SSH_AUTH_METHOD_PUBLICKEY, "publickey"},
@@ -48,11 +50,13 @@ std::optional<Answer<SignInAnswer>> read_answer(ConnectionThread& thread, int an
 template <class Try>
 Answer<SignInAnswer> sign_in(ConnectionThread& thread, const std::stop_token& stop, Try attempt) {
     auto answer = thread.call<SignInAnswer>(stop, {}, [&thread, attempt = std::move(attempt)]() mutable {
-        return read_answer(thread, attempt(thread.session().get()));
+        auto& session = thread.session();
+        return read_answer(thread, attempt(session.get(), session.user()));
     });
-    // Half a sign-in is in nobody's hands any more.
-    if (!answer && answer.error().kind == Kind::cancelled)
-        thread.close("");
+    if (!answer && stop.stop_requested()) {
+        thread.close(""); // nobody can go on with half a sign-in
+        return Fail(cancelled);
+    }
     if (answer && answer->kind == SignInAnswer::Kind::signed_in)
         thread.drop_signer();
     return answer;
@@ -87,7 +91,7 @@ Answer<void> open(ConnectionThread& thread, std::unique_ptr<Sink> sink, std::vec
                 // Also for nobody it has to be opened to the end: the server would keep half a channel for
                 // ever.
                 if (next > 0 && pump->sink().is_released())
-                    return Fail(ConnectionError{Kind::cancelled, "Cancelled"});
+                    return Fail(cancelled);
                 const int answer = questions[next].ask(pump->channel());
                 if (answer == SSH_AGAIN)
                     return std::nullopt;
@@ -133,7 +137,7 @@ Answer<void> open_relay(ConnectionThread& thread, const SshConnection::Route& ro
 Answer<std::shared_ptr<SshConnection>> SshConnection::connect(Descriptor socket, const std::string& user,
                                                               const std::stop_token& stop,
                                                               Deadline deadline) {
-    auto thread = ConnectionThread::start(std::move(socket), user);
+    auto thread = TRY(ConnectionThread::start(std::move(socket), user));
     std::shared_ptr<SshConnection> connection(new SshConnection(thread));
     connection->server_key_ = TRY(thread->call<std::string>(
         stop, deadline, [&thread = *thread]() -> std::optional<Answer<std::string>> {
@@ -156,22 +160,23 @@ SshConnection::~SshConnection() {
 }
 
 Answer<SignInAnswer> SshConnection::sign_in_with_nothing(const std::stop_token& stop) {
-    return sign_in(*thread_, stop, [](ssh_session session) { return ssh_userauth_none(session, nullptr); });
+    return sign_in(*thread_, stop, ssh_userauth_none);
 }
 
 Answer<SignInAnswer> SshConnection::sign_in_with_password(const SecureString& password,
                                                           const std::stop_token& stop) {
-    return sign_in(*thread_, stop, [password = terminated(password)](ssh_session session) {
-        return ssh_userauth_password(session, nullptr, password.data());
+    return sign_in(*thread_, stop, [password = terminated(password)](ssh_session session, const char* user) {
+        return ssh_userauth_password(session, user, password.data());
     });
 }
 
 Answer<SignInAnswer> SshConnection::sign_in_by_questions(const SecureString& password,
                                                          const std::stop_token& stop) {
     return sign_in(*thread_, stop,
-                   [password = terminated(password), is_answered = false](ssh_session session) mutable {
+                   [password = terminated(password), is_answered = false](ssh_session session,
+                                                                          const char* user) mutable {
                        for (;;) {
-                           const int answer = ssh_userauth_kbdint(session, nullptr, nullptr);
+                           const int answer = ssh_userauth_kbdint(session, user, nullptr);
                            if (answer != SSH_AUTH_INFO)
                                return answer;
                            const int questions = ssh_userauth_kbdint_getnprompts(session);
@@ -188,14 +193,14 @@ Answer<SignInAnswer> SshConnection::sign_in_by_questions(const SecureString& pas
 
 Answer<SignInAnswer> SshConnection::sign_in_with_key(std::shared_ptr<const SigningKey> key,
                                                      const std::stop_token& stop) {
-    const auto signer = thread_->signer();
+    const auto signer = TRY(thread_->signer());
     signer->set_key(std::move(key));
     std::stop_callback on_stop(stop, [&] { signer->cancel(); });
-    auto answer = sign_in(*thread_, stop, [signer](ssh_session session) {
+    auto answer = sign_in(*thread_, stop, [signer](ssh_session session, const char* user) {
         // The library takes it once, and for good.
         if (const int end = signer->take_library_end(); end >= 0)
             ssh_set_agent_socket(session, end);
-        return ssh_userauth_agent(session, nullptr);
+        return ssh_userauth_agent(session, user);
     });
     if (auto failure = signer->take_failure())
         return Fail(ConnectionError{Kind::other, std::move(*failure)});

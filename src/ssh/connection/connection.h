@@ -24,7 +24,7 @@ struct SignInAnswer {
     enum class Kind { signed_in, denied, partial };
 
     Kind kind;
-    std::vector<std::string> methods; // that the server still takes
+    std::vector<std::string> methods; // that the server still takes, by what it said last
 };
 
 struct Terminal {

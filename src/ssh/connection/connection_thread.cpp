@@ -1,10 +1,13 @@
 #include "ssh/connection/connection_thread.h"
 
+#include "error/io_error.h"
 #include "utils/log.h"
 #include "utils/tasks.h"
 
 #include <algorithm>
 #include <charconv>
+#include <csignal>
+#include <fcntl.h>
 
 namespace velith::ssh {
 
@@ -28,10 +31,36 @@ void read_refusal(std::string_view text, ConnectionError& error) {
     error.text = text.substr(std::min(end + 2, text.size()));
 }
 
+// The library writes to signers that are gone, and that signal ends the program.
+class NoPipeSignal {
+  public:
+    NoPipeSignal() {
+        sigemptyset(&pipe_);
+        sigaddset(&pipe_, SIGPIPE);
+        pthread_sigmask(SIG_BLOCK, &pipe_, &before_);
+    }
+
+    ~NoPipeSignal() {
+        const timespec now{};
+        sigtimedwait(&pipe_, nullptr, &now);
+        pthread_sigmask(SIG_SETMASK, &before_, nullptr);
+    }
+
+  private:
+    sigset_t pipe_;
+    sigset_t before_;
+};
+
 } // namespace
 
-std::shared_ptr<ConnectionThread> ConnectionThread::start(Descriptor socket, const std::string& user) {
-    std::shared_ptr<ConnectionThread> thread(new ConnectionThread(std::move(socket), user));
+ConnectionThread::Answer<std::shared_ptr<ConnectionThread>> ConnectionThread::start(Descriptor socket,
+                                                                                    const std::string& user) {
+    Waker waker;
+    Descriptor library_socket(fcntl(socket.get(), F_DUPFD_CLOEXEC, 0));
+    if (!waker.is_ready() || !library_socket)
+        return Fail(ConnectionError{ConnectionError::Kind::other, IoError::last().text});
+    std::shared_ptr<ConnectionThread> thread(
+        new ConnectionThread(std::move(waker), std::move(socket), std::move(library_socket), user));
     tasks::Task([thread](const std::stop_token& stop) {
         std::stop_callback on_stop(stop, [&] { thread->close(""); });
         thread->run();
@@ -39,8 +68,10 @@ std::shared_ptr<ConnectionThread> ConnectionThread::start(Descriptor socket, con
     return thread;
 }
 
-ConnectionThread::ConnectionThread(Descriptor socket, const std::string& user) : share_(least_share) {
-    session_.emplace(std::move(socket), user);
+ConnectionThread::ConnectionThread(Waker waker, Descriptor socket, Descriptor library_socket,
+                                   const std::string& user)
+    : waker_(std::make_shared<Waker>(std::move(waker))), share_(least_share) {
+    session_.emplace(std::move(socket), std::move(library_socket), user);
 }
 
 ConnectionError ConnectionThread::error() const {
@@ -54,10 +85,14 @@ ConnectionError ConnectionThread::error() const {
     return error;
 }
 
-std::shared_ptr<Signer> ConnectionThread::signer() {
+ConnectionThread::Answer<std::shared_ptr<Signer>> ConnectionThread::signer() {
     auto shared = shared_.lock();
-    if (!shared->signer)
-        shared->signer = std::make_shared<Signer>();
+    if (!shared->signer) {
+        auto started = Signer::start();
+        if (!started)
+            return Fail(ConnectionError{ConnectionError::Kind::other, started.error().text});
+        shared->signer = std::move(*started);
+    }
     if (shared->goodbye)
         shared->signer->cancel();
     return shared->signer;
@@ -118,6 +153,7 @@ ConnectionError ConnectionThread::ended_error() const {
 }
 
 void ConnectionThread::run() {
+    const NoPipeSignal no_pipe_signal;
     while (take_orders() && is_alive())
         if (!turn())
             wait();
@@ -137,12 +173,15 @@ bool ConnectionThread::take_orders() {
 bool ConnectionThread::turn() {
     const auto received = session_->received_packets();
     std::erase_if(steps_, [&](auto& step) { return is_alive() && step->advance(); });
-    for (auto& pump : pumps_)
-        pump->read();
-    const bool wrote = write_in_turn();
+    bool is_busy = write_in_turn();
+    const bool was_full = session_->has_pending_output();
+    is_busy |= !session_->pump();
+    is_busy |= was_full && !session_->has_pending_output();
     std::erase_if(pumps_, [](auto& pump) { return pump->sink().is_released(); });
-    const bool is_through = session_->pump();
-    return wrote || !is_through || session_->received_packets() != received;
+    // The last step before waiting: a sink that is full now will wake the thread when it has room.
+    for (auto& pump : pumps_)
+        is_busy |= pump->read();
+    return is_busy || session_->received_packets() != received;
 }
 
 // Beginning where the last turn stopped, and only while the line takes it: what the library has to keep goes

@@ -30,7 +30,7 @@ class ConnectionThread {
     template <class T>
     using Work = std::move_only_function<std::optional<Answer<T>>()>;
 
-    static std::shared_ptr<ConnectionThread> start(Descriptor socket, const std::string& user);
+    static Answer<std::shared_ptr<ConnectionThread>> start(Descriptor socket, const std::string& user);
 
     // Waits for the answer. Whoever gives up leaves the work to its end.
     template <class T>
@@ -58,7 +58,7 @@ class ConnectionThread {
     const std::shared_ptr<Waker>& waker() const { return waker_; }
 
     // While it signs, the library keeps the thread waiting: closing has to end that too.
-    std::shared_ptr<Signer> signer();
+    Answer<std::shared_ptr<Signer>> signer();
     void drop_signer();
     void keep_alive(std::chrono::milliseconds interval);
 
@@ -111,7 +111,7 @@ class ConnectionThread {
         ConnectionError error; // for whoever comes too late
     };
 
-    ConnectionThread(Descriptor socket, const std::string& user);
+    ConnectionThread(Waker waker, Descriptor socket, Descriptor library_socket, const std::string& user);
 
     bool post(std::shared_ptr<Step> step);
     ConnectionError ended_error() const;
@@ -124,7 +124,7 @@ class ConnectionThread {
     void end();
     bool is_alive();
 
-    std::shared_ptr<Waker> waker_ = std::make_shared<Waker>();
+    std::shared_ptr<Waker> waker_;
     mutable Watched<Shared> shared_{Rank::ssh_connection};
 
     // The thread's own.

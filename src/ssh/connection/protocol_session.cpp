@@ -46,12 +46,14 @@ void wait_for(int socket, short events, Clock::time_point deadline) {
 
 } // namespace
 
-ProtocolSession::ProtocolSession(Descriptor socket, const std::string& user)
-    : socket_(std::move(socket)), library_socket_(fcntl(socket_.get(), F_DUPFD_CLOEXEC, 0)),
+ProtocolSession::ProtocolSession(Descriptor socket, Descriptor library_socket, std::string user)
+    : socket_(std::move(socket)), library_socket_(std::move(library_socket)), user_(std::move(user)),
       session_(ssh_new()), event_(ssh_event_new()) {
-    if (library_socket_ < 0 || !session_ || !event_)
+    if (!session_ || !event_)
         fatal("an SSH session could not be built");
     set_non_blocking(socket_.get());
+    const int yes = 1;
+    setsockopt(socket_.get(), IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
     // What waits in the system's buffer is ahead of every key that is pressed later.
     const int most_unsent = 16 * 1024;
     setsockopt(socket_.get(), IPPROTO_TCP, TCP_NOTSENT_LOWAT, &most_unsent, sizeof most_unsent);
@@ -64,9 +66,9 @@ ProtocolSession::ProtocolSession(Descriptor socket, const std::string& user)
     const bool no = false;
     const std::uint64_t most_bytes = 1 << 30;
     const std::uint32_t most_seconds = 3600;
-    set(SSH_OPTIONS_FD, &library_socket_);
+    const int its_socket = library_socket_.get();
+    set(SSH_OPTIONS_FD, &its_socket);
     set(SSH_OPTIONS_HOST, "server"); // a real name would be taken apart
-    set(SSH_OPTIONS_USER, user.c_str());
     // Nothing of the user's ~/.ssh may change what happens here.
     set(SSH_OPTIONS_PROCESS_CONFIG, &no);
     set(SSH_OPTIONS_KNOWNHOSTS, "/dev/null");
@@ -86,12 +88,10 @@ ProtocolSession::~ProtocolSession() {
         ssh_event_remove_session(event_, session_);
     ssh_event_free(event_);
     ssh_free(session_);
-    if (library_socket_ >= 0)
-        close(library_socket_);
 }
 
 int ProtocolSession::connect() {
-    library_socket_ = -1; // from now on the library closes it
+    library_socket_.release(); // from now on the library closes it
     const int answer = ssh_connect(session_);
     set_non_blocking(socket_.get()); // the library has just made it blocking
     if (answer == SSH_OK) {

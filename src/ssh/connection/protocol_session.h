@@ -14,11 +14,14 @@ namespace velith::ssh {
 // the connection's thread makes them.
 class ProtocolSession {
   public:
-    ProtocolSession(Descriptor socket, const std::string& user);
+    // Both are the same socket: the library closes its own.
+    ProtocolSession(Descriptor socket, Descriptor library_socket, std::string user);
     ProtocolSession(const ProtocolSession&) = delete;
     ~ProtocolSession();
 
     ssh_session get() const { return session_; }
+
+    const char* user() const { return user_.c_str(); }
 
     // SSH_AGAIN until the keys are exchanged.
     int connect();
@@ -41,8 +44,9 @@ class ProtocolSession {
     void say_goodbye(const std::string& text);
 
   private:
-    Descriptor socket_; // the library has a duplicate of its own
-    int library_socket_;
+    Descriptor socket_;
+    Descriptor library_socket_; // until the library has it
+    std::string user_;
     ssh_session session_;
     ssh_event event_;
     ssh_counter_struct bytes_{};

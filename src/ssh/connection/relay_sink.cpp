@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sys/socket.h>
 
 namespace velith::ssh {
@@ -25,9 +27,12 @@ RelaySink::RelaySink(Descriptor socket, std::stop_source end, const std::stop_to
           wake();
       }) {
     fcntl(socket_.get(), F_SETFL, fcntl(socket_.get(), F_GETFL) | O_NONBLOCK);
+    const int yes = 1;
+    setsockopt(socket_.get(), IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
 }
 
 bool RelaySink::has_room() {
+    flush();
     return incoming_.size() - incoming_at_ < most_waiting;
 }
 

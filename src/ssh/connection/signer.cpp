@@ -1,7 +1,6 @@
 #include "ssh/connection/signer.h"
 
 #include "ssh/keys/wire.h"
-#include "utils/fatal.h"
 
 #include <sys/socket.h>
 
@@ -20,14 +19,16 @@ bool receive(int socket, std::span<std::uint8_t> buffer) {
 
 } // namespace
 
-Signer::Signer() {
+Result<std::shared_ptr<Signer>, IoError> Signer::start() {
     int ends[2];
     if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)
-        fatal("no socket pair for the SSH signer");
-    library_end_ = Descriptor(ends[0]);
-    own_end_ = Descriptor(ends[1]);
-    task_ = tasks::Task([this](const std::stop_token& stop) { serve(stop); });
+        return Fail(IoError::last());
+    return std::shared_ptr<Signer>(new Signer(Descriptor(ends[0]), Descriptor(ends[1])));
 }
+
+Signer::Signer(Descriptor library_end, Descriptor own_end)
+    : library_end_(std::move(library_end)), own_end_(std::move(own_end)),
+      task_([this](const std::stop_token& stop) { serve(stop); }) {}
 
 Signer::~Signer() {
     cancel();
@@ -91,7 +92,8 @@ Bytes Signer::answer(ByteView request, const std::stop_token& stop) {
             wire::put_string(message, *signed_data);
             return message;
         }
-        state_.lock()->failure = std::move(signed_data).error();
+        if (!stop.stop_requested())
+            state_.lock()->failure = std::move(signed_data).error();
     }
     return {failure};
 }

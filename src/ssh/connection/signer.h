@@ -1,5 +1,6 @@
 #pragma once
 
+#include "error/io_error.h"
 #include "utils/bytes.h"
 #include "utils/descriptor.h"
 #include "utils/guarded.h"
@@ -27,7 +28,7 @@ struct SigningKey {
 // Answers the protocol library as an SSH agent would, with one key at a time.
 class Signer {
   public:
-    Signer();
+    static Result<std::shared_ptr<Signer>, IoError> start();
     ~Signer();
 
     // The library's end of the line; it can be taken once.
@@ -43,6 +44,8 @@ class Signer {
         std::shared_ptr<const SigningKey> key;
         std::optional<std::string> failure;
     };
+
+    Signer(Descriptor library_end, Descriptor own_end);
 
     void serve(const std::stop_token& stop);
     Bytes answer(ByteView request, const std::stop_token& stop);

@@ -9,7 +9,6 @@
 #include <cstring>
 #include <netdb.h>
 #include <netinet/in.h>
-#include <netinet/tcp.h>
 #include <poll.h>
 #include <vector>
 
@@ -93,8 +92,6 @@ Result<Descriptor, ConnectionError> dial_tcp(std::span<const SocketAddress> addr
             next_start = Clock::now() + head_start;
             Descriptor socket(
                 ::socket(address.value.ss_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-            const int yes = 1;
-            setsockopt(socket.get(), IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
             if (connect(socket.get(), reinterpret_cast<const sockaddr*>(&address.value), address.size) == 0)
                 return socket;
             if (errno == EINPROGRESS)

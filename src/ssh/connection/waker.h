@@ -10,6 +10,8 @@ namespace velith::ssh {
 // Ends another thread's wait for descriptors.
 class Waker {
   public:
+    bool is_ready() const { return static_cast<bool>(event_); }
+
     void wake() const {
         const std::uint64_t one = 1;
         [[maybe_unused]] auto ignored = write(event_.get(), &one, sizeof one);

@@ -1,0 +1,113 @@
+#pragma once
+
+#include <csignal>
+#include <cstdio>
+#include <stdexcept>
+#include <string>
+
+namespace velith::support {
+
+// An SSH server on the loopback address that does what sshd never does. It lets everybody in with the
+// password "secret", until its wishes say otherwise:
+//   questions=[...]    asks these in rounds, a list of lists of (text, whether the answer is shown)
+//   refuse={...}       says no to "shell", "exec" or "subsystem"
+//   goodbye="text"     hangs up with these words as soon as somebody is in
+//   ending=...         runs with the channel of a command
+class OddSshServer {
+  public:
+    explicit OddSshServer(const std::string& wishes = "") {
+        const auto command = "exec setpriv --pdeathsig KILL /usr/bin/python3 -W ignore - <<'END'\n" +
+                             (wishes + script) + "END\n";
+        server_ = ::popen(command.c_str(), "re");
+        if (!server_ || std::fscanf(server_, "%d %d", &port_, &process_) != 2)
+            throw std::runtime_error("the odd SSH server did not start");
+    }
+
+    OddSshServer(const OddSshServer&) = delete;
+
+    ~OddSshServer() {
+        ::kill(process_, SIGKILL);
+        ::pclose(server_);
+    }
+
+    int port() const { return port_; }
+
+  private:
+    static constexpr char script[] = R"(
+import os, paramiko, socket, threading
+
+wish = globals().get
+rounds = wish('questions', [])
+
+class Server(paramiko.ServerInterface):
+    def get_allowed_auths(self, user):
+        return 'keyboard-interactive,password' if rounds else 'password'
+
+    def check_auth_password(self, user, password):
+        return paramiko.AUTH_SUCCESSFUL if password == 'secret' else paramiko.AUTH_FAILED
+
+    def ask(self):
+        if self.round == len(rounds):
+            return paramiko.AUTH_SUCCESSFUL if 'secret' in self.answers else paramiko.AUTH_FAILED
+        query = paramiko.InteractiveQuery()
+        for text, shown in rounds[self.round]:
+            query.add_prompt(text, shown)
+        self.round += 1
+        return query
+
+    def check_auth_interactive(self, user, methods):
+        self.round, self.answers = 0, []
+        return self.ask()
+
+    def check_auth_interactive_response(self, answers):
+        self.answers += answers
+        return self.ask()
+
+    def check_channel_request(self, kind, number):
+        return paramiko.OPEN_SUCCEEDED
+
+    def check_channel_pty_request(self, *terminal):
+        return True
+
+    def allows(self, kind, channel):
+        if kind in wish('refuse', ()):
+            return False
+        threading.Thread(target=wish('ending', paramiko.Channel.close), args=[channel]).start()
+        return True
+
+    def check_channel_shell_request(self, channel):
+        return self.allows('shell', channel)
+
+    def check_channel_exec_request(self, channel, command):
+        return self.allows('exec', channel)
+
+    def check_channel_subsystem_request(self, channel, name):
+        return self.allows('subsystem', channel)
+
+def serve(peer):
+    transport = paramiko.Transport(peer)
+    transport.add_server_key(key)
+    transport.start_server(server=Server())
+    while 'goodbye' in globals() and transport.is_active():
+        if transport.is_authenticated():
+            message = paramiko.Message()
+            message.add_byte(paramiko.common.cMSG_DISCONNECT)
+            message.add_int(11)
+            message.add_string(goodbye)
+            message.add_string('en')
+            transport._send_message(message)
+            break
+
+key = paramiko.ECDSAKey.generate()
+listener = socket.create_server(('127.0.0.1', 0))
+print(listener.getsockname()[1], os.getpid(), flush=True)
+while True:
+    threading.Thread(target=serve, args=[listener.accept()[0]], daemon=True).start()
+)";
+
+    std::FILE* server_;
+    int port_ = 0;
+    pid_t process_ = 0;
+};
+
+} // namespace velith::support

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "utils/descriptor.h"
+
+#include <arpa/inet.h>
+#include <string>
+#include <sys/socket.h>
+
+namespace velith::support {
+
+// On a free port of 127.0.0.1.
+inline Descriptor listen_on_loopback(int backlog = 16) {
+    const sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    Descriptor listener(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    ::bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address);
+    ::listen(listener.get(), backlog);
+    return listener;
+}
+
+inline int port_of(int socket) {
+    sockaddr_in address;
+    socklen_t size = sizeof address;
+    ::getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size);
+    return ntohs(address.sin_port);
+}
+
+// Until the other side ends or is gone.
+inline std::string receive_all(int socket) {
+    std::string text;
+    char buffer[64 * 1024];
+    for (ssize_t size; (size = ::recv(socket, buffer, sizeof buffer, 0)) > 0;)
+        text.append(buffer, static_cast<std::size_t>(size));
+    return text;
+}
+
+} // namespace velith::support
