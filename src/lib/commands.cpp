@@ -2,6 +2,7 @@
 
 #include "account_scope/commands/commands.h"
 #include "cache/commands/commands.h"
+#include "fingerprints/commands/commands.h"
 #include "folders/commands/commands.h"
 #include "hosts/commands/commands.h"
 #include "lib/system_info.h"
@@ -32,6 +33,7 @@ void register_commands(shell::Commands& commands) {
     ui::session::register_commands(commands);
     hosts::register_commands(commands);
     folders::register_commands(commands);
+    fingerprints::register_commands(commands);
     vault::register_commands(commands);
 }
 

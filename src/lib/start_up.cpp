@@ -4,6 +4,7 @@
 #include "account_scope/local_vaults/local_vaults.h"
 #include "account_scope/pending_export_keys.h"
 #include "cache/files/device_cache.h"
+#include "fingerprints/manager.h"
 #include "hosts/manager.h"
 #include "keychain/keychain.h"
 #include "lib/log_files.h"
@@ -27,20 +28,9 @@ struct Step {
     void (*run)(StartUp&) = nullptr;
 };
 
-void make_vault(StartUp& start_up) {
-    start_up.app.manage<vault::VaultManagerState>();
-}
-
-void make_hosts(StartUp& start_up) {
-    start_up.app.manage<hosts::HostManagerState>();
-}
-
-void make_pending_export_keys(StartUp& start_up) {
-    start_up.app.manage<account_scope::PendingExportKeyState>();
-}
-
-void make_team_keys(StartUp& start_up) {
-    start_up.app.manage<teams::TeamKeyManagerState>();
+template <class State>
+void make(StartUp& start_up) {
+    start_up.app.manage<State>();
 }
 
 // Every feature that holds something for the signed-in account says here how it lets go of it.
@@ -54,6 +44,7 @@ void make_account_scope(StartUp& start_up) {
     };
     reset(std::type_identity<vault::VaultManagerState>(), Holding::vault);
     reset(std::type_identity<hosts::HostManagerState>(), Holding::hosts);
+    reset(std::type_identity<fingerprints::FingerprintManagerState>(), Holding::fingerprints);
     reset(std::type_identity<teams::TeamKeyManagerState>(), Holding::team_keys);
     scope.on_reset(
         Holding::pending_export_keys,
@@ -110,11 +101,11 @@ constexpr Step shared_state[] = {
     {"SSH sessions"},
     {"SFTP sessions"},
     {"file watchers"},
-    {"vault", make_vault},
-    {"pending export keys", make_pending_export_keys},
-    {"hosts", make_hosts},
-    {"fingerprints"},
-    {"team keys", make_team_keys},
+    {"vault", make<vault::VaultManagerState>},
+    {"pending export keys", make<account_scope::PendingExportKeyState>},
+    {"hosts", make<hosts::HostManagerState>},
+    {"fingerprints", make<fingerprints::FingerprintManagerState>},
+    {"team keys", make<teams::TeamKeyManagerState>},
     {"spare window"},
     {"agents"},
     {"tunnels"},

@@ -26,9 +26,16 @@ struct Omitted : std::optional<T> {
     Omitted(std::optional<T> value) : std::optional<T>(std::move(value)) {}
 };
 
+// Left to itself, the standard's comparison takes the other side for a value: nothing would differ from
+// nothing.
+template <class T>
+bool operator==(const Omitted<T>& a, const std::optional<T>& b) {
+    return static_cast<const std::optional<T>&>(a) == b;
+}
+
 template <class T>
 bool operator==(const Omitted<T>& a, const Omitted<T>& b) {
-    return static_cast<const std::optional<T>&>(a) == static_cast<const std::optional<T>&>(b);
+    return a == static_cast<const std::optional<T>&>(b);
 }
 
 // A list or map that is left out when empty.

@@ -21,6 +21,14 @@ export interface Commands {
   cache_store_local_user_state: { args: { userId: string; selectedTeamIdsJson?: string | null; lastTeamId?: string | null }; answer: null }
   cache_store_remembered_session: { args: { userId: string; encryptedDekLocal: string; sekNonce: string; dekVersion: number; createdAt: number }; answer: null }
   cache_wipe_local_data: { args: { userId?: string | null }; answer: boolean }
+  fingerprint_clear_all: { args: {}; answer: null }
+  fingerprint_encrypt: { args: { input: FingerprintEncryptInput }; answer: EncryptedFingerprintRecord }
+  fingerprint_get: { args: { hostname: string; port: number; teamId?: string | null }; answer: FingerprintInfo | null }
+  fingerprint_hostname_hash: { args: { hostname: string; port: number; teamId?: string | null; expectedUserId: string }; answer: string }
+  fingerprint_list_all: { args: {}; answer: FingerprintInfo[] }
+  fingerprint_load: { args: { record: EncryptedFingerprintRecordArgument }; answer: FingerprintInfo }
+  fingerprint_remove: { args: { id: string }; answer: boolean }
+  fingerprint_team_write_hostname_hash: { args: { teamId: string; encryptedCek: string; cekNonce: string; encryptedPayload: string; payloadNonce: string; payloadAad: string; expectedUserId: string }; answer: string }
   folder_decrypt: { args: { encryptedEntry: EncryptedRecordArgument }; answer: FolderMetadata }
   folder_decrypt_batch: { args: { encryptedEntries: EncryptedRecordArgument[] }; answer: FolderMetadata[] }
   generate_random_bytes: { args: { length: number }; answer: number[] }
@@ -205,6 +213,36 @@ export interface DetectedOs {
   prettyName?: string
 }
 
+export interface EncryptedFingerprintRecord {
+  id: string
+  userId: string | null
+  teamId: string | null
+  hostnameHash: string
+  encryptedCek: string
+  cekNonce: string
+  encryptedPayload: string
+  payloadNonce: string
+  payloadAad: string
+  cekVersion: number
+  dekVersion: number
+  schemaVersion: number
+}
+
+export interface EncryptedFingerprintRecordArgument {
+  id: string
+  userId?: string | null
+  teamId?: string | null
+  hostnameHash: string
+  encryptedCek: string
+  cekNonce: string
+  encryptedPayload: string
+  payloadNonce: string
+  payloadAad: string
+  cekVersion: number
+  dekVersion: number
+  schemaVersion: number
+}
+
 export interface EncryptedRecord {
   id: string
   encryptedCek: string
@@ -247,6 +285,41 @@ export interface EntryMetadata {
   hasCertificate?: boolean
   certValidBefore?: number
   icon?: string
+}
+
+export interface FingerprintEncryptInput {
+  expectedUserId: string
+  id?: string | null
+  teamId?: string | null
+  hostname: string
+  port: number
+  fingerprint: string
+  algorithm: string
+  hostName?: string | null
+  username?: string | null
+  hostKeyType?: string | null
+  firstSeen?: number | null
+  lastSeen?: number | null
+  seenCount?: number | null
+  hostEntryId?: string | null
+  history?: unknown[] | null
+}
+
+export interface FingerprintInfo {
+  id: string
+  teamId?: string
+  hostname: string
+  port: number
+  fingerprint: string
+  algorithm: string
+  hostName?: string
+  username?: string
+  hostKeyType?: string
+  firstSeen: number
+  lastSeen: number
+  seenCount: number
+  hostEntryId?: string
+  history: unknown[]
 }
 
 export interface FolderMetadata {

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "fingerprints/types.h"
+#include "utils/guarded.h"
+
+#include <map>
+#include <vector>
+
+namespace velith::fingerprints {
+
+// The open fingerprint records of the signed-in account, by id. It keeps no account's epoch: whoever stores
+// one holds the key manager's lock from the opening on.
+class FingerprintManager {
+  public:
+    FingerprintManager();
+
+    // Nothing when the record has changed since, or was never opened.
+    const FingerprintInfo* find(const EncryptedFingerprintRecord& record) const;
+    const FingerprintInfo* find(std::string_view hostname, std::uint16_t port,
+                                const std::optional<std::string>& team_id) const;
+    // By host name, port and id.
+    std::vector<FingerprintInfo> list() const;
+
+    void store(EncryptedFingerprintRecord record, FingerprintInfo info);
+    bool remove(const std::string& id);
+    void clear();
+
+    void reset_for_owner(std::uint64_t) { clear(); }
+
+  private:
+    struct Opened {
+        EncryptedFingerprintRecord record;
+        FingerprintInfo info;
+    };
+
+    std::map<std::string, Opened> opened_;
+};
+
+class FingerprintManagerState : public Guarded<FingerprintManager> {
+  public:
+    FingerprintManagerState() : Guarded(Rank::fingerprints) {}
+};
+
+} // namespace velith::fingerprints

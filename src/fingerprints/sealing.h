@@ -1,0 +1,38 @@
+#pragma once
+
+#include "account_scope/key_manager.h"
+#include "error/refusal.h"
+#include "fingerprints/types.h"
+#include "teams/team_key_manager/team_key_manager.h"
+#include "utils/clock.h"
+
+namespace velith::fingerprints {
+
+struct FingerprintEncryptInput {
+    std::string expectedUserId;
+    std::optional<std::string> id; // of a new record, none
+    std::optional<std::string> teamId;
+    std::string hostname;
+    std::uint16_t port = 0;
+    std::string fingerprint;
+    std::string algorithm;
+    std::optional<std::string> hostName;
+    std::optional<std::string> username;
+    std::optional<std::string> hostKeyType;
+    std::optional<std::int64_t> firstSeen; // without one, now
+    std::optional<std::int64_t> lastSeen;
+    std::optional<std::uint64_t> seenCount;
+    std::optional<std::string> hostEntryId;
+    std::optional<json::Array> history;
+};
+BOOST_DESCRIBE_STRUCT(FingerprintEncryptInput, (),
+                      (expectedUserId, id, teamId, hostname, port, fingerprint, algorithm, hostName, username,
+                       hostKeyType, firstSeen, lastSeen, seenCount, hostEntryId, history))
+
+// For the signed-in account, or one of its teams. The caller has checked that it is the right one.
+Result<EncryptedFingerprintRecord, Refusal> encrypt_fingerprint(const account_scope::KeyManager& account,
+                                                                const teams::TeamKeyManager& teams,
+                                                                const FingerprintEncryptInput& input,
+                                                                const Clock& clock = system_time());
+
+} // namespace velith::fingerprints

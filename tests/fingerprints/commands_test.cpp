@@ -1,0 +1,147 @@
+#include "fingerprints/commands/commands.h"
+#include "fingerprints/manager.h"
+#include "fingerprints/opening.h"
+#include "fingerprints/sealing.h"
+#include "support/keys.h"
+
+#include <gtest/gtest.h>
+#include <numeric>
+
+namespace velith::fingerprints {
+namespace {
+
+using account_scope::Holding;
+using account_scope::OwnerChange;
+
+const std::string refused = R"("Vault encryption operation failed.")";
+
+class FingerprintCommands : public testing::Test {
+  protected:
+    FingerprintCommands() {
+        register_commands(commands_);
+        scope_.on_reset(Holding::fingerprints,
+                        [&](OwnerChange& change) { fingerprints_.lock()->reset_for_owner(change.epoch); });
+        sign_in("u1");
+        teams_.lock()->load_team_key_for_owner(0, "t1", test::data_key(), 3, "", teams::TeamRole::owner);
+    }
+
+    void sign_in(const std::string& user_id) {
+        crypto::SecureBytes dek(32);
+        std::iota(dek.begin(), dek.end(), 32);
+        account_.lock()->set_session(std::move(dek), user_id, 2);
+    }
+
+    std::string call(const std::string& name, const std::string& arguments = "{}") {
+        return commands_.run(*commands_.find(name), name, app_, window_, arguments).text.reveal();
+    }
+
+    std::string encrypt(const std::string& more) {
+        return call("fingerprint_encrypt", R"({"input":{"expectedUserId":"u1","hostname":"Example.com",)"
+                                           R"("port":22,"fingerprint":"SHA256:x","algorithm":"SHA256")" +
+                                               more + "}}");
+    }
+
+    std::string load(const std::string& record) {
+        return call("fingerprint_load", R"({"record":)" + record + "}");
+    }
+
+    shell::App app_ = shell::App::without_windows();
+    shell::Window window_{nullptr};
+    shell::Commands commands_;
+    FingerprintManagerState& fingerprints_ = app_.manage<FingerprintManagerState>();
+    teams::TeamKeyManagerState& teams_ = app_.manage<teams::TeamKeyManagerState>();
+    account_scope::AccountScope& scope_ = app_.manage<account_scope::AccountScope>();
+    account_scope::KeyManagerState& account_ = app_.manage<account_scope::KeyManagerState>(scope_);
+};
+
+constexpr char own_hash[] = "c807fd122f3a2714ecbc52c6488d327b3e2f8f58eb700cbc467cfa9805b5009e";
+
+TEST_F(FingerprintCommands, FindARecordByItsHashAndItsEndpoint) {
+    EXPECT_EQ(
+        call("fingerprint_hostname_hash", R"({"hostname":" Example.COM","port":22,"expectedUserId":"u1"})"),
+        std::string("\"") + own_hash + "\"");
+    const auto text =
+        encrypt(R"(,"id":"f1","firstSeen":5,"lastSeen":6,"history":[{"a":1}],"hostEntryId":"h1")");
+    const auto record = json::read<EncryptedFingerprintRecord>(text).value();
+    EXPECT_EQ(record.hostnameHash, own_hash);
+    EXPECT_EQ(record.userId, "u1");
+    EXPECT_EQ(record.payloadAad, "user_id:u1|entry_id:f1|type:unknown|version:1");
+    EXPECT_EQ(record.dekVersion, 2u);
+    EXPECT_EQ(call("fingerprint_list_all"), "[]");
+
+    const std::string info =
+        R"({"id":"f1","hostname":"Example.com","port":22,"fingerprint":"SHA256:x","algorithm":"SHA256",)"
+        R"("firstSeen":5,"lastSeen":6,"seenCount":1,"hostEntryId":"h1","history":[{"a":1}]})";
+    EXPECT_EQ(load(text), info);
+    const auto get = [&](const char* arguments) { return call("fingerprint_get", arguments); };
+    EXPECT_EQ(get(R"({"hostname":"EXAMPLE.com ","port":22})"), info);
+    EXPECT_EQ(get(R"({"hostname":"example.com","port":23})"), "null");
+    EXPECT_EQ(get(R"({"hostname":"example.com","port":22,"teamId":"t1"})"), "null");
+    EXPECT_EQ(call("fingerprint_remove", R"({"id":"f1"})"), "true");
+    EXPECT_EQ(call("fingerprint_remove", R"({"id":"f1"})"), "false");
+
+    load(text);
+    account_.lock()->clear_session_keeping({});
+    sign_in("u1");
+    EXPECT_EQ(call("fingerprint_list_all"), "[]");
+}
+
+TEST_F(FingerprintCommands, KeepTheRecordsOfTeamsApart) {
+    const auto text = encrypt(R"(,"id":"f2","teamId":"t1")");
+    const auto record = json::read<EncryptedFingerprintRecord>(text).value();
+    EXPECT_EQ(record.userId, std::nullopt);
+    EXPECT_EQ(record.payloadAad, "team_id:t1|entry_id:f2|type:unknown|version:1");
+    EXPECT_EQ(record.dekVersion, 3u);
+    EXPECT_NE(record.hostnameHash, own_hash);
+    const auto hash = "\"" + record.hostnameHash + "\"";
+    EXPECT_EQ(call("fingerprint_hostname_hash",
+                   R"({"hostname":"example.com","port":22,"teamId":"t1","expectedUserId":"u1"})"),
+              hash);
+    EXPECT_TRUE(load(text).starts_with(R"({"id":"f2","teamId":"t1","hostname":"Example.com")"));
+
+    auto write = json::parse(text).value();
+    (*write.object())["expectedUserId"] = "u1";
+    const auto write_hash = [&] { return call("fingerprint_team_write_hostname_hash", json::write(write)); };
+    EXPECT_EQ(write_hash(), hash);
+    (*write.object())["teamId"] = "t2";
+    EXPECT_EQ(write_hash(), refused);
+    EXPECT_EQ(encrypt(R"(,"teamId":"t2")"), refused);
+}
+
+TEST_F(FingerprintCommands, OpenARecordOnceAndOnlyWhereItBelongs) {
+    const auto text = encrypt(R"(,"id":"f1")");
+    const auto info = load(text);
+    const auto changed = [&](std::string_view key, const json::Value& value) {
+        auto record = json::parse(text).value();
+        (*record.object())[key] = value;
+        return load(json::write(record));
+    };
+    EXPECT_EQ(changed("id", "f2"), refused);
+    EXPECT_EQ(changed("teamId", "t1"), refused);
+    EXPECT_EQ(changed("payloadNonce", "AAAAAAAAAAAAAAAA"),
+              R"("Failed to decrypt vault entry. The password may be incorrect.")");
+    EXPECT_EQ(changed("hostnameHash", ""), info);
+
+    // Without a key, only what is open already.
+    load(text);
+    account_.lock()->wipe();
+    EXPECT_EQ(load(text), info);
+    EXPECT_EQ(changed("cekVersion", 2), R"("Please log in first.")");
+    EXPECT_EQ(encrypt(""), R"("Account mismatch: the request is for user u1 but no account is signed in")");
+}
+
+TEST(FingerprintPayload, NeedsTheKeyAndItsEndpoint) {
+    const std::string least = R"({"hostname":"h","port":22,"fingerprint":"f","algorithm":"SHA256")";
+    const auto read = parse_fingerprint_payload(least + R"(,"more":1,"username":null})").value();
+    EXPECT_EQ(json::to_text(read), least + R"(,"firstSeen":0,"lastSeen":0,"seenCount":1,"history":[]})");
+    for (const auto& [payload, error] : {
+             std::pair{least, "unexpected end of the JSON text"},
+             {std::string(R"({"hostname":"h"})"), "missing field `port`"},
+             {least + R"(,"port":22})", "duplicate field `port`"},
+         })
+        EXPECT_EQ(parse_fingerprint_payload(payload).error().display(),
+                  std::string("Invalid vault payload: Invalid JSON payload: ") + error);
+}
+
+} // namespace
+} // namespace velith::fingerprints
