@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <cstring>
 #include <unicode/ucasemap.h>
+#include <unicode/uchar.h>
 #include <unicode/uidna.h>
 
 namespace velith::text {
@@ -61,6 +62,11 @@ bool is_white_space(char32_t c) {
     return (c >= 0x09 && c <= 0x0d) || c == 0x20 || c == 0x85 || c == 0xa0 || c == 0x1680 ||
            (c >= 0x2000 && c <= 0x200a) || c == 0x2028 || c == 0x2029 || c == 0x202f || c == 0x205f ||
            c == 0x3000;
+}
+
+bool is_alphanumeric(char32_t c) {
+    return u_hasBinaryProperty(static_cast<UChar32>(c), UCHAR_ALPHABETIC) ||
+           (U_GET_GC_MASK(static_cast<UChar32>(c)) & (U_GC_ND_MASK | U_GC_NL_MASK | U_GC_NO_MASK));
 }
 
 bool is_control(char32_t c) {

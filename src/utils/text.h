@@ -64,6 +64,8 @@ SecureString decompose(std::string_view text);
 char32_t take(std::string_view& rest);
 void append(std::string& text, char32_t code_point);
 bool is_white_space(char32_t code_point);
+// Letters and digits of all scripts.
+bool is_alphanumeric(char32_t code_point);
 bool is_control(char32_t code_point);
 
 } // namespace velith::text

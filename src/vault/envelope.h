@@ -61,6 +61,7 @@ Result<crypto::SecureBytes, VaultError> decrypt_shared_payload(const EncryptedRe
 struct KeyContext {
     crypto::KeyView key;
     std::optional<std::string_view> entry_id; // with the data key alone
+    std::string_view team_id = {};            // for log lines
 
     std::string_view name() const { return entry_id ? "DEK" : "TEK"; }
 };

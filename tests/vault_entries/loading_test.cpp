@@ -66,8 +66,10 @@ TEST_F(LoadingKeys, GiveOneAnswerForEachRecord) {
 
     account_.lock()->clear_session_keeping({});
     EXPECT_EQ(load({records[1], records[3]}), (Texts{"parsed: Not logged in", "team" + refused}));
-    EXPECT_EQ(load_key_entry(keyrings_, records[1]).error(), "Please log in first.");
-    EXPECT_EQ(load_identity_entry(keyrings_, test::seal_own("i", "identity", identity_payload)).error(),
+    EXPECT_EQ(load_key_entry(keyrings_, records[1]).error().user_message(), "Please log in first.");
+    EXPECT_EQ(load_identity_entry(keyrings_, test::seal_own("i", "identity", identity_payload))
+                  .error()
+                  .user_message(),
               "Please log in first.");
 }
 

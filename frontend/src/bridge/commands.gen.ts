@@ -95,10 +95,16 @@ export interface Commands {
   ssh_validate_private_key: { args: { privateKey: string; passphrase?: string | null }; answer: SshKeyInfo }
   ssh_validate_public_key: { args: { publicKey: string }; answer: SshKeyInfo }
   system_os_label: { args: {}; answer: string }
+  vm_clear_all: { args: {}; answer: null }
+  vm_export_key_bundle: { args: { entryId: string }; answer: KeyBundleExport }
+  vm_get_entry_data: { args: { entryId: string; includeSensitive: boolean }; answer: EntryData }
   vm_load_identity_entries: { args: { encryptedEntries: EncryptedRecordArgument[] }; answer: BulkLoadResult[] }
   vm_load_identity_entry: { args: { encryptedEntry: EncryptedRecordArgument }; answer: EntryMetadata }
   vm_load_key_entries: { args: { encryptedEntries: EncryptedRecordArgument[]; skipParsing?: boolean | null }; answer: BulkLoadResult[] }
   vm_load_key_entry: { args: { encryptedEntry: EncryptedRecordArgument }; answer: EntryMetadata }
+  vm_reencrypt_entry: { args: { input: ReencryptEntryInput }; answer: SealedFields }
+  vm_unload_entry: { args: { entryId: string }; answer: null }
+  vm_update_entry: { args: { input: UpdateEntryInput }; answer: SealedFields }
 }
 
 export interface Events {
@@ -274,6 +280,27 @@ export interface EncryptedSettingsRecord {
   payloadAad: string
 }
 
+export interface EntryData {
+  metadata: EntryMetadata
+  privateKey?: string
+  passphrase?: string
+  password?: string
+  publicKey?: string
+  keyType?: string
+  comment?: string
+  notes?: string
+  tags?: string[]
+  sshKeyId?: string
+  originalPrivateKey?: string
+  originalFormat?: string
+  keyHandle?: string
+  deviceInfo?: Fido2DeviceInfo
+  verifyRequired?: boolean
+  pinEnforcedByKey?: boolean
+  certificate?: string
+  certificateMetadata?: CertificateMetadata
+}
+
 export interface EntryMetadata {
   entryId: string
   entryType: string
@@ -285,6 +312,11 @@ export interface EntryMetadata {
   hasCertificate?: boolean
   certValidBefore?: number
   icon?: string
+}
+
+export interface Fido2DeviceInfo {
+  name: string
+  aaguid: string | null
 }
 
 export interface FingerprintEncryptInput {
@@ -409,6 +441,11 @@ export interface KeptCekWrap {
   cekNonce: string
 }
 
+export interface KeyBundleExport {
+  data: string
+  filename: string
+}
+
 export interface LocalAccountSummary {
   userId: string
   hasOfflineSession: boolean
@@ -510,12 +547,41 @@ export interface PlaceBySwap {
   target: string
 }
 
+export interface ReencryptEntryInput {
+  encryptedCek: string
+  cekNonce: string
+  encryptedPayload: string
+  payloadNonce: string
+  payloadAad: string
+  sourceTeamId?: string | null
+  targetTeamId?: string | null
+  sourceEntryId: string
+  entryType?: string | null
+  newEntryId: string
+  idMappings?: Record<string, string> | null
+  newTitle?: string | null
+  prefixWithCopy?: boolean
+  copyTitleStyle?: 'copyOf' | 'copySuffix' | 'keep' | null
+  dropHostCredentials?: ('password' | 'key' | 'identity')[]
+  expectedUserId: string
+  sourcePersonalWorkspaceId?: string | null
+  targetPersonalWorkspaceId?: string | null
+}
+
 export interface RememberedSessionRecord {
   userId: string
   encryptedDekLocal: string
   sekNonce: string
   dekVersion: number
   createdAt: number
+}
+
+export interface SealedFields {
+  encryptedCek: string
+  cekNonce: string
+  encryptedPayload: string
+  payloadNonce: string
+  payloadAad: string
 }
 
 export interface SekSessionResult {
@@ -678,6 +744,21 @@ export interface TabUpdates {
   sftpSessionId?: string | null
   hostId?: string | null
   metadata?: TabMetadataArgument | null
+}
+
+export interface UpdateEntryInput {
+  entryId: string
+  encryptedCek: string
+  cekNonce: string
+  encryptedPayload: string
+  payloadNonce: string
+  payloadAad: string
+  teamId?: string | null
+  entryType?: string | null
+  updatesJson: string
+  expectedUserId: string
+  personalWorkspaceId?: string | null
+  rotateCek?: boolean
 }
 
 export interface Window {

@@ -93,9 +93,8 @@ BulkLoadResult store_for_bulk(VaultManager& manager, OpenedEntry opened) {
 }
 
 // For a command that loads one entry alone.
-Result<OpenedEntry, std::string> open_one(std::string_view task, std::string_view noun,
-                                          const Keyrings& keyrings, RecordKind kind,
-                                          const EncryptedRecord& record) {
+Result<OpenedEntry, Refusal> open_one(std::string_view task, std::string_view noun, const Keyrings& keyrings,
+                                      RecordKind kind, const EncryptedRecord& record) {
     if (record.teamId)
         log::debug("[VaultManager] {}: Using TEK for team {} (team: {})", task, noun, *record.teamId);
     else
@@ -104,9 +103,9 @@ Result<OpenedEntry, std::string> open_one(std::string_view task, std::string_vie
     if (opened)
         return std::move(*opened);
     if (opened.error())
-        return Fail(opened.error()->user_message());
+        return Fail(*opened.error());
     log::error("[VaultManager] {}: Not logged in", task);
-    return Fail(AppError::NotLoggedIn().user_message());
+    return Fail(AppError::NotLoggedIn());
 }
 
 std::size_t count_loaded(const std::vector<BulkLoadResult>& results) {
@@ -294,7 +293,7 @@ std::vector<BulkLoadResult> load_identity_entries(const Keyrings& keyrings,
     return results;
 }
 
-Result<EntryMetadata, std::string> load_key_entry(const Keyrings& keyrings, const EncryptedRecord& record) {
+Result<EntryMetadata, Refusal> load_key_entry(const Keyrings& keyrings, const EncryptedRecord& record) {
     constexpr std::string_view task = "vm_load_key_entry";
     log::info("[VaultManager] {}: Loading SSH key {} (team: {})", task, record.id, log::shown(record.teamId));
     if (const auto manager = keyrings.vault.lock();
@@ -312,8 +311,7 @@ Result<EntryMetadata, std::string> load_key_entry(const Keyrings& keyrings, cons
     return metadata;
 }
 
-Result<EntryMetadata, std::string> load_identity_entry(const Keyrings& keyrings,
-                                                       const EncryptedRecord& record) {
+Result<EntryMetadata, Refusal> load_identity_entry(const Keyrings& keyrings, const EncryptedRecord& record) {
     constexpr std::string_view task = "vm_load_identity_entry";
     log::info("[VaultManager] {}: Loading identity {} (team: {})", task, record.id,
               log::shown(record.teamId));

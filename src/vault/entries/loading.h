@@ -1,6 +1,7 @@
 #pragma once
 
 #include "account_scope/key_manager.h"
+#include "error/refusal.h"
 #include "ssh/keys/preparse_ledger.h"
 #include "teams/team_key_manager/team_key_manager.h"
 #include "vault/entries/manager.h"
@@ -46,8 +47,7 @@ load_key_entries(const Keyrings& keyrings, const std::vector<EncryptedRecord>& r
 std::vector<BulkLoadResult> load_identity_entries(const Keyrings& keyrings,
                                                   const std::vector<EncryptedRecord>& records);
 
-Result<EntryMetadata, std::string> load_key_entry(const Keyrings& keyrings, const EncryptedRecord& record);
-Result<EntryMetadata, std::string> load_identity_entry(const Keyrings& keyrings,
-                                                       const EncryptedRecord& record);
+Result<EntryMetadata, Refusal> load_key_entry(const Keyrings& keyrings, const EncryptedRecord& record);
+Result<EntryMetadata, Refusal> load_identity_entry(const Keyrings& keyrings, const EncryptedRecord& record);
 
 } // namespace velith::vault

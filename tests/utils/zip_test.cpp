@@ -1,0 +1,38 @@
+#include "support/command.h"
+#include "support/temporary_folder.h"
+#include "utils/files.h"
+#include "utils/zip.h"
+
+#include <gtest/gtest.h>
+
+namespace velith {
+namespace {
+
+TEST(SecretZip, IsAnArchiveForOthers) {
+    const support::TemporaryFolder folder;
+    const std::string long_text(100'000, 'x');
+    const auto make = [&] {
+        SecretZip zip;
+        zip.add("Schlüssel", as_bytes(long_text), 0600);
+        zip.add("empty.pub", {}, 0644);
+        return std::move(zip).finish();
+    };
+    const auto archive = make();
+    EXPECT_LT(archive.size(), 1'000);
+    EXPECT_TRUE(std::ranges::equal(archive, make()));
+
+    ASSERT_TRUE(replace_file(folder / "a.zip", as_text(archive)));
+    const auto in_folder = "cd " + folder.path().string() + " && ";
+    support::output_of(in_folder + "unzip -q a.zip && touch -r a.zip -d '1980-01-01' expected");
+    EXPECT_EQ(read_file(folder / "Schlüssel"), long_text);
+    EXPECT_EQ(support::output_of(in_folder + "stat -c '%a %Y %n' -- empty.pub Schl*"),
+              support::output_of(in_folder + "stat -c '644 %Y empty.pub' expected") +
+                  support::output_of(in_folder + "stat -c '600 %Y Schlüssel' expected"));
+    EXPECT_EQ(
+        support::run(in_folder + "python3 -c 'import zipfile; print(zipfile.ZipFile(\"a.zip\").testzip())'")
+            .output,
+        "None\n");
+}
+
+} // namespace
+} // namespace velith
