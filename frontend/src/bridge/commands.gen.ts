@@ -40,6 +40,7 @@ export interface Commands {
   host_load: { args: { encryptedHost: EncryptedRecordArgument }; answer: SshHostMetadata }
   host_unload: { args: { hostId: string }; answer: boolean }
   host_update_and_encrypt: { args: { hostId: string; updatesJson: string; teamId?: string | null; personalWorkspaceId?: string | null; keepWrap?: KeptCekWrap | null }; answer: EncryptedRecord }
+  inspect_parked_payload: { args: { entityType: string; entityId: string; payload: string; teamId?: string | null }; answer: ({ kind: 'host' } & ParkedHost) | ({ kind: 'folder' } & ParkedFolder) | ({ kind: 'vaultEntry' } & ParkedEntry) | ({ kind: 'fingerprint' } & ParkedFingerprint) }
   keychain_delete_token: { args: { userId: string }; answer: null }
   keychain_has_token: { args: { userId: string }; answer: boolean }
   km_create_vault_entry: { args: { payloadJson: string; entryId: string; expectedUserId: string; personalWorkspaceId?: string | null }; answer: CreateVaultEntryResult }
@@ -436,6 +437,26 @@ export interface ImportedKey {
   comment: string | null
 }
 
+export interface InspectedEntry {
+  metadata: EntryMetadata
+  withheld: WithheldField[]
+}
+
+export interface InspectedFingerprint {
+  metadata: FingerprintInfo
+  withheld: WithheldField[]
+}
+
+export interface InspectedFolder {
+  metadata: FolderMetadata
+  withheld: WithheldField[]
+}
+
+export interface InspectedHost {
+  metadata: SshHostMetadata
+  withheld: WithheldField[]
+}
+
 export interface KeptCekWrap {
   encryptedCek: string
   cekNonce: string
@@ -531,6 +552,22 @@ export interface PanesChanged {
   tabs: Tab[]
   removedTabIds: string[]
   version: number
+}
+
+export interface ParkedEntry {
+  data: InspectedEntry
+}
+
+export interface ParkedFingerprint {
+  data: InspectedFingerprint
+}
+
+export interface ParkedFolder {
+  data: InspectedFolder
+}
+
+export interface ParkedHost {
+  data: InspectedHost
 }
 
 export interface PlaceAtEdge {
@@ -793,4 +830,10 @@ export interface WindowCreated {
 export interface WindowTypeSet {
   window: Window
   version: number
+}
+
+export interface WithheldField {
+  label: string
+  reason: string
+  length?: number
 }

@@ -6,6 +6,7 @@
 #include "vault/entries/key_bundle.h"
 #include "vault/entries/reencryption.h"
 #include "vault/entries/update.h"
+#include "vault/inspection/inspection.h"
 
 namespace velith::vault {
 
@@ -110,6 +111,16 @@ Result<KeyBundleExport, Refusal> vm_export_key_bundle(VaultManagerState& vault, 
     return KeyBundleExport{base64::encode<SecureString>(archive), key_export_file_name(key->label) + ".zip"};
 }
 
+Result<InspectedPayload, Refusal> inspect(KeyManagerState& account, TeamKeyManagerState& teams,
+                                          const std::string& entity_type, const std::string& entity_id,
+                                          const std::string& payload,
+                                          const std::optional<std::string>& team_id) {
+    log::info("[ParkedInspect] inspect_parked_payload: Reading parked {} {}", entity_type, entity_id);
+    const auto manager = account.lock();
+    return inspect_parked_payload({entity_type, entity_id, payload, team_id}, manager->session(),
+                                  *teams.lock());
+}
+
 } // namespace
 
 void register_commands(shell::Commands& commands) {
@@ -123,6 +134,7 @@ void register_commands(shell::Commands& commands) {
     commands.add("vm_unload_entry", vm_unload_entry);
     commands.add("vm_clear_all", vm_clear_all);
     commands.add("vm_export_key_bundle", vm_export_key_bundle);
+    commands.add("inspect_parked_payload", inspect);
 }
 
 } // namespace velith::vault
