@@ -7,7 +7,7 @@ namespace velith::account_scope {
 
 namespace {
 
-Result<CreateVaultEntryResult, Refusal>
+Result<vault::SealedFields, Refusal>
 km_create_vault_entry(KeyManagerState& keys, const SecureString& payload_json, const std::string& entry_id,
                       const std::string& expected_user_id,
                       const std::optional<std::string>& personal_workspace_id) {
