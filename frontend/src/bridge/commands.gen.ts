@@ -43,7 +43,7 @@ export interface Commands {
   inspect_parked_payload: { args: { entityType: string; entityId: string; payload: string; teamId?: string | null }; answer: ({ kind: 'host' } & ParkedHost) | ({ kind: 'folder' } & ParkedFolder) | ({ kind: 'vaultEntry' } & ParkedEntry) | ({ kind: 'fingerprint' } & ParkedFingerprint) }
   keychain_delete_token: { args: { userId: string }; answer: null }
   keychain_has_token: { args: { userId: string }; answer: boolean }
-  km_create_vault_entry: { args: { payloadJson: string; entryId: string; expectedUserId: string; personalWorkspaceId?: string | null }; answer: CreateVaultEntryResult }
+  km_create_vault_entry: { args: { payloadJson: string; entryId: string; expectedUserId: string; personalWorkspaceId?: string | null }; answer: SealedFields }
   km_get_dek_version: { args: {}; answer: number }
   km_get_user_id: { args: {}; answer: string }
   km_is_logged_in: { args: {}; answer: boolean }
@@ -202,14 +202,6 @@ export interface CreateTabConfig {
   sshSessionId?: string | null
   sftpSessionId?: string | null
   metadata: TabMetadataArgument
-}
-
-export interface CreateVaultEntryResult {
-  encryptedCek: string
-  cekNonce: string
-  encryptedPayload: string
-  payloadNonce: string
-  payloadAad: string
 }
 
 export interface DetectedOs {

@@ -14,40 +14,23 @@ namespace {
 
 using account_scope::KeyManagerState;
 using teams::TeamKeyManagerState;
-using Records = std::vector<EncryptedRecord>;
-using BulkLoadResults = Result<std::vector<BulkLoadResult>, std::string>;
 
-BulkLoadResults vm_load_key_entries(VaultManagerState& vault, KeyManagerState& account,
-                                    TeamKeyManagerState& teams, const Records& records,
-                                    std::optional<bool> skip_parsing) {
-    return load_key_entries({vault, account, teams}, records, skip_parsing.value_or(false));
+// A command out of a function that takes what it needs to open entries in one piece.
+template <class Answer, class... Arguments>
+auto with_keyrings(Answer (*function)(const Keyrings&, Arguments...)) {
+    return [function](VaultManagerState& vault, KeyManagerState& account, TeamKeyManagerState& teams,
+                      Arguments... arguments) { return function({vault, account, teams}, arguments...); };
 }
 
-BulkLoadResults vm_load_identity_entries(VaultManagerState& vault, KeyManagerState& account,
-                                         TeamKeyManagerState& teams, const Records& records) {
-    return load_identity_entries({vault, account, teams}, records);
+Result<std::vector<BulkLoadResult>, std::string>
+vm_load_key_entries(const Keyrings& keyrings, const std::vector<EncryptedRecord>& records,
+                    std::optional<bool> skip_parsing) {
+    return load_key_entries(keyrings, records, skip_parsing.value_or(false));
 }
 
-Result<EntryMetadata, Refusal> vm_load_key_entry(VaultManagerState& vault, KeyManagerState& account,
-                                                 TeamKeyManagerState& teams, const EncryptedRecord& record) {
-    return load_key_entry({vault, account, teams}, record);
-}
-
-Result<EntryMetadata, Refusal> vm_load_identity_entry(VaultManagerState& vault, KeyManagerState& account,
-                                                      TeamKeyManagerState& teams,
-                                                      const EncryptedRecord& record) {
-    return load_identity_entry({vault, account, teams}, record);
-}
-
-Result<SealedFields, Refusal> vm_update_entry(VaultManagerState& vault, KeyManagerState& account,
-                                              TeamKeyManagerState& teams, const UpdateEntryInput& input) {
-    return update_entry({vault, account, teams}, input);
-}
-
-Result<SealedFields, Refusal> vm_reencrypt_entry(VaultManagerState& vault, KeyManagerState& account,
-                                                 TeamKeyManagerState& teams,
-                                                 const ReencryptEntryInput& input) {
-    return reencrypt_entry({vault, account, teams}, input);
+Result<std::vector<BulkLoadResult>, std::string>
+vm_load_identity_entries(const Keyrings& keyrings, const std::vector<EncryptedRecord>& records) {
+    return load_identity_entries(keyrings, records);
 }
 
 void log_private_key(const SshKey& key) {
@@ -124,12 +107,12 @@ Result<InspectedPayload, Refusal> inspect(KeyManagerState& account, TeamKeyManag
 } // namespace
 
 void register_commands(shell::Commands& commands) {
-    commands.add("vm_load_key_entries", vm_load_key_entries);
-    commands.add("vm_load_identity_entries", vm_load_identity_entries);
-    commands.add("vm_load_key_entry", vm_load_key_entry);
-    commands.add("vm_load_identity_entry", vm_load_identity_entry);
-    commands.add("vm_update_entry", vm_update_entry);
-    commands.add("vm_reencrypt_entry", vm_reencrypt_entry);
+    commands.add("vm_load_key_entries", with_keyrings(vm_load_key_entries));
+    commands.add("vm_load_identity_entries", with_keyrings(vm_load_identity_entries));
+    commands.add("vm_load_key_entry", with_keyrings(load_key_entry));
+    commands.add("vm_load_identity_entry", with_keyrings(load_identity_entry));
+    commands.add("vm_update_entry", with_keyrings(update_entry));
+    commands.add("vm_reencrypt_entry", with_keyrings(reencrypt_entry));
     commands.add("vm_get_entry_data", vm_get_entry_data);
     commands.add("vm_unload_entry", vm_unload_entry);
     commands.add("vm_clear_all", vm_clear_all);
