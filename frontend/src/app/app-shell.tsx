@@ -13,6 +13,7 @@ import { useMedia } from '@/ui/use-media'
 import { homePath } from './areas'
 import { settingsSections } from './settings-sections'
 import { Sidebar } from './sidebar'
+import { useActiveTab } from './use-active-tab'
 import { WindowHeader } from './window-header'
 
 /** What surrounds every page of the open vault. */
@@ -26,6 +27,7 @@ export function AppShell() {
   useShortcutKeys()
   useShortcuts({ hosts: toHosts, settings: () => openSettingsAt() })
   useTerminalTextSize()
+  useActiveTab()
   useSubscription(() => listenWindowEvent('main-window:show-hosts', toHosts), [])
   useSubscription(
     () => listenWindowEvent('main-window:open-settings', ({ payload }) => openSettingsAt(payload.section)),

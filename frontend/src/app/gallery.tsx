@@ -117,3 +117,22 @@ export function Gallery() {
     </main>
   )
 }
+
+/** How a screen in front of the vault stands in its frame. */
+export function Screen() {
+  return (
+    <form className="flex flex-col gap-4 rounded-lg border border-border bg-card p-6">
+      <div>
+        <h1 className="text-lg font-semibold">Use without an account</h1>
+        <p className="text-muted-foreground">Everything stays on this device.</p>
+      </div>
+      <Field label="Name (optional)">
+        <TextInput placeholder="e.g. Work laptop" autoFocus />
+      </Field>
+      <Field label="Password" hint="It unlocks this account on this device.">
+        <PasswordInput />
+      </Field>
+      <Button variant="primary">Create local account</Button>
+    </form>
+  )
+}

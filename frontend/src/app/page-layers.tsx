@@ -57,7 +57,7 @@ export function PageLayers({
     }
   }
   return (
-    <div className={classes('grid grid-cols-[minmax(0,1fr)] grid-rows-[minmax(0,1fr)]', className)}>
+    <div className={classes('grid grid-cols-[minmax(0,1fr)]', className)}>
       {[page, ...leaving].map((shown, place) => (
         <Layer
           key={shown.key}

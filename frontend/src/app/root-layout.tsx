@@ -32,7 +32,7 @@ export function RootLayout() {
       <TooltipProvider>
         <EditMenu />
         <PageLayers
-          className="h-screen"
+          className="h-screen grid-rows-[minmax(0,1fr)]"
           keyOf={matches => matches[1]?.route.id ?? ''}
           exitOf={(matches, state) => {
             const { leavesAtOnce, lifts } = (matches[1]?.route.handle ?? {}) as PageHandle

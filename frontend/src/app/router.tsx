@@ -3,6 +3,7 @@ import { createBrowserRouter, redirect, type RouteObject } from 'react-router'
 import { loadLocalSettings, useSettingsStore } from '@/features/settings/settings-store'
 
 import { AppShell } from './app-shell'
+import { AuthLayout } from './auth-layout'
 import { areas, homePath, startPagePath } from './areas'
 import { NotFoundPage, RouteErrorPage } from './error-pages'
 import { RootLayout, type PageHandle } from './root-layout'
@@ -15,7 +16,15 @@ const pages: RouteObject[] = areas.map(({ path, page }) => ({ path, Component: p
 if (!areas.some(({ path }) => path === homePath)) pages.push({ path: homePath, Component: StartPage })
 
 const development: RouteObject[] = import.meta.env.DEV
-  ? [{ path: 'gallery', lazy: async () => ({ Component: (await import('./gallery')).Gallery }) }]
+  ? [
+      { path: 'gallery', lazy: async () => ({ Component: (await import('./gallery')).Gallery }) },
+      {
+        Component: AuthLayout,
+        children: [
+          { path: 'gallery/screen', lazy: async () => ({ Component: (await import('./gallery')).Screen }) },
+        ],
+      },
+    ]
   : []
 
 export const router = createBrowserRouter([
@@ -27,7 +36,7 @@ export const router = createBrowserRouter([
       {
         index: true,
         element: null,
-        hydrateFallbackElement: null,
+        HydrateFallback: () => null,
         handle: leavesAtOnce,
         loader: async () => {
           await loadLocalSettings()

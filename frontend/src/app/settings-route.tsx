@@ -4,6 +4,7 @@ import { useNavigate, useParams } from 'react-router'
 import { openSettingsAt, settingsSectionFor } from '@/features/settings/dialog-store'
 
 import { homePath } from './areas'
+import type { NavigationState } from './use-active-tab'
 
 /** The settings have addresses, but no page: they open over the hosts. */
 export function SettingsRoute() {
@@ -11,8 +12,8 @@ export function SettingsRoute() {
   const navigate = useNavigate()
   useEffect(() => {
     void openSettingsAt(section && settingsSectionFor(section))
-    // Whoever looks at a terminal keeps it.
-    void navigate(homePath, { replace: true, state: { keepsActiveTab: true } })
+    const state: NavigationState = { keepsActiveTab: true }
+    void navigate(homePath, { replace: true, state })
   }, [])
   return null
 }

@@ -14,8 +14,8 @@ export function BrandMark({ className, ...rest }: ComponentProps<'svg'>) {
       className={classes('pointer-events-none shrink-0', className)}
     >
       <linearGradient id={colours} x1="0" y1="0" x2="1" y2="1">
-        <stop offset="0.3" stopColor="var(--mark-lit)" />
-        <stop offset="0.7" stopColor="var(--mark-shade)" />
+        <stop offset="0.15" stopColor="var(--mark-lit)" />
+        <stop offset="0.85" stopColor="var(--mark-shade)" />
       </linearGradient>
       <path
         pathLength={1}

@@ -1,3 +1,4 @@
+import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { toast, Toaster, useSonner } from 'sonner'
 
@@ -12,6 +13,7 @@ import {
   stackHeight,
   type Box,
 } from './notice-placement'
+import { Spinner } from './spinner'
 
 export { toast }
 
@@ -52,9 +54,31 @@ export function ToastHost() {
       hotkey={[]}
       closeButton
       style={{ '--width': `${noticeWidth}px`, zIndex: behindDialogs ? 40 : undefined } as React.CSSProperties}
-      toastOptions={{ unstyled: true, closeButtonAriaLabel: 'Dismiss', className: 'notice' }}
+      icons={icons}
+      toastOptions={{ unstyled: true, closeButtonAriaLabel: 'Dismiss', classNames: looks }}
     />
   )
+}
+
+const icons = {
+  success: <CircleCheck size={16} className="text-success-mark" aria-hidden />,
+  info: <Info size={16} aria-hidden />,
+  warning: <TriangleAlert size={16} className="text-warning-mark" aria-hidden />,
+  error: <CircleAlert size={16} className="text-destructive-mark" aria-hidden />,
+  loading: <Spinner />,
+  close: <X size={14} aria-hidden />,
+}
+
+const looks = {
+  toast:
+    'flex w-(--width) items-start gap-2 rounded-md border border-border bg-popover p-3 pr-9 font-brand text-base text-popover-foreground shadow-dialog',
+  icon: 'mt-0.5 shrink-0 empty:hidden',
+  content: 'min-w-0 grow select-text wrap-anywhere',
+  title: 'font-medium',
+  description: 'text-sm text-muted-foreground',
+  actionButton: 'h-6 shrink-0 rounded-sm bg-accent px-2 font-medium text-accent-foreground',
+  closeButton:
+    'absolute top-2 right-2 grid size-6 place-items-center rounded-sm hover:bg-accent hover:text-accent-foreground',
 }
 
 function usePlacement() {

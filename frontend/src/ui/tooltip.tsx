@@ -4,9 +4,7 @@ import type { ReactNode } from 'react'
 import { Keys } from './keys'
 
 export const TooltipProvider = ({ children }: { children: ReactNode }) => (
-  <Primitive.Provider delayDuration={500} skipDelayDuration={200}>
-    {children}
-  </Primitive.Provider>
+  <Primitive.Provider delayDuration={0}>{children}</Primitive.Provider>
 )
 
 export function Tooltip({

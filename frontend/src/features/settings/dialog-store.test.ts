@@ -18,10 +18,10 @@ test('without a section an open dialog stays where it is', async () => {
   fakeShell()
   await openSettingsAt('ssh')
   await openSettingsAt()
-  expect(useSettingsDialog.getState()).toEqual({ open: true, section: 'ssh' })
+  expect(useSettingsDialog.getState()).toEqual({ open: true, section: 'ssh', unsaved: '' })
   useSettingsDialog.setState({ open: false })
   await openSettingsAt()
-  expect(useSettingsDialog.getState()).toEqual({ open: true, section: 'account' })
+  expect(useSettingsDialog.getState()).toEqual({ open: true, section: 'account', unsaved: '' })
 })
 
 test('another window asks the main one, and only logs when that fails', async () => {

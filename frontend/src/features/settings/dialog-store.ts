@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 
-import { emitEventTo, isMainWindow, mainWindow, showMainWindow } from '@/bridge'
+import { emitEventTo, errorText, isMainWindow, mainWindow, showMainWindow } from '@/bridge'
+import { settingSaveFailed } from '@/ui/notices'
 
 export const sectionNames = [
   'account',
@@ -36,12 +37,20 @@ export function settingsSectionFor(name?: string | null): SectionName {
   return sectionNames.find(known => known === name) ?? 'account'
 }
 
-export const useSettingsDialog = create<{ open: boolean; section: SectionName }>(() => ({
+export const useSettingsDialog = create(() => ({
   open: false,
-  section: 'account',
+  section: 'account' as SectionName,
+  /** Why the last change was not saved. */
+  unsaved: '',
 }))
 
-export const closeSettings = () => useSettingsDialog.setState({ open: false })
+export const closeSettings = () => useSettingsDialog.setState({ open: false, unsaved: '' })
+
+/** The notice can lie behind the dialog, which then says it as well. */
+export function tellUnsaved(failure: unknown) {
+  settingSaveFailed(failure)
+  useSettingsDialog.setState(({ open }) => ({ unsaved: open ? errorText(failure) : '' }))
+}
 
 /** Opens the settings in the main window. Without a section, an open dialog stays where it is. */
 export async function openSettingsAt(section?: string | null) {

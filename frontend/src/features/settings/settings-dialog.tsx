@@ -1,6 +1,7 @@
 import { Tabs } from 'radix-ui'
 
 import { DialogClose, DialogTitle, DialogWindow } from '@/ui/dialog'
+import { ErrorLine } from '@/ui/error-line'
 import { placeLook } from '@/ui/surface'
 
 import { closeSettings, useSettingsDialog, type SectionName } from './dialog-store'
@@ -8,7 +9,7 @@ import type { SettingsSection } from './section'
 
 /** A change applies and is saved at once: there is nothing to confirm here. */
 export function SettingsDialog({ sections }: { sections: SettingsSection[] }) {
-  const { open, section } = useSettingsDialog()
+  const { open, section, unsaved } = useSettingsDialog()
   const shown = [section, 'account'].map(name => sections.find(known => known.name === name)).find(Boolean)
   const { name, label, page: Page } = shown ?? sections[0]!
   return (
@@ -16,7 +17,7 @@ export function SettingsDialog({ sections }: { sections: SettingsSection[] }) {
       open={open}
       onOpenChange={open => !open && closeSettings()}
       aria-describedby={undefined}
-      className="h-150 w-220"
+      className="h-134 w-220"
     >
       <Tabs.Root
         orientation="vertical"
@@ -50,6 +51,11 @@ export function SettingsDialog({ sections }: { sections: SettingsSection[] }) {
           <div className="flex min-h-0 grow flex-col gap-6 overflow-y-auto px-6 pt-1 pb-6">
             <Page />
           </div>
+          {unsaved && (
+            <footer className="border-t border-border px-6 py-3">
+              <ErrorLine>Could not save the setting. It applies until you quit velith. {unsaved}</ErrorLine>
+            </footer>
+          )}
         </Tabs.Content>
       </Tabs.Root>
     </DialogWindow>

@@ -1,9 +1,9 @@
 import { create } from 'zustand'
 
 import { callCommand, listenEvent } from '@/bridge'
-import { settingSaveFailed } from '@/ui/notices'
 import type { ThemeId } from '@/ui/themes'
 
+import { tellUnsaved } from './dialog-store'
 import { settings, type Settings } from './settings'
 
 type Key = keyof Settings
@@ -44,7 +44,7 @@ export async function changeSetting<K extends Key>(key: K, value: Settings[K]): 
     await callCommand('plugin:store|set', { store, key, value })
     return true
   } catch (failure) {
-    settingSaveFailed(failure)
+    tellUnsaved(failure)
     return false
   } finally {
     endSave(key)

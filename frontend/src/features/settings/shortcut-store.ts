@@ -2,8 +2,8 @@ import { useEffect, useRef } from 'react'
 import { create } from 'zustand'
 
 import { callCommand, emitEvent, listenEvent } from '@/bridge'
-import { settingSaveFailed } from '@/ui/notices'
 
+import { tellUnsaved } from './dialog-store'
 import { useKeyboardLayout } from './keyboard-layout'
 import { actions, familyOf, keysOf, shortcuts, type Action } from './shortcuts'
 
@@ -59,7 +59,7 @@ export async function changeShortcut(action: Action, keys?: string) {
     else await callCommand('plugin:store|delete', { store, key: action })
     await emitEvent('settings-shortcuts-changed', null)
   } catch (failure) {
-    settingSaveFailed(failure)
+    tellUnsaved(failure)
   }
 }
 

@@ -1,0 +1,45 @@
+import { useEffect, useState } from 'react'
+
+import { BrandMark } from '@/ui/brand-mark'
+
+import { PageLayers, type Fade } from './page-layers'
+import { SignInFrame } from './sign-in-frame'
+import { useStartupSplash } from './startup-splash'
+
+const screenFade: Fade = { duration: 160 }
+
+/** Steps of one screen: it stays while the address changes between them. */
+const screens = [/^\/auth\/sign-(in|up)$/, /^\/encryption-setup/]
+
+/** The screens that make, open and recover an account. */
+export function AuthLayout() {
+  const isWriting = useStartupSplash(({ writing }) => writing)
+  const isDrawn = useAfterFirstFrames()
+  return (
+    <SignInFrame isQuiet={isWriting || !isDrawn}>
+      {!isWriting && (
+        <>
+          <BrandMark data-brand-mark className="mx-auto mb-6 block size-16" />
+          <PageLayers
+            keyOf={matches => {
+              const path = matches.at(-1)?.pathname ?? ''
+              return screens.find(screen => screen.test(path))?.source ?? path
+            }}
+            exitOf={() => screenFade}
+          />
+        </>
+      )}
+    </SignInFrame>
+  )
+}
+
+function useAfterFirstFrames() {
+  const [isDrawn, setDrawn] = useState(false)
+  useEffect(() => {
+    let frame = requestAnimationFrame(() => {
+      frame = requestAnimationFrame(() => setDrawn(true))
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [])
+  return isDrawn
+}

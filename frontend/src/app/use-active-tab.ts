@@ -1,0 +1,49 @@
+import { useEffect, useRef } from 'react'
+import { useLocation, useNavigate } from 'react-router'
+
+import { useSessionStore } from '@/features/session/store'
+import type { Tab } from '@/features/session/types'
+import { reportFailure } from '@/ui/notices'
+
+import { homePath, startPagePath } from './areas'
+
+/** Set by a navigation that only passes through: whoever looks at a terminal keeps it. */
+export interface NavigationState {
+  keepsActiveTab?: boolean
+}
+
+const pageOf = (tab: Tab | undefined) => (tab?.type === 'page' ? startPagePath(tab.metadata.page) : undefined)
+
+/** Keeps the page and the tabs of the window together: either a page shows or the active tab does. */
+export function useActiveTab() {
+  const location = useLocation()
+  const navigate = useNavigate()
+  const tab = useSessionStore(store => store.getActiveTab())
+  const count = useSessionStore(store => store.getCurrentWindow()?.tabIds.length ?? 0)
+  const lastLocation = useRef(location)
+  const lastCount = useRef(0)
+
+  useEffect(() => {
+    useSessionStore.getState().initialize().catch(reportFailure('Could not read the tabs'))
+  }, [])
+
+  // The page of a tab shows once each time that the tab becomes active.
+  useEffect(() => {
+    const page = pageOf(tab)
+    if (page && page !== location.pathname) void navigate(page)
+  }, [tab?.id])
+
+  useEffect(() => {
+    const isNew = lastLocation.current !== location
+    lastLocation.current = location
+    const { keepsActiveTab } = (location.state ?? {}) as NavigationState
+    const passesThrough = keepsActiveTab || location.pathname.startsWith('/settings')
+    if (!isNew || !tab || passesThrough || pageOf(tab) === location.pathname) return
+    useSessionStore.getState().setActiveTab(null).catch(reportFailure('Could not leave the tab'))
+  }, [location])
+
+  useEffect(() => {
+    if (lastCount.current > 0 && count === 0) void navigate(homePath)
+    lastCount.current = count
+  }, [count])
+}
