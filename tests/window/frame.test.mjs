@@ -65,7 +65,10 @@ test('an address of the settings opens them over the hosts, and the active tab s
   const selected = () => document.querySelector('[role=tab][aria-selected=true]').textContent
   assert.equal(await window.run(selected), 'Behavior')
   assert.equal(await window.run(() => location.pathname), '/hosts')
-  assert.equal((await window.call('session_get_state')).windows.main.activeTabId, id)
+  const activeTab = async () => (await window.call('session_get_state')).windows.main.activeTabId
+  assert.equal(await activeTab(), id)
+  await go('/hosts')
+  await until(activeTab, active => active === null)
 })
 
 test('every section has something to say, and teams are nowhere', async () => {

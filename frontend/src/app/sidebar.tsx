@@ -28,7 +28,7 @@ export function Sidebar({ isRail }: { isRail: boolean }) {
       asChild
       orientation="vertical"
       className={classes(
-        'flex shrink-0 flex-col gap-1 overflow-y-auto border-r border-sidebar-border bg-sidebar p-2 text-sidebar-foreground',
+        'flex shrink-0 flex-col gap-1 overflow-x-hidden overflow-y-auto border-r border-sidebar-border bg-sidebar p-2 text-sidebar-foreground',
         isRail ? 'w-14' : 'w-54',
       )}
     >
