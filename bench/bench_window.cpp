@@ -1,5 +1,9 @@
-// velith's window, calling and listening by itself: bench_window calls|events prints milliseconds.
+// velith's window, calling and listening by itself: bench_window calls|events|folders|folder prints
+// milliseconds. Folders are opened all at once, or one by one.
+#include "account_scope/key_manager.h"
 #include "lib/run.h"
+#include "support/records.h"
+#include "utils/json.h"
 #include "utils/tasks.h"
 
 #include <cstdio>
@@ -7,13 +11,19 @@
 
 using namespace velith;
 
-static constexpr char page_script[] = R"js((kind => addEventListener('load', async () => {
+static constexpr char page_script[] = R"js(((kind, folders) => addEventListener('load', async () => {
   const { call, register } = window.__VELITH_SHELL__, chunks = 1024
   let seen = 0
   const start = performance.now()
   const done = () => call('bench', String(performance.now() - start))
   if (kind === 'calls') {
     for (let i = 0; i < 5000; ++i) await call('system_os_label')
+    done()
+  } else if (kind === 'folders') {
+    await call('folder_decrypt_batch', { encryptedEntries: folders })
+    done()
+  } else if (kind === 'folder') {
+    for (const encryptedEntry of folders) await call('folder_decrypt', { encryptedEntry })
     done()
   } else {
     const handler = register(({ payload }) => (seen += payload.length) === chunks * 196608 && done())
@@ -22,9 +32,20 @@ static constexpr char page_script[] = R"js((kind => addEventListener('load', asy
   }
 })))js";
 
+// A thousand of them, of an account that is signed in.
+static std::string folders(const shell::App& app) {
+    app.state<account_scope::KeyManagerState>()->lock()->set_session(test::data_key(), "u1", 1);
+    std::vector<vault::EncryptedRecord> records;
+    for (int i = 0; i < 1000; ++i)
+        records.push_back(test::seal_own(std::to_string(i), "unknown", R"({"name":"Lab","createdAt":1})"));
+    return json::to_text(records);
+}
+
 int main(int count, char** arguments) {
     lib::run(count, arguments, [&](shell::App app, shell::Setup& setup) {
-        setup.page_script += std::string(page_script) + "('" + arguments[1] + "');";
+        const std::string kind = arguments[1];
+        setup.page_script += std::string(page_script) + "('" + kind + "'," +
+                             (kind.starts_with("folder") ? folders(app) : "[]") + ");";
         setup.call = [app, call = std::move(setup.call)](shell::Invocation invocation) {
             if (invocation.command != "bench")
                 return call(std::move(invocation));

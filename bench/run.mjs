@@ -32,3 +32,8 @@ compare(
   ['bench/bare_view', 'events'],
   [['200 MB of byte events', 'ms', 1.2]],
 )
+compare(
+  ['bench/bench_window', 'folders'],
+  ['bench/bench_window', 'folder'],
+  [['1,000 folders at once, not one by one', 'ms', 0.5]],
+)
