@@ -54,8 +54,7 @@ Bytes build_signed_message(const EntryToSign& entry) {
     for (const auto text : {entry.entryId, entry.userId, entry.cekVersion, entry.encryptedCek, entry.cekNonce,
                             entry.encryptedPayload, entry.payloadNonce, entry.payloadAad}) {
         // Its length leads every text, so that no byte can move from one to the next.
-        for (int shift = 0; shift < 64; shift += 8)
-            message.push_back(static_cast<std::uint8_t>(std::uint64_t{text.size()} >> shift));
+        append_little_endian(message, std::uint64_t{text.size()});
         message.insert(message.end(), text.begin(), text.end());
     }
     return message;

@@ -27,6 +27,13 @@ void append_big_endian(Out& out, Number value) {
         out.push_back(static_cast<std::uint8_t>(value >> shift));
 }
 
+// The lowest byte first.
+template <class Out, std::integral Number>
+void append_little_endian(Out& out, Number value) {
+    for (std::size_t shift = 0; shift < 8 * sizeof(Number); shift += 8)
+        out.push_back(static_cast<std::uint8_t>(value >> shift));
+}
+
 // Two lower-case digits a byte.
 template <class Text>
 void append_hex(Text& text, ByteView bytes) {

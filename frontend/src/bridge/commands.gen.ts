@@ -4,6 +4,7 @@ export interface Commands {
   accounts_remove: { args: { userId: string }; answer: null }
   cache_apply_full_sync_snapshot: { args: { snapshot: FullSyncSnapshotPayload }; answer: FullSyncSnapshotApplyResult }
   cache_clear_active_user: { args: {}; answer: null }
+  cache_delete_offline_session: { args: { userId: string }; answer: null }
   cache_delete_remembered_session: { args: { userId: string }; answer: null }
   cache_execute_sql: { args: { sql: string; params: unknown[]; method: string }; answer: SqlResult }
   cache_execute_sql_batch: { args: { statements: SqlBatchStatement[] }; answer: SqlResult[] }
@@ -14,12 +15,16 @@ export interface Commands {
   cache_init_device: { args: {}; answer: string }
   cache_is_initialized: { args: {}; answer: boolean }
   cache_load_local_user_state: { args: { userId: string }; answer: LocalUserStateRecord | null }
+  cache_load_offline_session: { args: { userId: string }; answer: string | null }
   cache_load_remembered_session: { args: { userId: string }; answer: RememberedSessionRecord | null }
   cache_lookup_user_id_by_email: { args: { email: string }; answer: string | null }
   cache_set_active_user_pending: { args: { userId: string }; answer: null }
   cache_set_active_user_verified: { args: { userId: string }; answer: null }
   cache_store_local_user_state: { args: { userId: string; selectedTeamIdsJson?: string | null; lastTeamId?: string | null }; answer: null }
+  cache_store_offline_session: { args: { userId: string; email: string; displayName?: string | null; snapshotJson: string; expiresAt: number; lastRefreshedAt: number; createdAt: number }; answer: null }
   cache_store_remembered_session: { args: { userId: string; encryptedDekLocal: string; sekNonce: string; dekVersion: number; createdAt: number }; answer: null }
+  cache_try_restore_local_session: { args: {}; answer: LocalSessionRestoreResult }
+  cache_try_restore_local_session_for_user: { args: { userId: string }; answer: LocalSessionRestoreResult }
   cache_wipe_local_data: { args: { userId?: string | null }; answer: boolean }
   fingerprint_clear_all: { args: {}; answer: null }
   fingerprint_encrypt: { args: { input: FingerprintEncryptInput }; answer: EncryptedFingerprintRecord }
@@ -465,6 +470,13 @@ export interface LocalAccountSummary {
   offlineExpiresAt: number | null
   remembered: boolean
   status: string
+}
+
+export interface LocalSessionRestoreResult {
+  success: boolean
+  userId: string | null
+  snapshotJson: string | null
+  reason: 'another_account_unlocked' | 'tampered' | 'unknown_account' | 'account_inactive' | 'no_remembered_session' | 'no_offline_session' | 'multiple_local_accounts' | 'no_candidate_user' | 'remembered_session_tampered' | 'offline_permit_expired' | 'needs_recovery' | 'needs_setup' | 'offline_session_tampered' | 'dek_version_mismatch' | null
 }
 
 export interface LocalStartupState {

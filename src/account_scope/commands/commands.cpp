@@ -51,6 +51,7 @@ void register_commands(shell::Commands& commands) {
     register_auto_unlock_commands(commands);
     register_key_session_commands(commands);
     register_local_vault_commands(commands);
+    register_offline_session_commands(commands);
     register_pending_export_key_commands(commands);
     register_vault_entry_commands(commands);
 }

@@ -11,6 +11,7 @@ void register_account_commands(shell::Commands& commands);
 void register_auto_unlock_commands(shell::Commands& commands);
 void register_key_session_commands(shell::Commands& commands);
 void register_local_vault_commands(shell::Commands& commands);
+void register_offline_session_commands(shell::Commands& commands);
 void register_pending_export_key_commands(shell::Commands& commands);
 void register_vault_entry_commands(shell::Commands& commands);
 
