@@ -28,7 +28,7 @@ Result<DecryptedSshHost*, std::string> find_in_scope(HostManager& hosts, const S
     if (host->teamId != request.team_id) {
         log::warn("[HostManager] requested scope {} is not the host's {} - refusing to seal",
                   log::shown(request.team_id), log::shown(host->teamId));
-        return Fail(std::string("Host is not in the requested team"));
+        return Fail("Host is not in the requested team");
     }
     return host;
 }
@@ -38,11 +38,11 @@ Result<vault::ContentKey, std::string> kept_personal_cek(const KeptCekWrap& kept
                                                          const vault::KeyContext& context) {
     auto sealed = base64::decode(kept.encryptedCek);
     if (!sealed)
-        return Fail(std::string("Invalid kept CEK"));
+        return Fail("Invalid kept CEK");
     const auto nonce_bytes = base64::decode(kept.cekNonce);
     const auto nonce = nonce_bytes ? crypto::as_fixed<crypto::Nonce>(*nonce_bytes) : std::nullopt;
     if (!nonce)
-        return Fail(std::string("Invalid kept CEK nonce"));
+        return Fail("Invalid kept CEK nonce");
     return with_prefix("Failed to open the host's key",
                        vault::open_content_key({std::move(*sealed), *nonce}, context));
 }
@@ -54,10 +54,10 @@ Result<vault::ContentKey, std::string> personal_key(account_scope::KeyManagerSta
     const auto manager = account.lock();
     if (!manager->session()) {
         log::error("{}: Not logged in", words.caller);
-        return Fail(std::string("Not logged in"));
+        return Fail("Not logged in");
     }
     if (manager->owner_epoch() != epoch)
-        return Fail(std::string(account_scope::StaleOwner{}));
+        return Fail(account_scope::StaleOwner{});
     const vault::KeyContext context{manager->session()->dek.as_array(), request.host_id};
     if (request.keep_wrap)
         return kept_personal_cek(*request.keep_wrap, context);
@@ -70,7 +70,7 @@ Result<vault::ContentKey, std::string> team_key(teams::TeamKeyManagerState& team
     log::debug("{}: {} {}", words.caller, words.with_team_key, team_id);
     const auto manager = teams.lock();
     if (manager->owner_epoch() != epoch)
-        return Fail(std::string(account_scope::StaleOwner{}));
+        return Fail(account_scope::StaleOwner{});
     const auto* tek = manager->get_tek(team_id);
     if (!tek) {
         log::error("{}: Team key not loaded: {}", words.caller, team_id);
@@ -78,7 +78,7 @@ Result<vault::ContentKey, std::string> team_key(teams::TeamKeyManagerState& team
     }
     if (!crypto::checked_key(*tek)) {
         log::error("{}: Invalid TEK length", words.caller);
-        return Fail(std::string("Invalid TEK length"));
+        return Fail("Invalid TEK length");
     }
     return with_prefix("Failed to wrap CEK with TEK", vault::new_content_key({tek->as_array()}));
 }
@@ -88,11 +88,11 @@ Result<std::string, std::string> sealed_host_aad(const SealRequest& request) {
     const bool has_workspace = request.workspace_id && !request.workspace_id->empty();
     if (!request.team_id) {
         if (!has_workspace)
-            return Fail(std::string("A personal host names its personal workspace"));
+            return Fail("A personal host names its personal workspace");
         return crypto::seal_personal_workspace(request.host_id + ":ssh-host", request.workspace_id);
     }
     if (has_workspace)
-        return Fail(std::string("A team host is not in a personal workspace"));
+        return Fail("A team host is not in a personal workspace");
     auto aad = teams::team_entry_aad(*request.team_id, request.host_id, std::nullopt);
     if (!aad)
         return Fail(aad.error().user_message());
@@ -120,7 +120,7 @@ Result<EncryptedHostEntry, std::string> seal_host(HostManagerState& hosts, const
     {
         const auto manager = hosts.lock();
         if (manager->owner_epoch() != epoch)
-            return Fail(std::string(account_scope::StaleOwner{}));
+            return Fail(account_scope::StaleOwner{});
         auto* host = TRY(find_in_scope(*manager, request, words));
         change(*host);
         payload = serialize_ssh_host(*host);

@@ -14,6 +14,7 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <numeric>
+#include <thread>
 
 namespace velith::hosts {
 namespace {
@@ -246,6 +247,23 @@ TEST_F(HostCommands, ChangeAHostOnlyWhenItsRecordIsAnswered) {
     EXPECT_EQ(update(own), stale);
     account_.lock()->wipe();
     EXPECT_EQ(update(own), R"("Not logged in")");
+}
+
+TEST_F(HostCommands, LoseNoneOfTheChangesThatComeAtOnce) {
+    load(own_host);
+    const std::vector<std::string> members{"name", "host",       "username",   "sshKeyId",
+                                           "icon", "identityId", "fido2KeyId", "notes"};
+    std::vector<std::jthread> pages;
+    for (const auto& member : members)
+        pages.emplace_back([&, member] {
+            call("host_update_and_encrypt", fmt::format(R"({{"hostId":"h1","personalWorkspaceId":"u1",)"
+                                                        R"("updatesJson":"{{\"{}\":\"new\"}}"}})",
+                                                        member));
+        });
+    pages.clear();
+    const auto payload = json::parse(serialize_ssh_host(*hosts_.lock()->find("h1")).view()).value();
+    for (const auto& member : members)
+        EXPECT_EQ(json::text_member(payload, member), "new") << member;
 }
 
 TEST_F(HostCommands, SealTeamHostsUnderTheTeamsKey) {

@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/syscall.h>
+#include <thread>
 #include <unistd.h>
 
 static bool disk_is_full = false;
@@ -96,6 +97,17 @@ TEST_F(KnownHostsStore, KeepsWhatOneAccountTrusts) {
 
     sign_in("u2");
     EXPECT_EQ(access().current().value(), KnownHosts{});
+}
+
+TEST_F(KnownHostsStore, LosesNoChangeOfManyAtOnce) {
+    std::vector<std::jthread> connections;
+    for (int i = 0; i < 8; ++i)
+        connections.emplace_back([this, i] {
+            EXPECT_TRUE(access().update(
+                [i](KnownHosts& hosts) { return hosts.pins.emplace(std::to_string(i), Pin{}).second; }));
+        });
+    connections.clear();
+    EXPECT_EQ(access().current()->pins.size(), 8u);
 }
 
 TEST_F(KnownHostsStore, NeverSavesOverPinsThatItCouldNotRead) {

@@ -127,7 +127,7 @@ Result<std::vector<Text>, Text> host_forget_host_key(HostManagerState& hosts, Ke
     {
         const auto keys = account.lock();
         if (!keys->session())
-            return Fail(Text("Not signed in"));
+            return Fail("Not signed in");
         epoch = keys->owner_epoch();
     }
     const auto access =
@@ -141,7 +141,7 @@ Result<std::vector<Text>, Text> host_forget_host_key(HostManagerState& hosts, Ke
                         : "The known host keys could not be saved: " + forgotten.error().text);
     const auto manager = hosts.lock();
     if (manager->owner_epoch() != epoch)
-        return Fail(Text("The signed-in account changed"));
+        return Fail("The signed-in account changed");
     auto ids = manager->clear_personal_fingerprints_at(hostname, port);
     log::info("[HostManager] host_forget_host_key: forgot the endpoint, {} personal host(s) cleared",
               ids.size());

@@ -30,7 +30,7 @@ Result<KnownHostsAccess, std::string> KnownHostsAccess::for_connection(
     {
         const auto manager = keys.lock();
         if (manager->owner_epoch() != owner_epoch)
-            return Fail(std::string("The signed-in account changed; connect again"));
+            return Fail("The signed-in account changed; connect again");
         if (!manager->session())
             return access;
         user_id = manager->session()->user_id;
@@ -45,7 +45,7 @@ Result<KnownHostsAccess, std::string> KnownHostsAccess::for_connection(
 
 Result<void, std::string> KnownHostsAccess::ensure_owner() const {
     if (keys_->lock()->owner_epoch() != owner_epoch_)
-        return Fail(std::string("The signed-in account changed; connection abandoned"));
+        return Fail("The signed-in account changed; connection abandoned");
     return {};
 }
 
