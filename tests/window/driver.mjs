@@ -26,6 +26,7 @@ export async function until(ask, isWanted = answer => answer) {
 const candidates = {
   button: 'button, [role=button]',
   radio: '[role=radio]',
+  spinbutton: '[role=spinbutton]',
   tab: '[role=tab]',
   switch: '[role=switch]',
 }

@@ -108,6 +108,22 @@ test('shortcuts work with real keys, and change', async () => {
   await until(() => stored('settings').terminal?.fontSize === 14)
 })
 
+test('an open dialog leaves the frame of the window alone', async () => {
+  await openSettings('Terminal')
+  const height = () => window.run(() => innerHeight)
+  const usual = await height()
+  const maximise = async () => desktop('mousemove', ...(await place('[aria-label=Maximize]')), 'click', 1)
+  await maximise()
+  await until(height, now => now > usual)
+  await maximise()
+  await until(height, now => now === usual)
+  await window.ask('POST', `${await window.find('spinbutton', 'Size')}/click`, {})
+  desktop('key', 'Up')
+  await until(() => stored('settings').terminal.fontSize === 15)
+  desktop('key', 'Escape')
+  await until(isOpen, open => !open)
+})
+
 test('a text field has a menu that cuts and pastes; a password can only be replaced', async () => {
   const open = async selector => {
     desktop('mousemove', ...(await place(selector)), 'click', 3)

@@ -7,7 +7,6 @@ import { BrandMark } from '@/ui/brand-mark'
 import { IconButton } from '@/ui/button'
 
 // A dialog takes the pointer from the page around it, but never from the window's own frame.
-const block = 'flex h-full shrink-0 items-center pointer-events-auto'
 const drag = { 'data-drag-region': true }
 
 /** The title bar. Its empty places move the window. */
@@ -31,13 +30,13 @@ export function WindowHeader({
       {hasOwnButtons ? (
         <SystemButtonsRoom />
       ) : (
-        <div {...drag} className={`${block} px-5`}>
+        <div {...drag} className="pointer-events-auto flex h-full shrink-0 items-center px-5">
           {mark}
         </div>
       )}
       {sidebarToggle && <div className="px-1">{sidebarToggle}</div>}
       <div {...drag} className="pointer-events-auto h-full min-w-0 grow" />
-      <div {...drag} className={`${block} gap-2 px-2`}>
+      <div {...drag} className="flex h-full shrink-0 items-center gap-2 px-2">
         {showSyncIndicator && !detachedMode && <SyncIndicator />}
         {hasOwnButtons ? mark : initialized && <WindowButtons />}
       </div>
@@ -62,10 +61,10 @@ function WindowButtons() {
   const tell = (command: 'minimize' | 'toggle_maximize' | 'close') => () =>
     void callCommand(`plugin:window|${command}`, { label: shell().label }).catch(() => {})
   return (
-    <>
+    <div className="pointer-events-auto contents">
       <IconButton label="Minimize" icon={Minus} onClick={tell('minimize')} />
       <IconButton label="Maximize" icon={Square} onClick={tell('toggle_maximize')} />
       <IconButton label="Close" icon={X} onClick={tell('close')} />
-    </>
+    </div>
   )
 }

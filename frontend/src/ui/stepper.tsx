@@ -36,7 +36,7 @@ export function Stepper({
         disabled={value <= least}
         onClick={() => set(value - 1)}
       />
-      <div
+      <output
         {...useField()}
         role="spinbutton"
         tabIndex={0}
@@ -52,7 +52,7 @@ export function Stepper({
         }}
       >
         {value} {unit}
-      </div>
+      </output>
       <IconButton
         label="More"
         icon={Plus}

@@ -7,7 +7,7 @@ import { Keys } from '@/ui/keys'
 
 import { Group } from './section'
 import { actionOf, changeShortcut, useKeys, useShortcutStore } from './shortcut-store'
-import { familyOf, keysOf, refusalOf, shortcutGroups, shortcuts, type Action } from './shortcuts'
+import { familyOf, isFamily, keysOf, refusalOf, shortcutGroups, shortcuts, type Action } from './shortcuts'
 
 /** Only what exists has a shortcut to change. */
 export function Keyboard() {
@@ -46,26 +46,25 @@ function ShortcutRow({ action }: { action: Action }) {
     setListening(false)
     setError('')
   }
+  const refusalOfNew = (keys: string) => {
+    if (isFamily(first) && !isFamily(keys))
+      return `Press it with ${first.endsWith('9') ? 'a digit' : 'an arrow key'}.`
+    const other = actionOf(keys)
+    return other && other !== action ? `That is "${shortcuts[other].label}" already.` : refusalOf(keys)
+  }
+  const change = (keys: string) => {
+    const refusal = refusalOfNew(keys)
+    if (refusal) return setError(refusal)
+    void changeShortcut(action, keys)
+    stop()
+  }
   const take = (event: KeyboardEvent) => {
     if (!isListening || (event.key === 'Tab' && !event.ctrlKey)) return
     event.preventDefault()
     event.stopPropagation()
     if (event.key === 'Escape') return stop()
     const pressed = keysOf(event.nativeEvent)
-    if (!pressed) return
-    // Who can be pressed in nine ways stays so.
-    const isFamily = familyOf(first) === first && /-9$|Arrows$/.test(first)
-    const next = isFamily ? familyOf(pressed) : pressed
-    const other = actionOf(next)
-    const refusal =
-      isFamily && next === pressed
-        ? `Press it with ${first.endsWith('9') ? 'a digit' : 'an arrow key'}.`
-        : other && other !== action
-          ? `That is "${shortcuts[other].label}" already.`
-          : refusalOf(next)
-    if (refusal) return setError(refusal)
-    void changeShortcut(action, next)
-    stop()
+    if (pressed) change(isFamily(first) ? familyOf(pressed) : pressed)
   }
 
   return (
@@ -73,7 +72,7 @@ function ShortcutRow({ action }: { action: Action }) {
       <span className="grow">{label}</span>
       <ErrorLine>{error}</ErrorLine>
       {isChanged && (
-        <IconButton label="Back to the first keys" icon={RotateCcw} onClick={() => changeShortcut(action)} />
+        <IconButton label="Back to the first keys" icon={RotateCcw} onClick={() => change(first)} />
       )}
       <Button
         aria-label={`${label}: ${keys}`}

@@ -49,10 +49,10 @@ async function read() {
   useShortcutStore.setState({ changed })
 }
 
-/** Without keys the action gets its first ones back. */
-export async function changeShortcut(action: Action, keys?: string) {
+/** Only what differs from the first keys is kept. */
+export async function changeShortcut(action: Action, keys: string) {
   const { [action]: _, ...others } = useShortcutStore.getState().changed
-  const isChanged = keys !== undefined && keys !== shortcuts[action].keys
+  const isChanged = keys !== shortcuts[action].keys
   useShortcutStore.setState({ changed: isChanged ? { ...others, [action]: keys } : others })
   try {
     if (isChanged) await callCommand('plugin:store|set', { store, key: action, value: keys })
@@ -63,11 +63,9 @@ export async function changeShortcut(action: Action, keys?: string) {
   }
 }
 
-/** The action that these keys stand for, among those that exist. */
-export function actionOf(keys: string): Action | undefined {
-  const { handlers } = useShortcutStore.getState()
-  return actions.find(action => handlers[action] && [keys, familyOf(keys)].includes(keysFor(action)))
-}
+/** The action that these keys stand for. */
+export const actionOf = (keys: string): Action | undefined =>
+  actions.find(action => [keys, familyOf(keys)].includes(keysFor(action)))
 
 /** Gives actions their meaning while the component is shown. */
 export function useShortcuts(handlers: Handlers) {
@@ -99,9 +97,10 @@ export function useShortcutKeys() {
 function press(event: KeyboardEvent) {
   const keys = keysOf(event)
   const action = keys && actionOf(keys)
-  if (!action || document.querySelector('[role=dialog][data-open], [role=alertdialog][data-open]')) return
+  const handler = action && useShortcutStore.getState().handlers[action]
+  if (!handler || document.querySelector('[role=dialog][data-open], [role=alertdialog][data-open]')) return
   if (shortcuts[action].notInText && isTextField(event.target)) return
-  if (useShortcutStore.getState().handlers[action]?.(keys.split('+').at(-1)!) === false) return
+  if (handler(keys.split('+').at(-1)!) === false) return
   event.preventDefault()
   event.stopPropagation()
 }

@@ -127,7 +127,7 @@ test('a changed shortcut is saved, told to other windows and read again', async 
     args: { event: 'settings-shortcuts-changed', payload: null },
   })
 
-  await changeShortcut('copy')
+  await changeShortcut('copy', 'Ctrl+Shift+C')
   expect([actionOf('Ctrl+Shift+C'), stored.has('copy')]).toEqual(['copy', false])
-  await changeShortcut('goToTab')
+  await changeShortcut('goToTab', 'Alt+1-9')
 })

@@ -72,6 +72,8 @@ const families = [
 export const familyOf = (keys: string) =>
   families.reduce((text, [member, family]) => text.replace(member, family), keys)
 
+export const isFamily = (keys: string) => /(1-9|Arrows)$/.test(keys)
+
 /** Why these keys can't be a shortcut. */
 export function refusalOf(keys: string): string | undefined {
   const held = keys.split('+').slice(0, -1)
