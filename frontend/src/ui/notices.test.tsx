@@ -9,8 +9,10 @@ import { useDialogState } from './use-dialog-state'
 
 vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
 
+let root: ReturnType<typeof createRoot>
+
 function render(element: React.ReactNode) {
-  const root = createRoot(document.body.appendChild(document.createElement('div')))
+  root = createRoot(document.body.appendChild(document.createElement('div')))
   act(() => root.render(element))
 }
 
@@ -18,7 +20,10 @@ beforeEach(() => {
   document.body.replaceChildren()
   vi.spyOn(console, 'error').mockImplementation(() => {})
 })
-afterEach(() => toast.dismiss())
+afterEach(() => {
+  act(() => root.unmount()) // first: a notice that is seen off would outlive the test
+  toast.dismiss()
+})
 
 const shown = () => [...document.querySelectorAll('[data-sonner-toast]')].map(notice => notice.textContent)
 
