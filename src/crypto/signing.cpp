@@ -1,6 +1,7 @@
 #include "crypto/signing.h"
 
 #include "crypto/primitives.h"
+#include "crypto/private_key_seal.h"
 #include "utils/base64.h"
 #include "utils/log.h"
 
@@ -26,18 +27,7 @@ Result<SigningKeyPair, CryptoError> generate_ed25519_keypair(KeyView dek) {
 
 Result<SigningKey, CryptoError> open_signing_key(std::string_view sealed_key, std::string_view nonce,
                                                  KeyView dek) {
-    const auto sealed = base64::decode(sealed_key);
-    if (!sealed)
-        return Fail(CryptoError::DecryptionFailed("Invalid Base64: " + sealed.error().detail()));
-    const auto nonce_bytes = base64::decode(nonce);
-    if (!nonce_bytes)
-        return Fail(CryptoError::DecryptionFailed("Invalid nonce Base64: " + nonce_bytes.error().detail()));
-    const auto fixed_nonce = as_fixed<Nonce>(*nonce_bytes);
-    if (!fixed_nonce)
-        return Fail(CryptoError::DecryptionFailed("Invalid nonce length"));
-    const auto seed = TRY(chacha20poly1305_decrypt(*sealed, dek, *fixed_nonce, seal_aad));
-    if (seed.size() != KeyView::extent)
-        return Fail(CryptoError::DecryptionFailed("Invalid signing key length"));
+    const auto seed = TRY(open_private_key(sealed_key, nonce, dek, seal_aad, "Invalid signing key length"));
     return SigningKey(seed.as_array());
 }
 

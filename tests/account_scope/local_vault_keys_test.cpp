@@ -1,7 +1,8 @@
 #include "account_scope/local_vaults/key_work.h"
+#include "account_scope/local_vaults/upgrade.h"
 #include "support/keys.h"
 #include "utils/base64.h"
-#include "utils/text.h"
+#include "utils/json.h"
 
 #include <gtest/gtest.h>
 
@@ -57,6 +58,18 @@ TEST(LocalVaultKeys, TakePasswordsOfEightCharactersInAnyLanguage) {
                       .has_value(),
                   is_taken)
             << password;
+}
+
+TEST(LocalVaultUpgrade, TellsServersAllTheyNeed) {
+    const LocalVaultUpgrade upgrade{
+        .encryption = {.encryptedDek = {1}}, .dekVersion = 1, .recoveryBlob = "b"};
+    EXPECT_EQ(json::to_text(upgrade),
+              R"({"encryption":{"encryptedDek":[1],"dekNonce":[0,0,0,0,0,0,0,0,0,0,0,0],)"
+              R"("argon2Salt":[0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0],)"
+              R"("argon2Params":{"memoryKb":0,"iterations":0,"parallelism":0}},"dekVersion":1,)"
+              R"("recoveryBlob":"b","recoveryNonce":"","recoveryConfirmed":false,"signingPublicKey":"",)"
+              R"("encryptedSigningKey":"","signingKeyNonce":"","recoveryProofPublicKey":"",)"
+              R"("recoveryProofKeySignature":""})");
 }
 
 } // namespace

@@ -48,7 +48,11 @@ export interface Commands {
   inspect_parked_payload: { args: { entityType: string; entityId: string; payload: string; teamId?: string | null }; answer: ({ kind: 'host' } & ParkedHost) | ({ kind: 'folder' } & ParkedFolder) | ({ kind: 'vaultEntry' } & ParkedEntry) | ({ kind: 'fingerprint' } & ParkedFingerprint) }
   keychain_delete_token: { args: { userId: string }; answer: null }
   keychain_has_token: { args: { userId: string }; answer: boolean }
+  km_bound_recovery_proof_public_key: { args: { userId: string }; answer: BoundRecoveryProofKey }
   km_create_vault_entry: { args: { payloadJson: string; entryId: string; expectedUserId: string; personalWorkspaceId?: string | null }; answer: SealedFields }
+  km_generate_recovery_key: { args: { current?: CurrentSecretProof | null; setupFlowId?: string | null }; answer: RecoveryKeyResult }
+  km_generate_signing_keypair: { args: {}; answer: SigningKeyPair }
+  km_generate_x25519_keypair: { args: {}; answer: X25519KeyPair }
   km_get_dek_version: { args: {}; answer: number }
   km_get_user_id: { args: {}; answer: string }
   km_is_logged_in: { args: {}; answer: boolean }
@@ -60,8 +64,19 @@ export interface Commands {
   km_local_vault_rename: { args: { userId: string; displayName?: string | null }; answer: null }
   km_local_vault_restore_session: { args: { userId: string }; answer: LocalVaultRestoreResult }
   km_local_vault_unlock: { args: { input: LocalVaultUnlockInput }; answer: null }
+  km_login_with_export_key: { args: { exportKey: string; encryptionData: UserEncryptionData; userId: string }; answer: null }
+  km_login_with_pending_export_key: { args: { flowId: string; encryptionData: UserEncryptionData; userId: string }; answer: null }
   km_logout: { args: { keepExportKeyFlowId?: string | null }; answer: null }
+  km_recover_dek_into_pending: { args: { flowId: string; recoveryKeyMnemonic: string; recoveryBlob: number[]; recoveryNonce: number[] }; answer: null }
+  km_recovery_proof_public_key: { args: { userId: string }; answer: string }
+  km_rewrap_dek_with_export_key: { args: { newExportKey: string; current: CurrentSecretProof }; answer: EncryptionSetupResult }
+  km_rewrap_dek_with_pending_export_key: { args: { flowId: string; userId: string; dekVersion: number }; answer: EncryptionSetupResult }
+  km_set_signing_key: { args: { encryptedSigningKey: string; signingKeyNonce: string; signingPublicKey?: string | null }; answer: null }
+  km_setup_encryption_with_pending_export_key: { args: { flowId: string; userId: string; dekVersion: number }; answer: EncryptionSetupResult }
   km_sign_entry: { args: { entryId: string; userId: string; cekVersion: string; encryptedCek: string; cekNonce: string; encryptedPayload: string; payloadNonce: string; payloadAad: string }; answer: string }
+  km_sign_recovery_proof: { args: { userId: string; purpose: string; challenge: string }; answer: string }
+  km_sign_recovery_proof_pending: { args: { flowId: string; userId: string; purpose: string; challenge: string }; answer: string }
+  km_signed_key_list: { args: { userId: string; encryptedX25519PrivateKey: string; x25519PrivateKeyNonce: string }; answer: SignedKeyList }
   local_vault_list: { args: {}; answer: LocalVaultSummary[] }
   pending_export_key_clear: { args: { flowId: string }; answer: null }
   pending_export_key_clear_all: { args: {}; answer: null }
@@ -165,6 +180,17 @@ export interface ActiveTabChanged {
   version: number
 }
 
+export interface Argon2Params {
+  memoryKb: number
+  iterations: number
+  parallelism: number
+}
+
+export interface BoundRecoveryProofKey {
+  publicKey: string
+  signature: string | null
+}
+
 export interface BulkLoadResult {
   entryId: string
   success: boolean
@@ -207,6 +233,10 @@ export interface CreateTabConfig {
   sshSessionId?: string | null
   sftpSessionId?: string | null
   metadata: TabMetadataArgument
+}
+
+export interface CurrentSecretProof {
+  exportKey: string
 }
 
 export interface DetectedOs {
@@ -276,6 +306,13 @@ export interface EncryptedSettingsRecord {
   encryptedPayload: string
   payloadNonce: string
   payloadAad: string
+}
+
+export interface EncryptionSetupResult {
+  encryptedDek: number[]
+  dekNonce: number[]
+  argon2Salt: number[]
+  argon2Params: Argon2Params
 }
 
 export interface EntryData {
@@ -588,6 +625,12 @@ export interface PlaceBySwap {
   target: string
 }
 
+export interface RecoveryKeyResult {
+  recovery_key_mnemonic: string
+  recovery_blob: number[]
+  recovery_nonce: number[]
+}
+
 export interface ReencryptEntryInput {
   encryptedCek: string
   cekNonce: string
@@ -635,6 +678,17 @@ export interface SessionState {
   windows: Record<string, Window>
   tabs: Record<string, Tab>
   version: number
+}
+
+export interface SignedKeyList {
+  data: string
+  signature: string
+}
+
+export interface SigningKeyPair {
+  public_key: string
+  encrypted_private_key: string
+  private_key_nonce: string
 }
 
 export interface SqlBatchStatement {
@@ -802,6 +856,16 @@ export interface UpdateEntryInput {
   rotateCek?: boolean
 }
 
+export interface UserEncryptionData {
+  encryptedDek: string
+  dekNonce: string
+  argon2Salt: string
+  argon2Params: Argon2Params
+  dekVersion: number
+  encryptedSigningKey?: string | null
+  signingKeyNonce?: string | null
+}
+
 export interface Window {
   id: string | null
   label: string
@@ -840,4 +904,10 @@ export interface WithheldField {
   label: string
   reason: string
   length?: number
+}
+
+export interface X25519KeyPair {
+  public_key: string
+  encrypted_private_key: string
+  private_key_nonce: string
 }

@@ -48,11 +48,15 @@ void register_commands(shell::Commands& commands) {
     commands.add("cache_apply_full_sync_snapshot", cache_apply_full_sync_snapshot);
     commands.add("cache_wipe_local_data", cache_wipe_local_data);
     register_account_commands(commands);
+    register_account_key_commands(commands);
     register_auto_unlock_commands(commands);
+    register_encryption_setup_commands(commands);
+    register_export_key_login_commands(commands);
     register_key_session_commands(commands);
     register_local_vault_commands(commands);
     register_offline_session_commands(commands);
     register_pending_export_key_commands(commands);
+    register_recovery_commands(commands);
     register_vault_entry_commands(commands);
 }
 

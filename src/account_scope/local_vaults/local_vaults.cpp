@@ -45,6 +45,14 @@ void load_local_session(KeyManager& keys, crypto::SecureBytes dek, const LocalVa
 
 } // namespace
 
+Result<void, Refusal> confirm_opened_local_vault(const KeyManager& keys, const std::string& user_id,
+                                                 const crypto::SecureBytes& dek) {
+    TRY(keys.require_user(user_id));
+    if (keys.session()->dek != dek)
+        return Fail("Wrong password");
+    return {};
+}
+
 Result<LocalVaultCreated, Refusal> LocalVaults::create(LocalVaultCreateInput input) {
     TRY(unless_another_is_open(""));
     if (!TRY(device_has_room("")))
@@ -158,9 +166,7 @@ Result<void, Refusal> LocalVaults::change_password(LocalVaultChangePasswordInput
 Result<SecureString, Refusal> LocalVaults::new_recovery_key(const std::string& user_id, Password password) {
     const auto dek = TRY(open_local_vault_with(user_id, std::move(password)));
     const auto keys = keys_.lock();
-    TRY(keys->require_user(user_id));
-    if (keys->session()->dek != dek)
-        return Fail("Wrong password");
+    TRY(confirm_opened_local_vault(*keys, user_id, dek));
     auto recovery = crypto::generate_recovery_key(dek.as_array());
     if (!recovery)
         return Fail(recovery.error().user_message());

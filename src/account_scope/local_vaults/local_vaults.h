@@ -112,6 +112,10 @@ class LocalVaults {
     LocalVaultSetting setting_;
 };
 
+// Whether the key that the user's password has opened is the signed-in account's.
+Result<void, Refusal> confirm_opened_local_vault(const KeyManager& keys, const std::string& user_id,
+                                                 const crypto::SecureBytes& dek);
+
 } // namespace velith::account_scope
 
 template <>
