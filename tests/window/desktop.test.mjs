@@ -164,8 +164,10 @@ test('a file that is dragged in from the desktop arrives with its path', async (
       await velith.listen(`window-drag-${kind}`, event => window.drags.push([kind, event.payload]))
   })
   const drag = async (...ways) => {
-    const source = spawn(process.env.DRAG_SOURCE, [path, '1210', '20'], { stdio: 'inherit' })
-    await pause(700)
+    const source = spawn(process.env.DRAG_SOURCE, [path, '1210', '20'], {
+      stdio: ['ignore', 'pipe', 'inherit'],
+    })
+    await once(source.stdout, 'data')
     pointer('mousemove', [1230, 40], 'mousedown', 1)
     for (const [x, y] of ways) {
       await pause(60)

@@ -1,4 +1,6 @@
-// A small window full of one file, to be dragged elsewhere: drag_source PATH X Y
+// A small window full of one file, to be dragged elsewhere: drag_source PATH X Y. Prints a line once it is
+// there.
+#include <cstdio>
 #include <cstdlib>
 #include <gtk/gtk.h>
 
@@ -16,6 +18,12 @@ int main(int, char** arguments) {
                                     gpointer) { gtk_selection_data_set_uris(data, uris); }),
                      nullptr);
     g_signal_connect(window, "drag-end", G_CALLBACK(gtk_main_quit), nullptr);
+    g_signal_connect(window, "map-event", G_CALLBACK(+[](GtkWidget*, GdkEvent*, gpointer) {
+                         std::puts("shown");
+                         std::fflush(stdout);
+                         return FALSE;
+                     }),
+                     nullptr);
     gtk_widget_show(window);
     gtk_main();
 }
