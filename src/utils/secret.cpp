@@ -16,6 +16,8 @@ constexpr std::size_t smallest_block = 16;
 constexpr std::size_t largest_block = 32 * 1024;
 constexpr std::size_t chunk_size = 256 * 1024;
 constexpr std::size_t page_size = 4096;
+constexpr std::size_t large_page_size = 2 * 1024 * 1024;
+constexpr std::size_t worth_large_pages = large_page_size / 4;
 
 std::size_t block_size(std::size_t size) {
     return std::bit_ceil(std::max(size, smallest_block));
@@ -84,6 +86,23 @@ void free_secret(void* memory, std::size_t size) {
     }
     auto blocks = arena().lock();
     blocks->free[list_of(block_size(size))].push_back(static_cast<char*>(memory));
+}
+
+void* allocate_wiped(std::size_t size) {
+    if (size < worth_large_pages)
+        return ::operator new(size);
+    const std::size_t whole = (size + large_page_size - 1) / large_page_size * large_page_size;
+    void* memory = ::operator new(whole, std::align_val_t(large_page_size));
+    madvise(memory, whole, MADV_HUGEPAGE);
+    return memory;
+}
+
+void free_wiped(void* memory, std::size_t size) {
+    wipe(memory, size);
+    if (size < worth_large_pages)
+        ::operator delete(memory);
+    else
+        ::operator delete(memory, std::align_val_t(large_page_size));
 }
 
 bool equal_in_constant_time(std::span<const std::uint8_t> a, std::span<const std::uint8_t> b) {

@@ -147,6 +147,11 @@ class SecureString : public SecretArray<char> {
     }
 };
 
+// Ordinary memory that is wiped when it's given back. Large blocks get large pages: the first touch of a page
+// can cost far more than filling it.
+void* allocate_wiped(std::size_t size);
+void free_wiped(void* memory, std::size_t size);
+
 // For texts that may hold a secret somewhere inside, like the arguments of a call: ordinary memory, but wiped
 // wherever it is given back.
 template <class T>
@@ -158,12 +163,9 @@ struct WipingAllocator {
     template <class U>
     WipingAllocator(const WipingAllocator<U>&) {}
 
-    T* allocate(std::size_t count) { return std::allocator<T>().allocate(count); }
+    T* allocate(std::size_t count) { return static_cast<T*>(allocate_wiped(count * sizeof(T))); }
 
-    void deallocate(T* memory, std::size_t count) {
-        wipe(memory, count * sizeof(T));
-        std::allocator<T>().deallocate(memory, count);
-    }
+    void deallocate(T* memory, std::size_t count) { free_wiped(memory, count * sizeof(T)); }
 
     template <class U>
     bool operator==(const WipingAllocator<U>&) const {
@@ -193,7 +195,10 @@ class WipedString : public std::basic_string<char, std::char_traits<char>, Wipin
         return *this;
     }
 
-    ~WipedString() { wipe_inside(); }
+    ~WipedString() {
+        if (capacity() == Base().capacity())
+            wipe_inside();
+    }
 
     std::string_view view() const { return {data(), size()}; }
 

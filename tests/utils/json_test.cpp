@@ -101,6 +101,14 @@ TEST(Json, RefusesWhatIsNoJson) {
     EXPECT_FALSE(json::parse(std::string(100'000, '[')));
 }
 
+TEST(Json, EscapesWhateverStandsInALongText) {
+    for (const char* special : {"\"", "\\", "\n", "\x1f", "\x7f", "ü"})
+        for (std::size_t place = 0; place <= 17; ++place) {
+            const std::string text = std::string(place, '!') + special + std::string(9, '~');
+            EXPECT_EQ(json::read<std::string>(json::to_text(text)), text) << place;
+        }
+}
+
 TEST(Json, BrokenBytesBecomeReplacementCharacters) {
     EXPECT_EQ(json::to_text(std::string("a\xff\xe2\x82")), "\"a\uFFFD\uFFFD\uFFFD\"");
 }
