@@ -37,3 +37,5 @@ compare(
   ['bench/bench_window', 'folder'],
   [['1,000 folders at once, not one by one', 'ms', 0.5]],
 )
+const { status } = spawnSync(`${folder}/bench/bench_cache`, { stdio: 'inherit' })
+if (status !== 0) throw Error('bench_cache failed')

@@ -49,6 +49,18 @@ TEST_F(WebviewSql, AnswersEveryKindOfValue) {
               R"({"rows":[],"columns":["id"],"rowsAffected":0,"lastInsertRowid":null})");
 }
 
+TEST_F(WebviewSql, AnswersWithMillionsOfBytes) {
+    const std::string text(100'000, 'x');
+    ASSERT_TRUE(database_.execute("UPDATE sync_queue SET payload = ?1", text));
+    std::string rows;
+    for (int i = 0; i < 64; ++i)
+        rows += (i ? ",{\"x\":\"" : "{\"x\":\"") + text + "\"}";
+    EXPECT_TRUE(call("SELECT a.payload AS x FROM sync_queue AS a, sync_queue AS b, sync_queue AS c, "
+                     "sync_queue AS d, sync_queue AS e, sync_queue AS f",
+                     "all") ==
+                R"({"rows":[)" + rows + R"(],"columns":["x"],"rowsAffected":0,"lastInsertRowid":null})");
+}
+
 TEST_F(WebviewSql, LetsThroughWhatTheSyncedTablesNeedAndNothingElse) {
     const std::pair<const char*, const char*> statements[] = {
         {"select count(*) from sync_queue", nullptr},

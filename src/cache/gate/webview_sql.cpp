@@ -12,6 +12,9 @@ namespace velith::cache {
 
 namespace {
 
+constexpr std::size_t piece_room = 2 * 1024 * 1024 - 1;
+constexpr std::size_t full_piece = piece_room - 64 * 1024;
+
 template <class T>
 Result<T, CacheError> expect(Result<T, SqlError> result, std::string_view log_text, std::string_view text) {
     if (result)
@@ -77,15 +80,17 @@ Result<SqlResult, CacheError> query(Statement statement, const std::vector<JsonP
         return Fail(CacheError::Database("Failed to query: " + bound.error().text));
     }
     const RowWriter writer(statement);
-    WipedString& rows = result.rows.text;
+    auto& pieces = result.rows.pieces;
     std::size_t count = 0;
-    rows += '[';
+    pieces.emplace_back("[");
     while (count < most_rows && TRY(expect(statement.step(), "Failed to fetch row", "Failed to fetch row"))) {
+        if (pieces.back().size() > full_piece)
+            pieces.emplace_back().reserve(piece_room);
         if (count++)
-            rows += ',';
-        writer.write(rows);
+            pieces.back() += ',';
+        writer.write(pieces.back());
     }
-    rows += ']';
+    pieces.back() += ']';
     log::debug("[CacheCommands] Query completed: {} rows returned", count);
     return result;
 }
@@ -113,7 +118,7 @@ Result<SqlResult, CacheError> run_checked(Database& database, std::string_view s
     const auto last_rowid = database.last_insert_rowid();
     log::debug("[CacheCommands] Mutation completed: {} rows affected, last_rowid={}", changed, last_rowid);
     return SqlResult{
-        .rows = {"[]"}, .rowsAffected = static_cast<std::uint64_t>(changed), .lastInsertRowid = last_rowid};
+        .rows = {{"[]"}}, .rowsAffected = static_cast<std::uint64_t>(changed), .lastInsertRowid = last_rowid};
 }
 
 } // namespace

@@ -15,8 +15,14 @@ struct JsonParam {
     SqlValue value;
 };
 
+// A long JSON text as it was written, piece by piece: a single one would move each time that it outgrows its
+// place.
+struct JsonPieces {
+    std::vector<WipedString> pieces;
+};
+
 struct SqlResult {
-    JsonText rows; // an object for each row, with its columns by name
+    JsonPieces rows; // an object for each row, with its columns by name
     std::vector<std::string> columns;
     std::uint64_t rowsAffected = 0;
     std::optional<std::int64_t> lastInsertRowid;
@@ -38,6 +44,23 @@ Result<std::vector<SqlResult>, CacheError>
 run_webview_sql_batch(Database& database, const std::vector<SqlBatchStatement>& statements);
 
 } // namespace velith::cache
+
+template <>
+struct velith::json::WriteAs<velith::cache::JsonPieces> {
+    template <class Out>
+    static void write(Out& out, const cache::JsonPieces& text) {
+        std::size_t size = out.size() + 4096; // with what may come behind
+        for (const WipedString& piece : text.pieces)
+            size += piece.size();
+        out.reserve(size);
+        for (const WipedString& piece : text.pieces)
+            out.append(piece.data(), piece.size());
+    }
+};
+
+template <>
+inline constexpr velith::json::Type::Kind velith::json::kind_of<velith::cache::JsonPieces> =
+    velith::json::Type::Kind::anything;
 
 template <>
 struct velith::json::ReadAs<velith::cache::JsonParam> {
