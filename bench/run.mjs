@@ -1,10 +1,13 @@
 // Measures in turns with the peer, in a desktop of its own, and prints ratios of the medians.
-import { spawnSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
+import { mkdirSync } from 'node:fs'
+import { availableParallelism } from 'node:os'
 
 const folder = process.argv[2]
 const rounds = Number(process.argv[3] ?? 11)
 
 const measure = (program, ...args) => {
+  if (typeof program === 'function') return program()
   const { stdout, stderr } = spawnSync(`${folder}/${program}`, args, { encoding: 'utf8' })
   const values = stdout.trim().split('\n').at(-1).split(' ').map(Number)
   if (!values.every(value => value > 0)) throw Error(`${program} ${args.join(' ')}: ${stdout}${stderr}`)
@@ -12,8 +15,8 @@ const measure = (program, ...args) => {
 }
 const median = values => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]
 
-function compare(ours, theirs, rows) {
-  const runs = Array.from({ length: rounds }, () => [measure(...ours), measure(...theirs)])
+function compare(ours, theirs, rows, times = rounds) {
+  const runs = Array.from({ length: times }, () => [measure(...ours), measure(...theirs)])
   rows.forEach(([name, unit, most], i) => {
     const [own, peer] = [0, 1].map(side => median(runs.map(run => run[side][i])))
     const values = `${own.toFixed(0)} ${unit} : ${peer.toFixed(0)} ${unit}`
@@ -37,5 +40,21 @@ compare(
   ['bench/bench_window', 'folder'],
   [['1,000 folders at once, not one by one', 'ms', 0.5]],
 )
+const keys = `${process.env.HOME}/keys`
+const names = Array.from({ length: 64 }, (_, i) => `${keys}/${i}`)
+mkdirSync(keys)
+for (const name of names) execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', 'pw', '-f', name])
+const openOneByOne = () => {
+  const start = performance.now()
+  for (const name of names) execFileSync('ssh-keygen', ['-y', '-P', 'pw', '-f', name])
+  return [performance.now() - start]
+}
+compare(
+  ['bench/open_keys', keys, 'pw'],
+  [openOneByOne],
+  [['64 keys with passphrases', 'ms', 2 / availableParallelism()]],
+  3,
+)
+
 const { status } = spawnSync(`${folder}/bench/bench_cache`, { stdio: 'inherit' })
 if (status !== 0) throw Error('bench_cache failed')

@@ -73,6 +73,17 @@ TEST_F(LoadingKeys, GiveOneAnswerForEachRecord) {
               "Please log in first.");
 }
 
+TEST_F(LoadingKeys, OpenNothingTwice) {
+    const std::vector keys{test::seal_own("k", "ssh-key", key_payload())};
+    const std::vector identities{test::seal_own("i", "identity", identity_payload)};
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(load(keys), Texts{"k"});
+        EXPECT_TRUE(load_key_entry(keyrings_, keys[0]));
+        EXPECT_TRUE(load_identity_entries(keyrings_, identities)[0].success);
+        account_.lock()->wipe(); // the second time there is no key to open them with
+    }
+}
+
 TEST_F(LoadingKeys, FileAMovedEntryUnderItsNewVault) {
     load({test::seal_own("bulk", "ssh-key", key_payload()),
           test::seal_own("single", "ssh-key", key_payload())});
