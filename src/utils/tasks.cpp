@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <deque>
+#include <system_error>
 #include <thread>
 
 namespace velith::tasks {
@@ -161,8 +162,12 @@ void parallel(std::size_t count, const std::function<void(std::size_t)>& work) {
                 batch.done.set();
         }
     };
-    for (std::size_t i = 1; i < std::min(count, cores()); ++i)
-        data_pool().run([batch, help] { help(*batch); });
+    try {
+        for (std::size_t i = 1; i < std::min(count, cores()); ++i)
+            data_pool().run([batch, help] { help(*batch); });
+    } catch (const std::system_error&) {
+        // No more threads to be had. Those at work need what the caller holds, so it can't just leave.
+    }
     help(*batch); // the caller works too, so a full pool can't hold it up
     batch->done.wait();
 }
