@@ -2,37 +2,21 @@
 #include "fingerprints/manager.h"
 #include "fingerprints/opening.h"
 #include "fingerprints/sealing.h"
-#include "support/keys.h"
+#include "support/vault_commands.h"
 
 #include <gtest/gtest.h>
-#include <numeric>
 
 namespace velith::fingerprints {
 namespace {
 
-using account_scope::Holding;
-using account_scope::OwnerChange;
-
 const std::string refused = R"("Vault encryption operation failed.")";
 
-class FingerprintCommands : public testing::Test {
+class FingerprintCommands : public test::VaultCommandsTest {
   protected:
     FingerprintCommands() {
         register_commands(commands_);
-        scope_.on_reset(Holding::fingerprints,
-                        [&](OwnerChange& change) { fingerprints_.lock()->reset_for_owner(change.epoch); });
-        sign_in("u1");
-        teams_.lock()->load_team_key_for_owner(0, "t1", test::data_key(), 3, "", teams::TeamRole::owner);
-    }
-
-    void sign_in(const std::string& user_id) {
-        crypto::SecureBytes dek(32);
-        std::iota(dek.begin(), dek.end(), 32);
-        account_.lock()->set_session(std::move(dek), user_id, 2);
-    }
-
-    std::string call(const std::string& name, const std::string& arguments = "{}") {
-        return commands_.run(*commands_.find(name), name, app_, window_, arguments).text.reveal();
+        sign_in("u1", 2);
+        load_team_key("t1", 3);
     }
 
     std::string encrypt(const std::string& more) {
@@ -45,13 +29,8 @@ class FingerprintCommands : public testing::Test {
         return call("fingerprint_load", R"({"record":)" + record + "}");
     }
 
-    shell::App app_ = shell::App::without_windows();
-    shell::Window window_{nullptr};
-    shell::Commands commands_;
-    FingerprintManagerState& fingerprints_ = app_.manage<FingerprintManagerState>();
-    teams::TeamKeyManagerState& teams_ = app_.manage<teams::TeamKeyManagerState>();
-    account_scope::AccountScope& scope_ = app_.manage<account_scope::AccountScope>();
-    account_scope::KeyManagerState& account_ = app_.manage<account_scope::KeyManagerState>(scope_);
+    FingerprintManagerState& fingerprints_ =
+        manage<FingerprintManagerState>(account_scope::Holding::fingerprints);
 };
 
 constexpr char own_hash[] = "c807fd122f3a2714ecbc52c6488d327b3e2f8f58eb700cbc467cfa9805b5009e";
@@ -82,7 +61,7 @@ TEST_F(FingerprintCommands, FindARecordByItsHashAndItsEndpoint) {
 
     load(text);
     account_.lock()->clear_session_keeping({});
-    sign_in("u1");
+    sign_in("u1", 2);
     EXPECT_EQ(call("fingerprint_list_all"), "[]");
 }
 

@@ -7,20 +7,17 @@
 #include "ssh/known_hosts/access.h"
 #include "support/records.h"
 #include "support/temporary_folder.h"
+#include "support/vault_commands.h"
 #include "utils/base64.h"
 #include "utils/files.h"
 #include "utils/json_members.h"
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
-#include <numeric>
 #include <thread>
 
 namespace velith::hosts {
 namespace {
-
-using account_scope::Holding;
-using account_scope::OwnerChange;
 
 const std::string own_host =
     R"({"id":"h1","encryptedCek":"24a18WJbn+c0Ya+5QZ9OXCsX8jd0zP/TWw2XP+pZczRDHM1fuOaNxkWlZf/NRtsD",)"
@@ -43,33 +40,12 @@ const std::string stale =
     R"("The signed-in account changed while this operation was running; its result was discarded")";
 const std::string refused = R"("Vault encryption operation failed.")";
 
-// The commands as pages call them: arguments and answers are JSON.
-class HostCommands : public testing::Test {
+class HostCommands : public test::VaultCommandsTest {
   protected:
     HostCommands() {
         register_commands(commands_);
         folders::register_commands(commands_);
-        scope_.on_reset(Holding::hosts,
-                        [&](OwnerChange& change) { hosts_.lock()->reset_for_owner(change.epoch); });
-        scope_.on_reset(Holding::team_keys,
-                        [&](OwnerChange& change) { teams_.lock()->reset_for_owner(change.epoch); });
         sign_in("u1");
-    }
-
-    void sign_in(const std::string& user_id) {
-        crypto::SecureBytes dek(32);
-        std::iota(dek.begin(), dek.end(), 32);
-        account_.lock()->set_session(std::move(dek), user_id, 1);
-    }
-
-    void load_team_key() {
-        const auto keys = teams_.lock();
-        keys->load_team_key_for_owner(keys->owner_epoch(), "t1", test::data_key(), 1, "",
-                                      teams::TeamRole::owner);
-    }
-
-    std::string call(const std::string& name, const std::string& arguments = "{}") {
-        return commands_.run(*commands_.find(name), name, app_, window_, arguments).text.reveal();
     }
 
     std::string load(const std::string& record) {
@@ -85,13 +61,7 @@ class HostCommands : public testing::Test {
     }
 
     support::TemporaryFolder folder_;
-    shell::App app_ = shell::App::without_windows();
-    shell::Window window_{nullptr};
-    shell::Commands commands_;
-    HostManagerState& hosts_ = app_.manage<HostManagerState>();
-    teams::TeamKeyManagerState& teams_ = app_.manage<teams::TeamKeyManagerState>();
-    account_scope::AccountScope& scope_ = app_.manage<account_scope::AccountScope>();
-    account_scope::KeyManagerState& account_ = app_.manage<account_scope::KeyManagerState>(scope_);
+    HostManagerState& hosts_ = manage<HostManagerState>(account_scope::Holding::hosts);
     cache::DeviceCache& device_ =
         app_.manage<cache::DeviceCache>([] { return crypto::SecureBytes(32); }, folder_.path());
 };
@@ -168,7 +138,7 @@ TEST_F(HostCommands, OpenFoldersOneByOneOrAllAtOnce) {
     EXPECT_EQ(call("folder_decrypt", R"({"encryptedEntry":)" + own_folder + "}"), opened);
     EXPECT_EQ(batch(""), "[]");
     EXPECT_EQ(batch(own_folder + "," + plain), refused);
-    load_team_key();
+    load_team_key("t1");
     EXPECT_EQ(batch(plain + "," + own_folder), R"([{"id":"f2","name":"T","createdAt":-1},)" + opened + "]");
     for (const char* damaged : {R"({"name":"T"})", R"({"name":"T","createdAt":1,"schemaVersion":null})"})
         EXPECT_EQ(batch(own_folder + "," + team_folder(damaged)), R"("Invalid vault data format.")");
@@ -267,7 +237,7 @@ TEST_F(HostCommands, LoseNoneOfTheChangesThatComeAtOnce) {
 }
 
 TEST_F(HostCommands, SealTeamHostsUnderTheTeamsKey) {
-    load_team_key();
+    load_team_key("t1");
     const auto record = test::seal_for_team("t1", "h2", "unknown", own_payload);
     ASSERT_TRUE(load(json::to_text(record)).starts_with(R"({"id":"h2","name":"web")"));
     const auto seal = [&](const std::string& arguments) {

@@ -1,9 +1,9 @@
 #include "hosts/opening.h"
 #include "ssh/keys/key_pair.h"
-#include "support/calls.h"
 #include "support/command.h"
 #include "support/records.h"
 #include "support/temporary_folder.h"
+#include "support/vault_commands.h"
 #include "utils/base64.h"
 #include "utils/files.h"
 #include "utils/json_members.h"
@@ -11,7 +11,6 @@
 #include "vault/entries/loading.h"
 
 #include <gtest/gtest.h>
-#include <numeric>
 
 namespace velith::vault {
 namespace {
@@ -32,30 +31,23 @@ std::string with(const std::string& object, const std::string& members) {
     return json::write(value);
 }
 
-// "u1" is signed in, and has loaded keys of the teams "t1" and "t2".
-class VaultCommands : public testing::Test {
+class VaultCommands : public test::VaultCommandsTest {
   protected:
     VaultCommands() {
-        register_commands(call_.commands);
-        scope_.on_reset(account_scope::Holding::vault,
-                        [&](auto& change) { vault_.lock()->reset_for_owner(change.epoch); });
-        crypto::SecureBytes dek(32);
-        std::iota(dek.begin(), dek.end(), 32);
-        account_.lock()->set_session(std::move(dek), "u1", 1);
-        for (const std::string team : {"t1", "t2"})
-            teams_.lock()->load_team_key_for_owner(0, team, test::data_key(), 1, "", teams::TeamRole::owner);
+        register_commands(commands_);
+        sign_in("u1");
+        load_team_key("t1");
+        load_team_key("t2");
     }
 
-    crypto::SecureBytes dek() { return account_.lock()->session()->dek; }
-
     std::string load_identity(const std::string& record) {
-        return call_("vm_load_identity_entry", R"({"encryptedEntry":)" + record + "}");
+        return call("vm_load_identity_entry", R"({"encryptedEntry":)" + record + "}");
     }
 
     // A record's sealed fields with whatever else the command takes.
     // Commands take a record's sealed fields among their own members.
     std::string update(const EncryptedRecord& record, const std::string& members) {
-        return call_(
+        return call(
             "vm_update_entry",
             R"({"input":)" +
                 with(json::to_text(record),
@@ -65,28 +57,23 @@ class VaultCommands : public testing::Test {
     }
 
     std::string reencrypt(const EncryptedRecord& record, const std::string& members) {
-        return call_("vm_reencrypt_entry",
-                     R"({"input":)" +
-                         with(json::to_text(record),
-                              with(R"({"expectedUserId":"u1","newEntryId":"e2","sourceEntryId":")" +
-                                       record.id + R"("})",
-                                   members)) +
-                         "}");
+        return call("vm_reencrypt_entry",
+                    R"({"input":)" +
+                        with(json::to_text(record),
+                             with(R"({"expectedUserId":"u1","newEntryId":"e2","sourceEntryId":")" +
+                                      record.id + R"("})",
+                                  members)) +
+                        "}");
     }
 
     std::string opened(const EncryptedRecord& record, RecordKind kind) {
-        const auto key = dek();
         const auto payload =
             record.teamId ? open_record("[Test]", kind, record, TeamVault{&test::data_key(), *record.teamId})
-                          : open_record("[Test]", kind, record, PersonalVault{key, "u1"});
+                          : open_record("[Test]", kind, record, PersonalVault{test::vault_key(), "u1"});
         return payload ? std::string(as_text(*payload)) : payload.error().display();
     }
 
-    support::Calls call_;
-    VaultManagerState& vault_ = call_.app.manage<VaultManagerState>();
-    teams::TeamKeyManagerState& teams_ = call_.app.manage<teams::TeamKeyManagerState>();
-    account_scope::AccountScope& scope_ = call_.app.manage<account_scope::AccountScope>();
-    account_scope::KeyManagerState& account_ = call_.app.manage<account_scope::KeyManagerState>(scope_);
+    VaultManagerState& vault_ = manage<VaultManagerState>(account_scope::Holding::vault);
 };
 
 TEST_F(VaultCommands, GiveAndDropWhatIsLoaded) {
@@ -96,18 +83,18 @@ TEST_F(VaultCommands, GiveAndDropWhatIsLoaded) {
     EXPECT_EQ(load_identity(kept_identity), metadata);
     EXPECT_EQ(load_identity(with(kept_identity, R"({"id":"k2"})")),
               R"("Vault encryption operation failed.")");
-    EXPECT_EQ(call_("vm_get_entry_data", R"({"entryId":"k1","includeSensitive":true})"),
+    EXPECT_EQ(call("vm_get_entry_data", R"({"entryId":"k1","includeSensitive":true})"),
               R"({"metadata":)" + metadata + R"(,"password":"pw"})");
-    EXPECT_EQ(call_("vm_get_entry_data", R"({"entryId":"k1","includeSensitive":false})"),
+    EXPECT_EQ(call("vm_get_entry_data", R"({"entryId":"k1","includeSensitive":false})"),
               R"({"metadata":)" + metadata + "}");
-    EXPECT_EQ(call_("vm_export_key_bundle", R"({"entryId":"k1"})"), R"("Entry is not an SSH key")");
-    EXPECT_EQ(call_("vm_unload_entry", R"({"entryId":"k1"})"), "null");
+    EXPECT_EQ(call("vm_export_key_bundle", R"({"entryId":"k1"})"), R"("Entry is not an SSH key")");
+    EXPECT_EQ(call("vm_unload_entry", R"({"entryId":"k1"})"), "null");
     for (const std::string command : {"vm_unload_entry", "vm_export_key_bundle", "vm_get_entry_data"})
-        EXPECT_EQ(call_(command, R"({"entryId":"k1","includeSensitive":true})"), not_loaded);
+        EXPECT_EQ(call(command, R"({"entryId":"k1","includeSensitive":true})"), not_loaded);
     load_identity(kept_identity);
-    EXPECT_EQ(call_("vm_clear_all"), "null");
-    EXPECT_EQ(call_("vm_unload_entry", R"({"entryId":"k1"})"), not_loaded);
-    EXPECT_EQ(call_("vm_load_identity_entries", R"({"encryptedEntries":[)" + kept_identity + "]}"),
+    EXPECT_EQ(call("vm_clear_all"), "null");
+    EXPECT_EQ(call("vm_unload_entry", R"({"entryId":"k1"})"), not_loaded);
+    EXPECT_EQ(call("vm_load_identity_entries", R"({"encryptedEntries":[)" + kept_identity + "]}"),
               R"([{"entryId":"k1","success":true,"error":null,"metadata":)" + metadata + "}]");
 }
 
@@ -117,12 +104,12 @@ TEST_F(VaultCommands, ExportAKeyThatOtherProgramsUse) {
         R"({"keyType":"ssh-ed25519","label":"my key.v2","createdAt":1,"originalFormat":"ppk_v3","originalPrivateKey":"P"})");
     (*payload->object())["privateKey"] = pair.privateKey.view();
     (*payload->object())["publicKey"] = pair.publicKey;
-    const auto record = test::seal_own("k", "ssh-key", json::write(*payload), "u1", dek());
-    call_("vm_load_key_entry", R"({"encryptedEntry":)" + json::to_text(record) + "}");
+    const auto record = test::seal_own("k", "ssh-key", json::write(*payload), "u1", test::vault_key());
+    call("vm_load_key_entry", R"({"encryptedEntry":)" + json::to_text(record) + "}");
 
-    const auto answer = json::parse(call_("vm_export_key_bundle", R"({"entryId":"k"})")).value();
+    const auto answer = json::parse(call("vm_export_key_bundle", R"({"entryId":"k"})")).value();
     EXPECT_EQ(json::text_member(answer, "filename"), "my_key_v2.zip");
-    EXPECT_EQ(json::parse(call_("vm_export_key_bundle", R"({"entryId":"k"})")), answer);
+    EXPECT_EQ(json::parse(call("vm_export_key_bundle", R"({"entryId":"k"})")), answer);
     const support::TemporaryFolder folder;
     ASSERT_TRUE(replace_file(folder / "bundle.zip",
                              as_text(base64::decode(*json::text_member(answer, "data")).value())));
@@ -224,9 +211,9 @@ TEST_F(VaultCommands, MoveRecordsBetweenVaults) {
 
     for (int i = 0; i < 3; ++i) {
         const auto& payload = payloads[i];
-        const auto bare = test::seal("e1", "e1", payload, {dek().as_array(), "e1"});
+        const auto bare = test::seal("e1", "e1", payload, {test::vault_key().as_array(), "e1"});
         const EncryptedRecord sources[] = {
-            test::seal_own("e1", words[i], payload, "u1", dek()),
+            test::seal_own("e1", words[i], payload, "u1", test::vault_key()),
             bare,
             test::seal_for_team("t1", "e1", words[i], payload),
         };

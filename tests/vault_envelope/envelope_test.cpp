@@ -202,8 +202,6 @@ TEST(Envelope, OpensWhatOthersShared) {
 
 // Records as they lie in people's vaults.
 TEST(Envelope, OpensWhatWasSealedBefore) {
-    SecureBytes key(32);
-    std::iota(key.begin(), key.end(), 32);
     const Sample samples[] = {
         {RecordKind::identity,
          false,
@@ -211,14 +209,14 @@ TEST(Envelope, OpensWhatWasSealedBefore) {
           "MdZs3wm5NJfdzd8t+5YIUB9N0+cNcKrLJ4+t7ACX5+IvZeLDUpgBYDGR0milewW0d+"
           "IjGP+hcQJZFdShHtz3JoWoniU4I7/yYtrDavqH+Hl3FIBbmDQbpTV2NjFilMM=",
           "AgICAgICAgICAgIC", "user_id:u1|entry_id:k1|type:identity|version:1", std::nullopt, "u1"},
-         key},
+         test::vault_key()},
         {RecordKind::folder,
          false,
          {"f1", "zz68wLCpgUXYY58Vkvwow45Q2se4LGFGn/se57tDIz6+XuTAiz8eklqZwmHFU7es", "BwcHBwcHBwcHBwcH",
           "KME63WNwQ5+45OEg08G7M8xAeGHlf+0NsImAQGq9UG4RIkfaXARy/lW3L63qCgH/DjHUlSFky8mhcd3PWHs=",
           "CAgICAgICAgICAgI", "user_id:u1|entry_id:f1|type:unknown|version:1|personal_workspace_id:u1",
           std::nullopt, "u1"},
-         key},
+         test::vault_key()},
     };
     for (const auto& sample : samples) {
         const auto payload = sample.open();
