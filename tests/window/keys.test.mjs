@@ -67,3 +67,45 @@ test('a renamed key is the same key', async () => {
   assert.equal(await call('km_logout'), null)
   assert.match(await entryData(), /not loaded/)
 })
+
+test('what another device has sealed opens here', async () => {
+  const account = {
+    userId: 'u1',
+    exportKey: 'AAECAwQFBgcICQoLDA0ODxAREhMUFRYXGBkaGxwdHh8',
+    encryptionData: {
+      encryptedDek: 'JuY6bN3sVGmyCQ5AIqGVac1djYO0sQISUBooY1e2ZZzNS6AZMuxW43Hg4wGIkdhY',
+      dekNonce: 'AAAAAAAAAAAAAAAA',
+      argon2Salt: '',
+      argon2Params: { memoryKb: 0, iterations: 0, parallelism: 0 },
+      dekVersion: 1,
+      encryptedSigningKey: '5g4AMZg0Fg4DSD3f+/JkDel5aF7EHezpG1atQHUJvrYp8qDF9psXgQ+HlqDKagwA',
+      signingKeyNonce: 'AQEBAQEBAQEBAQEB',
+    },
+  }
+  const identity = {
+    id: 'k1',
+    encryptedCek: 'Js7A8Vj01s7DiP0fOzKkzSm5qJ4E3Swp25ZtgLXJfnYnNKvPxYMk7al9FHGFk8fz',
+    cekNonce: 'AQEBAQEBAQEBAQEB',
+    encryptedPayload:
+      'MdZs3wm5NJfdzd8t+5YIUB9N0+cNcKrLJ4+t7ACX5+IvZeLDUpgBYDGR0milewW0d+IjGP+hcQJZFdShHtz3JoWoniU4I7/yYtrDavqH+Hl3FIBbmDQbpTV2NjFilMM=',
+    payloadNonce: 'AgICAgICAgICAgIC',
+    payloadAad: 'user_id:u1|entry_id:k1|type:identity|version:1',
+    personalWorkspaceId: 'u1',
+  }
+  const metadata = { entryId: 'k1', entryType: 'identity', label: 'L', username: 'root', createdAt: 1 }
+  const inspect = payload =>
+    call('inspect_parked_payload', {
+      entityType: 'identity',
+      entityId: 'k1',
+      payload: JSON.stringify(payload),
+    })
+  assert.equal(await inspect(identity), 'Please log in first.')
+  await call('km_login_with_export_key', account)
+  assert.deepEqual(await call('vm_load_identity_entry', { encryptedEntry: identity }), metadata)
+  assert.deepEqual(await inspect(identity), {
+    kind: 'vaultEntry',
+    data: { metadata, withheld: [{ label: 'Password', reason: 'Kept, but not shown here' }] },
+  })
+  assert.equal(await inspect({}), 'This kept copy contains no encrypted entry to show.')
+  assert.equal(await inspect([]), 'This kept copy is damaged and cannot be read.')
+})
