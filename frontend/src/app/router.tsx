@@ -1,19 +1,21 @@
 import { createBrowserRouter, redirect, type RouteObject } from 'react-router'
 
+import { CreatePage } from '@/features/account/create-page'
+import { ProtectedLayout } from '@/features/account/protected-layout'
+import { RecoverPage } from '@/features/account/recover-page'
+import { SignInPage } from '@/features/account/sign-in-page'
 import { loadLocalSettings, useSettingsStore } from '@/features/settings/settings-store'
 
 import { AppShell } from './app-shell'
 import { AuthLayout } from './auth-layout'
-import { areas, homePath, startPagePath } from './areas'
+import { areas, startPagePath } from './areas'
 import { NotFoundPage, RouteErrorPage } from './error-pages'
 import { RootLayout, type PageHandle } from './root-layout'
 import { SettingsRoute } from './settings-route'
-import { StartPage } from './start-page'
 
 const leavesAtOnce: PageHandle = { leavesAtOnce: true }
 
 const pages: RouteObject[] = areas.map(({ path, page }) => ({ path, Component: page }))
-if (!areas.some(({ path }) => path === homePath)) pages.push({ path: homePath, Component: StartPage })
 
 const development: RouteObject[] = import.meta.env.DEV
   ? [
@@ -44,12 +46,25 @@ export const router = createBrowserRouter([
         },
       },
       {
-        Component: AppShell,
+        element: (
+          <ProtectedLayout>
+            <AppShell />
+          </ProtectedLayout>
+        ),
         handle: leavesAtOnce,
         children: [
           ...pages,
           { path: 'settings', Component: SettingsRoute },
           { path: 'settings/:section', Component: SettingsRoute },
+        ],
+      },
+      {
+        Component: AuthLayout,
+        children: [
+          { path: 'auth', loader: () => redirect('/auth/sign-in') },
+          { path: 'auth/sign-in', Component: SignInPage },
+          { path: 'auth/local', Component: CreatePage },
+          { path: 'auth/local/recover', Component: RecoverPage },
         ],
       },
       ...development,

@@ -3,6 +3,7 @@ import { Toolbar } from 'radix-ui'
 import type { ReactElement } from 'react'
 import { NavLink } from 'react-router'
 
+import { AccountMenu } from '@/features/account/account-menu'
 import { openSettingsAt } from '@/features/settings/dialog-store'
 import { useKeys } from '@/features/settings/shortcut-store'
 import { classes } from '@/ui/classes'
@@ -53,6 +54,7 @@ export function Sidebar({ isRail }: { isRail: boolean }) {
           </Toolbar.Button>,
           settingsKeys,
         )}
+        <AccountMenu isRail={isRail} />
       </nav>
     </Toolbar.Root>
   )

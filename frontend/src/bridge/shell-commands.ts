@@ -59,6 +59,7 @@ export interface ShellCommands {
   'plugin:opener|open_url': { args: { url: string; with?: string }; answer: null }
   'plugin:opener|reveal_item_in_dir': { args: { path: string }; answer: null }
 
+  'plugin:process|exit': { args: { code?: number }; answer: null }
   'plugin:deep-link|get_current': { args: None; answer: string[] | null }
   'plugin:log|log': { args: { level: number; message: string; location?: string }; answer: null }
 }

@@ -21,6 +21,15 @@ const text = (initial: string): Setting<string> => ({
   read: stored => (typeof stored === 'string' ? stored : undefined),
 })
 
+/** A choice for each account, by its id. */
+const flags: Setting<Record<string, boolean>> = {
+  initial: {},
+  read: stored =>
+    typeof stored === 'object' && stored !== null
+      ? Object.fromEntries(Object.entries(stored).map(([key, value]) => [key, value === true]))
+      : undefined,
+}
+
 const whole = (initial: number, least: number, most: number): Setting<number> => ({
   initial,
   read: stored => (Number.isInteger(stored) ? Math.min(most, Math.max(least, stored as number)) : undefined),
@@ -73,6 +82,7 @@ export const settings = {
   }),
   sshKeepalive: choice('30s', 'off', '15s', '60s'),
   sshHostKeyPolicy: choice('password', 'always', 'refuse'),
+  autoUnlockByUser: flags,
   serverMode: choice('cloud', 'standalone'),
   selfHostedUrl: text(''),
 }

@@ -1,0 +1,102 @@
+import { ChevronsUpDown, HardDrive, Lock, UserCog, Users } from 'lucide-react'
+import { useState } from 'react'
+import { useNavigate } from 'react-router'
+
+import { Button } from '@/ui/button'
+import { classes } from '@/ui/classes'
+import { Dialog } from '@/ui/dialog'
+import { Menu } from '@/ui/menu'
+import { useSubmission } from '@/ui/use-submission'
+
+import { useSessionStore } from '../session/store'
+import { openSettingsAt } from '../settings/dialog-store'
+import { accountName, useAccount } from './store'
+import { lock } from './vaults'
+
+/** At the foot of the sidebar: whose vault this is, and the way out of it. */
+export function AccountMenu({ isRail }: { isRail: boolean }) {
+  const navigate = useNavigate()
+  const account = useAccount(state => state.account)
+  const [asking, setAsking] = useState<{ leave: boolean }>()
+  if (!account) return null
+
+  const openTabs = () =>
+    Object.values(useSessionStore.getState().state.tabs).filter(tab => tab.type === 'ssh').length
+  const close = async (leave: boolean) => {
+    await lock()
+    if (leave) await navigate('/auth/sign-in', { replace: true })
+  }
+  const ask = (leave: boolean) => (openTabs() > 0 ? setAsking({ leave }) : void close(leave))
+
+  return (
+    <>
+      <Menu
+        side="top"
+        align="start"
+        trigger={
+          <button
+            type="button"
+            aria-label={`Account ${accountName(account)}`}
+            className={classes(
+              'flex h-9 items-center gap-2 rounded-md px-2 text-left hover:bg-accent hover:text-accent-foreground',
+              isRail && 'w-10 justify-center',
+            )}
+          >
+            <HardDrive size={16} className="shrink-0" aria-hidden />
+            {!isRail && (
+              <>
+                <bdi className="grow truncate">{accountName(account)}</bdi>
+                <ChevronsUpDown size={14} className="shrink-0 text-muted-foreground" aria-hidden />
+              </>
+            )}
+          </button>
+        }
+        entries={[
+          { label: 'Account settings', icon: UserCog, onSelect: () => openSettingsAt('account') },
+          'line',
+          account.hasPassword && { label: 'Lock', icon: Lock, onSelect: () => ask(false) },
+          { label: 'Other accounts', icon: Users, onSelect: () => ask(true) },
+        ]}
+      />
+      {asking && (
+        <CloseTerminals
+          count={openTabs()}
+          onClose={() => setAsking(undefined)}
+          close={() => close(asking.leave)}
+        />
+      )}
+    </>
+  )
+}
+
+function CloseTerminals({
+  count,
+  onClose,
+  close,
+}: {
+  count: number
+  onClose: () => void
+  close: () => Promise<void>
+}) {
+  const { busy, error, submit } = useSubmission(onClose)
+  return (
+    <Dialog
+      open
+      role="alertdialog"
+      onOpenChange={onClose}
+      title={count === 1 ? 'Close the open terminal?' : `Close ${count} open terminals?`}
+      description="Locking the vault ends everything that runs in them."
+      error={error}
+      buttons={
+        <>
+          <Button onClick={onClose} autoFocus>
+            Cancel
+          </Button>
+          <Button variant="destructive" busy={busy} onClick={() => submit(close)}>
+            Lock
+          </Button>
+        </>
+      }
+    />
+  )
+}

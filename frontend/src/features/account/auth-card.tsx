@@ -1,0 +1,22 @@
+import type { ReactNode } from 'react'
+
+/** One step in front of the open vault. */
+export function AuthCard({
+  title,
+  text,
+  children,
+}: {
+  title: ReactNode
+  text?: ReactNode
+  children?: ReactNode
+}) {
+  return (
+    <section className="flex w-full flex-col gap-5">
+      <header className="flex flex-col gap-1 text-center">
+        <h1 className="text-lg font-semibold wrap-anywhere">{title}</h1>
+        {text && <p className="text-muted-foreground">{text}</p>}
+      </header>
+      {children}
+    </section>
+  )
+}

@@ -1,0 +1,18 @@
+export const shortestPassword = 8
+
+/** Characters as people count them. */
+const lengthOf = (text: string) => [...text].length
+
+export const passwordFault = (password: string) =>
+  lengthOf(password) < shortestPassword ? `A password needs at least ${shortestPassword} characters.` : ''
+
+export const repeatFault = (password: string, repeated: string) =>
+  password === repeated ? '' : 'Passwords do not match'
+
+/** As it was written down, whatever the spaces and capitals. */
+export const recoveryWords = (text: string) => text.trim().toLowerCase().split(/\s+/)
+
+export function isRecoveryKey(text: string): boolean {
+  const words = recoveryWords(text)
+  return words.length === 24 && words.every(word => /^[a-z]+$/.test(word))
+}

@@ -1,0 +1,21 @@
+import { create } from 'zustand'
+
+/** A vault of this device, as its menu and the start page show it. */
+export interface Account {
+  userId: string
+  displayName: string
+  hasPassword: boolean
+  recoveryConfirmed: boolean
+}
+
+/** The one that is open in this program. */
+export const useAccount = create<{ account: Account | null }>(() => ({ account: null }))
+
+export const accountName = (account: Pick<Account, 'displayName'>) => account.displayName || 'Local account'
+
+/** For work that only an open vault can want. */
+export function currentUserId(): string {
+  const { account } = useAccount.getState()
+  if (!account) throw new Error('No vault is open')
+  return account.userId
+}

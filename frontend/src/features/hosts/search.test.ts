@@ -1,0 +1,76 @@
+import { expect, test } from 'vitest'
+
+import { addressText, parseAddress } from './address'
+import { folderPath, inOrder, searchHosts } from './search'
+import type { Folder, Host } from './types'
+
+const host = (name: string, more: Partial<Host> = {}): Host => ({
+  id: name,
+  name,
+  host: '10.0.0.1',
+  port: 22,
+  username: 'root',
+  authType: 'password',
+  createdAt: 0,
+  folderId: null,
+  favorite: false,
+  sortOrder: 0,
+  lastUsedAt: null,
+  ...more,
+})
+
+const folders = new Map<string, Folder>(
+  [
+    ['prod', null],
+    ['db', 'prod'],
+    ['loop', 'loop'],
+    ['lost', 'gone'],
+  ].map(([id, parentId]) => [
+    id!,
+    { id: id!, name: id!, parentId: parentId!, favorite: false, sortOrder: 0 },
+  ]),
+)
+
+test.each([
+  ['root@web1:2222', { username: 'root', host: 'web1', port: 2222 }],
+  ['[::1]:2222', { host: '::1', port: 2222 }],
+  ['::1', { host: '::1' }],
+  ['ssh://me%40home@web1/', { username: 'me@home', host: 'web1' }],
+  [' web1 ', { host: 'web1' }],
+  ['web1:99999', { host: 'web1' }],
+])('an address is taken apart: %s', (text, address) => {
+  expect(parseAddress(text)).toEqual(address)
+})
+
+test('an address names its port only when it is another one than usual', () => {
+  expect(addressText(host('a'))).toBe('root@10.0.0.1')
+  expect(addressText(host('a', { host: '::1', port: 2222, username: '' }))).toBe('[::1]:2222')
+})
+
+test('names are in natural order', () => {
+  expect(inOrder([host('web10'), host('Web2'), host('a', { sortOrder: 1 })]).map(host => host.name)).toEqual([
+    'Web2',
+    'web10',
+    'a',
+  ])
+})
+
+test('a folder that is lost or lies in itself still has a path', () => {
+  const path = (id: string) => folderPath(folders, id).map(folder => folder.id)
+  expect(path('db')).toEqual(['prod', 'db'])
+  expect(path('loop')).toEqual(['loop'])
+  expect(path('lost')).toEqual(['lost'])
+})
+
+test('every word must occur somewhere, and names count most', () => {
+  const hosts = [
+    host('store', { tags: ['web'] }),
+    host('my web'),
+    host('web1', { folderId: 'db' }),
+    host('mail', { host: 'web.example.com' }),
+  ]
+  const found = (text: string) => searchHosts(hosts, folders, text).map(host => host.name)
+  expect(found('web')).toEqual(['web1', 'my web', 'mail', 'store'])
+  expect(found('WEB prod')).toEqual(['web1'])
+  expect(found('nothing')).toEqual([])
+})

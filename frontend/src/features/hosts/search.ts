@@ -1,0 +1,50 @@
+import { addressText } from './address'
+import type { Folder, Host } from './types'
+
+export const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' }).compare
+
+export const inOrder = <T extends { name: string; sortOrder: number }>(items: readonly T[]) =>
+  items.toSorted((a, b) => a.sortOrder - b.sortOrder || byName(a.name, b.name))
+
+/** The folders from the outermost to this one. A parent that is missing, or lies in itself, ends the path. */
+export function folderPath(folders: ReadonlyMap<string, Folder>, id: string | null): Folder[] {
+  const path: Folder[] = []
+  for (let folder = id ? folders.get(id) : undefined; folder && !path.includes(folder);)
+    folder = path.unshift(folder) && folder.parentId ? folders.get(folder.parentId) : undefined
+  return path
+}
+
+/** Hosts in which every word occurs, the best first: names before addresses, beginnings before the middle. */
+export function searchHosts(
+  hosts: readonly Host[],
+  folders: ReadonlyMap<string, Folder>,
+  text: string,
+): Host[] {
+  const words = text.toLowerCase().split(/\s+/).filter(Boolean)
+  if (words.length === 0) return inOrder(hosts)
+  const rated = hosts.flatMap(host => {
+    const name = host.name.toLowerCase()
+    const others = [
+      addressText(host),
+      ...(host.tags ?? []),
+      ...folderPath(folders, host.folderId).map(folder => folder.name),
+    ]
+      .join(' ')
+      .toLowerCase()
+    let rating = 0
+    for (const word of words) {
+      const at = name.indexOf(word)
+      if (at < 0 && !others.includes(word)) return []
+      rating += name === word ? 4 : at === 0 ? 3 : at > 0 ? 2 : others.startsWith(word) ? 1 : 0
+    }
+    return [{ host, rating }]
+  })
+  return rated
+    .toSorted(
+      (a, b) =>
+        b.rating - a.rating ||
+        (b.host.lastUsedAt ?? 0) - (a.host.lastUsedAt ?? 0) ||
+        byName(a.host.name, b.host.name),
+    )
+    .map(({ host }) => host)
+}

@@ -1,0 +1,161 @@
+import { useVirtualizer } from '@tanstack/react-virtual'
+import {
+  useEffect,
+  useId,
+  useRef,
+  type DragEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+} from 'react'
+
+import { classes } from './classes'
+import { ContextMenu, type MenuEntries } from './menu'
+
+const rowHeight = 40
+
+interface Props<T> {
+  /** What a screen reader calls the list. */
+  label: string
+  items: readonly T[]
+  keyOf: (item: T) => string
+  render: (item: T) => ReactNode
+  /** The item that the keys act on. */
+  active: string | null
+  selected: ReadonlySet<string>
+  onSelect: (active: string | null, selected: ReadonlySet<string>) => void
+  onOpen: (item: T) => void
+  menuOf?: (item: T) => MenuEntries
+  /** Keys that the list itself has no use for. */
+  onKey?: (event: KeyboardEvent, item: T | undefined) => void
+  dragOf?: (item: T) => { onDragStart?: (event: DragEvent) => void; dropOn?: (() => void) | undefined }
+  className?: string
+}
+
+/**
+ * Rows of one line each, however many: only those in sight are in the document. Arrows, Home and End move, Shift
+ * extends, Ctrl adds single rows, Enter opens.
+ */
+export function RecordList<T>(props: Props<T>) {
+  const { label, items, keyOf, render, active, selected, onSelect, onOpen, menuOf, onKey, dragOf } = props
+  const list = useRef<HTMLDivElement>(null)
+  const anchor = useRef<string | null>(null)
+  const id = useId()
+  const rows = useVirtualizer({
+    count: items.length,
+    getScrollElement: () => list.current,
+    estimateSize: () => rowHeight,
+    overscan: 6,
+    getItemKey: i => keyOf(items[i] as T),
+    paddingEnd: 8,
+  })
+  const at = items.findIndex(item => keyOf(item) === active)
+
+  useEffect(() => {
+    if (at >= 0) rows.scrollToIndex(at)
+  }, [at, rows])
+
+  const range = (from: number, to: number) =>
+    new Set(items.slice(Math.min(from, to), Math.max(from, to) + 1).map(keyOf))
+
+  const go = (to: number, extends_: boolean) => {
+    const item = items[Math.max(0, Math.min(items.length - 1, to))]
+    if (!item) return
+    const key = keyOf(item)
+    const start = items.findIndex(item => keyOf(item) === anchor.current)
+    if (extends_ && start >= 0) return onSelect(key, range(start, items.indexOf(item)))
+    anchor.current = key
+    onSelect(key, new Set([key]))
+  }
+
+  const press = (event: MouseEvent, i: number, key: string) => {
+    if (event.shiftKey) return go(i, true)
+    if (!event.ctrlKey) return go(i, false)
+    const next = new Set(selected)
+    if (!next.delete(key)) next.add(key)
+    anchor.current = key
+    onSelect(key, next)
+  }
+
+  const keyDown = (event: KeyboardEvent) => {
+    const page = Math.max(1, Math.floor((list.current?.clientHeight ?? 0) / rowHeight) - 1)
+    const ways: Record<string, number> = {
+      ArrowDown: at + 1,
+      ArrowUp: at < 0 ? items.length - 1 : at - 1,
+      Home: 0,
+      End: items.length - 1,
+      PageDown: at + page,
+      PageUp: at - page,
+    }
+    const to = ways[event.key]
+    if (to !== undefined && !event.ctrlKey && !event.altKey) {
+      event.preventDefault()
+      go(to, event.shiftKey)
+    } else if (event.key === 'a' && event.ctrlKey) {
+      event.preventDefault()
+      onSelect(active, range(0, items.length - 1))
+    } else if (event.key === 'Enter' && items[at]) {
+      event.preventDefault()
+      onOpen(items[at])
+    } else {
+      onKey?.(event, items[at])
+    }
+  }
+
+  return (
+    <div
+      ref={list}
+      role="listbox"
+      aria-label={label}
+      aria-multiselectable
+      aria-activedescendant={at >= 0 ? `${id}-${at}` : undefined}
+      tabIndex={0}
+      onKeyDown={keyDown}
+      onFocus={event => {
+        if (event.target === list.current && at < 0) go(0, false)
+      }}
+      className={classes('group/list min-h-0 grow overflow-y-auto outline-none', props.className)}
+    >
+      <div className="relative" style={{ height: rows.getTotalSize() }}>
+        {rows.getVirtualItems().map(({ index, key, start }) => {
+          const item = items[index] as T
+          const name = key as string
+          const drag = dragOf?.(item)
+          const row = (
+            <div
+              key={name}
+              id={`${id}-${index}`}
+              role="option"
+              aria-selected={selected.has(name)}
+              aria-setsize={items.length}
+              aria-posinset={index + 1}
+              data-active={name === active || undefined}
+              draggable={Boolean(drag?.onDragStart)}
+              onDragStart={drag?.onDragStart}
+              onDragOver={event => {
+                if (drag?.dropOn) event.preventDefault()
+              }}
+              onDrop={drag?.dropOn}
+              onMouseDown={event => {
+                if (event.button === 0) press(event, index, name)
+                else if (!selected.has(name)) go(index, false)
+              }}
+              onDoubleClick={() => onOpen(item)}
+              style={{ transform: `translateY(${start}px)` }}
+              className="absolute inset-x-0 h-10 rounded-md hover:bg-accent/50 hover:text-accent-foreground aria-selected:bg-accent aria-selected:text-accent-foreground group-focus-visible/list:data-active:outline-2 group-focus-visible/list:data-active:-outline-offset-2 group-focus-visible/list:data-active:outline-ring/50 group-focus-visible/list:data-active:outline-solid"
+            >
+              {render(item)}
+            </div>
+          )
+          return menuOf ? (
+            <ContextMenu key={name} entries={menuOf(item)}>
+              {row}
+            </ContextMenu>
+          ) : (
+            row
+          )
+        })}
+      </div>
+    </div>
+  )
+}
