@@ -6,6 +6,7 @@ import { Button } from '@/ui/button'
 import { classes } from '@/ui/classes'
 import { Dialog } from '@/ui/dialog'
 import { Menu } from '@/ui/menu'
+import { placeLook } from '@/ui/surface'
 import { useSubmission } from '@/ui/use-submission'
 
 import { useSessionStore } from '../session/store'
@@ -37,10 +38,7 @@ export function AccountMenu({ isRail }: { isRail: boolean }) {
           <button
             type="button"
             aria-label={`Account ${accountName(account)}`}
-            className={classes(
-              'flex h-9 items-center gap-2 rounded-md px-2 text-left hover:bg-accent hover:text-accent-foreground',
-              isRail && 'w-10 justify-center',
-            )}
+            className={classes(placeLook, 'text-left', isRail && 'w-10')}
           >
             <HardDrive size={16} className="shrink-0" aria-hidden />
             {!isRail && (
