@@ -126,9 +126,10 @@ test('no script of another origin, and none in the document, runs in the page', 
 })
 
 test('the page stays where it is, and the log tells who wanted to go', async () => {
+  const before = await window.run(() => location.href)
   await window.run(() => void (location.href = 'https://example.com/a?b'))
   await until(() => logs().includes("[NavGuard] Refused navigation of 'main' to https://example.com\n"))
-  assert.equal(await window.run(() => location.href), 'velith-app://localhost/hosts')
+  assert.equal(await window.run(() => location.href), before)
 })
 
 test('addresses without a file lead to the document', async () => {

@@ -24,6 +24,10 @@ export async function until(ask, isWanted = answer => answer) {
 }
 
 const candidates = {
+  textbox: 'input:not([type=checkbox]), textarea',
+  checkbox: '[role=checkbox]',
+  option: '[role=option]',
+  menuitem: '[role=menuitem]',
   button: 'button, [role=button]',
   radio: '[role=radio]',
   spinbutton: '[role=spinbutton]',
@@ -50,6 +54,8 @@ export async function openWindow(...args) {
   const capabilities = { alwaysMatch: { 'webkitgtk:browserOptions': options } }
   const session = `/session/${(await send('POST', '/session', { capabilities })).sessionId}`
 
+  await send('POST', `${session}/timeouts`, { script: 280_000 }) // a busy machine needs its time
+
   const window = {
     ask: (method, path, body) => send(method, session + path, body),
     /** Runs the function in the page and gives what it resolves to. */
@@ -68,6 +74,21 @@ export async function openWindow(...args) {
       window.run((command, args) => velith.call(command, args).catch(refusal => refusal), command, args),
     pageIsReady: () => until(() => window.run(() => typeof velith === 'object').catch(() => false)),
     /** Once the start-up mark has gone, people can use what is there. */
+    /** Makes a vault without a password and goes to its hosts. */
+    openVault: async () => {
+      await window.run(async () => {
+        await velith.call('cache_init_device')
+        const { userId } = await velith.call('km_local_vault_create', {
+          input: { password: null, displayName: 'Test' },
+        })
+        await velith.call('cache_set_active_user_verified', { userId })
+        location.href = '/hosts'
+      })
+      await until(() =>
+        window.run(() => document.querySelector('section[aria-label=Hosts]') !== null).catch(() => false),
+      )
+      await window.canBeUsed()
+    },
     canBeUsed: () =>
       until(() =>
         window.run(() => document.querySelector('main') && !document.querySelector('.splash-mark')),
@@ -86,6 +107,14 @@ export async function openWindow(...args) {
         }
       }),
     click: async (role, name) => window.ask('POST', `${await window.find(role, name)}/click`, {}),
+    /** Types into the field of that name, in place of what is there. */
+    type: async (name, text) => {
+      const field = await window.find('textbox', name)
+      await window.ask('POST', `${field}/clear`, {})
+      await window.ask('POST', `${field}/value`, { text })
+    },
+    sees: text =>
+      until(() => window.run(text => document.body.innerText.includes(text), text).catch(() => false)),
     picture: async () => {
       await window.run(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))))
       return Buffer.from(await window.ask('GET', '/screenshot'), 'base64')

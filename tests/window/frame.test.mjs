@@ -14,7 +14,7 @@ before(async () => {
   mkdirSync(folder, { recursive: true })
   writeFileSync(`${folder}/settings.local.json`, '{"theme":"icy-blue"}')
   window = await openWindow()
-  await window.canBeUsed()
+  await window.openVault()
 })
 after(() => window.close())
 

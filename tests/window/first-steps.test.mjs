@@ -1,0 +1,87 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { after, before, test } from 'node:test'
+
+import { openWindow, until } from './driver.mjs'
+
+const data = `${process.env.HOME}/.local/share/com.morbask.velith`
+
+let window
+const start = async () => {
+  window = await openWindow()
+  await window.canBeUsed()
+}
+const path = () => window.run(() => location.pathname)
+before(start)
+after(() => window.close())
+
+test('someone without an account makes a vault and keeps its recovery key', async () => {
+  await window.sees('Create local account')
+  assert.equal(await path(), '/auth/local')
+  await window.type('Name (optional)', 'Laptop')
+  await window.type('Password', '12345678')
+  await window.type('Confirm password', '12345678')
+  await window.click('button', 'Create local account')
+  await window.sees('Your recovery key')
+  assert.equal(
+    await window.run(() => document.querySelectorAll('ol[aria-label="Recovery key"] li').length),
+    24,
+  )
+  const next = await window.find('button', 'Continue')
+  assert.equal(await window.ask('GET', `${next}/enabled`), false)
+  await window.click('checkbox', 'I have saved my recovery key.')
+  await window.click('button', 'Continue')
+  await window.click('button', 'Ask for the password')
+  await window.sees('No hosts yet')
+  const [vault] = await window.call('local_vault_list')
+  assert.deepEqual([vault.displayName, vault.hasPassword, vault.recoveryConfirmed], ['Laptop', true, true])
+})
+
+test('a host is added, and can not be read from the disk', async () => {
+  await window.click('button', 'New host')
+  await window.type('Name', 'zebra-host-77')
+  await window.type('Address', '10.0.0.5')
+  await window.type('User', 'root')
+  await window.type('Password', 'Quagga!4711')
+  await window.click('button', 'Add host')
+  await window.sees('root@10.0.0.5')
+  const bytes = execFileSync('cat', [`${data}/cache.db`, `${data}/cache.db-wal`], { encoding: 'latin1' })
+  for (const text of ['zebra-host-77', 'Quagga!4711']) assert.ok(!bytes.includes(text), text)
+})
+
+test('after a restart the vault asks for its password, and the host is there', async () => {
+  await window.close()
+  await start()
+  await window.sees('Unlock Laptop')
+  await window.type('Password', 'wrong password')
+  await window.click('button', 'Unlock')
+  await window.sees('Incorrect password. Please try again.')
+  await window.type('Password', '12345678')
+  await window.click('button', 'Unlock')
+  await window.sees('zebra-host-77')
+  assert.equal(await path(), '/hosts')
+})
+
+test('a locked vault shows nothing and opens again', async () => {
+  await window.click('button', 'Account Laptop')
+  await window.click('menuitem', 'Lock')
+  await window.sees('Unlock Laptop')
+  assert.equal(await window.call('km_get_user_id'), 'Not logged in')
+  assert.ok(!(await window.run(() => document.body.innerText.includes('zebra-host-77'))))
+  await window.type('Password', '12345678')
+  await window.click('button', 'Unlock')
+  await window.sees('zebra-host-77')
+})
+
+test('what is typed on the list searches, and a host can be deleted', async () => {
+  await window.run(() => document.querySelector('[role=listbox]').focus())
+  execFileSync('xdotool', ['type', 'nothing'])
+  await window.sees('Nothing matches "nothing".')
+  execFileSync('xdotool', ['key', 'Escape'])
+  await window.sees('zebra-host-77')
+  await window.run(() => document.querySelector('[role=listbox]').focus())
+  execFileSync('xdotool', ['key', 'Delete'])
+  await window.click('button', 'Delete host')
+  await window.sees('No hosts yet')
+  await until(async () => (await window.call('host_list_cached')).length === 0)
+})
