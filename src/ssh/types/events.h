@@ -1,0 +1,91 @@
+#pragma once
+
+#include "ssh/connection/connection_loss.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+// What pages hear of connections. Names that end with {} go on with the whole id.
+namespace velith::ssh {
+
+// The place of a jump host on its route.
+struct HopPosition {
+    std::uint32_t index = 1; // the first one is 1
+    std::uint32_t count = 1;
+
+    bool operator==(const HopPosition&) const = default;
+};
+BOOST_DESCRIBE_STRUCT(HopPosition, (), (index, count))
+
+enum class JumpStage : std::uint8_t { connecting, verified, signed_in };
+
+// "ssh-jump-progress"
+struct JumpProgress {
+    std::string connectionId;
+    std::optional<HopPosition> hop; // nothing for the target
+    std::string hostId;
+    std::string hostName;
+    JumpStage stage{};
+};
+BOOST_DESCRIBE_STRUCT(JumpProgress, (), (connectionId, hop, hostId, hostName, stage))
+
+enum class HostKeyQuestionKind : std::uint8_t { first_use, credential, changed };
+
+// "ssh-fingerprint-question-{}" and, for a changed key, "ssh-fingerprint-mismatch-{}", by connection id
+struct HostKeyQuestion {
+    std::string connectionId;
+    std::string hostId;
+    std::string hostName; // the record's name
+    std::string hostname; // the address
+    std::uint16_t port = 0;
+    std::optional<HopPosition> hop;
+    std::string keyType;
+    std::string fingerprint;
+    std::optional<std::string> expected;
+    HostKeyQuestionKind kind{};
+    std::optional<std::string> identityId; // that is about to be used
+};
+BOOST_DESCRIBE_STRUCT(HostKeyQuestion, (),
+                      (connectionId, hostId, hostName, hostname, port, hop, keyType, fingerprint, expected,
+                       kind, identityId))
+
+// "ssh-fingerprint-saved-{}" and "ssh-fingerprint-updated-{}", by host id
+struct HostKeyTrusted {
+    std::string hostId;
+    std::string hostname;
+    std::uint16_t port = 0;
+    std::string keyType;
+    std::string fingerprint;
+};
+BOOST_DESCRIBE_STRUCT(HostKeyTrusted, (), (hostId, hostname, port, keyType, fingerprint))
+
+// "ssh-key-decrypt-start" and "ssh-key-decrypt-complete"
+struct KeyDecryption {
+    std::string sessionId;
+};
+BOOST_DESCRIBE_STRUCT(KeyDecryption, (), (sessionId))
+
+// "ssh-disconnected-{}", by session id
+struct SessionEnd {
+    std::optional<std::uint32_t> exitStatus;
+    std::optional<ConnectionLoss> lost;
+};
+BOOST_DESCRIBE_STRUCT(SessionEnd, (), (exitStatus, lost))
+
+} // namespace velith::ssh
+
+template <>
+inline constexpr auto velith::json::words<velith::ssh::JumpStage> =
+    std::to_array<velith::json::Word<velith::ssh::JumpStage>>(
+        {{velith::ssh::JumpStage::connecting, "connecting"},
+         {velith::ssh::JumpStage::verified, "verified"},
+         {velith::ssh::JumpStage::signed_in, "signedIn"}});
+
+template <>
+inline constexpr auto velith::json::words<velith::ssh::HostKeyQuestionKind> =
+    std::to_array<velith::json::Word<velith::ssh::HostKeyQuestionKind>>(
+        {{velith::ssh::HostKeyQuestionKind::first_use, "firstUse"},
+         {velith::ssh::HostKeyQuestionKind::credential, "credential"},
+         {velith::ssh::HostKeyQuestionKind::changed, "changed"}});

@@ -1,0 +1,65 @@
+#pragma once
+
+#include "ssh/keys/key.h"
+#include "ssh/types/events.h"
+#include "utils/secret.h"
+
+#include <functional>
+#include <stop_token>
+#include <variant>
+
+namespace velith::ssh {
+
+struct ConnectionParams {
+    std::string host;
+    std::uint16_t port = 22;
+    std::string username;
+};
+
+struct PasswordLogin {
+    SecureString password;
+};
+
+struct KeyLogin {
+    SecureString private_key;
+    std::optional<SecureString> passphrase;
+    std::optional<SecureString> certificate;
+};
+
+struct IdentityLogin {
+    std::string username;
+    std::optional<SecureString> password;
+    std::optional<std::string> ssh_key_id;
+    std::optional<SecureString> private_key;
+    std::optional<SecureString> passphrase;
+    std::optional<SecureString> certificate;
+};
+
+struct SecurityKeyLogin {
+    std::string key_handle;
+    std::string public_key_line;
+    std::string key_type; // of OpenSSH
+    std::string application_id;
+    bool verify_required = false;
+    std::string device_name;
+};
+
+// With what somebody signs in. It never leaves the process.
+using AuthMethodParams = std::variant<PasswordLogin, KeyLogin, IdentityLogin, SecurityKeyLogin>;
+
+// What is known of a host before its key is trusted.
+struct HostKeyContext {
+    std::string host_id;
+    std::string host_name;
+    std::string hostname;
+    std::uint16_t port = 22;
+    std::optional<std::string> synced_fingerprint; // that came with the host's record
+    bool sends_password = false;
+    std::optional<HopPosition> hop; // nothing for the target
+};
+
+// Asked once for each hop, after the handshake and before any sign-in. An error is the text for the user.
+using HostKeyVerifier = std::function<Result<void, std::string>(
+    const HostKeyContext&, const std::string& key_line, std::stop_token)>;
+
+} // namespace velith::ssh
