@@ -217,7 +217,12 @@ TEST_F(LocalVaultCommands, OpenTheVaultFromItsRememberedSession) {
     for (const bool is_locked : {false, true}) {
         if (is_locked)
             call("km_logout");
+        keyring_.restart();
+        const int loads = keyring_.loads;
+        const int changes = keyring_.changes;
         EXPECT_EQ(restore(laptop), R"({"success":true,"reason":null})");
+        // Reading costs one call in the whole run, and the active account's note another.
+        EXPECT_EQ(std::pair(keyring_.loads - loads, keyring_.changes - changes), std::pair(1, 1));
         EXPECT_EQ(keys_.lock()->session()->dek, dek);
         EXPECT_TRUE(keys_.lock()->session_signing_key(laptop.id));
         EXPECT_EQ(call("cache_get_active_user_id"), '"' + laptop.id + '"');

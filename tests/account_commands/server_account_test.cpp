@@ -1,7 +1,9 @@
 #include "account_scope/account_secret.h"
+#include "account_scope/export_key_login.h"
 #include "account_scope/local_vaults/local_vaults.h"
 #include "account_scope/pending_export_keys.h"
 #include "account_scope/signed_keys.h"
+#include "cache/account_registry/registry.h"
 #include "calls.h"
 #include "crypto/agreement.h"
 #include "crypto/recovery.h"
@@ -92,6 +94,24 @@ TEST_F(ServerAccount, OpensWithItsExportKeyAlone) {
         EXPECT_EQ(row.answer, '"' + row.refusal + '"');
     EXPECT_TRUE(log_in(export_key + "=").starts_with(R"("Base64 decoding failed: )"));
     EXPECT_EQ(call("km_get_user_id"), R"("u1")");
+}
+
+TEST_F(ServerAccount, TakesThePlaceOfTheVaultThatMovedThere) {
+    const auto data =
+        json::read<UserEncryptionData>("{" + encryption_data().substr(sizeof R"("encryptionData":)"));
+    const crypto::SigningKeyPair moved{{}, *data->encryptedSigningKey, *data->signingKeyNonce};
+    for (const auto& [signing, vaults_left] : {std::pair{crypto::SigningKeyPair(), 1}, std::pair{moved, 0}}) {
+        ASSERT_TRUE(with_store(device_, [&](auto& database, const auto& keys) -> Result<void, CacheError> {
+            TRY(cache::record_account(database, keys, "u1", {"https://s", "cloud", {}}, {.email = "e"}, 1));
+            support::run(database, "DELETE FROM local_vault");
+            return cache::local_vault::insert(database, keys, {.userId = "u1", .signing = signing});
+        }));
+        EXPECT_EQ(log_in(), done);
+        EXPECT_EQ(with_database([](cache::Database& database) {
+                      return database.rows<std::string>("SELECT userId FROM local_vault").value();
+                  }).size(),
+                  vaults_left);
+    }
 }
 
 TEST_F(ServerAccount, SignsWhatOthersCheck) {
