@@ -3,6 +3,7 @@
 #include "ssh/connection/connection.h"
 #include "ssh/connection/tcp_dialer.h"
 #include "ssh/keys/container.h"
+#include "support/program_end.h"
 #include "support/ssh_server.h"
 
 #include <gtest/gtest.h>

@@ -70,6 +70,28 @@ SecureString terminated(const SecureString& text) {
     return copy;
 }
 
+// Answers the first question, if that is a hidden one.
+struct PasswordForQuestions {
+    SecureString password;
+    bool is_answered = false;
+
+    int operator()(ssh_session session, const char* user) {
+        for (;;) {
+            const int answer = ssh_userauth_kbdint(session, user, nullptr);
+            if (answer != SSH_AUTH_INFO)
+                return answer;
+            const int questions = ssh_userauth_kbdint_getnprompts(session);
+            if (questions == 0)
+                continue;
+            char is_shown = 0;
+            ssh_userauth_kbdint_getprompt(session, 0, &is_shown);
+            if (questions > 1 || is_shown || std::exchange(is_answered, true))
+                return SSH_AUTH_DENIED;
+            ssh_userauth_kbdint_setanswer(session, 0, password.data());
+        }
+    }
+};
+
 // A question to the server that opens a channel, or that is asked on it.
 struct Question {
     std::function<int(ssh_channel)> ask;
@@ -172,23 +194,7 @@ Answer<SignInAnswer> SshConnection::sign_in_with_password(const SecureString& pa
 
 Answer<SignInAnswer> SshConnection::sign_in_by_questions(const SecureString& password,
                                                          const std::stop_token& stop) {
-    return sign_in(*thread_, stop,
-                   [password = terminated(password), is_answered = false](ssh_session session,
-                                                                          const char* user) mutable {
-                       for (;;) {
-                           const int answer = ssh_userauth_kbdint(session, user, nullptr);
-                           if (answer != SSH_AUTH_INFO)
-                               return answer;
-                           const int questions = ssh_userauth_kbdint_getnprompts(session);
-                           if (questions == 0)
-                               continue;
-                           char is_shown = 0;
-                           ssh_userauth_kbdint_getprompt(session, 0, &is_shown);
-                           if (questions > 1 || is_shown || std::exchange(is_answered, true))
-                               return static_cast<int>(SSH_AUTH_DENIED);
-                           ssh_userauth_kbdint_setanswer(session, 0, password.data());
-                       }
-                   });
+    return sign_in(*thread_, stop, PasswordForQuestions{terminated(password)});
 }
 
 Answer<SignInAnswer> SshConnection::sign_in_with_key(std::shared_ptr<const SigningKey> key,
