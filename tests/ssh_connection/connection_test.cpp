@@ -90,6 +90,7 @@ TEST(Connection, AnswersOneHiddenQuestionWithThePassword) {
         SCOPED_TRACE(questions);
         const OddSshServer server("questions = " + questions);
         const auto connection = connect(server.port());
+        EXPECT_TRUE(connection->server_key().starts_with("ecdsa-sha2-nistp256 AAAA"));
         EXPECT_EQ(text_of(connection->sign_in_with_nothing({})), denied);
         EXPECT_EQ(text_of(connection->sign_in_by_questions(SecureString("secret"), {})), answer);
         if (answer == denied)

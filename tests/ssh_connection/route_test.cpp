@@ -129,7 +129,7 @@ TEST(Route, EndsEachDirectionOnItsOwn) {
     });
     EXPECT_TRUE(receive_all(socket.get()) == text);
 
-    const auto stream = connection->open_route(route_to(service.port()), {}).value();
+    const auto stream = connection->open_direct(route_to(service.port()), {}).value();
     EXPECT_TRUE(stream->write_all(as_bytes("over a stream")));
     EXPECT_TRUE(stream->end_writing());
     EXPECT_EQ(read_all(*stream), "over a stream");
@@ -157,7 +157,7 @@ TEST(Route, TellsWhyItIsRefused) {
     EXPECT_EQ(forbidden.kind, ConnectionError::Kind::refused);
     EXPECT_EQ(forbidden.code, 1);
     EXPECT_EQ(forbidden.text, "open failed");
-    const auto failed = connection->open_route(route_to(1), {}).error();
+    const auto failed = connection->open_direct(route_to(1), {}).error();
     EXPECT_EQ(failed.kind, ConnectionError::Kind::refused);
     EXPECT_EQ(failed.code, 2);
     EXPECT_EQ(failed.text, "Connection refused");

@@ -71,7 +71,8 @@ class Channel : public Stream {
     // By its name without SIG.
     Result<void, std::string> signal(const std::string& name);
 
-    // How much the server may send ahead: lines with a long way need megabytes.
+    // How much the server may send ahead: lines with a long way need megabytes. More than 4 MiB only for what
+    // is asked for piece by piece: sshd gets very slow when it has more than that to keep.
     void receive_window(std::size_t bytes);
 
   private:

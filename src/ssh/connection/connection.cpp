@@ -242,8 +242,8 @@ SshConnection::Opened SshConnection::subsystem(const std::string& name, const st
     return open_channel(*thread_, {open_session, std::move(ask_subsystem)}, stop, deadline);
 }
 
-SshConnection::Opened SshConnection::open_route(const Route& route, const std::stop_token& stop,
-                                                Deadline deadline) {
+SshConnection::Opened SshConnection::open_direct(const Route& route, const std::stop_token& stop,
+                                                 Deadline deadline) {
     return open_channel(*thread_, {open_to(route)}, stop, deadline);
 }
 

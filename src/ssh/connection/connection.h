@@ -73,7 +73,7 @@ class SshConnection {
     };
 
     // Lets the server connect on to an address.
-    Opened open_route(const Route& route, const std::stop_token& stop, Deadline deadline = {});
+    Opened open_direct(const Route& route, const std::stop_token& stop, Deadline deadline = {});
     // The same, and passes everything between there and the socket until both are through, or the token is
     // asked to stop.
     Answer<void> forward(const Route& route, Descriptor socket, const std::stop_token& stop,
