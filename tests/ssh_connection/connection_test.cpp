@@ -193,7 +193,9 @@ TEST(Connection, TellsWhyItWasLost) {
     server.kill();
     EXPECT_EQ(all_events(**channel), (std::vector<std::string>{"lost"}));
     EXPECT_TRUE(connection->wait_for_end({}));
-    EXPECT_EQ(connection->loss(), (ConnectionLoss{LossKind::Ended, {}}));
+    // The system resets the line when the server left something unread.
+    ASSERT_TRUE(connection->loss());
+    EXPECT_TRUE(connection->loss()->kind == LossKind::Ended || connection->loss()->kind == LossKind::Reset);
 
     const OddSshServer polite("goodbye = 'Closed for today'");
     const auto other = connect(polite.port());

@@ -100,35 +100,47 @@ struct Question {
 
 const Question open_session{ssh_channel_open_session};
 
+// Opens a channel and hands it to the thread.
+struct Opening {
+    ConnectionThread& thread;
+    std::unique_ptr<Sink> sink;
+    std::vector<Question> questions;
+    std::stop_source given_up;
+    std::size_t next = 0;
+    std::unique_ptr<ChannelPump> pump = nullptr;
+
+    std::optional<Answer<void>> operator()() {
+        if (!pump)
+            pump = std::make_unique<ChannelPump>(thread.session().get(), std::move(sink));
+        for (; next < questions.size(); ++next) {
+            // Opened it has to be also for nobody: the server would keep half a channel for ever.
+            if (next > 0 && given_up.stop_requested())
+                return Fail(cancelled);
+            const int answer = questions[next].ask(pump->channel());
+            if (answer == SSH_AGAIN)
+                return std::nullopt;
+            if (answer != SSH_OK && !questions[next].may_be_refused)
+                return Fail(thread.error());
+        }
+        thread.add(std::move(pump));
+        return Answer<void>();
+    }
+};
+
 Answer<void> open(ConnectionThread& thread, std::unique_ptr<Sink> sink, std::vector<Question> questions,
-                  const std::stop_token& stop, Deadline deadline) {
-    using Step = std::optional<Answer<void>>;
-    return thread.call<void>(
-        stop, deadline,
-        [&thread, sink = std::move(sink), questions = std::move(questions), next = std::size_t{0},
-         pump = std::unique_ptr<ChannelPump>()]() mutable -> Step {
-            if (!pump)
-                pump = std::make_unique<ChannelPump>(thread.session().get(), std::move(sink));
-            for (; next < questions.size(); ++next) {
-                // Also for nobody it has to be opened to the end: the server would keep half a channel for
-                // ever.
-                if (next > 0 && pump->sink().is_released())
-                    return Fail(cancelled);
-                const int answer = questions[next].ask(pump->channel());
-                if (answer == SSH_AGAIN)
-                    return std::nullopt;
-                if (answer != SSH_OK && !questions[next].may_be_refused)
-                    return Fail(thread.error());
-            }
-            thread.add(std::move(pump));
-            return Answer<void>();
-        });
+                  const std::stop_token& stop, Deadline deadline, std::stop_source given_up = {}) {
+    auto opened =
+        thread.call<void>(stop, deadline, Opening{thread, std::move(sink), std::move(questions), given_up});
+    if (!opened) {
+        given_up.request_stop();
+        thread.waker()->wake();
+    }
+    return opened;
 }
 
 SshConnection::Opened open_channel(ConnectionThread& thread, std::vector<Question> questions,
                                    const std::stop_token& stop, Deadline deadline) {
     auto state = std::make_shared<Watched<ChannelState>>(Rank::ssh_connection);
-    // Dropping it gives up what isn't open yet.
     auto channel = std::make_unique<Channel>(state, [waker = thread.waker()] { waker->wake(); });
     TRY(open(thread, std::make_unique<QueueSink>(state), std::move(questions), stop, deadline));
     return channel;
@@ -144,14 +156,9 @@ Question open_to(const SshConnection::Route& route) {
 Answer<void> open_relay(ConnectionThread& thread, const SshConnection::Route& route, Descriptor socket,
                         const std::stop_token& stop, Deadline deadline, const std::stop_token& life) {
     std::stop_source end;
-    const auto wake = [waker = thread.waker()] { waker->wake(); };
-    auto sink = std::make_unique<RelaySink>(std::move(socket), end, life, wake);
-    auto opened = open(thread, std::move(sink), {open_to(route)}, stop, deadline);
-    if (!opened) {
-        end.request_stop();
-        wake();
-    }
-    return opened;
+    auto sink = std::make_unique<RelaySink>(std::move(socket), end, life,
+                                            [waker = thread.waker()] { waker->wake(); });
+    return open(thread, std::move(sink), {open_to(route)}, stop, deadline, end);
 }
 
 } // namespace
