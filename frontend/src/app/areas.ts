@@ -2,6 +2,7 @@ import { KeyRound, Server, type LucideIcon } from 'lucide-react'
 import type { ComponentType } from 'react'
 
 import { HostsPage } from '@/features/hosts/hosts-page'
+import { VaultPage } from '@/features/vault/vault-page'
 import type { Settings } from '@/features/settings/settings'
 
 interface KnownArea {
@@ -18,7 +19,7 @@ export type Area = KnownArea & { page: ComponentType }
 /** The places of the main window: from here come the sidebar, the routes and the choice of the start page. */
 const known: KnownArea[] = [
   { path: '/hosts', label: 'Hosts', icon: Server, startPage: 'hosts', page: HostsPage },
-  { path: '/vault', label: 'Vault', icon: KeyRound, startPage: 'vault' },
+  { path: '/vault', label: 'Vault', icon: KeyRound, startPage: 'vault', page: VaultPage },
 ]
 
 /** Those that have a page. The others stand nowhere. */

@@ -1,13 +1,16 @@
 import {
   Info,
   Keyboard,
+  LockKeyhole,
   Palette,
   ShieldCheck,
   SlidersHorizontal,
   SquareTerminal,
+  UserRound,
   Waypoints,
 } from 'lucide-react'
 
+import { AccountSection, SecuritySection } from '@/features/account/account-settings'
 import { Appearance } from '@/features/settings/appearance'
 import { Behavior } from '@/features/settings/behavior'
 import { Keyboard as Shortcuts } from '@/features/settings/keyboard'
@@ -23,6 +26,8 @@ const startPages = areas.flatMap(({ startPage, label }) => (startPage ? { value:
 
 /** In the order of their list. */
 export const settingsSections: SettingsSection[] = [
+  { name: 'account', label: 'Account', icon: UserRound, page: AccountSection },
+  { name: 'security', label: 'Security', icon: LockKeyhole, page: SecuritySection },
   { name: 'appearance', label: 'Appearance', icon: Palette, page: Appearance },
   {
     name: 'behavior',

@@ -124,6 +124,7 @@ export const useSessionStore = create(
       getCurrentWindowId: () => get().currentWindowId,
       getCurrentWindow,
       getCurrentWindowTabs: () => getWindowTabs(get().currentWindowId),
+      getWindow,
       getWindowTabs,
       getActiveTab() {
         const tabId = getCurrentWindow()?.activeTabId
