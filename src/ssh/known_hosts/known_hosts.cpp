@@ -30,6 +30,13 @@ CredentialCheck KnownHosts::check_credential(std::string_view host_id, std::stri
                                                 : CredentialCheck::other_fingerprint;
 }
 
+void KnownHosts::approve(Approval approval) {
+    std::erase_if(approvals, [&](const Approval& earlier) {
+        return earlier.hostId == approval.hostId && earlier.identityId == approval.identityId;
+    });
+    approvals.push_back(std::move(approval));
+}
+
 bool KnownHosts::forget(std::string_view hostname, std::uint16_t port) {
     const auto forgotten = endpoint(hostname, port);
     const auto pins_gone = pins.erase(forgotten);

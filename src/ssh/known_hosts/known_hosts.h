@@ -44,6 +44,8 @@ struct KnownHosts {
     bool is_confirmed(const std::string& endpoint, std::string_view fingerprint) const;
     CredentialCheck check_credential(std::string_view host_id, std::string_view identity_id,
                                      std::string_view endpoint, std::string_view fingerprint) const;
+    // In place of an earlier one for the same host and identity.
+    void approve(Approval approval);
     // The endpoint's pin and approvals. False when there was nothing to forget.
     bool forget(std::string_view hostname, std::uint16_t port);
 

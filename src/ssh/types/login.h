@@ -1,5 +1,6 @@
 #pragma once
 
+#include "hosts/types.h"
 #include "ssh/keys/key.h"
 #include "ssh/types/events.h"
 #include "utils/secret.h"
@@ -56,6 +57,9 @@ struct HostKeyContext {
     std::optional<std::string> synced_fingerprint; // that came with the host's record
     bool sends_password = false;
     std::optional<HopPosition> hop; // nothing for the target
+
+    static HostKeyContext for_host(const std::string& host_id, const hosts::DecryptedSshHost& host,
+                                   const AuthMethodParams& method, std::optional<HopPosition> hop = {});
 };
 
 // Asked once for each hop, after the handshake and before any sign-in. An error is the text for the user.

@@ -1,0 +1,77 @@
+#pragma once
+
+#include "utils/guarded.h"
+#include "utils/result.h"
+#include "utils/tasks.h"
+
+#include <functional>
+#include <map>
+#include <string>
+
+namespace velith::ssh {
+
+// What became of a question to the user.
+enum class Answer { yes, no, closed, none_in_time };
+
+// The attempts to connect that are under way, by the connection ids that pages chose for them.
+class ConnectionManager {
+  public:
+    // Listed for as long as it lives.
+    class Attempt {
+      public:
+        Attempt(ConnectionManager& manager, std::string id);
+        Attempt(const Attempt&) = delete;
+        ~Attempt();
+
+        const std::string& id() const { return id_; }
+
+        // Asked to stop when the attempt is cancelled or replaced, and when account or program end.
+        std::stop_token stop_token() const { return stop_.get_token(); }
+
+        // From here on the user can answer. It closes an earlier question; the number is the new one's.
+        Result<std::uint64_t, std::string> arm_fingerprint_prompt(std::string host_id) const;
+        Answer wait_for_answer(std::uint64_t question, std::chrono::steady_clock::duration patience) const;
+
+      private:
+        ConnectionManager& manager_;
+        std::string id_;
+        std::uint64_t ticket_;
+        std::stop_source stop_;
+        std::stop_callback<std::function<void()>> follow_program_;
+    };
+
+    // An attempt that has the id already ends as cancelled.
+    Attempt register_connection(std::string id) { return Attempt(*this, std::move(id)); }
+
+    Result<void, std::string> cancel_connection(const std::string& id);
+    // The host is the one that the user was asked about.
+    Result<void, std::string> confirm_fingerprint(const std::string& id,
+                                                  const std::optional<std::string>& host_id, bool accept);
+    void cancel_all();
+
+  private:
+    struct Question {
+        std::uint64_t number;
+        std::string host_id;
+        bool is_waited_for = true;
+        std::optional<bool> answer;
+    };
+
+    struct Pending {
+        std::uint64_t ticket = 0;
+        std::stop_source stop;
+        std::optional<Question> question;
+    };
+
+    struct Table {
+        std::map<std::string, Pending, std::less<>> attempts;
+        std::uint64_t last_number = 0;
+
+        // Of that very attempt: another one may have its id by now.
+        Pending* find(const std::string& id, std::uint64_t ticket);
+    };
+
+    Watched<Table> table_{Rank::connection_attempts};
+};
+
+} // namespace velith::ssh

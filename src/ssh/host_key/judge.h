@@ -1,0 +1,33 @@
+#pragma once
+
+#include "ssh/host_key/policy.h"
+#include "ssh/known_hosts/known_hosts.h"
+#include "ssh/types/login.h"
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace velith::ssh {
+
+enum class Decision : std::uint8_t {
+    trust,
+    save, // trust it from now on, without a question
+    ask,
+    refuse,
+};
+
+struct Judgement {
+    Decision decision;
+    std::optional<std::string> expected; // the fingerprint that counted until now
+    HostKeyQuestionKind question{};      // to ask
+
+    bool operator==(const Judgement&) const = default;
+};
+
+// What to do about the key that a server presents. An identity is named when somebody signs in with it in
+// place of what the host's record says.
+Judgement judge(const known_hosts::KnownHosts& known, const HostKeyContext& host, HostKeyPolicy policy,
+                const std::optional<std::string>& identity_id, std::string_view fingerprint);
+
+} // namespace velith::ssh

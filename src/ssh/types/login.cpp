@@ -1,0 +1,20 @@
+#include "ssh/types/login.h"
+
+namespace velith::ssh {
+
+HostKeyContext HostKeyContext::for_host(const std::string& host_id, const hosts::DecryptedSshHost& host,
+                                        const AuthMethodParams& method, std::optional<HopPosition> hop) {
+    const auto* identity = std::get_if<IdentityLogin>(&method);
+    return {
+        .host_id = host_id,
+        .host_name = host.name,
+        .hostname = host.host,
+        .port = host.port,
+        .synced_fingerprint = host.serverFingerprint,
+        .sends_password =
+            std::holds_alternative<PasswordLogin>(method) || (identity && identity->password.has_value()),
+        .hop = hop,
+    };
+}
+
+} // namespace velith::ssh
