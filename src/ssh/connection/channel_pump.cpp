@@ -106,6 +106,8 @@ void ChannelPump::end(ChannelEvent::Kind how) {
 // Answers how much of it was taken; the library keeps the rest, and offers it again with what comes next.
 int ChannelPump::take(ByteView unread, bool is_error) {
     const auto fresh = unread.size() - held_sizes_[is_error];
+    if (fresh == 0)
+        return 0;
     received_ += fresh;
     if (held_.empty() && (is_raising_ || sink_->has_room())) {
         sink_->take(unread, is_error);

@@ -17,8 +17,6 @@ using Kind = ConnectionError::Kind;
 template <class T>
 using Answer = SshConnection::Answer<T>;
 
-const ConnectionError cancelled{Kind::cancelled, "Cancelled"};
-
 std::vector<std::string> accepted_methods(ssh_session session) {
     static constexpr std::pair<unsigned, const char*> names[] = {
         {SSH_AUTH_METHOD_PUBLICKEY, "publickey"},
@@ -55,7 +53,7 @@ Answer<SignInAnswer> sign_in(ConnectionThread& thread, const std::stop_token& st
     });
     if (!answer && stop.stop_requested()) {
         thread.close(""); // nobody can go on with half a sign-in
-        return Fail(cancelled);
+        return Fail(ConnectionError::given_up(stop));
     }
     if (answer && answer->kind == SignInAnswer::Kind::signed_in)
         thread.drop_signer();
@@ -115,7 +113,7 @@ struct Opening {
         for (; next < questions.size(); ++next) {
             // Opened it has to be also for nobody: the server would keep half a channel for ever.
             if (next > 0 && given_up.stop_requested())
-                return Fail(cancelled);
+                return Fail(ConnectionError{Kind::cancelled, "Cancelled"}); // which nobody hears
             const int answer = questions[next].ask(pump->channel());
             if (answer == SSH_AGAIN)
                 return std::nullopt;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <stop_token>
 #include <string>
 
 namespace velith::ssh {
@@ -18,6 +19,12 @@ struct ConnectionError {
     std::string text;            // the server's or the system's own words
     int code = 0;                // of a refused channel: 1 forbidden, 2 failed
     bool was_identified = false; // whether the server had told its version before a connect failed
+
+    // Of a wait that ended with its token or its deadline.
+    static ConnectionError given_up(const std::stop_token& stop) {
+        return stop.stop_requested() ? ConnectionError{Kind::cancelled, "Cancelled"}
+                                     : ConnectionError{Kind::timed_out, "The connection timed out"};
+    }
 };
 
 } // namespace velith::ssh

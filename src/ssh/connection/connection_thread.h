@@ -41,9 +41,7 @@ class ConnectionThread {
         auto answer = step->answer.lock();
         if (step->answer.wait(answer, stop, deadline, [](auto& now) { return now.has_value(); }))
             return std::move(**answer);
-        return Fail(stop.stop_requested()
-                        ? ConnectionError{ConnectionError::Kind::cancelled, "Cancelled"}
-                        : ConnectionError{ConnectionError::Kind::timed_out, "The connection timed out"});
+        return Fail(ConnectionError::given_up(stop));
     }
 
     // What work may use, on the thread itself.

@@ -24,11 +24,6 @@ using Addresses = Result<std::vector<SocketAddress>, ConnectionError>;
 
 constexpr auto head_start = 250ms;
 
-ConnectionError given_up(const std::stop_token& stop) {
-    return stop.stop_requested() ? ConnectionError{Kind::cancelled, "Cancelled"}
-                                 : ConnectionError{Kind::timed_out, "The connection timed out"};
-}
-
 Addresses look_up(const std::string& host, int port) {
     const addrinfo wish{.ai_flags = AI_NUMERICSERV, .ai_socktype = SOCK_STREAM};
     addrinfo* found = nullptr;
@@ -56,12 +51,27 @@ Addresses look_up(const std::string& host, int port, const std::stop_token& stop
     });
     auto held = answer->lock();
     if (!answer->wait(held, stop, deadline, [](auto& now) { return now.has_value(); }))
-        return Fail(given_up(stop));
+        return Fail(ConnectionError::given_up(stop));
     return std::move(**held);
 }
 
 bool is_unreachable(int error) {
     return error == ENETUNREACH || error == EHOSTUNREACH || error == EADDRNOTAVAIL;
+}
+
+// Answers 0, EINPROGRESS or why it failed.
+int begin(Descriptor& socket, const SocketAddress& address) {
+    socket = Descriptor(::socket(address.value.ss_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    if (socket && connect(socket.get(), reinterpret_cast<const sockaddr*>(&address.value), address.size) == 0)
+        return 0;
+    return errno;
+}
+
+int outcome(const Descriptor& socket) {
+    int error = 0;
+    socklen_t size = sizeof error;
+    getsockopt(socket.get(), SOL_SOCKET, SO_ERROR, &error, &size);
+    return error;
 }
 
 } // namespace
@@ -87,17 +97,16 @@ Result<Descriptor, ConnectionError> dial_tcp(std::span<const SocketAddress> addr
 
     while (!stop.stop_requested() && (!deadline || Clock::now() < *deadline)) {
         if (!addresses.empty() && (tries.empty() || Clock::now() >= next_start)) {
-            const auto& address = addresses.front();
+            Descriptor socket;
+            const int answer = begin(socket, addresses.front());
             addresses = addresses.subspan(1);
             next_start = Clock::now() + head_start;
-            Descriptor socket(
-                ::socket(address.value.ss_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-            if (connect(socket.get(), reinterpret_cast<const sockaddr*>(&address.value), address.size) == 0)
+            if (answer == 0)
                 return socket;
-            if (errno == EINPROGRESS)
+            if (answer == EINPROGRESS)
                 tries.push_back(std::move(socket));
             else
-                note_failure(errno);
+                note_failure(answer);
             continue;
         }
         if (tries.empty())
@@ -115,16 +124,14 @@ Result<Descriptor, ConnectionError> dial_tcp(std::span<const SocketAddress> addr
         for (std::size_t i = tries.size(); i-- > 0;) {
             if (!polls[i + 1].revents)
                 continue;
-            int error = 0;
-            socklen_t size = sizeof error;
-            getsockopt(tries[i].get(), SOL_SOCKET, SO_ERROR, &error, &size);
+            const int error = outcome(tries[i]);
             if (error == 0)
                 return std::move(tries[i]);
             note_failure(error);
             tries.erase(tries.begin() + static_cast<std::ptrdiff_t>(i));
         }
     }
-    return Fail(given_up(stop));
+    return Fail(ConnectionError::given_up(stop));
 }
 
 } // namespace velith::ssh
