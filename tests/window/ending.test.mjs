@@ -3,7 +3,7 @@ import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { test } from 'node:test'
 
-import { pause, program, until } from './driver.mjs'
+import { program, until } from './driver.mjs'
 
 const output = (...command) => spawnSync(command[0], command.slice(1), { encoding: 'utf8' }).stdout.trim()
 const windows = () =>
@@ -11,17 +11,15 @@ const windows = () =>
 const pageProcess = parent => output('pgrep', '-P', String(parent), 'WebKitWebProces')
 
 test('a page whose process dies is loaded again, but not for ever', async () => {
-  const velith = spawn(program, { stdio: 'ignore' })
+  const velith = spawn(program, { stdio: ['ignore', 'pipe', 'ignore'] })
   const ended = once(velith, 'exit')
-  await until(windows, found => found.length === 1)
-  let last = ''
-  for (let i = 0; i < 3; ++i) {
-    last = await until(
-      () => pageProcess(velith.pid),
-      found => found && found !== last,
-    )
-    await pause(500) // one that has hardly started takes the program with it
-    process.kill(Number(last), 'SIGKILL')
+  let log = ''
+  velith.stdout.on('data', text => (log += text))
+  for (let i = 1; i <= 3; ++i) {
+    // A page that has hardly started takes the program with it.
+    await until(() => log.split('[Page main] [Platform] Detected').length > i)
+    process.kill(Number(pageProcess(velith.pid)), 'SIGKILL')
+    await until(() => log.split('has crashed').length > i)
   }
   await until(windows, found => found.length === 2)
   output('xdotool', 'key', 'Return')

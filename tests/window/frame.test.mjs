@@ -75,7 +75,16 @@ test('every section has something to say, and teams are nowhere', async () => {
   const sections = await window.run(() =>
     [...document.querySelectorAll('[role=tab]')].map(tab => tab.textContent),
   )
-  assert.deepEqual(sections, ['Appearance', 'Behavior', 'Terminal', 'Keyboard', 'SSH', 'Version', 'Privacy'])
+  assert.deepEqual(sections.slice(0, 2), ['Account', 'Security'])
+  assert.deepEqual(sections.slice(2), [
+    'Appearance',
+    'Behavior',
+    'Terminal',
+    'Keyboard',
+    'SSH',
+    'Version',
+    'Privacy',
+  ])
   for (const section of sections) {
     await window.click('tab', section)
     const text = await window.run(() => document.querySelector('[role=tabpanel]').innerText)
