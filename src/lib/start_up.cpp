@@ -10,6 +10,7 @@
 #include "lib/log_files.h"
 #include "shell/deep_links.h"
 #include "shell/stores.h"
+#include "ssh/session/manager.h"
 #include "teams/team_key_manager/team_key_manager.h"
 #include "ui/session/manager.h"
 #include "utils/log.h"
@@ -33,6 +34,10 @@ void make(StartUp& start_up) {
     start_up.app.manage<State>();
 }
 
+void make_ssh_sessions(StartUp& start_up) {
+    start_up.app.manage<ssh::SshSessionManager>(start_up.app);
+}
+
 // Every feature that holds something for the signed-in account says here how it lets go of it.
 void make_account_scope(StartUp& start_up) {
     using account_scope::Holding;
@@ -46,6 +51,9 @@ void make_account_scope(StartUp& start_up) {
     reset(std::type_identity<hosts::HostManagerState>(), Holding::hosts);
     reset(std::type_identity<fingerprints::FingerprintManagerState>(), Holding::fingerprints);
     reset(std::type_identity<teams::TeamKeyManagerState>(), Holding::team_keys);
+    scope.on_reset(Holding::sessions,
+                   [&sessions = *start_up.app.state<ssh::SshSessionManager>()](
+                       account_scope::OwnerChange& change) { sessions.reset_for_owner(change.epoch); });
     scope.on_reset(
         Holding::pending_export_keys,
         [&pending = *start_up.app.state<account_scope::PendingExportKeyState>()](
@@ -98,7 +106,7 @@ void take_off_frame(StartUp& start_up) {
 }
 
 constexpr Step shared_state[] = {
-    {"SSH sessions"},
+    {"SSH sessions", make_ssh_sessions},
     {"SFTP sessions"},
     {"file watchers"},
     {"vault", make<vault::VaultManagerState>},

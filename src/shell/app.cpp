@@ -56,7 +56,7 @@ void App::post_event(std::string_view event, std::optional<std::string_view> lab
         post_to_main([handler, text] { (*handler)(*text); });
 }
 
-void App::emit_bytes(std::string_view event, std::span<const std::uint8_t> bytes) {
+bool App::emit_bytes(std::string_view event, std::span<const std::uint8_t> bytes) {
     auto audience = core_->events.audience(event, std::nullopt);
     if (!audience.pages.empty()) {
         auto written = byte_payload(bytes);
@@ -69,6 +69,7 @@ void App::emit_bytes(std::string_view event, std::span<const std::uint8_t> bytes
         for (const auto& handler : audience.back_end)
             post_to_main([handler, text] { (*handler)(*text); });
     }
+    return !audience.pages.empty();
 }
 
 Subscription App::listen(std::string_view event, std::function<void(const std::string&)> handler) {

@@ -81,7 +81,8 @@ class App {
         return {};
     }
 
-    void emit_bytes(std::string_view event, std::span<const std::uint8_t> bytes);
+    // False when no page listens.
+    bool emit_bytes(std::string_view event, std::span<const std::uint8_t> bytes);
 
     // Hears what goes to all windows, as JSON text. The handler runs on the main thread: keep it short.
     [[nodiscard]] Subscription listen(std::string_view event,

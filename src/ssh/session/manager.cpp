@@ -1,0 +1,131 @@
+#include "ssh/session/manager.h"
+
+#include "utils/log.h"
+#include "utils/tasks.h"
+
+namespace velith::ssh {
+
+namespace {
+
+using State = SessionRecord::State;
+
+constexpr std::size_t most_ended = 8;
+
+} // namespace
+
+bool SshSessionManager::Table::forget_ended(std::string_view session_id) {
+    return std::erase_if(ended, [&](const Ended& one) { return one.session_id == session_id; }) > 0;
+}
+
+Result<void, account_scope::StaleOwner>
+SshSessionManager::add_session_for_owner(std::uint64_t epoch, const std::string& session_id,
+                                         OpenedShell shell, SessionLog log) {
+    const auto session = std::make_shared<SshSession>(app_, hooks, session_id, std::move(shell));
+    auto table = table_.lock();
+    const bool is_stale = table->owner_epoch != epoch;
+    if (is_stale) {
+        log::warn("[SSH] Session {} was connected for a previous account; closing it", session_id);
+        session->let_go(State::removed);
+    } else {
+        auto& place = table->live[session_id];
+        if (place)
+            place->let_go(State::replaced);
+        place = session;
+        log::info("[SessionManager] add_session_for_owner: Added SSH session {} (total: {})", session_id,
+                  table->live.size());
+    }
+    table.unlock();
+    tasks::spawn([this, session, log = std::move(log)] mutable { read(session, std::move(log)); });
+    if (is_stale)
+        return Fail(account_scope::StaleOwner());
+    return {};
+}
+
+void SshSessionManager::read(const std::shared_ptr<SshSession>& session, SessionLog log) {
+    const auto end = read_output(*session, std::move(log));
+    session->finish(end);
+    end_session(*session, end);
+    if (hooks.gone)
+        hooks.gone(session->id());
+    session->close();
+}
+
+void SshSessionManager::end_session(const SshSession& session, const SessionEnd& end) {
+    auto table = table_.lock();
+    const auto found = table->live.find(session.id());
+    if (found == table->live.end() || found->second.get() != &session)
+        return; // somebody was faster
+    table->live.erase(found);
+    table->forget_ended(session.id());
+    while (table->ended.size() >= most_ended)
+        table->ended.pop_front();
+    table->ended.push_back({session.id(), session.record()});
+    log::info("[SessionManager] end_session: Host ended SSH session {} (exit status {}, connection lost: {}, "
+              "remaining: {})",
+              session.id(), end.exitStatus ? "Some(" + std::to_string(*end.exitStatus) + ")" : "None",
+              end.lost ? "Some(" + std::string(json::word_of(end.lost->kind)) + ")" : "None",
+              table->live.size());
+}
+
+void SshSessionManager::reset_for_owner(std::uint64_t epoch) {
+    decltype(Table::live) taken;
+    {
+        auto table = table_.lock();
+        table->owner_epoch = epoch;
+        table->ended.clear();
+        taken.swap(table->live);
+    }
+    if (!taken.empty())
+        log::info("[SessionManager] close_all_for_owner: Closing {} SSH session(s) of the previous account",
+                  taken.size());
+    for (const auto& [id, session] : taken)
+        session->let_go(State::removed);
+}
+
+std::shared_ptr<SshSession> SshSessionManager::find(std::string_view session_id) {
+    const auto table = table_.lock();
+    const auto found = table->live.find(session_id);
+    return found == table->live.end() ? nullptr : found->second;
+}
+
+SharedRecord SshSessionManager::record(std::string_view session_id) {
+    const auto table = table_.lock();
+    if (const auto live = table->live.find(session_id); live != table->live.end())
+        return live->second->record();
+    const auto ended = std::ranges::find(table->ended, session_id, &Ended::session_id);
+    return ended == table->ended.end() ? nullptr : ended->record;
+}
+
+Result<std::shared_ptr<SshSession>, SshError> SshSessionManager::remove_session(std::string_view session_id) {
+    std::shared_ptr<SshSession> session;
+    {
+        auto table = table_.lock();
+        const bool was_known = table->forget_ended(session_id);
+        const auto found = table->live.find(session_id);
+        if (found != table->live.end()) {
+            session = std::move(found->second);
+            table->live.erase(found);
+            log::info("[SessionManager] remove_session: Removed SSH session {} (remaining: {})", session_id,
+                      table->live.size());
+        } else if (!was_known) {
+            return Fail(SshError::SessionNotFound(std::string(session_id)));
+        }
+    }
+    if (session)
+        session->let_go(State::removed);
+    return session;
+}
+
+bool SshSessionManager::history_then(std::string_view session_id,
+                                     const std::function<void(std::vector<Bytes>)>& then) {
+    const auto session = find(session_id);
+    if (!session)
+        return false;
+    const auto record = session->record()->lock();
+    if (record->state != State::live)
+        return false;
+    then(record->history.chunks());
+    return true;
+}
+
+} // namespace velith::ssh

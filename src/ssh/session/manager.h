@@ -1,0 +1,65 @@
+#pragma once
+
+#include "account_scope/stale_owner.h"
+#include "error/ssh_error.h"
+#include "ssh/session/reader.h"
+#include "ssh/session/session.h"
+
+#include <deque>
+#include <map>
+
+namespace velith::ssh {
+
+// The terminals of the signed-in account, and how the last ones ended.
+class SshSessionManager {
+  public:
+    explicit SshSessionManager(shell::App app) : app_(std::move(app)) {}
+
+    // For the start of the program.
+    SessionHooks hooks;
+
+    // The account for which sessions are taken: read it before connecting.
+    std::uint64_t owner_epoch() { return table_.lock()->owner_epoch; }
+
+    // Keeps an open shell as the session of that id and begins to read it: its output goes to the pages from
+    // now on. A session that had the id before is closed. For another account than the present one it is
+    // closed, in the background like all others.
+    Result<void, account_scope::StaleOwner> add_session_for_owner(std::uint64_t epoch,
+                                                                  const std::string& session_id,
+                                                                  OpenedShell shell, SessionLog log = {});
+    // All sessions of the last account end in the background.
+    void reset_for_owner(std::uint64_t epoch);
+
+    // A live one, or null.
+    std::shared_ptr<SshSession> find(std::string_view session_id);
+    // Of a live session or one of those that ended last; null when there is neither.
+    SharedRecord record(std::string_view session_id);
+    // Takes a live session out and forgets how earlier ones of that id ended. Fails when there was nothing.
+    Result<std::shared_ptr<SshSession>, SshError> remove_session(std::string_view session_id);
+
+    // Calls the function with a live session's output until now: no piece of it falls between that and what
+    // the function does. False when the session isn't live.
+    bool history_then(std::string_view session_id, const std::function<void(std::vector<Bytes>)>& then);
+
+  private:
+    struct Ended {
+        std::string session_id;
+        SharedRecord record;
+    };
+
+    struct Table {
+        std::uint64_t owner_epoch = 0;
+        std::map<std::string, std::shared_ptr<SshSession>, std::less<>> live;
+        std::deque<Ended> ended; // the oldest first
+
+        bool forget_ended(std::string_view session_id);
+    };
+
+    void read(const std::shared_ptr<SshSession>& session, SessionLog log);
+    void end_session(const SshSession& session, const SessionEnd& end);
+
+    shell::App app_;
+    Guarded<Table> table_{Rank::session_table};
+};
+
+} // namespace velith::ssh

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "utils/guarded.h"
+
+#include <cstdint>
+
+namespace velith::ssh {
+
+// How much of a terminal's output its page has been sent and not yet drawn. A host prints faster than any
+// page draws; a page that never acknowledges is never waited for.
+class OutputCredit {
+  public:
+    static constexpr std::uint64_t window = 1024 * 1024;
+
+    // Before the page can acknowledge it.
+    void spend(std::size_t bytes);
+    // What was spent in vain.
+    void take_back(std::size_t bytes);
+    // From the page. 0 stands for everything until now.
+    void acknowledge(std::uint64_t bytes);
+
+    // False when the token was asked to stop or the deadline passed while the page was too far behind.
+    bool wait(const std::stop_token& stop, std::chrono::steady_clock::time_point deadline);
+
+  private:
+    struct State {
+        std::uint64_t unacknowledged = 0;
+        bool is_acknowledging = false;
+
+        void lower(std::uint64_t bytes) { unacknowledged -= std::min(bytes, unacknowledged); }
+    };
+
+    Watched<State> state_{Rank::output_credit};
+};
+
+} // namespace velith::ssh

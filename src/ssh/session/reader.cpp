@@ -1,0 +1,71 @@
+#include "ssh/session/reader.h"
+
+#include "utils/log.h"
+
+namespace velith::ssh {
+
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+using Kind = ChannelEvent::Kind;
+
+// What a host has said of the end. Some say all of it and then nothing more, some only a part.
+struct Ending {
+    std::optional<Clock::time_point> deadline; // from the first sign on
+    bool has_no_more_output = false;
+    bool was_killed = false;
+    std::optional<std::uint32_t> status;
+    std::size_t late_output = 0;
+
+    void note(const ChannelEvent& event) {
+        if (!deadline)
+            deadline = Clock::now() + 1s;
+        has_no_more_output |= event.kind == Kind::end_of_file;
+        was_killed |= event.kind == Kind::exit_signal;
+        if (event.kind == Kind::exit_status)
+            status = event.status;
+    }
+
+    bool is_complete() const { return has_no_more_output && (status || was_killed); }
+
+    // Whatever waits here when the time is over is still shown: it is no more than the buffers on the way
+    // hold, unless something goes on printing behind the shell's back.
+    bool is_overdue() const { return late_output > 4 * 1024 * 1024 && Clock::now() > *deadline; }
+};
+
+} // namespace
+
+SessionEnd read_output(SshSession& session, SessionLog log) {
+    const auto let_go = session.let_go_token();
+    bool has_warned = false;
+    Ending ending;
+    std::optional<ConnectionLoss> lost;
+    while (!ending.is_complete() && !ending.is_overdue()) {
+        // The rest is little, and must not miss its time.
+        if (!ending.deadline && !session.credit().wait(let_go, Clock::now() + 2s) &&
+            !let_go.stop_requested() && !std::exchange(has_warned, true))
+            log::warn("[SSH] Terminal of session {} stopped acknowledging output; reading on", session.id());
+        auto event = session.channel().next(let_go, ending.deadline);
+        if (!event || event->kind == Kind::closed)
+            break;
+        if (event->kind == Kind::lost) {
+            if (!ending.deadline)
+                lost = session.connection().loss().value_or(ConnectionLoss{});
+            break;
+        }
+        if (event->kind != Kind::data && event->kind != Kind::error_data) {
+            ending.note(*event);
+            continue;
+        }
+        if (ending.deadline)
+            ending.late_output += event->bytes.size();
+        const Bytes copy = log ? event->bytes : Bytes();
+        session.show(std::move(event->bytes));
+        if (log && !log(copy, !ending.deadline))
+            log = nullptr;
+    }
+    return {ending.was_killed ? std::nullopt : ending.status, std::move(lost)};
+}
+
+} // namespace velith::ssh

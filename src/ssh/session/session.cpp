@@ -1,0 +1,72 @@
+#include "ssh/session/session.h"
+
+namespace velith::ssh {
+
+using State = SessionRecord::State;
+
+SshSession::SshSession(shell::App app, const SessionHooks& hooks, std::string id, OpenedShell shell)
+    : app_(std::move(app)), hooks_(hooks), id_(std::move(id)), data_event_("ssh-data-" + id_),
+      shell_(std::move(shell)) {}
+
+Result<void, std::string> SshSession::send(ByteView bytes) {
+    const auto stop = let_go_.get_token();
+    const auto sent = stop.stop_requested() ? Fail(std::string()) : channel().write_all(bytes, stop);
+    if (sent)
+        return {};
+    return Fail(std::string(stop.stop_requested() ? "The SSH session was closed"
+                                                  : "Failed to write data to SSH channel"));
+}
+
+Result<void, std::string> SshSession::resize(std::uint32_t columns, std::uint32_t rows) {
+    if (let_go_.stop_requested())
+        return Fail(std::string("The SSH session was closed"));
+    if (!channel().resize(static_cast<int>(columns), static_cast<int>(rows)))
+        return Fail(std::string("Failed to resize terminal"));
+    if (hooks_.resized)
+        hooks_.resized(id_, columns, rows);
+    return {};
+}
+
+void SshSession::let_go(State why) {
+    {
+        const auto record = record_->lock();
+        if (record->state == State::live || why == State::replaced)
+            record->state = why;
+    }
+    let_go_.request_stop();
+}
+
+void SshSession::close() {
+    std::call_once(closed_, [&] {
+        shell_.connection->close();
+        shell_.jump_hosts.close();
+    });
+}
+
+void SshSession::show(Bytes output) {
+    const auto record = record_->lock();
+    if (record->state != State::live)
+        return;
+    if (hooks_.feed)
+        hooks_.feed(id_, output);
+    credit_.spend(output.size());
+    if (!app_.emit_bytes(data_event_, output))
+        credit_.take_back(output.size());
+    record->history.push(std::move(output));
+}
+
+void SshSession::finish(const SessionEnd& end) {
+    let_go_.request_stop(); // nobody can send any more
+    const auto record = record_->lock();
+    if (record->state == State::replaced)
+        return; // the id speaks of another session now
+    if (record->state == State::live) {
+        record->state = State::ended;
+        record->end = end;
+    }
+    if (hooks_.closed)
+        hooks_.closed(id_);
+    (void)app_.emit("ssh-disconnected-" + id_, record->end);
+}
+
+} // namespace velith::ssh

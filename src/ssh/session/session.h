@@ -1,0 +1,83 @@
+#pragma once
+
+#include "shell/app.h"
+#include "ssh/connection/connection.h"
+#include "ssh/connection/jump_chain.h"
+#include "ssh/session/history.h"
+#include "ssh/session/hooks.h"
+#include "ssh/session/output_credit.h"
+#include "ssh/types/events.h"
+
+#include <mutex>
+
+namespace velith::ssh {
+
+// An open shell with everything that leads there.
+struct OpenedShell {
+    std::shared_ptr<SshConnection> connection;
+    std::unique_ptr<Channel> channel;
+    JumpChain jump_hosts;
+};
+
+// What a session has told its pages. It outlives the session itself.
+struct SessionRecord {
+    enum class State {
+        live,
+        ended,    // by its host, or because the line was lost
+        removed,  // by the user, or with its account
+        replaced, // its id belongs to a newer session
+    };
+
+    State state = State::live;
+    TerminalHistory history;
+    std::optional<SessionEnd> end; // of one that ended
+};
+
+// Locked while an event about the session is posted: whoever holds it knows that what pages have heard until
+// now is in the record, and what comes later isn't.
+using SharedRecord = std::shared_ptr<Guarded<SessionRecord>>;
+
+// One live terminal.
+class SshSession {
+  public:
+    SshSession(shell::App app, const SessionHooks& hooks, std::string id, OpenedShell shell);
+
+    const std::string& id() const { return id_; }
+
+    SshConnection& connection() const { return *shell_.connection; }
+
+    OutputCredit& credit() { return credit_; }
+
+    const SharedRecord& record() const { return record_; }
+
+    // Returns when the last byte went into the channel. What several callers send isn't mixed.
+    Result<void, std::string> send(ByteView bytes);
+    Result<void, std::string> resize(std::uint32_t columns, std::uint32_t rows);
+
+    // It isn't the pages' any more, and whoever waits for it goes on at once. Its reader closes it.
+    void let_go(SessionRecord::State why);
+    // Says goodbye to the host and then to the jump hosts, once. Returns when that is done.
+    void close();
+
+    // For the session's reader alone.
+    Channel& channel() const { return *shell_.channel; }
+
+    std::stop_token let_go_token() const { return let_go_.get_token(); }
+
+    void show(Bytes output);
+    // Tells the pages.
+    void finish(const SessionEnd& end);
+
+  private:
+    shell::App app_;
+    const SessionHooks& hooks_;
+    std::string id_;
+    std::string data_event_;
+    OpenedShell shell_;
+    SharedRecord record_ = std::make_shared<Guarded<SessionRecord>>(Rank::session);
+    OutputCredit credit_;
+    std::stop_source let_go_;
+    std::once_flag closed_;
+};
+
+} // namespace velith::ssh
