@@ -8,6 +8,7 @@
 #include <mutex>
 #include <optional>
 #include <stop_token>
+#include <type_traits>
 
 namespace velith::tasks {
 
@@ -56,6 +57,24 @@ class Event {
     mutable std::condition_variable_any changed_;
     bool set_ = false;
 };
+
+// The result of work that nothing interrupts. It runs on a thread of its own, which is left to itself when the
+// token is asked to stop or the deadline passes first: then there is nothing.
+template <class Work, class Value = std::invoke_result_t<Work>>
+std::optional<Value> result_of(Work work, const std::stop_token& stop,
+                               std::optional<std::chrono::steady_clock::time_point> deadline = {}) {
+    struct Errand {
+        std::optional<Value> value;
+        Event done;
+    };
+
+    auto errand = std::make_shared<Errand>();
+    spawn([errand, work = std::move(work)]() mutable {
+        errand->value.emplace(work());
+        errand->done.set();
+    });
+    return errand->done.wait(stop, deadline) ? std::move(errand->value) : std::nullopt;
+}
 
 // Asked to stop when the program ends. Every Task's token follows it.
 std::stop_token program_end();

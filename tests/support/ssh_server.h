@@ -20,8 +20,10 @@ namespace velith::support {
 // one.
 class SshServer {
   public:
+    enum Program { openssh, dropbear };
+
     // Further lines of its configuration, which go before its own.
-    explicit SshServer(const std::string& config = "") {
+    explicit SshServer(const std::string& config = "", Program program = openssh) : program_(program) {
         output_of(fmt::format("cd {} && ssh-keygen -q -t ed25519 -N '' -C '' -f host_key &&"
                               "ssh-keygen -q -t ed25519 -N '' -C '' -f user_key && mkdir pam.d",
                               folder_.path().string()));
@@ -98,16 +100,16 @@ class SshServer {
             fmt::format("cd {} && chmod 755 . && chmod 644 passwd config user_key.pub && "
                         "for file in passwd shadow pam.d; do mount --bind $file /etc/$file || exit; done && "
                         "for folder in /run /root /home; do mount -t tmpfs none $folder || exit; done && "
-                        "mkdir /run/sshd && install -d -o anna -g 1000 /home/anna && "
-                        "exec /usr/sbin/sshd -D -e -f config >log 2>&1",
-                        folder_.path().string());
+                        "mkdir /run/sshd && install -d -o anna -g 1000 /home/anna && {{ {}; }} >log 2>&1",
+                        folder_.path().string(),
+                        program_ == openssh ? "exec /usr/sbin/sshd -D -e -f config" : dropbear_command());
         // It dies with the test, whatever the test dies of.
         const char* const command[] = {"setpriv", "--pdeathsig",  "KILL", "unshare", "--mount",      "--pid",
                                        "--fork",  "--kill-child", "sh",   "-c",      script.c_str(), nullptr};
         if (::posix_spawnp(&process_, command[0], nullptr, nullptr, const_cast<char* const*>(command),
                            environ) != 0)
             throw std::runtime_error("sshd can't be started");
-        while (!log().contains("Server listening")) {
+        while (!log().contains(program_ == openssh ? "Server listening" : "Not backgrounding")) {
             if (::waitpid(process_, nullptr, WNOHANG) == process_) {
                 process_ = 0;
                 if (!log().contains("Address already in use"))
@@ -119,6 +121,14 @@ class SshServer {
         return true;
     }
 
+    // It reads authorized keys in homes only.
+    std::string dropbear_command() const {
+        return fmt::format("install -D -o anna -m 600 user_key.pub /home/anna/.ssh/authorized_keys && "
+                           "chown anna /home/anna/.ssh && dropbearkey -t ed25519 -f dropbear_key; "
+                           "exec /usr/sbin/dropbear -F -E -r dropbear_key -p 127.0.0.1:{}",
+                           port_);
+    }
+
     void write(const std::string& name, const std::string& content) const {
         if (!replace_file(folder_ / name, content))
             throw std::runtime_error("no file " + name);
@@ -126,6 +136,7 @@ class SshServer {
 
     std::string read(const std::string& name) const { return read_file(folder_ / name).value_or(""); }
 
+    Program program_;
     TemporaryFolder folder_;
     int port_ = 0;
     pid_t process_ = 0;

@@ -2,7 +2,6 @@
 
 #include "error/io_error.h"
 #include "ssh/connection/waker.h"
-#include "utils/guarded.h"
 #include "utils/tasks.h"
 
 #include <algorithm>
@@ -40,19 +39,9 @@ Addresses look_up(const std::string& host, int port) {
     return addresses;
 }
 
-// Nothing interrupts a look-up, so a thread that nobody waits for makes it.
 Addresses look_up(const std::string& host, int port, const std::stop_token& stop, Deadline deadline) {
-    using Answer = Watched<std::optional<Addresses>>;
-    auto answer = std::make_shared<Answer>(Rank::ssh_connection);
-    tasks::spawn([=] {
-        auto addresses = look_up(host, port);
-        *answer->lock() = std::move(addresses);
-        answer->notify();
-    });
-    auto held = answer->lock();
-    if (!answer->wait(held, stop, deadline, [](auto& now) { return now.has_value(); }))
-        return Fail(ConnectionError::given_up(stop));
-    return std::move(**held);
+    auto addresses = tasks::result_of([=] { return look_up(host, port); }, stop, deadline);
+    return addresses ? std::move(*addresses) : Fail(ConnectionError::given_up(stop));
 }
 
 bool is_unreachable(int error) {

@@ -1,0 +1,168 @@
+#include "ssh/auth/sign_in.h"
+
+#include "ssh/keys/certificate.h"
+#include "ssh/keys/parse.h"
+#include "ssh/types/events.h"
+#include "utils/log.h"
+
+#include <algorithm>
+#include <fmt/ranges.h>
+
+namespace velith::ssh {
+
+namespace {
+
+using Kind = SignInError::Kind;
+using SigningKeys = std::vector<std::shared_ptr<const SigningKey>>;
+
+SignInError reason_of(const SshConnection& connection, const ConnectionError& error) {
+    switch (error.kind) {
+    case ConnectionError::Kind::cancelled: return {Kind::cancelled, error.text};
+    case ConnectionError::Kind::timed_out: return {Kind::lost, error.text};
+    case ConnectionError::Kind::lost: {
+        // A server that hangs up on a login may lock the account when the same one comes again.
+        const auto loss = connection.loss();
+        return {loss && loss->kind == LossKind::ClosedByHost ? Kind::told : Kind::lost, error.text};
+    }
+    default: return {Kind::told, error.text};
+    }
+}
+
+std::optional<KeyLogin> key_of(const AuthMethodParams& method) {
+    if (const auto* key = std::get_if<KeyLogin>(&method))
+        return *key;
+    const auto* identity = std::get_if<IdentityLogin>(&method);
+    if (!identity || !identity->private_key)
+        return std::nullopt;
+    return KeyLogin{*identity->private_key, identity->passphrase, identity->certificate};
+}
+
+const SecureString* password_of(const AuthMethodParams& method) {
+    if (const auto* login = std::get_if<PasswordLogin>(&method))
+        return &login->password;
+    const auto* identity = std::get_if<IdentityLogin>(&method);
+    return identity && identity->password ? &*identity->password : nullptr;
+}
+
+// Its certificate goes first: a server may know nothing but who signs them.
+SigningKeys signing_keys(const keys::ParsedKey& key, const std::optional<SecureString>& certificate) {
+    const auto sign = [key](ByteView data, std::uint32_t flags, const std::stop_token&) {
+        return key.sign(key.signature_algorithm(flags), data);
+    };
+    SigningKeys keys;
+    if (certificate) {
+        auto read = keys::read_certificate(certificate->view());
+        if (read && read->public_key.is_same_key(key.public_key()))
+            keys.push_back(std::make_shared<SigningKey>(SigningKey{std::move(read->blob), sign}));
+        else
+            log::warn("[SSH] The key's certificate is left out: {}",
+                      read ? "it is another key's" : read.error());
+    }
+    keys.push_back(std::make_shared<SigningKey>(SigningKey{key.public_blob(), sign}));
+    return keys;
+}
+
+Result<keys::ParsedKey, std::string>
+parse(const KeyLogin& login, const std::optional<DecryptionListener>& listener, const std::stop_token& stop) {
+    const auto tell = [&](std::string_view event) {
+        if (listener && login.passphrase)
+            (void)shell::App(listener->app).emit(event, KeyDecryption{listener->session_id});
+    };
+    tell("ssh-key-decrypt-start");
+    const auto work = [login] {
+        return keys::parse_private_key(login.private_key.view(), login.passphrase
+                                                                     ? std::optional(login.passphrase->view())
+                                                                     : std::nullopt);
+    };
+    auto key = tasks::result_of(work, stop);
+    tell("ssh-key-decrypt-complete");
+    if (!key)
+        return Fail("Cancelled");
+    if (*key && (*key)->is_encrypted())
+        return Fail("The private key is encrypted, and its passphrase is missing");
+    return std::move(*key);
+}
+
+} // namespace
+
+Result<void, SignInError> sign_in(SshConnection& connection,
+                                  std::span<const std::shared_ptr<const SigningKey>> keys,
+                                  const SecureString* password, const std::stop_token& stop) {
+    std::optional<std::vector<std::string>> methods; // that the server takes, once it has told
+    SignInAnswer::Kind last{};
+    std::string refusal;
+    const auto takes = [&](std::string_view method) {
+        return methods && std::ranges::find(*methods, method) != methods->end();
+    };
+    const auto is_in = [&](SshConnection::Answer<SignInAnswer> answer) -> Result<bool, SignInError> {
+        if (!answer)
+            return Fail(reason_of(connection, answer.error()));
+        last = answer->kind;
+        methods = std::move(answer->methods);
+        refusal.clear();
+        return last == SignInAnswer::Kind::signed_in;
+    };
+
+    while (!keys.empty() || password) {
+        if (!keys.empty() && (!methods || takes("publickey"))) {
+            // Without asking for the methods first: that would cost a round trip, and a refusal tells them
+            // too.
+            if (TRY(is_in(connection.sign_in_with_key(keys.front(), stop))))
+                return {};
+            if (last == SignInAnswer::Kind::partial)
+                keys = {}; // the others are the same key
+            else if (takes("publickey") || methods->empty()) {
+                keys = keys.subspan(1);
+                refusal = "Public key authentication failed";
+            } // else the server hasn't looked at it, and may want it later
+            if (methods->empty())
+                methods.reset();
+        } else if (password && !methods) {
+            if (TRY(is_in(connection.sign_in_with_nothing(stop))))
+                return {};
+        } else if (password && (takes("password") || takes("keyboard-interactive"))) {
+            const auto* once = std::exchange(password, nullptr);
+            if (TRY(is_in(takes("password") ? connection.sign_in_with_password(*once, stop)
+                                            : connection.sign_in_by_questions(*once, stop))))
+                return {};
+            if (last == SignInAnswer::Kind::denied)
+                refusal = "Password authentication failed";
+        } else
+            break;
+    }
+    if (refusal.empty())
+        refusal = fmt::format("The server takes none of this login's methods ({})",
+                              fmt::join(methods.value_or(std::vector<std::string>()), ", "));
+    return Fail(SignInError{Kind::refused, std::move(refusal)});
+}
+
+Result<std::optional<keys::ParsedKey>, SignInError>
+authenticate_session(SshConnection& connection, const Login& login, vault::VaultManagerState& vault,
+                     const std::optional<DecryptionListener>& listener, const std::stop_token& stop) {
+    if (std::holds_alternative<SecurityKeyLogin>(login.method))
+        return Fail(SignInError{Kind::told, "This version cannot sign in with a security key."});
+    const auto* password = password_of(login.method);
+    SigningKeys keys;
+    std::optional<keys::ParsedKey> parsed;
+    if (const auto key = key_of(login.method)) {
+        auto known =
+            login.key_entry_id ? vault::wait_for_parsed_key(vault, *login.key_entry_id, stop) : std::nullopt;
+        if (!known) {
+            auto opened = parse(*key, listener, stop);
+            if (stop.stop_requested())
+                return Fail(SignInError{Kind::cancelled, "Cancelled"});
+            if (opened)
+                known = parsed = std::move(*opened);
+            else if (password)
+                log::warn("[SSH] The identity's key is left out: {}", opened.error());
+            else
+                return Fail(SignInError{Kind::refused, std::move(opened).error()});
+        }
+        if (known)
+            keys = signing_keys(*known, key->certificate);
+    }
+    TRY(sign_in(connection, keys, password, stop));
+    return parsed;
+}
+
+} // namespace velith::ssh
