@@ -2,7 +2,7 @@
 
 #include "shell/app.h"
 #include "ssh/connection/connection.h"
-#include "ssh/connection/jump_chain.h"
+#include "ssh/jump/chain.h"
 #include "ssh/session/history.h"
 #include "ssh/session/hooks.h"
 #include "ssh/session/output_credit.h"
@@ -16,7 +16,7 @@ namespace velith::ssh {
 struct OpenedShell {
     std::shared_ptr<SshConnection> connection;
     std::unique_ptr<Channel> channel;
-    JumpChain jump_hosts;
+    jump::JumpChain jump_hosts;
 };
 
 // What a session has told its pages. It outlives the session itself.
