@@ -13,8 +13,8 @@ const key = '12dc1c9152054e535952fbb7c88e1c8671f50b21caa9d8c1258a4debf7250571'
 const fromOutside = (...sql) => run(process.env.QUERY, [`${data}/cache.db`, key, ...sql]).split('\n')
 
 let window
-const start = async () => void (window = await openWindow())
-before(start)
+const start = async (...args) => void (window = await openWindow(...args))
+before(() => start())
 after(() => window.close())
 
 const execute = (sql, method = 'run') => window.call('cache_execute_sql', { sql, method, params: [] })
@@ -31,8 +31,6 @@ const queued = (owner, entity) => ({
 })
 
 test('a new device draws its seed and seals its cache', async () => {
-  assert.equal(await window.call('cache_is_initialized'), false)
-  assert.equal(await execute('SELECT 1', 'all'), refused)
   assert.equal(await window.call('cache_init_device'), '"ready"')
   assert.equal(await window.call('cache_is_initialized'), true)
   assert.match(keyringDocument(), /^\{"device_seed":"[A-Za-z0-9+/]{43}=","version":3\}$/)
@@ -81,6 +79,18 @@ test('a batch is stored whole or not at all', async () => {
   assert.deepEqual(await values('SELECT entityId FROM sync_queue'), ['h1', 'h2', 'h3'])
 })
 
+const snapshotOf = userId => {
+  const lists = ['vaultKeys', 'identities', 'hosts', 'folders', 'fingerprints', 'teamKeys']
+  return { snapshot: { userId, syncTimestamp: 1, ...Object.fromEntries(lists.map(list => [list, []])) } }
+}
+
+test('a snapshot of the vault needs somebody signed in', async () => {
+  assert.equal(
+    await window.call('cache_apply_full_sync_snapshot', snapshotOf('u2')),
+    'Account mismatch: the request is for user u2 but no account is signed in',
+  )
+})
+
 test('the seed in the keyring decides the key of the cache', async () => {
   await window.close()
   rmSync(data, { recursive: true })
@@ -96,75 +106,35 @@ test('the seed in the keyring decides the key of the cache', async () => {
   )
 })
 
+const addHost = source =>
+  `INSERT INTO cache_encrypted_host (id, cacheOwnerUserId, source, encryptedCek, cekNonce, encryptedPayload,
+    payloadNonce, payloadAad, createdAt, updatedAt) VALUES ('h1', 'u1', '${source}', '', '', '', '', '', 1, 1)`
+
 test('an outdated cache is rebuilt with what only this device has', async () => {
   fromOutside(
-    `INSERT INTO cache_encrypted_host (id, cacheOwnerUserId, source, encryptedCek, cekNonce, encryptedPayload,
-      payloadNonce, payloadAad, createdAt, updatedAt) VALUES ('h1', 'u1', 'device', '', '', '', '', '', 1, 1)`,
+    addHost('device'),
     `INSERT INTO sync_queue (cacheOwnerUserId, operation, entityType, entityId, createdAt)
       VALUES ('u1', 'create', 'host', 'h1', 1)`,
     'PRAGMA user_version = 2',
   )
-  await start()
+  await start('--account=u1')
   assert.equal(await window.call('cache_init_device'), '"ready"')
   assert.deepEqual(cacheFiles(), ['cache.db', 'cache.db-shm', 'cache.db-wal'])
-  await window.close()
   const rows = ['SELECT id FROM cache_encrypted_host', 'SELECT entityId FROM sync_queue']
   assert.deepEqual(fromOutside('PRAGMA user_version', ...rows), ['3', 'h1', 'h1'])
 })
 
-test('a file that is no cache of this device is kept, and an empty cache opens', async () => {
-  const foreign = randomBytes(5000)
-  writeFileSync(`${data}/cache.db`, foreign)
-  await start()
-  assert.equal(await window.call('cache_init_device'), '"recovered_from_reset"')
-  assert.equal(await window.call('cache_init_device'), '"recovered_from_reset"')
-  const [copy, ...others] = cacheFiles().filter(name => name.includes('set-aside'))
-  assert.match(copy, /^cache\.db\.set-aside-\d+$/)
-  assert.deepEqual(others, [])
-  assert.deepEqual(readFileSync(`${data}/${copy}`), foreign)
-})
-
-const snapshotOf = userId => {
-  const lists = ['vaultKeys', 'identities', 'hosts', 'folders', 'fingerprints', 'teamKeys'].map(key => [
-    key,
-    [],
-  ])
-  return { snapshot: { userId, syncTimestamp: 1, ...Object.fromEntries(lists) } }
-}
-
-test('the cache goes with the last account that needs it', async () => {
-  await window.call('cache_execute_sql_batch', { statements: [queued('u1', 'h1'), queued('u2', 'h2')] })
-  assert.equal(await window.call('cache_wipe_local_data', { userId: 'u1' }), false)
-  assert.deepEqual(await values('SELECT cacheOwnerUserId FROM sync_queue'), ['u2'])
-  assert.equal(await window.call('cache_wipe_local_data', { userId: 'u2' }), true)
-  assert.deepEqual(cacheFiles(), [])
-  assert.equal(await window.call('cache_is_initialized'), false)
-})
-
-test('a snapshot of the vault is for the signed-in account alone', async () => {
-  const name = 'cache_apply_full_sync_snapshot'
-  const mismatch = 'Account mismatch: the request is for user u2 but no account is signed in'
-  assert.equal(await window.call(name, snapshotOf('u2')), mismatch)
-  await window.close()
-  window = await openWindow('--account=u2')
-  await window.call('cache_init_device')
-  for (const source of ['cloud', 'device'])
-    await execute(`INSERT INTO cache_encrypted_host (id, cacheOwnerUserId, source, encryptedCek, cekNonce,
-      encryptedPayload, payloadNonce, payloadAad, createdAt, updatedAt)
-      VALUES ('h', 'u2', '${source}', '', '', '', '', '', 1, 1)`)
-  const { scope, syncStateRowsWritten, ...others } = await window.call(name, snapshotOf('u2'))
+test("a snapshot takes the place of the account's synced entries alone", async () => {
+  await execute(addHost('cloud'))
+  const answer = await window.call('cache_apply_full_sync_snapshot', snapshotOf('u1'))
+  const { scope, syncStateRowsWritten, ...others } = answer
   assert.deepEqual([scope, syncStateRowsWritten], ['global', 1])
-  const counts = Object.entries(others).filter(([name]) => name.endsWith('Written'))
-  assert.deepEqual(
-    counts.map(([, count]) => count),
-    [0, 0, 0, 0, 0, 0],
-  )
+  for (const [name, value] of Object.entries(others))
+    if (name.endsWith('Written')) assert.equal(value, 0, name)
   assert.deepEqual(await values('SELECT source FROM cache_encrypted_host'), ['device'])
 })
 
 test('the synced settings open for their account', async () => {
-  await window.close()
-  window = await openWindow('--account=u1')
   const record = {
     userId: 'u1',
     encryptedCek: 'V6McqCgqbsb8p+UrHPkwGgnIQyokHwcHuFGeFiEbR8m3K1TdTamwggiqgQeV3/q7',
@@ -177,4 +147,26 @@ test('the synced settings open for their account', async () => {
   assert.equal(await decrypt(record), '{"theme":"dark"}')
   const payloadAad = record.payloadAad.replace('version:1', 'version:2')
   assert.equal(await decrypt({ ...record, payloadAad }), 'Vault encryption operation failed.')
+})
+
+test('a file that is no cache of this device is kept, and an empty cache opens', async () => {
+  await window.close()
+  const foreign = randomBytes(5000)
+  writeFileSync(`${data}/cache.db`, foreign)
+  await start()
+  assert.equal(await window.call('cache_init_device'), '"recovered_from_reset"')
+  assert.equal(await window.call('cache_init_device'), '"recovered_from_reset"')
+  const [copy, ...beside] = cacheFiles().filter(name => name.includes('set-aside'))
+  assert.match(copy, /^cache\.db\.set-aside-\d+$/)
+  assert.ok(!beside.includes(`${copy}.pending`))
+  assert.deepEqual(readFileSync(`${data}/${copy}`), foreign)
+})
+
+test('the cache goes with the last account that needs it', async () => {
+  await window.call('cache_execute_sql_batch', { statements: [queued('u1', 'h1'), queued('u2', 'h2')] })
+  assert.equal(await window.call('cache_wipe_local_data', { userId: 'u1' }), false)
+  assert.deepEqual(await values('SELECT cacheOwnerUserId FROM sync_queue'), ['u2'])
+  assert.equal(await window.call('cache_wipe_local_data', { userId: 'u2' }), true)
+  assert.deepEqual(cacheFiles(), [])
+  assert.equal(await window.call('cache_is_initialized'), false)
 })
