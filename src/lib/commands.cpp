@@ -7,6 +7,7 @@
 #include "hosts/commands/commands.h"
 #include "lib/system_info.h"
 #include "shell/shell_commands.h"
+#include "ssh/commands/commands.h"
 #include "ssh/keys/commands/commands.h"
 #include "ui/session/commands.h"
 #include "utils/bytes.h"
@@ -26,6 +27,7 @@ static Result<Bytes, std::string> generate_random_bytes(json::Length length) {
 void register_commands(shell::Commands& commands) {
     shell::register_shell_commands(commands);
     ssh::keys::register_commands(commands);
+    ssh::register_commands(commands);
     commands.add("system_os_label", system_os_label);
     commands.add("generate_random_bytes", generate_random_bytes);
     account_scope::register_commands(commands);

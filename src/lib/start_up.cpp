@@ -10,6 +10,8 @@
 #include "lib/log_files.h"
 #include "shell/deep_links.h"
 #include "shell/stores.h"
+#include "ssh/connect/update_gate.h"
+#include "ssh/connection_manager/connection_manager.h"
 #include "ssh/session/manager.h"
 #include "teams/team_key_manager/team_key_manager.h"
 #include "ui/session/manager.h"
@@ -36,6 +38,8 @@ void make(StartUp& start_up) {
 
 void make_ssh_sessions(StartUp& start_up) {
     start_up.app.manage<ssh::SshSessionManager>(start_up.app);
+    start_up.app.manage<ssh::ConnectionManager>();
+    start_up.app.manage<ssh::UpdateGate>();
 }
 
 // Every feature that holds something for the signed-in account says here how it lets go of it.
@@ -51,6 +55,8 @@ void make_account_scope(StartUp& start_up) {
     reset(std::type_identity<hosts::HostManagerState>(), Holding::hosts);
     reset(std::type_identity<fingerprints::FingerprintManagerState>(), Holding::fingerprints);
     reset(std::type_identity<teams::TeamKeyManagerState>(), Holding::team_keys);
+    scope.on_reset(Holding::connection_attempts, [&attempts = *start_up.app.state<ssh::ConnectionManager>()](
+                                                     account_scope::OwnerChange&) { attempts.cancel_all(); });
     scope.on_reset(Holding::sessions,
                    [&sessions = *start_up.app.state<ssh::SshSessionManager>()](
                        account_scope::OwnerChange& change) { sessions.reset_for_owner(change.epoch); });

@@ -107,7 +107,10 @@ export interface Commands {
   session_split_pane: { args: { tabId: string; orientation: 'row' | 'column'; newFirst?: boolean | null; config: CreateTabConfig }; answer: Tab }
   session_update_tab: { args: { tabId: string; updates: TabUpdates }; answer: Tab }
   settings_decrypt: { args: { record: EncryptedSettingsRecord; expectedUserId: string }; answer: string }
+  ssh_cancel_connection: { args: { connectionId: string }; answer: null }
   ssh_check_companion_certificate: { args: { keyFilePath: string }; answer: CompanionCertificate | null }
+  ssh_confirm_fingerprint: { args: { connectionId: string; accept: boolean; hostId?: string | null }; answer: null }
+  ssh_connect_with_vault_entry: { args: { input: SshConnectInput }; answer: string }
   ssh_detect_key_format: { args: { content: string }; answer: 'open_ssh' | 'pem_rsa' | 'pem_dsa' | 'pem_ec' | 'pem_pkcs8' | 'ppk_v2' | 'ppk_v3' | null }
   ssh_generate_keypair: { args: { keyType: string; comment?: string | null; passphrase?: string | null }; answer: SshKeyPair }
   ssh_import_key: { args: { content: string; passphrase?: string | null }; answer: ImportedKey }
@@ -140,6 +143,13 @@ export interface Events {
   'session-window-closed': WindowClosed
   'session-window-created': WindowCreated
   'session-window-type-set': WindowTypeSet
+  [event: `ssh-fingerprint-mismatch-${string}`]: HostKeyQuestion
+  [event: `ssh-fingerprint-question-${string}`]: HostKeyQuestion
+  [event: `ssh-fingerprint-saved-${string}`]: HostKeyTrusted
+  [event: `ssh-fingerprint-updated-${string}`]: HostKeyTrusted
+  'ssh-jump-progress': JumpProgress
+  'ssh-key-decrypt-complete': KeyDecryption
+  'ssh-key-decrypt-start': KeyDecryption
 }
 
 export interface AccountEntry {
@@ -461,6 +471,33 @@ export interface FullSyncSnapshotTeamKey {
   inviteStatus?: string | null
 }
 
+export interface HopPosition {
+  index: number
+  count: number
+}
+
+export interface HostKeyQuestion {
+  connectionId: string
+  hostId: string
+  hostName: string
+  hostname: string
+  port: number
+  hop: HopPosition | null
+  keyType: string
+  fingerprint: string
+  expected: string | null
+  kind: 'firstUse' | 'credential' | 'changed'
+  identityId: string | null
+}
+
+export interface HostKeyTrusted {
+  hostId: string
+  hostname: string
+  port: number
+  keyType: string
+  fingerprint: string
+}
+
 export interface ImportedKey {
   private_key: string
   original_private_key: string | null
@@ -491,6 +528,14 @@ export interface InspectedHost {
   withheld: WithheldField[]
 }
 
+export interface JumpProgress {
+  connectionId: string
+  hop: HopPosition | null
+  hostId: string
+  hostName: string
+  stage: 'connecting' | 'verified' | 'signedIn'
+}
+
 export interface KeptCekWrap {
   encryptedCek: string
   cekNonce: string
@@ -499,6 +544,10 @@ export interface KeptCekWrap {
 export interface KeyBundleExport {
   data: string
   filename: string
+}
+
+export interface KeyDecryption {
+  sessionId: string
 }
 
 export interface LocalAccountSummary {
@@ -702,6 +751,17 @@ export interface SqlResult {
   columns: string[]
   rowsAffected: number
   lastInsertRowid: number | null
+}
+
+export interface SshConnectInput {
+  hostEntryId: string
+  connectionId?: string | null
+  sessionId?: string | null
+  overrideIdentityId?: string | null
+  jumpOverrideIdentityIds?: Record<string, string>
+  hardwareKeyTeamIds?: string[]
+  sessionLog?: 'on' | 'off' | null
+  sessionLogAllowedTeamIds?: string[]
 }
 
 export interface SshHostData {

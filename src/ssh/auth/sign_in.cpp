@@ -17,7 +17,7 @@ using SigningKeys = std::vector<std::shared_ptr<const SigningKey>>;
 
 SignInError reason_of(const SshConnection& connection, const ConnectionError& error) {
     switch (error.kind) {
-    case ConnectionError::Kind::cancelled: return {Kind::cancelled, error.text};
+    case ConnectionError::Kind::cancelled:
     case ConnectionError::Kind::timed_out: return {Kind::lost, error.text};
     case ConnectionError::Kind::lost: {
         // A server that hangs up on a login may lock the account when the same one comes again.
@@ -150,7 +150,7 @@ authenticate_session(SshConnection& connection, const Login& login, vault::Vault
         if (!known) {
             auto opened = parse(*key, listener, stop);
             if (stop.stop_requested())
-                return Fail(SignInError{Kind::cancelled, "Cancelled"});
+                return Fail(SignInError{Kind::lost, "Cancelled"});
             if (opened)
                 known = parsed = std::move(*opened);
             else if (password)

@@ -12,14 +12,16 @@ struct SignInError {
     enum class Kind : std::uint8_t {
         refused, // what the login has isn't enough for the server
         told,    // the text is for the user
-        lost,    // the line, so that it may go better the next time
-        cancelled,
+        lost,    // the line, or the caller's patience
     };
 
     Kind kind;
     std::string text;
 
     std::string with_causes() const { return "Authentication failed: " + text; }
+
+    // Nothing is sent again by itself once it was refused: accounts get locked that way.
+    bool needs_user() const { return kind != Kind::lost; }
 
     // What pages show. They wait for exactly these two words to offer another login.
     std::string outermost() const { return kind == Kind::refused ? "Authentication failed" : with_causes(); }

@@ -26,12 +26,13 @@ ConnectionManager::Attempt::Attempt(ConnectionManager& manager, std::string id)
         replaced->stop.request_stop();
 }
 
-ConnectionManager::Attempt::~Attempt() {
-    log::debug("[ConnectionManager] complete_connection: Completing connection: {}", id_);
+bool ConnectionManager::Attempt::complete() {
     const auto table = manager_.table_.lock();
-    if (table->find(id_, ticket_))
-        table->attempts.erase(id_);
+    if (!table->find(id_, ticket_))
+        return false;
+    table->attempts.erase(id_);
     log::debug("[ConnectionManager] complete_connection: Connection completed: {}", id_);
+    return !stop_.stop_requested();
 }
 
 Result<std::uint64_t, std::string>

@@ -21,7 +21,8 @@ class ConnectionManager {
       public:
         Attempt(ConnectionManager& manager, std::string id);
         Attempt(const Attempt&) = delete;
-        ~Attempt();
+
+        ~Attempt() { complete(); }
 
         const std::string& id() const { return id_; }
 
@@ -31,6 +32,9 @@ class ConnectionManager {
         // From here on the user can answer. It closes an earlier question; the number is the new one's.
         Result<std::uint64_t, std::string> arm_fingerprint_prompt(std::string host_id) const;
         Answer wait_for_answer(std::uint64_t question, std::chrono::steady_clock::duration patience) const;
+
+        // It can't be cancelled any more. False when it was.
+        bool complete();
 
       private:
         ConnectionManager& manager_;

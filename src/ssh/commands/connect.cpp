@@ -1,0 +1,114 @@
+#include "ssh/commands/connect.h"
+
+#include "ssh/connect/connect_host.h"
+#include "ssh/connect/update_gate.h"
+#include "ssh/host_key/interactive_verifier.h"
+#include "ssh/session/manager.h"
+#include "ssh/types/connect_input.h"
+#include "utils/id.h"
+#include "utils/log.h"
+
+namespace velith::ssh {
+
+namespace {
+
+using Attempt = ConnectionManager::Attempt;
+
+struct Connected {
+    std::string connectionId;
+    std::string sessionId;
+    std::optional<std::string> sessionLog; // nothing is logged yet
+};
+BOOST_DESCRIBE_STRUCT(Connected, (), (connectionId, sessionId, sessionLog))
+
+struct Terminal {
+    jump::HostConnection connection;
+    std::unique_ptr<Channel> shell;
+};
+
+// Up to the host's shell, with questions to the user.
+Result<Terminal, std::string> open_terminal(const shell::App& app, std::uint64_t epoch,
+                                            const HostChoice& choice, const std::string& session_id,
+                                            const Attempt& attempt) {
+    const ConnectManner manner{
+        .verifier =
+            [&](known_hosts::KnownHostsAccess access, ConnectAs connect_as, HostKeyPolicy policy) {
+                return InteractiveHostKeyVerifier(app, *app.state<hosts::HostManagerState>(), attempt,
+                                                  std::move(access), std::move(connect_as), policy);
+            },
+        .report = jump::jump_progress_reporter(app, attempt.id()),
+        .listener = DecryptionListener{app, session_id},
+    };
+    auto connected = connect_host(app, epoch, choice, manner, attempt.stop_token());
+    if (!connected)
+        return Fail(std::move(connected).error().text);
+    auto& [connection, names, host] = *connected;
+    // The page tells the size once it has drawn the terminal.
+    auto shell = connection.host->open_shell({.columns = 80, .rows = 120}, attempt.stop_token());
+    if (!shell) {
+        const auto& error = shell.error();
+        const bool has_channel = error.kind == ConnectionError::Kind::refused && error.code == 0;
+        const auto* failure = has_channel ? "Failed to request shell" : "Failed to open SSH channel";
+        log::error("[SSH] Authentication failed: {}: {}", failure, error.text);
+        return Fail("Failed to connect: " + names.target_error(failure));
+    }
+    return Terminal{std::move(connection), std::move(*shell)};
+}
+
+Result<std::string, std::string> ssh_connect_with_vault_entry(const shell::App& app,
+                                                              SshSessionManager& sessions,
+                                                              ConnectionManager& attempts,
+                                                              const SshConnectInput& input) {
+    TRY(app.state<UpdateGate>()->allows("SSH session"));
+    const Connected answer{id::or_generate(input.connectionId), id::or_generate(input.sessionId), {}};
+    // From here on a change of account ends the attempt, so the epoch is read afterwards.
+    std::optional<Attempt> attempt(std::in_place, attempts, answer.connectionId);
+    const auto epoch = sessions.owner_epoch();
+    const HostChoice choice{input.hostEntryId, input.overrideIdentityId, input.jumpOverrideIdentityIds,
+                            input.hardwareKeyTeamIds};
+    auto terminal = open_terminal(app, epoch, choice, answer.sessionId, *attempt);
+    if (!attempt->complete()) {
+        log::info("[SSH] Connection cancelled: {}", answer.connectionId);
+        return Fail("Connection cancelled");
+    }
+    auto [connection, shell] = TRY(std::move(terminal));
+    TRY(sessions.add_session_for_owner(
+        epoch, answer.sessionId,
+        {std::move(connection.host), std::move(shell), std::move(connection.jump_hosts)}));
+    log::info("[SSH] Connection established for host {} (session_id: {})", input.hostEntryId,
+              answer.sessionId);
+    return json::to_text(answer);
+}
+
+Result<void, std::string> ssh_cancel_connection(ConnectionManager& attempts,
+                                                const std::string& connection_id) {
+    return attempts.cancel_connection(connection_id);
+}
+
+Result<void, std::string> ssh_confirm_fingerprint(ConnectionManager& attempts,
+                                                  const std::string& connection_id, bool accept,
+                                                  const std::optional<std::string>& host_id) {
+    log::info("[SSH] ssh_confirm_fingerprint: connection_id={}, host_id={}, accept={}", connection_id,
+              log::shown(host_id), accept);
+    auto confirmed = attempts.confirm_fingerprint(connection_id, host_id, accept);
+    if (!confirmed)
+        log::error("[SSH] ssh_confirm_fingerprint: Failed to confirm fingerprint: {}", confirmed.error());
+    return confirmed;
+}
+
+} // namespace
+
+void register_connect_commands(shell::Commands& commands) {
+    commands.add("ssh_connect_with_vault_entry", ssh_connect_with_vault_entry);
+    commands.add("ssh_cancel_connection", ssh_cancel_connection);
+    commands.add("ssh_confirm_fingerprint", ssh_confirm_fingerprint);
+    commands.declare_event<JumpProgress>("ssh-jump-progress");
+    commands.declare_event<HostKeyQuestion>("ssh-fingerprint-question-{}");
+    commands.declare_event<HostKeyQuestion>("ssh-fingerprint-mismatch-{}");
+    commands.declare_event<HostKeyTrusted>("ssh-fingerprint-saved-{}");
+    commands.declare_event<HostKeyTrusted>("ssh-fingerprint-updated-{}");
+    commands.declare_event<KeyDecryption>("ssh-key-decrypt-start");
+    commands.declare_event<KeyDecryption>("ssh-key-decrypt-complete");
+}
+
+} // namespace velith::ssh

@@ -1,0 +1,103 @@
+#include "ssh/connect/connect_host.h"
+
+#include "cache/files/device_cache.h"
+#include "hosts/manager.h"
+#include "utils/log.h"
+
+#include <fmt/format.h>
+
+namespace velith::ssh {
+
+namespace {
+
+using jump::ConnectFailure;
+
+struct Found {
+    hosts::DecryptedSshHost host;
+    jump::Route route;
+};
+
+Result<Found, std::string> find_host(hosts::HostManagerState& hosts, const std::string& id) {
+    log::info("[SSH] Loading host entry: {}", id);
+    const auto manager = hosts.lock();
+    const auto* host = manager->find(id);
+    if (!host) {
+        log::error("[SSH] Host entry not loaded: {}", id);
+        return Fail(fmt::format("SSH Host entry not loaded: {}. Call host_load first.", id));
+    }
+    auto route = jump::resolve_route(manager->hosts(), id);
+    if (!route)
+        return Fail("Failed to connect: " + route.error().display());
+    return Found{*host, std::move(*route)};
+}
+
+void cache_parsed_keys(vault::VaultManagerState& vault, std::uint64_t epoch, jump::ParsedKeys keys) {
+    const auto manager = vault.lock();
+    for (auto& [entry_id, key] : keys) {
+        log::info("[SSH] Caching parsed key for entry {}", entry_id);
+        if (!manager->store_parsed_key_for_owner(epoch, entry_id, std::move(key)))
+            log::warn("[SSH] Not caching a parsed key of a previous account");
+    }
+}
+
+// What the user has to mend before it is worth another try.
+template <class T>
+Result<T, ConnectFailure> needing_user(Result<T, std::string> result) {
+    if (result)
+        return std::move(*result);
+    return Fail(ConnectFailure{std::move(result).error(), true});
+}
+
+} // namespace
+
+Result<ConnectedHost, ConnectFailure> connect_host(const shell::App& app, std::uint64_t epoch,
+                                                   const HostChoice& choice, const ConnectManner& manner,
+                                                   const std::stop_token& stop) {
+    auto& vault = *app.state<vault::VaultManagerState>();
+    auto& device = *app.state<cache::DeviceCache>();
+    auto known_hosts = TRY(needing_user(known_hosts::KnownHostsAccess::for_connection(
+        *app.state<account_scope::KeyManagerState>(), device.keys, device.folder, epoch)));
+    auto [host, hops] = TRY(needing_user(find_host(*app.state<hosts::HostManagerState>(), choice.host_id)));
+    const auto credentials = TRY(needing_user(route_credentials(vault, choice, host, hops)));
+    auto keepalive = Keepalive::from_settings(app);
+    const auto policy = HostKeyPolicy::from_settings(app);
+    log::info("[SSH] Connecting to host {} through {} jump host(s), keepalive {}, new host keys: {}",
+              choice.host_id, hops.size(), keepalive.display(), policy.display());
+    if (!keepalive.interval)
+        keepalive = manner.keepalive_when_off;
+
+    const jump::Manner on_the_way{
+        .vault = vault,
+        .verify = manner.verifier(
+            std::move(known_hosts),
+            connect_as(choice.host_id, choice.override_identity_id, choice.jump_override_identity_ids),
+            policy),
+        .report = manner.report,
+        .listener = manner.listener,
+        .keepalive = keepalive,
+    };
+    const auto& login = credentials.target;
+    auto opened = jump::open_route(on_the_way, credentials.hops,
+                                   HostKeyContext::for_host(choice.host_id, host, login.method),
+                                   login.params.username, stop);
+    if (!opened) {
+        log::error("[SSH] Connection failed: {}", opened.error().text);
+        return Fail(ConnectFailure{"Failed to connect: " + opened.error().text, opened.error().needs_user});
+    }
+    auto& [connection, names, parsed_keys] = *opened;
+    auto parsed = authenticate_session(*connection.host, login, vault, manner.listener, stop);
+    if (!parsed) {
+        const auto& error = parsed.error();
+        log::error("[SSH] Authentication failed: {}", error.with_causes());
+        return Fail(ConnectFailure{"Failed to connect: " + names.target_error(error.outermost()),
+                                   error.needs_user()});
+    }
+    if (keepalive.interval)
+        connection.host->keep_alive(*keepalive.interval);
+    if (*parsed && login.key_entry_id)
+        parsed_keys.emplace_back(*login.key_entry_id, std::move(**parsed));
+    cache_parsed_keys(vault, epoch, std::move(parsed_keys));
+    return ConnectedHost{std::move(connection), std::move(names), std::move(host)};
+}
+
+} // namespace velith::ssh

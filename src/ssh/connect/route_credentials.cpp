@@ -1,0 +1,38 @@
+#include "ssh/connect/route_credentials.h"
+
+#include "ssh/auth/hardware_key.h"
+
+#include <fmt/format.h>
+
+namespace velith::ssh {
+
+Result<RouteCredentials, std::string> route_credentials(vault::VaultManagerState& vault,
+                                                        const HostChoice& choice,
+                                                        const hosts::DecryptedSshHost& host,
+                                                        const jump::Route& route) {
+    const auto check_hardware_key = [&](const hosts::DecryptedSshHost& host,
+                                        const Login& login) -> Result<void, std::string> {
+        if (auto passes = require_hardware_key(choice.hardware_key_team_ids, host, login.method, false);
+            !passes)
+            return Fail("Failed to connect: " + passes.error());
+        return {};
+    };
+
+    RouteCredentials credentials{TRY(host_auth_from_vault(vault, host, choice.override_identity_id)), {}};
+    TRY(check_hardware_key(host, credentials.target));
+    HopPosition position{0, static_cast<std::uint32_t>(route.size())};
+    for (const auto& [id, jump_host] : route) {
+        ++position.index;
+        auto login =
+            host_auth_from_vault(vault, jump_host, identity_for(choice.jump_override_identity_ids, id));
+        if (!login)
+            return Fail(fmt::format("Failed to connect: Jump host {}/{} \"{}\": {}", position.index,
+                                    position.count, jump_host.name, login.error()));
+        TRY(check_hardware_key(jump_host, *login));
+        auto context = HostKeyContext::for_host(id, jump_host, login->method, position);
+        credentials.hops.push_back({std::move(*login), std::move(context)});
+    }
+    return credentials;
+}
+
+} // namespace velith::ssh

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "ssh/jump/chain.h"
+
+namespace velith::ssh::jump {
+
+// A connection to a host and the jump hosts under it. What is still here when it goes is closed in the
+// background, the host first.
+struct HostConnection {
+    std::shared_ptr<SshConnection> host;
+    JumpChain jump_hosts;
+
+    HostConnection() = default;
+    HostConnection(HostConnection&&) noexcept = default;
+
+    ~HostConnection() {
+        if (host)
+            close_in_background(std::move(host), std::move(jump_hosts));
+    }
+};
+
+} // namespace velith::ssh::jump

@@ -1,0 +1,100 @@
+#include "ssh/jump/open_route.h"
+
+#include "ssh/connection/tcp_dialer.h"
+#include "utils/random.h"
+#include "utils/tasks.h"
+
+namespace velith::ssh::jump {
+
+namespace {
+
+using namespace std::chrono_literals;
+using Connected = Result<std::shared_ptr<SshConnection>, ConnectionError>;
+
+// A moment between 300 and 1000 ms: those who were sent away together come back one by one.
+std::chrono::milliseconds some_time() {
+    const auto [high, low] = random::os_random<2>();
+    return 300ms + 700ms * (high << 8 | low) / 0xffff;
+}
+
+// Through the last jump host, if there is one.
+Connected reach(const JumpChain& jump_hosts, const HostKeyContext& host, const std::string& user,
+                std::chrono::milliseconds patience, const std::stop_token& stop) {
+    const auto in_time = [&] { return std::chrono::steady_clock::now() + patience; };
+    for (int tries = 1;; ++tries) {
+        auto socket = TRY(jump_hosts.size() == 0
+                              ? dial_tcp(host.hostname, host.port, stop, in_time())
+                              : jump_hosts.last()->dial({host.hostname, host.port}, stop, in_time()));
+        auto connection = SshConnection::connect(std::move(socket), user, stop, in_time());
+        // Servers turn some away when many come at once.
+        const bool was_turned_away = !connection && connection.error().kind == ConnectionError::Kind::lost &&
+                                     !connection.error().was_identified;
+        if (!was_turned_away || tries == 4 || !tasks::wait_for(stop, some_time()))
+            return connection;
+    }
+}
+
+} // namespace
+
+ProgressReporter jump_progress_reporter(shell::App app, std::string connection_id) {
+    return [app = std::move(app), id = std::move(connection_id)](const HostKeyContext& host,
+                                                                 JumpStage stage) mutable {
+        (void)app.emit("ssh-jump-progress", JumpProgress{id, host.hop, host.host_id, host.host_name, stage});
+    };
+}
+
+Result<OpenedRoute, ConnectFailure> open_route(const Manner& manner, std::span<const Hop> hops,
+                                               const HostKeyContext& target, const std::string& target_user,
+                                               const std::stop_token& stop) {
+    OpenedRoute route{.names = {{}, {target.host_name, target_user, target.hostname, target.port}}};
+    auto& [connection, names, parsed_keys] = route;
+    for (const auto& [login, host] : hops)
+        names.jumps.emplace_back(host.host_name, login.params.username, host.hostname, host.port);
+
+    for (std::size_t i = 0;; ++i) {
+        const bool is_target = i == hops.size();
+        const auto& host = is_target ? target : hops[i].context;
+        const auto fail = [&](std::string_view cause, bool needs_user = false) {
+            return Fail(ConnectFailure{is_target ? names.target_error(cause) : names.jump_error(i, cause),
+                                       needs_user});
+        };
+
+        const auto report = [&](JumpStage stage) {
+            if (manner.report)
+                manner.report(host, stage);
+        };
+
+        report(JumpStage::connecting);
+        auto reached = reach(connection.jump_hosts, host,
+                             is_target ? target_user : hops[i].login.params.username, manner.patience, stop);
+        if (!reached && reached.error().kind == ConnectionError::Kind::refused)
+            return Fail(ConnectFailure{names.tunnel_error(i - 1, describe_channel_error(reached.error()))});
+        if (!reached)
+            return fail(reached.error().text);
+        connection.host = std::move(*reached);
+
+        if (connection.host->server_key().empty())
+            return fail("Server did not present a host key");
+        if (const auto trusted = manner.verify(host, connection.host->server_key(), stop); !trusted) {
+            close_in_background(std::move(connection.host), std::move(connection.jump_hosts),
+                                "Fingerprint verification failed");
+            return fail(trusted.error(), true);
+        }
+        report(JumpStage::verified);
+        if (is_target)
+            return route;
+
+        const auto& login = hops[i].login;
+        auto parsed = authenticate_session(*connection.host, login, manner.vault, manner.listener, stop);
+        if (!parsed)
+            return fail(parsed.error().with_causes(), parsed.error().needs_user());
+        if (*parsed && login.key_entry_id)
+            parsed_keys.emplace_back(*login.key_entry_id, std::move(**parsed));
+        if (manner.keepalive.interval)
+            connection.host->keep_alive(*manner.keepalive.interval);
+        connection.jump_hosts.add(std::move(connection.host));
+        report(JumpStage::signed_in);
+    }
+}
+
+} // namespace velith::ssh::jump

@@ -1,0 +1,55 @@
+#pragma once
+
+#include "ssh/auth/sign_in.h"
+#include "ssh/jump/host_connection.h"
+#include "ssh/jump/names.h"
+#include "ssh/keepalive/keepalive.h"
+
+#include <span>
+
+namespace velith::ssh::jump {
+
+// One jump host of a route.
+struct Hop {
+    Login login;
+    HostKeyContext context;
+};
+
+using ProgressReporter = std::function<void(const HostKeyContext& host, JumpStage stage)>;
+
+// Sends the steps to the pages, under the attempt's connection id.
+ProgressReporter jump_progress_reporter(shell::App app, std::string connection_id);
+
+// What is the same for all hosts of a route.
+struct Manner {
+    vault::VaultManagerState& vault;
+    HostKeyVerifier verify;
+    ProgressReporter report = {};
+    std::optional<DecryptionListener> listener = {};
+    Keepalive keepalive = {};
+    // To reach a host, and once more for its handshake.
+    std::chrono::milliseconds patience = std::chrono::seconds(30);
+};
+
+// The text is for the user. Whether the connection was cancelled is for those to look up who can do that.
+struct ConnectFailure {
+    std::string text;
+    bool needs_user = false; // to trust a key, or to change a login or a route: it won't go better by itself
+};
+
+// By their entries in the vault.
+using ParsedKeys = std::vector<std::pair<std::string, keys::ParsedKey>>;
+
+struct OpenedRoute {
+    HostConnection connection; // its host trusted, but not signed in
+    RouteNames names;
+    ParsedKeys parsed_keys; // on the way
+};
+
+// Goes through the jump hosts to the target. A failure names the host where it ended, and leaves nothing
+// open.
+Result<OpenedRoute, ConnectFailure> open_route(const Manner& manner, std::span<const Hop> hops,
+                                               const HostKeyContext& target, const std::string& target_user,
+                                               const std::stop_token& stop);
+
+} // namespace velith::ssh::jump

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "utils/json_text.h"
+
+#include <boost/describe/class.hpp>
+#include <cstdint>
+#include <map>
+#include <vector>
+
+namespace velith::ssh {
+
+enum class SessionLogChoice : std::uint8_t { on, off };
+
+// What a page asks for when it opens a terminal.
+struct SshConnectInput {
+    std::string hostEntryId;
+    std::optional<std::string> connectionId; // names the attempt, and sessionId what comes of it
+    std::optional<std::string> sessionId;
+    std::optional<std::string> overrideIdentityId;
+    json::Defaulted<std::map<std::string, std::string>> jumpOverrideIdentityIds; // by jump host
+    json::Defaulted<std::vector<std::string>> hardwareKeyTeamIds;
+    std::optional<SessionLogChoice> sessionLog; // for this host; otherwise the general setting counts
+    json::Defaulted<std::vector<std::string>> sessionLogAllowedTeamIds;
+};
+BOOST_DESCRIBE_STRUCT(SshConnectInput, (),
+                      (hostEntryId, connectionId, sessionId, overrideIdentityId, jumpOverrideIdentityIds,
+                       hardwareKeyTeamIds, sessionLog, sessionLogAllowedTeamIds))
+
+} // namespace velith::ssh
+
+template <>
+inline constexpr auto velith::json::words<velith::ssh::SessionLogChoice> =
+    std::to_array<velith::json::Word<velith::ssh::SessionLogChoice>>(
+        {{velith::ssh::SessionLogChoice::on, "on"}, {velith::ssh::SessionLogChoice::off, "off"}});

@@ -1,0 +1,237 @@
+#include "account_scope/key_manager.h"
+#include "cache/files/device_cache.h"
+#include "hosts/manager.h"
+#include "shell/stores.h"
+#include "ssh/commands/commands.h"
+#include "ssh/connect/update_gate.h"
+#include "ssh/connection_manager/connection_manager.h"
+#include "ssh/session/manager.h"
+#include "support/keys.h"
+#include "support/odd_ssh_server.h"
+#include "support/ssh_server.h"
+#include "vault/entries/manager.h"
+
+#include <filesystem>
+#include <fmt/ranges.h>
+#include <gtest/gtest.h>
+#include <random>
+
+namespace velith::ssh {
+namespace {
+
+using namespace std::chrono_literals;
+using namespace support;
+using hosts::DecryptedSshHost;
+using hosts::SshHostAuthType;
+
+const SecureString password("secret");
+
+class Connecting : public testing::Test {
+  protected:
+    Connecting() {
+        register_commands(commands_);
+        app_.manage<shell::Stores>(folder_.path(), [](auto&) {});
+        app_.manage<UpdateGate>();
+        app_.manage<vault::VaultManagerState>();
+        app_.manage<cache::DeviceCache>([] { return test::counting_key(); }, folder_.path());
+        scope_.on_reset(account_scope::Holding::hosts,
+                        [this](auto& change) { hosts_.lock()->reset_for_owner(change.epoch); });
+        scope_.on_reset(account_scope::Holding::connection_attempts,
+                        [this](auto&) { attempts_.cancel_all(); });
+        scope_.on_reset(account_scope::Holding::sessions,
+                        [this](auto& change) { sessions_.reset_for_owner(change.epoch); });
+        sign_in("u1");
+        hear("ssh-jump-progress");
+        hear("ssh-disconnected-s1");
+        subscriptions_.push_back(
+            app_.listen("ssh-fingerprint-question-c1", [this](const std::string&) { question_(); }));
+        subscriptions_.push_back(app_.listen("ssh-data-s1", [this](const std::string& bytes) {
+            output_.lock()->append(as_text(json::read<Bytes>(bytes).value()));
+            output_.notify();
+        }));
+    }
+
+    ~Connecting() override { sign_in("nobody"); }
+
+    // The program keeps its state to the end as well.
+    static shell::App kept_app() {
+        static auto* apps = new std::vector<shell::App>;
+        return apps->emplace_back(shell::App::without_windows());
+    }
+
+    void sign_in(const std::string& user_id) { account_.lock()->set_session(test::data_key(), user_id, 1); }
+
+    void hear(const std::string& event) {
+        subscriptions_.push_back(app_.listen(event, [this, event](const std::string& payload) {
+            events_.lock()->push_back(event + " " + payload);
+        }));
+    }
+
+    std::vector<std::string> take_events() { return std::exchange(*events_.lock(), {}); }
+
+    void load(const std::string& id, DecryptedSshHost host) {
+        const auto hosts = hosts_.lock();
+        ASSERT_TRUE(hosts->load_host_for_owner(hosts->owner_epoch(), id, std::move(host)));
+    }
+
+    void load(const std::string& id, int port, std::vector<std::string> jump_hosts = {}) {
+        load(id, {.name = "host " + id,
+                  .host = "127.0.0.1",
+                  .port = static_cast<std::uint16_t>(port),
+                  .username = "anna",
+                  .authType = SshHostAuthType::password,
+                  .password = password,
+                  .jumpHostIds = std::move(jump_hosts)});
+    }
+
+    std::string call(const std::string& name, const std::string& arguments) {
+        auto answer = commands_.run(*commands_.find(name), name, app_, window_, arguments).text.reveal();
+        const auto text = json::read<std::string>(answer);
+        return text ? *text : answer;
+    }
+
+    std::string connect(const std::string& host_id, const std::string& more = "") {
+        return call("ssh_connect_with_vault_entry", R"({"input":{"hostEntryId":")" + host_id +
+                                                        R"(","connectionId":"c1","sessionId":"s1")" + more +
+                                                        "}}");
+    }
+
+    void answer(bool accept) { EXPECT_TRUE(attempts_.confirm_fingerprint("c1", {}, accept)); }
+
+    // What the shell has printed once that is there.
+    bool prints(std::string_view text) {
+        auto output = output_.lock();
+        return output_.wait(output, {}, std::chrono::steady_clock::now() + 30s,
+                            [&](const std::string& now) { return now.contains(text); });
+    }
+
+    const std::string connected_ = R"({"connectionId":"c1","sessionId":"s1","sessionLog":null})";
+
+    TemporaryFolder folder_;
+    shell::App app_ = kept_app();
+    shell::Window window_{nullptr};
+    shell::Commands commands_;
+    account_scope::AccountScope& scope_ = app_.manage<account_scope::AccountScope>();
+    account_scope::KeyManagerState& account_ = app_.manage<account_scope::KeyManagerState>(scope_);
+    hosts::HostManagerState& hosts_ = app_.manage<hosts::HostManagerState>();
+    ConnectionManager& attempts_ = app_.manage<ConnectionManager>();
+    SshSessionManager& sessions_ = app_.manage<SshSessionManager>(app_);
+    std::function<void()> question_ = [this] { answer(true); };
+    Guarded<std::vector<std::string>> events_{Rank::log};
+    Watched<std::string> output_{Rank::log};
+    std::vector<shell::Subscription> subscriptions_;
+};
+
+TEST_F(Connecting, OpensATerminal) {
+    const SshServer server("LogLevel DEBUG1");
+    load("h1", server.port());
+    question_ = [&] {
+        EXPECT_FALSE(server.log().contains("userauth-request"));
+        answer(false);
+    };
+    EXPECT_EQ(connect("h1"),
+              "Failed to connect: Fingerprint verification failed: User rejected the new fingerprint");
+    EXPECT_TRUE(server.logs("11: Fingerprint verification failed"));
+
+    question_ = [this] { answer(true); };
+    EXPECT_EQ(connect("h1"), connected_);
+    ASSERT_TRUE(sessions_.find("s1")->send(as_bytes("stty size; echo $TERM\n")));
+    EXPECT_TRUE(prints("120 80\r\nxterm-256color"));
+    question_ = [] { ADD_FAILURE() << "asked again"; };
+    EXPECT_EQ(connect("h1"), connected_);
+}
+
+TEST_F(Connecting, GoesThroughJumpHosts) {
+    const SshServer servers[3];
+    load("a", servers[0].port());
+    load("b", servers[1].port());
+    load("t", servers[2].port(), {"a", "b"});
+    EXPECT_EQ(connect("t"), connected_);
+    const auto progress = [](const std::string& hop, const std::string& id, const std::string& stage) {
+        return R"(ssh-jump-progress {"connectionId":"c1","hop":)" + hop + R"(,"hostId":")" + id +
+               R"(","hostName":"host )" + id + R"(","stage":")" + stage + R"("})";
+    };
+    const std::string first = R"({"index":1,"count":2})", second = R"({"index":2,"count":2})";
+    EXPECT_EQ(take_events(),
+              (std::vector{progress(first, "a", "connecting"), progress(first, "a", "verified"),
+                           progress(first, "a", "signedIn"), progress(second, "b", "connecting"),
+                           progress(second, "b", "verified"), progress(second, "b", "signedIn"),
+                           progress("null", "t", "connecting"), progress("null", "t", "verified")}));
+    ASSERT_TRUE(sessions_.find("s1")->send(as_bytes("echo $((6 * 7))\n")));
+    EXPECT_TRUE(prints("42"));
+    sessions_.remove_session("s1").value()->close();
+    for (const auto& server : servers)
+        EXPECT_TRUE(server.logs("Received disconnect")) << server.log();
+}
+
+TEST_F(Connecting, TellsWhereItFails) {
+    const SshServer gate, closed_gate("AllowTcpForwarding no"), server("KbdInteractiveAuthentication no");
+    const OddSshServer without_shell("refuse = {'shell'}\n");
+    const auto address = [](int port) { return fmt::format("(anna@127.0.0.1:{})", port); };
+    const int nobody = port_of(listen_on_loopback().get());
+    load("gate", gate.port());
+    load("closed", closed_gate.port());
+    load("server", server.port());
+    load("lost", nobody);
+    load("odd", without_shell.port());
+    load("no-login", {.name = "x", .authType = SshHostAuthType::none});
+    load("wrong", {.name = "wrong",
+                   .host = "127.0.0.1",
+                   .port = static_cast<std::uint16_t>(server.port()),
+                   .username = "anna",
+                   .authType = SshHostAuthType::password,
+                   .password = SecureString("no")});
+    load("behind-gate", server.port(), {"gate"});
+    load("behind-closed", server.port(), {"gate", "closed"});
+    load("behind-lost", server.port(), {"lost"});
+    load("behind-wrong", server.port(), {"gate", "wrong"});
+    load("lost-behind-gate", nobody, {"gate"});
+    load("odd-behind-gate", without_shell.port(), {"gate"});
+    load("behind-no-login", server.port(), {"gate", "no-login"});
+    load("loop", server.port(), {"loop"});
+
+    const std::string no_login = "Authentication failed: This host has no default credentials. Please set an "
+                                 "override identity to connect.";
+
+    const struct {
+        std::string host;
+        std::string error;
+    } rows[] = {
+        {"x", "SSH Host entry not loaded: x. Call host_load first."},
+        {"no-login", no_login},
+        {"behind-no-login", "Failed to connect: Jump host 2/2 \"x\": " + no_login},
+        {"loop", "Failed to connect: \"host loop\" would be connected through itself. Check its jump hosts."},
+        {"wrong", "Failed to connect: Authentication failed"},
+        {"behind-wrong",
+         fmt::format("Failed to connect: Jump host 2/2 \"wrong\" {}: Authentication failed: Password "
+                     "authentication failed",
+                     address(server.port()))},
+        {"lost", "Failed to connect: Connection refused"},
+        {"behind-lost", fmt::format("Failed to connect: Jump host 1/1 \"host lost\" {}: Connection refused",
+                                    address(nobody))},
+        {"lost-behind-gate",
+         fmt::format("Failed to connect: Jump host 1/1 \"host gate\" {} could not open a tunnel to \"host "
+                     "lost-behind-gate\" {}: the connection failed",
+                     address(gate.port()), address(nobody))},
+        {"behind-closed",
+         fmt::format("Failed to connect: Jump host 2/2 \"host closed\" {} could not open a tunnel to \"host "
+                     "behind-closed\" {}: forwarding is not allowed there (AllowTcpForwarding)",
+                     address(closed_gate.port()), address(server.port()))},
+        {"odd", "Failed to connect: Failed to request shell"},
+        {"odd-behind-gate",
+         fmt::format("Failed to connect: Target \"host odd-behind-gate\" {}, via host gate): "
+                     "Failed to request shell",
+                     address(without_shell.port()).substr(0, address(without_shell.port()).size() - 1))},
+    };
+
+    for (const auto& [host, error] : rows)
+        EXPECT_EQ(connect(host), error);
+    for (const auto* one : {&gate, &closed_gate, &server})
+        for (int i = 0; one->connections() > 0 && i < 1000; ++i)
+            tasks::wait_for({}, 10ms);
+    EXPECT_EQ(gate.connections() + closed_gate.connections() + server.connections(), 0u);
+    EXPECT_EQ(call("ssh_cancel_connection", R"({"connectionId":"c1"})"), "Connection not found: c1");
+}
+
+} // namespace
+} // namespace velith::ssh
