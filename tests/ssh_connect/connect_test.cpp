@@ -32,8 +32,9 @@ class Connecting : public testing::Test {
         register_commands(commands_);
         app_.manage<shell::Stores>(folder_.path(), [](auto&) {});
         app_.manage<UpdateGate>();
-        app_.manage<vault::VaultManagerState>();
         app_.manage<cache::DeviceCache>([] { return test::counting_key(); }, folder_.path());
+        scope_.on_reset(account_scope::Holding::vault,
+                        [this](auto& change) { vault_.lock()->reset_for_owner(change.epoch); });
         scope_.on_reset(account_scope::Holding::hosts,
                         [this](auto& change) { hosts_.lock()->reset_for_owner(change.epoch); });
         scope_.on_reset(account_scope::Holding::connection_attempts,
@@ -113,6 +114,7 @@ class Connecting : public testing::Test {
     shell::Commands commands_;
     account_scope::AccountScope& scope_ = app_.manage<account_scope::AccountScope>();
     account_scope::KeyManagerState& account_ = app_.manage<account_scope::KeyManagerState>(scope_);
+    vault::VaultManagerState& vault_ = app_.manage<vault::VaultManagerState>();
     hosts::HostManagerState& hosts_ = app_.manage<hosts::HostManagerState>();
     ConnectionManager& attempts_ = app_.manage<ConnectionManager>();
     SshSessionManager& sessions_ = app_.manage<SshSessionManager>(app_);
@@ -231,6 +233,140 @@ TEST_F(Connecting, TellsWhereItFails) {
             tasks::wait_for({}, 10ms);
     EXPECT_EQ(gate.connections() + closed_gate.connections() + server.connections(), 0u);
     EXPECT_EQ(call("ssh_cancel_connection", R"({"connectionId":"c1"})"), "Connection not found: c1");
+}
+
+TEST_F(Connecting, SignsInWithKeysAndIdentitiesOfTheVault) {
+    const SshServer server("PasswordAuthentication no\nKbdInteractiveAuthentication no");
+    output_of("ssh-keygen -q -p -P '' -N phrase -f " + server.key_file());
+    const auto load_entry = [&](const std::string& id, vault::DecryptedVaultEntry entry) {
+        const auto vault = vault_.lock();
+        ASSERT_TRUE(vault->load_entry_for_owner(sessions_.owner_epoch(), {}, id, std::move(entry)));
+    };
+    load_entry("k1", vault::SshKey{.private_key = SecureString(read_file(server.key_file()).value()),
+                                   .passphrase = SecureString("phrase")});
+    load_entry("i1", vault::Identity{.username = "anna", .ssh_key_id = "k1"});
+    DecryptedSshHost host{.name = "key",
+                          .host = "127.0.0.1",
+                          .port = static_cast<std::uint16_t>(server.port()),
+                          .username = "anna",
+                          .authType = SshHostAuthType::public_key,
+                          .sshKeyId = "k1"};
+    load("with-key", host);
+    host.authType = SshHostAuthType::identity;
+    host.identityId = "i1";
+    load("with-identity", host);
+    host.authType = SshHostAuthType::none;
+    load("with-nothing", host);
+
+    hear("ssh-fingerprint-question-c1");
+    hear("ssh-fingerprint-saved-with-key");
+    hear("ssh-key-decrypt-start");
+    hear("ssh-key-decrypt-complete");
+    const auto heard = [&] {
+        std::string names;
+        for (const auto& event : take_events())
+            if (!event.starts_with("ssh-jump"))
+                names += event.substr(4, event.find(' ') - 3);
+        return names;
+    };
+    EXPECT_EQ(connect("with-key"), connected_);
+    EXPECT_EQ(heard(), "fingerprint-saved-with-key key-decrypt-start key-decrypt-complete ");
+    EXPECT_TRUE(vault_.lock()->get_parsed_key("k1"));
+    EXPECT_EQ(connect("with-identity"), connected_);
+    EXPECT_EQ(heard(), "");
+    EXPECT_EQ(connect("with-nothing", R"(,"overrideIdentityId":"i1")"), connected_);
+    EXPECT_EQ(heard(), "fingerprint-question-c1 ");
+    EXPECT_EQ(connect("with-nothing", R"(,"overrideIdentityId":"i1")"), connected_);
+    EXPECT_EQ(heard(), "");
+}
+
+std::size_t open_descriptors() {
+    return static_cast<std::size_t>(std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {}));
+}
+
+TEST_F(Connecting, EndsAtOnceWhereverItIsCancelled) {
+    const SshServer servers[3];
+    load("a", servers[0].port());
+    load("b", servers[1].port(), {"a"});
+    load("t", servers[2].port(), {"b"});
+    ASSERT_EQ(connect("t"), connected_); // now the keys are known
+    ASSERT_TRUE(sessions_.remove_session("s1"));
+    const auto is_quiet = [&] {
+        for (int i = 0; i < 3000; ++i, tasks::wait_for({}, 10ms))
+            if (std::ranges::all_of(servers, [](const auto& server) { return server.connections() == 0; }))
+                return true;
+        return false;
+    };
+    ASSERT_TRUE(is_quiet());
+    const auto open_before = open_descriptors();
+
+    std::mt19937 random(7);
+    std::vector<tasks::Task> tries;
+    std::atomic<int> cancelled = 0;
+    for (int i = 0; i < 50; ++i) {
+        const std::chrono::milliseconds patience(random() % 700);
+        const auto id = std::to_string(i);
+        tries.emplace_back([=, this, &cancelled](const std::stop_token&) {
+            tasks::Task impatience([=, this](const std::stop_token& stop) {
+                tasks::wait_for(stop, patience);
+                (void)attempts_.cancel_connection(id);
+            });
+            const auto answer = call("ssh_connect_with_vault_entry",
+                                     fmt::format(R"({{"input":{{"hostEntryId":"t","connectionId":"{0}",)"
+                                                 R"("sessionId":"{0}"}}}})",
+                                                 id));
+            if (answer == "Connection cancelled")
+                ++cancelled;
+            else
+                EXPECT_TRUE(sessions_.remove_session(id)) << answer;
+        });
+        if (tries.size() == 5)
+            tries.clear();
+    }
+    tries.clear();
+    EXPECT_GT(cancelled, 0);
+    EXPECT_TRUE(is_quiet());
+    for (int i = 0; i < 3000 && open_descriptors() > open_before; ++i)
+        tasks::wait_for({}, 10ms);
+    EXPECT_EQ(open_descriptors(), open_before);
+}
+
+TEST_F(Connecting, EndsWithItsAccount) {
+    const SshServer server;
+    load("h1", server.port());
+    question_ = [this] { sign_in("u2"); };
+    EXPECT_EQ(connect("h1"), "Connection cancelled");
+    EXPECT_EQ(connect("h1"), "SSH Host entry not loaded: h1. Call host_load first.");
+}
+
+TEST_F(Connecting, CanBeCancelledWhileNobodySpeaks) {
+    const auto listener = listen_on_loopback();
+    load("silent", port_of(listener.get()));
+    Descriptor peer;
+    tasks::Task impatience([&](const std::stop_token&) {
+        peer = Descriptor(accept(listener.get(), nullptr, nullptr));
+        EXPECT_EQ(call("ssh_cancel_connection", R"({"connectionId":"c1"})"), "null");
+    });
+    EXPECT_EQ(connect("silent"), "Connection cancelled");
+    impatience.wait();
+    receive_all(peer.get()); // ends: nothing is left open
+}
+
+// Many servers let only so many begin at once.
+TEST_F(Connecting, ComesAgainWhenItIsTurnedAway) {
+    const auto listener = listen_on_loopback();
+    load("busy", port_of(listener.get()));
+    int visits = 0;
+    tasks::Task server([&](const std::stop_token& stop) {
+        const std::stop_callback on_stop(stop, [&] { shutdown(listener.get(), SHUT_RDWR); });
+        for (; Descriptor(accept(listener.get(), nullptr, nullptr)); ++visits)
+            ;
+    });
+    EXPECT_EQ(connect("busy"),
+              "Failed to connect: The server closed the connection before it identified itself");
+    server.request_stop();
+    server.wait();
+    EXPECT_EQ(visits, 4);
 }
 
 } // namespace
