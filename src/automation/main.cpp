@@ -1,6 +1,7 @@
 // velith for tests: with --automation a WebDriver takes over its first window, and pages can call everything
 // by hand as window.velith. The shipped program has none of this.
 #include "account_scope/key_manager.h"
+#include "account_scope/local_vaults/local_vaults.h"
 #include "lib/run.h"
 #include "shell/signals.h"
 
@@ -38,11 +39,13 @@ int main(int count, char** arguments) {
     constexpr std::string_view label = "--label=";
     constexpr std::string_view account =
         "--account="; // signed in from the start, with 32 times 11 as its key
-    lib::run(count, arguments, [&](const shell::App& app, shell::Setup& setup) {
+    lib::run(count, arguments, [&](shell::App app, shell::Setup& setup) {
         for (std::string_view argument : std::span(arguments, count)) {
-            if (argument == "--automation")
+            if (argument == "--automation") {
                 setup.automation = shell::Automation{page_script, start_automation};
-            else if (argument.starts_with(label))
+                // Passwords that open at once: what they cost otherwise is measured elsewhere.
+                app.manage<account_scope::LocalVaultSetting>(crypto::Argon2Params{8, 1, 1});
+            } else if (argument.starts_with(label))
                 setup.windows.front().label = argument.substr(label.size());
             else if (argument.starts_with(account))
                 app.state<account_scope::KeyManagerState>()->lock()->set_session(

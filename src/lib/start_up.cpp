@@ -102,8 +102,11 @@ void make_cache(StartUp& start_up) {
 }
 
 void make_local_vaults(StartUp& start_up) {
+    using account_scope::LocalVaultSetting;
+    const auto* given = start_up.app.state<LocalVaultSetting>(); // by tests
     start_up.app.manage<account_scope::LocalVaults>(*start_up.app.state<account_scope::KeyManagerState>(),
-                                                    *start_up.app.state<cache::DeviceCache>());
+                                                    *start_up.app.state<cache::DeviceCache>(),
+                                                    given ? *given : LocalVaultSetting());
 }
 
 void take_off_frame(StartUp& start_up) {

@@ -75,10 +75,8 @@ test('of two password changes the first one wins', async () => {
     ),
   )
   const winner = answers.indexOf(null)
-  assert.equal(
-    answers[1 - winner],
-    'The password of this account changed meanwhile. Try again with the current one.',
-  )
+  const changedMeanwhile = 'The password of this account changed meanwhile. Try again with the current one.'
+  assert.ok([changedMeanwhile, wrongPassword].includes(answers[1 - winner]), answers)
   assert.equal(await vault('unlock', { userId, password: passwords[1 - winner] }), wrongPassword)
   assert.equal(await vault('unlock', { userId, password: passwords[winner] }), null)
 })

@@ -97,6 +97,7 @@ class LocalVaults {
     void drop_superseded_local_vault(const std::string& user_id);
 
   private:
+    // No other account signs in for as long as the caller keeps what this gives.
     Result<KeyManagerState::Lock, Refusal> unless_another_is_open(std::string_view user_id);
     Result<cache::LocalVaultRecord, Refusal> load_local_vault(const std::string& user_id);
     Result<crypto::SecureBytes, Refusal> local_vault_device_key();
@@ -119,11 +120,13 @@ Result<void, Refusal> confirm_opened_local_vault(const KeyManager& keys, const s
 } // namespace velith::account_scope
 
 template <>
-inline constexpr auto velith::json::words<velith::account_scope::LocalVaultReason> =
-    std::to_array<velith::json::Word<velith::account_scope::LocalVaultReason>>({
-        {velith::account_scope::LocalVaultReason::another_account_unlocked, "another_account_unlocked"},
-        {velith::account_scope::LocalVaultReason::not_a_local_account, "not_a_local_account"},
-        {velith::account_scope::LocalVaultReason::recorded_with_server, "recorded_with_server"},
-        {velith::account_scope::LocalVaultReason::no_remembered_session, "no_remembered_session"},
-        {velith::account_scope::LocalVaultReason::dek_version_mismatch, "dek_version_mismatch"},
+inline constexpr auto velith::json::words<velith::account_scope::LocalVaultReason> = [] {
+    using enum velith::account_scope::LocalVaultReason;
+    return std::to_array<Word<velith::account_scope::LocalVaultReason>>({
+        {another_account_unlocked, "another_account_unlocked"},
+        {not_a_local_account, "not_a_local_account"},
+        {recorded_with_server, "recorded_with_server"},
+        {no_remembered_session, "no_remembered_session"},
+        {dek_version_mismatch, "dek_version_mismatch"},
     });
+}();
