@@ -111,6 +111,7 @@ test('an edited host keeps its password and its key', async () => {
 })
 
 test('a forgotten host key is gone from the stored host as well', async () => {
+  await window.sees('new-of-lab') // the page reads its hosts too
   const forget = () => call('host_forget_host_key', { hostname: ' 127.0.0.1', port: 22 })
   assert.deepEqual(await forget(), [id])
   assert.deepEqual(await forget(), [])
