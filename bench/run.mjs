@@ -63,5 +63,12 @@ compare(
   3,
 )
 
+const connect = (program, jumpHosts) => ['bench/bench_connect', program, jumpHosts]
+for (const [name, jumpHosts] of [
+  ['the prompt of a server', 0],
+  ['the same behind two jump hosts', 2],
+])
+  compare(connect('velith', jumpHosts), connect('ssh', jumpHosts), [[name, 'ms', 0.6]])
+
 const { status } = spawnSync(`${folder}/bench/bench_cache`, { stdio: 'inherit' })
 if (status !== 0) throw Error('bench_cache failed')

@@ -1,18 +1,8 @@
-#include "account_scope/key_manager.h"
-#include "cache/files/device_cache.h"
-#include "hosts/manager.h"
-#include "shell/stores.h"
-#include "ssh/commands/commands.h"
-#include "ssh/connect/update_gate.h"
-#include "ssh/connection_manager/connection_manager.h"
-#include "ssh/session/manager.h"
-#include "support/keys.h"
+#include "support/connecting_program.h"
 #include "support/odd_ssh_server.h"
 #include "support/ssh_server.h"
-#include "vault/entries/manager.h"
 
 #include <filesystem>
-#include <fmt/ranges.h>
 #include <gtest/gtest.h>
 #include <random>
 
@@ -24,43 +14,17 @@ using namespace support;
 using hosts::DecryptedSshHost;
 using hosts::SshHostAuthType;
 
-const SecureString password("secret");
-
-class Connecting : public testing::Test {
+class Connecting : public testing::Test, protected ConnectingProgram {
   protected:
     Connecting() {
-        register_commands(commands_);
-        app_.manage<shell::Stores>(folder_.path(), [](auto&) {});
-        app_.manage<UpdateGate>();
-        app_.manage<cache::DeviceCache>([] { return test::counting_key(); }, folder_.path());
-        scope_.on_reset(account_scope::Holding::vault,
-                        [this](auto& change) { vault_.lock()->reset_for_owner(change.epoch); });
-        scope_.on_reset(account_scope::Holding::hosts,
-                        [this](auto& change) { hosts_.lock()->reset_for_owner(change.epoch); });
-        scope_.on_reset(account_scope::Holding::connection_attempts,
-                        [this](auto&) { attempts_.cancel_all(); });
-        scope_.on_reset(account_scope::Holding::sessions,
-                        [this](auto& change) { sessions_.reset_for_owner(change.epoch); });
-        sign_in("u1");
         hear("ssh-jump-progress");
-        hear("ssh-disconnected-s1");
         subscriptions_.push_back(
-            app_.listen("ssh-fingerprint-question-c1", [this](const std::string&) { question_(); }));
+            app_.listen("ssh-fingerprint-question-s1", [this](const std::string&) { question_(); }));
         subscriptions_.push_back(app_.listen("ssh-data-s1", [this](const std::string& bytes) {
             output_.lock()->append(as_text(json::read<Bytes>(bytes).value()));
             output_.notify();
         }));
     }
-
-    ~Connecting() override { sign_in("nobody"); }
-
-    // The program keeps its state to the end as well.
-    static shell::App kept_app() {
-        static auto* apps = new std::vector<shell::App>;
-        return apps->emplace_back(shell::App::without_windows());
-    }
-
-    void sign_in(const std::string& user_id) { account_.lock()->set_session(test::data_key(), user_id, 1); }
 
     void hear(const std::string& event) {
         subscriptions_.push_back(app_.listen(event, [this, event](const std::string& payload) {
@@ -70,54 +34,32 @@ class Connecting : public testing::Test {
 
     std::vector<std::string> take_events() { return std::exchange(*events_.lock(), {}); }
 
-    void load(const std::string& id, DecryptedSshHost host) {
-        const auto hosts = hosts_.lock();
-        ASSERT_TRUE(hosts->load_host_for_owner(hosts->owner_epoch(), id, std::move(host)));
-    }
-
+    // With a password.
     void load(const std::string& id, int port, std::vector<std::string> jump_hosts = {}) {
-        load(id, {.name = "host " + id,
-                  .host = "127.0.0.1",
-                  .port = static_cast<std::uint16_t>(port),
-                  .username = "anna",
-                  .authType = SshHostAuthType::password,
-                  .password = password,
-                  .jumpHostIds = std::move(jump_hosts)});
-    }
-
-    std::string call(const std::string& name, const std::string& arguments) {
-        auto answer = commands_.run(*commands_.find(name), name, app_, window_, arguments).text.reveal();
-        const auto text = json::read<std::string>(answer);
-        return text ? *text : answer;
+        load_host(id, {.name = "host " + id,
+                       .host = "127.0.0.1",
+                       .port = static_cast<std::uint16_t>(port),
+                       .username = "anna",
+                       .authType = SshHostAuthType::password,
+                       .password = SecureString("secret"),
+                       .jumpHostIds = std::move(jump_hosts)});
     }
 
     std::string connect(const std::string& host_id, const std::string& more = "") {
-        return call("ssh_connect_with_vault_entry", R"({"input":{"hostEntryId":")" + host_id +
-                                                        R"(","connectionId":"c1","sessionId":"s1")" + more +
-                                                        "}}");
+        return ConnectingProgram::connect(host_id, "s1", more);
     }
 
-    void answer(bool accept) { EXPECT_TRUE(attempts_.confirm_fingerprint("c1", {}, accept)); }
+    void answer(bool accept) { EXPECT_TRUE(attempts_.confirm_fingerprint("s1", {}, accept)); }
 
-    // What the shell has printed once that is there.
+    // Waits until the shell has printed it.
     bool prints(std::string_view text) {
         auto output = output_.lock();
         return output_.wait(output, {}, std::chrono::steady_clock::now() + 30s,
                             [&](const std::string& now) { return now.contains(text); });
     }
 
-    const std::string connected_ = R"({"connectionId":"c1","sessionId":"s1","sessionLog":null})";
+    const std::string connected_ = R"({"connectionId":"s1","sessionId":"s1","sessionLog":null})";
 
-    TemporaryFolder folder_;
-    shell::App app_ = kept_app();
-    shell::Window window_{nullptr};
-    shell::Commands commands_;
-    account_scope::AccountScope& scope_ = app_.manage<account_scope::AccountScope>();
-    account_scope::KeyManagerState& account_ = app_.manage<account_scope::KeyManagerState>(scope_);
-    vault::VaultManagerState& vault_ = app_.manage<vault::VaultManagerState>();
-    hosts::HostManagerState& hosts_ = app_.manage<hosts::HostManagerState>();
-    ConnectionManager& attempts_ = app_.manage<ConnectionManager>();
-    SshSessionManager& sessions_ = app_.manage<SshSessionManager>(app_);
     std::function<void()> question_ = [this] { answer(true); };
     Guarded<std::vector<std::string>> events_{Rank::log};
     Watched<std::string> output_{Rank::log};
@@ -150,7 +92,7 @@ TEST_F(Connecting, GoesThroughJumpHosts) {
     load("t", servers[2].port(), {"a", "b"});
     EXPECT_EQ(connect("t"), connected_);
     const auto progress = [](const std::string& hop, const std::string& id, const std::string& stage) {
-        return R"(ssh-jump-progress {"connectionId":"c1","hop":)" + hop + R"(,"hostId":")" + id +
+        return R"(ssh-jump-progress {"connectionId":"s1","hop":)" + hop + R"(,"hostId":")" + id +
                R"(","hostName":"host )" + id + R"(","stage":")" + stage + R"("})";
     };
     const std::string first = R"({"index":1,"count":2})", second = R"({"index":2,"count":2})";
@@ -176,13 +118,13 @@ TEST_F(Connecting, TellsWhereItFails) {
     load("server", server.port());
     load("lost", nobody);
     load("odd", without_shell.port());
-    load("no-login", {.name = "x", .authType = SshHostAuthType::none});
-    load("wrong", {.name = "wrong",
-                   .host = "127.0.0.1",
-                   .port = static_cast<std::uint16_t>(server.port()),
-                   .username = "anna",
-                   .authType = SshHostAuthType::password,
-                   .password = SecureString("no")});
+    load_host("no-login", {.name = "x", .authType = SshHostAuthType::none});
+    load_host("wrong", {.name = "wrong",
+                        .host = "127.0.0.1",
+                        .port = static_cast<std::uint16_t>(server.port()),
+                        .username = "anna",
+                        .authType = SshHostAuthType::password,
+                        .password = SecureString("no")});
     load("behind-gate", server.port(), {"gate"});
     load("behind-closed", server.port(), {"gate", "closed"});
     load("behind-lost", server.port(), {"lost"});
@@ -232,16 +174,12 @@ TEST_F(Connecting, TellsWhereItFails) {
         for (int i = 0; one->connections() > 0 && i < 1000; ++i)
             tasks::wait_for({}, 10ms);
     EXPECT_EQ(gate.connections() + closed_gate.connections() + server.connections(), 0u);
-    EXPECT_EQ(call("ssh_cancel_connection", R"({"connectionId":"c1"})"), "Connection not found: c1");
+    EXPECT_EQ(call("ssh_cancel_connection", R"({"connectionId":"s1"})"), "Connection not found: s1");
 }
 
 TEST_F(Connecting, SignsInWithKeysAndIdentitiesOfTheVault) {
     const SshServer server("PasswordAuthentication no\nKbdInteractiveAuthentication no");
     output_of("ssh-keygen -q -p -P '' -N phrase -f " + server.key_file());
-    const auto load_entry = [&](const std::string& id, vault::DecryptedVaultEntry entry) {
-        const auto vault = vault_.lock();
-        ASSERT_TRUE(vault->load_entry_for_owner(sessions_.owner_epoch(), {}, id, std::move(entry)));
-    };
     load_entry("k1", vault::SshKey{.private_key = SecureString(read_file(server.key_file()).value()),
                                    .passphrase = SecureString("phrase")});
     load_entry("i1", vault::Identity{.username = "anna", .ssh_key_id = "k1"});
@@ -251,14 +189,14 @@ TEST_F(Connecting, SignsInWithKeysAndIdentitiesOfTheVault) {
                           .username = "anna",
                           .authType = SshHostAuthType::public_key,
                           .sshKeyId = "k1"};
-    load("with-key", host);
+    load_host("with-key", host);
     host.authType = SshHostAuthType::identity;
     host.identityId = "i1";
-    load("with-identity", host);
+    load_host("with-identity", host);
     host.authType = SshHostAuthType::none;
-    load("with-nothing", host);
+    load_host("with-nothing", host);
 
-    hear("ssh-fingerprint-question-c1");
+    hear("ssh-fingerprint-question-s1");
     hear("ssh-fingerprint-saved-with-key");
     hear("ssh-key-decrypt-start");
     hear("ssh-key-decrypt-complete");
@@ -275,7 +213,7 @@ TEST_F(Connecting, SignsInWithKeysAndIdentitiesOfTheVault) {
     EXPECT_EQ(connect("with-identity"), connected_);
     EXPECT_EQ(heard(), "");
     EXPECT_EQ(connect("with-nothing", R"(,"overrideIdentityId":"i1")"), connected_);
-    EXPECT_EQ(heard(), "fingerprint-question-c1 ");
+    EXPECT_EQ(heard(), "fingerprint-question-s1 ");
     EXPECT_EQ(connect("with-nothing", R"(,"overrideIdentityId":"i1")"), connected_);
     EXPECT_EQ(heard(), "");
 }
@@ -311,10 +249,7 @@ TEST_F(Connecting, EndsAtOnceWhereverItIsCancelled) {
                 tasks::wait_for(stop, patience);
                 (void)attempts_.cancel_connection(id);
             });
-            const auto answer = call("ssh_connect_with_vault_entry",
-                                     fmt::format(R"({{"input":{{"hostEntryId":"t","connectionId":"{0}",)"
-                                                 R"("sessionId":"{0}"}}}})",
-                                                 id));
+            const auto answer = ConnectingProgram::connect("t", id);
             if (answer == "Connection cancelled")
                 ++cancelled;
             else
@@ -345,7 +280,7 @@ TEST_F(Connecting, CanBeCancelledWhileNobodySpeaks) {
     Descriptor peer;
     tasks::Task impatience([&](const std::stop_token&) {
         peer = Descriptor(accept(listener.get(), nullptr, nullptr));
-        EXPECT_EQ(call("ssh_cancel_connection", R"({"connectionId":"c1"})"), "null");
+        EXPECT_EQ(call("ssh_cancel_connection", R"({"connectionId":"s1"})"), "null");
     });
     EXPECT_EQ(connect("silent"), "Connection cancelled");
     impatience.wait();

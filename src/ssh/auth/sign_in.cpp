@@ -147,10 +147,8 @@ authenticate_session(SshConnection& connection, const Login& login, vault::Vault
     if (const auto key = key_of(login.method)) {
         auto known =
             login.key_entry_id ? vault::wait_for_parsed_key(vault, *login.key_entry_id, stop) : std::nullopt;
-        if (!known) {
+        if (!known && !stop.stop_requested()) {
             auto opened = parse(*key, listener, stop);
-            if (stop.stop_requested())
-                return Fail(SignInError{Kind::lost, "Cancelled"});
             if (opened)
                 known = parsed = std::move(*opened);
             else if (password)
@@ -158,6 +156,8 @@ authenticate_session(SshConnection& connection, const Login& login, vault::Vault
             else
                 return Fail(SignInError{Kind::refused, std::move(opened).error()});
         }
+        if (stop.stop_requested())
+            return Fail(SignInError{Kind::lost, "Cancelled"});
         if (known)
             keys = signing_keys(*known, key->certificate);
     }
