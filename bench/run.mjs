@@ -63,12 +63,16 @@ compare(
   3,
 )
 
-const connect = (program, jumpHosts) => ['bench/bench_connect', program, jumpHosts]
-for (const [name, jumpHosts] of [
-  ['the prompt of a server', 0],
-  ['the same behind two jump hosts', 2],
+for (const [name, most, ...way] of [
+  ['the prompt of a server', 0.6, 0, 0],
+  ['the same with a round trip of 50 ms', 0.85, 0, 50],
+  ['the prompt behind two jump hosts', 0.6, 2, 0],
 ])
-  compare(connect('velith', jumpHosts), connect('ssh', jumpHosts), [[name, 'ms', 0.6]])
+  compare(
+    ['bench/bench_connect', 'velith', ...way],
+    ['bench/bench_connect', 'ssh', ...way],
+    [[name, 'ms', most]],
+  )
 
 const { status } = spawnSync(`${folder}/bench/bench_cache`, { stdio: 'inherit' })
 if (status !== 0) throw Error('bench_cache failed')
