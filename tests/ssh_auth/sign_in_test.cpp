@@ -77,6 +77,7 @@ TEST(SignIn, GivesTheServerWhatItWants) {
         {no_questions, &right, false, "signed in"},
         {no_questions, &wrong, false, refused("Password authentication failed")},
         {no_questions, &wrong, true, "signed in"},
+        {no_questions, nullptr, false, refused(none_of + "(publickey, password)")},
         {no_questions + "PubkeyAuthentication no\n", &right, true, "signed in"},
         {no_questions + "PubkeyAuthentication no\n", nullptr, true, refused(none_of + "(password)")},
         {"PasswordAuthentication no\n", &right, false, "signed in"},

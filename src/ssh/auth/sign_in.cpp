@@ -103,7 +103,7 @@ Result<void, SignInError> sign_in(SshConnection& connection,
         return last == SignInAnswer::Kind::signed_in;
     };
 
-    while (!keys.empty() || password) {
+    for (;;) {
         if (!keys.empty() && (!methods || takes("publickey"))) {
             // Without asking for the methods first: that would cost a round trip, and a refusal tells them
             // too.
@@ -117,7 +117,8 @@ Result<void, SignInError> sign_in(SshConnection& connection,
             } // else the server hasn't looked at it, and may want it later
             if (methods->empty())
                 methods.reset();
-        } else if (password && !methods) {
+        } else if (!methods) {
+            // A server that lets everybody in needs no more.
             if (TRY(is_in(connection.sign_in_with_nothing(stop))))
                 return {};
         } else if (password && (takes("password") || takes("keyboard-interactive"))) {
@@ -131,8 +132,8 @@ Result<void, SignInError> sign_in(SshConnection& connection,
             break;
     }
     if (refusal.empty())
-        refusal = fmt::format("The server takes none of this login's methods ({})",
-                              fmt::join(methods.value_or(std::vector<std::string>()), ", "));
+        refusal =
+            fmt::format("The server takes none of this login's methods ({})", fmt::join(*methods, ", "));
     return Fail(SignInError{Kind::refused, std::move(refusal)});
 }
 
