@@ -1,25 +1,129 @@
+#include "support/odd_ssh_server.h"
 #include "terminals.h"
 
 namespace velith::ssh {
 namespace {
 
 using namespace test;
+using namespace std::chrono_literals;
 
-class ReaderTest : public TerminalsTest {};
+class ReaderTest : public TerminalsTest {
+  protected:
+    using TerminalsTest::start;
 
-TEST_F(ReaderTest, ShowsEverythingAndThenTheEnd) {
+    std::shared_ptr<SshSession> start(const OddSshServer& server) {
+        auto connection = connect(server.port());
+        EXPECT_TRUE(connection->sign_in_with_password(SecureString("secret"), {}));
+        auto shell = connection->open_shell({}, {}).value();
+        return start(OpenedShell{std::move(connection), std::move(shell), {}});
+    }
+};
+
+const std::string nothing_known = R"({"exitStatus":null,"lost":null})";
+
+TEST_F(ReaderTest, ShowsEverythingAndThenTheEndOnce) {
     const struct {
         std::string command;
         std::string heard;
     } rows[] = {
         {"printf one; sleep 0.1; printf two >&2; exit 7", R"(onetwo|{"exitStatus":7,"lost":null})"},
-        {"printf one; kill -TERM $$", R"(one|{"exitStatus":null,"lost":null})"},
+        {"printf one; kill -TERM $$", "one|" + nothing_known},
+        {"sleep 0.3 & exec printf one", R"(one|{"exitStatus":0,"lost":null})"},
     };
 
     for (const auto& row : rows) {
         start(row.command);
-        EXPECT_EQ(heard(), row.heard);
+        EXPECT_EQ(heard(page_), row.heard);
     }
+    EXPECT_EQ(page_.next(100ms).name, "");
+}
+
+TEST_F(ReaderTest, NamesALostLine) {
+    start("echo one; cat");
+    EXPECT_EQ(page_.next().text, "one\n");
+    server_.kill();
+    EXPECT_EQ(heard(page_), R"(|{"exitStatus":null,"lost":{"kind":"ended"}})");
+}
+
+// A host may say only a part of the end, and leave the rest to us.
+TEST_F(ReaderTest, DoesNotWaitForAHostThatSaysNoMore) {
+    const struct {
+        std::string ending;
+        std::string heard;
+    } rows[] = {
+        {"channel.send('one'), channel.send_exit_status(3)", R"(one|{"exitStatus":3,"lost":null})"},
+        {"channel.send_exit_status(3), channel.send('late')", R"(late|{"exitStatus":3,"lost":null})"},
+        {"channel.send('one'), channel.shutdown_write()", "one|" + nothing_known},
+        {"channel.close()", "|" + nothing_known},
+    };
+
+    for (const auto& row : rows) {
+        const OddSshServer server("ending = lambda channel: (" + row.ending + ")");
+        start(server);
+        EXPECT_EQ(heard(page_), row.heard) << row.ending;
+    }
+}
+
+// The host has said that it ends, but not all else, while the page is too far behind.
+TEST_F(ReaderTest, LosesNothingAtTheEndToASilentPage) {
+    const OddSshServer server("ending = lambda channel: (channel.sendall('x' * 1048577), "
+                              "channel.send_exit_status(3), channel.send('a'), channel.send('b'))");
+    start(server)->credit().acknowledge(0);
+    EXPECT_TRUE(heard(page_) == std::string(1048577, 'x') + R"(ab|{"exitStatus":3,"lost":null})");
+}
+
+TEST_F(ReaderTest, WaitsForAPageThatAcknowledges) {
+    const auto session = start(print_lines(65536)); // 4 MiB
+    session->credit().acknowledge(0);
+    const auto expected = numbered_lines(65536);
+    std::string text;
+    while (text.size() <= OutputCredit::window) {
+        const auto message = page_.next();
+        ASSERT_EQ(message.name, "ssh-data-s");
+        text += message.text;
+    }
+    EXPECT_LE(text.size(), OutputCredit::window + 32 * 1024);
+    EXPECT_EQ(page_.next(500ms).name, "");
+
+    // From now on the page is slow, and the session must not end before all of it was shown.
+    std::size_t drawn = text.size();
+    for (;;) {
+        session->credit().acknowledge(drawn);
+        const auto message = page_.next();
+        if (message.name != "ssh-data-s")
+            break;
+        text += message.text;
+        drawn = message.text.size();
+        std::this_thread::sleep_for(1ms);
+    }
+    EXPECT_TRUE(text == expected);
+}
+
+TEST_F(ReaderTest, NeverWaitsForAPageThatDoesNotAcknowledge) {
+    start(print_lines(65536));
+    EXPECT_TRUE(heard(page_) == numbered_lines(65536) + R"(|{"exitStatus":0,"lost":null})");
+}
+
+TEST_F(ReaderTest, KeepsAFileOfTheSession) {
+    std::string file;
+    std::vector<bool> waits;
+    start("printf one; sleep 0.1; printf two", [&](ByteView output, bool may_wait) {
+        file += as_text(output);
+        waits.push_back(may_wait);
+        return true;
+    });
+    heard(page_);
+    EXPECT_EQ(file, "onetwo");
+    EXPECT_EQ(waits, std::vector({true, true}));
+
+    // One that takes no more isn't asked again, and the terminal goes on.
+    file.clear();
+    start("printf one; sleep 0.1; printf two", [&](ByteView output, bool) {
+        file += as_text(output);
+        return false;
+    });
+    EXPECT_TRUE(heard(page_).starts_with("onetwo|"));
+    EXPECT_EQ(file, "one");
 }
 
 } // namespace

@@ -9,11 +9,11 @@ namespace velith::ssh::test {
 // Sessions on a real server, and a page that hears of "s".
 class TerminalsTest : public testing::Test {
   protected:
-    using Message = HeardPage::Message;
+    TerminalsTest() { attach(page_); }
 
-    TerminalsTest() {
-        page_.listen("ssh-data-s");
-        page_.listen("ssh-disconnected-s");
+    static void attach(HeardPage& page) {
+        page.listen("ssh-data-s");
+        page.listen("ssh-disconnected-s");
     }
 
     // A command in place of a shell prints exactly what it was told to.
@@ -25,15 +25,22 @@ class TerminalsTest : public testing::Test {
         return {std::move(connection), std::move(*channel), {}};
     }
 
-    void start(const std::string& command, const std::string& id = "s") {
-        ASSERT_TRUE(sessions_.add_session_for_owner(sessions_.owner_epoch(), id, open(command)));
+    // Null when it has ended already.
+    std::shared_ptr<SshSession> start(OpenedShell shell, SessionLog log = {}) {
+        if (!sessions_.add_session_for_owner(sessions_.owner_epoch(), "s", std::move(shell), std::move(log)))
+            throw std::runtime_error("the session was refused");
+        return sessions_.find("s");
+    }
+
+    std::shared_ptr<SshSession> start(const std::string& command, SessionLog log = {}) {
+        return start(open(command), std::move(log));
     }
 
     // What the page hears until the session's end, and that.
-    std::string heard() {
+    static std::string heard(HeardPage& page) {
         std::string text;
         for (;;) {
-            const auto message = page_.next();
+            const auto message = page.next();
             if (message.name != "ssh-data-s")
                 return text + "|" + message.text;
             text += message.text;
@@ -51,5 +58,17 @@ class TerminalsTest : public testing::Test {
     SshSessionManager& sessions_ = app_.manage<SshSessionManager>(app_);
     HeardPage page_{app_};
 };
+
+// More than all buffers on the way hold, and no two lines alike.
+inline std::string numbered_lines(int count) {
+    std::string text;
+    for (int i = 0; i < count; ++i)
+        text += fmt::format("{:063}\n", i);
+    return text;
+}
+
+inline std::string print_lines(int count) {
+    return fmt::format("seq -f %063.0f 0 {}", count - 1);
+}
 
 } // namespace velith::ssh::test

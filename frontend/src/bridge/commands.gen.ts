@@ -107,14 +107,22 @@ export interface Commands {
   session_split_pane: { args: { tabId: string; orientation: 'row' | 'column'; newFirst?: boolean | null; config: CreateTabConfig }; answer: Tab }
   session_update_tab: { args: { tabId: string; updates: TabUpdates }; answer: Tab }
   settings_decrypt: { args: { record: EncryptedSettingsRecord; expectedUserId: string }; answer: string }
+  ssh_ack_output: { args: { sessionId: string; bytes: number }; answer: null }
   ssh_cancel_connection: { args: { connectionId: string }; answer: null }
   ssh_check_companion_certificate: { args: { keyFilePath: string }; answer: CompanionCertificate | null }
+  ssh_clear_session_history: { args: { sessionId: string }; answer: null }
   ssh_confirm_fingerprint: { args: { connectionId: string; accept: boolean; hostId?: string | null }; answer: null }
   ssh_connect_with_vault_entry: { args: { input: SshConnectInput }; answer: string }
   ssh_detect_key_format: { args: { content: string }; answer: 'open_ssh' | 'pem_rsa' | 'pem_dsa' | 'pem_ec' | 'pem_pkcs8' | 'ppk_v2' | 'ppk_v3' | null }
+  ssh_detect_os: { args: { sessionId: string }; answer: DetectedOs | null }
+  ssh_disconnect: { args: { sessionId: string }; answer: null }
   ssh_generate_keypair: { args: { keyType: string; comment?: string | null; passphrase?: string | null }; answer: SshKeyPair }
+  ssh_get_server_key: { args: { sessionId: string }; answer: string }
+  ssh_get_session_history: { args: { sessionId: string }; answer: SessionHistory }
   ssh_import_key: { args: { content: string; passphrase?: string | null }; answer: ImportedKey }
   ssh_parse_certificate: { args: { certificate: string }; answer: CertificateMetadata }
+  ssh_resize_terminal: { args: { sessionId: string; cols: number; rows: number }; answer: null }
+  ssh_send_data: { args: { sessionId: string; data: number[] }; answer: null }
   ssh_validate_certificate: { args: { certificate: string; publicKey: string }; answer: CertificateValidation }
   ssh_validate_private_key: { args: { privateKey: string; passphrase?: string | null }; answer: SshKeyInfo }
   ssh_validate_public_key: { args: { publicKey: string }; answer: SshKeyInfo }
@@ -143,6 +151,8 @@ export interface Events {
   'session-window-closed': WindowClosed
   'session-window-created': WindowCreated
   'session-window-type-set': WindowTypeSet
+  [event: `ssh-data-${string}`]: Uint8Array
+  [event: `ssh-disconnected-${string}`]: SessionEnd | null
   [event: `ssh-fingerprint-mismatch-${string}`]: HostKeyQuestion
   [event: `ssh-fingerprint-question-${string}`]: HostKeyQuestion
   [event: `ssh-fingerprint-saved-${string}`]: HostKeyTrusted
@@ -232,6 +242,11 @@ export interface CertificateValidation {
 export interface CompanionCertificate {
   content: string
   metadata: CertificateMetadata
+}
+
+export interface ConnectionLoss {
+  kind: 'timedOut' | 'unreachable' | 'reset' | 'ended' | 'closedByHost' | 'other'
+  message?: string
 }
 
 export interface CreateTabConfig {
@@ -721,6 +736,16 @@ export interface SekSessionResult {
   encryptedDekLocal: string
   sekNonce: string
   dekVersion: number
+}
+
+export interface SessionEnd {
+  exitStatus: number | null
+  lost: ConnectionLoss | null
+}
+
+export interface SessionHistory {
+  chunks: number[][]
+  ended: SessionEnd | null
 }
 
 export interface SessionState {

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "shell/commands.h"
+#include "ssh/session/manager.h"
+
+namespace velith::ssh {
+
+// For pages and agents alike.
+Result<void, std::string> send_to_session(SshSessionManager& sessions, const std::string& session_id,
+                                          ByteView bytes);
+Result<void, std::string> resize_session(SshSessionManager& sessions, const std::string& session_id,
+                                         std::uint32_t columns, std::uint32_t rows);
+// Ends a live session, or forgets how it ended. Says goodbye to its host, and waits for that.
+Result<void, SshError> disconnect_session(SshSessionManager& sessions, const std::string& session_id);
+
+void register_terminal_commands(shell::Commands& commands);
+
+} // namespace velith::ssh
