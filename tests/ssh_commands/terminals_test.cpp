@@ -5,6 +5,7 @@
 
 #include <charconv>
 #include <fmt/ranges.h>
+#include <random>
 
 namespace velith::ssh {
 namespace {
@@ -139,6 +140,60 @@ TEST_F(TerminalCommands, ShowANewViewEverythingOnce) {
         call("ssh_clear_session_history");
     }
     EXPECT_GT(views, 5);
+}
+
+// Several people do everything at once with ten terminals, and close the last one.
+TEST_F(TerminalCommands, KeepEveryLineWhateverElseHappens) {
+    constexpr int terminals = 10;
+    std::array<std::atomic<int>, terminals> sent{};
+    std::map<std::string, std::string> output;
+    for (int i = 0; i < terminals; ++i) {
+        const auto id = std::to_string(i);
+        page_.listen("ssh-data-" + id);
+        page_.listen("ssh-disconnected-" + id);
+        ASSERT_TRUE(sessions_.add_session_for_owner(0, id, open("sed -u /end/q")));
+    }
+    const auto on = [&](int terminal, const std::string& name, const std::string& more = "") {
+        return commands_
+            .run(*commands_.find(name), name, app_, window_,
+                 fmt::format(R"({{"sessionId":"{}"{}}})", terminal, more))
+            .ok;
+    };
+    const auto type = [&](int terminal, const std::string& line) {
+        return on(terminal, "ssh_send_data", fmt::format(R"(,"data":[{}])", fmt::join(as_bytes(line), ",")));
+    };
+    std::vector<std::jthread> people;
+    for (int person = 0; person < 4; ++person)
+        people.emplace_back([&, person] {
+            std::minstd_rand random(person + 1);
+            for (int i = 0; i < 500; ++i) {
+                const int terminal = random() % terminals;
+                if (person == 0 && i == 250)
+                    on(terminals - 1, "ssh_disconnect");
+                switch (random() % 7) {
+                case 0: on(terminal, "ssh_resize_terminal", R"(,"cols":90,"rows":30)"); break;
+                case 1: on(terminal, "ssh_ack_output", R"(,"bytes":100)"); break;
+                case 2: on(terminal, "ssh_get_session_history"); break;
+                case 3: on(terminal, "ssh_clear_session_history"); break;
+                default: sent[terminal] += type(terminal, std::string(random() % 2000, 'x') + "\n");
+                }
+            }
+        });
+    people.clear();
+    for (int i = 0; i < terminals - 1; ++i)
+        EXPECT_TRUE(type(i, "end\n"));
+    for (int open = terminals; open > 0;) {
+        const auto message = page_.next();
+        ASSERT_NE(message.name, "");
+        output[message.name] += message.text;
+        open -= message.name.starts_with("ssh-disconnected-");
+    }
+    for (int i = 0; i < terminals - 1; ++i) {
+        const auto& text = output["ssh-data-" + std::to_string(i)];
+        EXPECT_EQ(std::ranges::count(text, '\n'), sent[i] + 1);
+        EXPECT_EQ(output["ssh-disconnected-" + std::to_string(i)], R"({"exitStatus":0,"lost":null})");
+    }
+    EXPECT_EQ(output[fmt::format("ssh-disconnected-{}", terminals - 1)], "null");
 }
 
 TEST_F(TerminalCommands, DetectTheSystem) {

@@ -4,11 +4,10 @@
 #include "shell/app_core.h"
 #include "utils/base64.h"
 #include "utils/bytes.h"
-#include "utils/tasks.h"
 
 #include <chrono>
 #include <memory>
-#include <stdexcept>
+#include <semaphore>
 #include <string>
 
 namespace velith::support {
@@ -33,17 +32,14 @@ class HeardPage {
 
     // The next one; an empty message when none came in time.
     Message next(std::chrono::steady_clock::duration patience = std::chrono::seconds(30)) {
-        const auto deadline = std::chrono::steady_clock::now() + patience;
         while (rest_.empty()) {
             if (const auto script = page_.outbox->next_script()) {
                 rest_ = script->reveal();
                 rest_.erase(0, rest_.find(',') + 1); // behind the loading
                 size_ = std::stoul(rest_);
                 rest_.erase(0, rest_.find(','));
-            } else if (std::chrono::steady_clock::now() > deadline) {
+            } else if (!woken_->try_acquire_for(patience)) {
                 return {};
-            } else {
-                tasks::wait_for({}, std::chrono::milliseconds(1));
             }
         }
         // ,[2,'name',[3,4,],'payload'] or ,[0,12,1,'payload'], and ); at the end.
@@ -73,8 +69,11 @@ class HeardPage {
         return text;
     }
 
+    using Woken = std::counting_semaphore<>;
+
     shell::App app_;
-    shell::Events::Page page_{std::make_shared<shell::Outbox>([] {}), 1};
+    std::shared_ptr<Woken> woken_ = std::make_shared<Woken>(0); // a late event may outlive the page
+    shell::Events::Page page_{std::make_shared<shell::Outbox>([woken = woken_] { woken->release(); }), 1};
     std::string rest_; // of the script that the page is reading
     std::size_t size_ = 0;
     std::size_t at_ = 0;
