@@ -3,6 +3,7 @@
 #include "ssh/session/manager.h"
 #include "ssh_connection/peer.h"
 #include "support/heard_page.h"
+#include "support/kept_app.h"
 
 namespace velith::ssh::test {
 
@@ -45,12 +46,6 @@ class TerminalsTest : public testing::Test {
                 return text + "|" + message.text;
             text += message.text;
         }
-    }
-
-    // The program keeps its state to the end as well.
-    static shell::App kept_app() {
-        static auto* apps = new std::vector<shell::App>;
-        return apps->emplace_back(shell::App::without_windows());
     }
 
     SshServer server_;

@@ -8,6 +8,7 @@
 #include "ssh/connect/update_gate.h"
 #include "ssh/connection_manager/connection_manager.h"
 #include "ssh/session/manager.h"
+#include "support/kept_app.h"
 #include "support/keys.h"
 #include "support/temporary_folder.h"
 #include "vault/entries/manager.h"
@@ -65,12 +66,6 @@ class ConnectingProgram {
     }
 
   protected:
-    // Kept to the end, as the program itself does: sessions may outlive this.
-    static shell::App kept_app() {
-        static auto* apps = new std::vector<shell::App>;
-        return apps->emplace_back(shell::App::without_windows());
-    }
-
     TemporaryFolder folder_;
     shell::App app_ = kept_app();
     shell::Window window_{nullptr};

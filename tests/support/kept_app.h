@@ -1,0 +1,13 @@
+#pragma once
+
+#include "shell/app.h"
+
+namespace velith::support {
+
+// Kept to the end, as the program itself does: its terminals may outlive a test.
+inline shell::App kept_app() {
+    static auto* apps = new std::vector<shell::App>;
+    return apps->emplace_back(shell::App::without_windows());
+}
+
+} // namespace velith::support
