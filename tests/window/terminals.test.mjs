@@ -1,0 +1,81 @@
+import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { once } from 'node:events'
+import { dirname } from 'node:path'
+import { after, before, test } from 'node:test'
+
+import { run } from './device.mjs'
+import { openWindow, until } from './driver.mjs'
+
+let window
+let server
+let port
+let fingerprint
+
+before(async () => {
+  server = spawn(process.env.SSH_SERVER, { stdio: ['pipe', 'pipe', 'inherit'] })
+  const [line] = await once(server.stdout, 'data')
+  let keyFile
+  ;[port, keyFile] = String(line).trim().split(' ')
+  fingerprint = run('ssh-keygen', ['-lf', `${dirname(keyFile)}/host_key.pub`]).split(' ')[1]
+  window = await openWindow()
+  await window.openVault()
+})
+after(async () => {
+  server.stdin.end()
+  await window.close()
+})
+
+const call = (command, args) => window.call(command, args)
+
+async function loadHost(host) {
+  const owner = await call('km_get_user_id')
+  const id = randomUUID()
+  const record = await call('km_create_vault_entry', {
+    payloadJson: JSON.stringify({ createdAt: 1, schemaVersion: 1, host: '127.0.0.1', port: +port, ...host }),
+    entryId: id,
+    expectedUserId: owner,
+    personalWorkspaceId: owner,
+  })
+  const metadata = await call('host_load', { encryptedHost: { id, ...record, personalWorkspaceId: owner } })
+  assert.equal(metadata.name, host.name)
+  return id
+}
+
+test('a host of the vault opens a terminal once its key is trusted', async () => {
+  const hostEntryId = await loadHost({
+    name: 'web',
+    username: 'anna',
+    authType: 'password',
+    password: 'secret',
+  })
+  // All in the page, as a terminal of it would.
+  const { answer, questions } = await window.run(async hostEntryId => {
+    const [connectionId, sessionId] = ['c1', 's1']
+    const questions = []
+    globalThis.output = ''
+    await velith.listen(`ssh-data-${sessionId}`, ({ payload }) => {
+      globalThis.output += new TextDecoder().decode(payload)
+    })
+    await velith.listen(`ssh-disconnected-${sessionId}`, ({ payload }) => {
+      globalThis.end = payload
+    })
+    await velith.listen(`ssh-fingerprint-question-${connectionId}`, ({ payload }) => {
+      questions.push(payload)
+      void velith.call('ssh_confirm_fingerprint', { connectionId, accept: true, hostId: payload.hostId })
+    })
+    const input = { hostEntryId, connectionId, sessionId }
+    return { answer: await velith.call('ssh_connect_with_vault_entry', { input }), questions }
+  }, hostEntryId)
+  assert.deepEqual(JSON.parse(answer), { connectionId: 'c1', sessionId: 's1', sessionLog: null })
+  assert.deepEqual(
+    questions.map(({ kind, fingerprint, expected, hostName }) => [kind, fingerprint, expected, hostName]),
+    [['firstUse', fingerprint, null, 'web']],
+  )
+
+  const send = text => call('ssh_send_data', { sessionId: 's1', data: [...Buffer.from(text)] })
+  assert.equal(await send('echo $((6 * 7)); exit 7\n'), null)
+  await until(() => window.run(() => globalThis.output.includes('42')))
+  assert.deepEqual(await until(() => window.run(() => globalThis.end)), { exitStatus: 7, lost: null })
+})
