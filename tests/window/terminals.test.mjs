@@ -56,7 +56,7 @@ test('a host of the vault opens a terminal once its key is trusted', async () =>
     const questions = []
     globalThis.output = ''
     await velith.listen(`ssh-data-${sessionId}`, ({ payload }) => {
-      globalThis.output += new TextDecoder().decode(payload)
+      globalThis.output += new TextDecoder().decode(new Uint8Array(payload))
     })
     await velith.listen(`ssh-disconnected-${sessionId}`, ({ payload }) => {
       globalThis.end = payload
