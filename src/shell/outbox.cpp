@@ -39,7 +39,8 @@ std::shared_ptr<const Payload> byte_payload(std::span<const std::uint8_t> bytes)
 Outbox::Outbox(std::function<void()> wake) : wake_(std::move(wake)) {}
 
 bool Outbox::State::can_send() const {
-    return !items.empty() && (under_way == 0 || under_way + items.front().size() <= most_under_way);
+    return !items.empty() &&
+           (under_way < least_confirmed || under_way + items.front().size() <= most_under_way);
 }
 
 void Outbox::begin_load(LoadId load) {

@@ -41,6 +41,8 @@ class Outbox {
     // What the page has been sent and not yet confirmed stays below this, so that calls get through a flood.
     static constexpr std::size_t most_under_way = 512 * 1024;
     static constexpr std::size_t most_in_a_script = 256 * 1024;
+    // The page confirms no less than this at once, so that much can stay under way for ever.
+    static constexpr std::size_t least_confirmed = 64 * 1024;
 
     // wake is called, from any thread and without a lock, whenever next_script has something to give again.
     explicit Outbox(std::function<void()> wake);

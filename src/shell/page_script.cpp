@@ -1,12 +1,13 @@
 #include "shell/page_script.h"
 
+#include "shell/outbox.h"
 #include "utils/json.h"
 
 namespace velith::shell {
 
 // A message is "key load call command arguments", separated by NUL. Call 0 tells that a page has loaded, or,
 // with a number for arguments, how many bytes of scripts it has run.
-static constexpr std::string_view script = R"js(((key, label) => {
+static constexpr std::string_view script = R"js(((key, label, leastConfirmed) => {
   if (location.protocol === 'about:') return
   const port = webkit.messageHandlers.velith
   const load = crypto.getRandomValues(new Uint32Array(1))[0] + 1
@@ -61,7 +62,7 @@ static constexpr std::string_view script = R"js(((key, label) => {
       for (const [receiver, ...rest] of items) receivers[receiver](...rest)
       // Few small scripts are worth no message: the program leaves them room.
       received += size
-      if (received < 65536) return
+      if (received < leastConfirmed) return
       post(0, '', received)
       received = 0
     },
@@ -81,7 +82,8 @@ static constexpr std::string_view script = R"js(((key, label) => {
 }))js";
 
 std::string page_script(std::string_view key, std::string_view label) {
-    return std::string(script) + '(' + json::to_text(key) + ',' + json::to_text(label) + ");";
+    return std::string(script) + '(' + json::to_text(key) + ',' + json::to_text(label) + ',' +
+           std::to_string(Outbox::least_confirmed) + ");";
 }
 
 } // namespace velith::shell

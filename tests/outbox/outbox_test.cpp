@@ -91,6 +91,13 @@ TEST_F(OutboxTest, WaitsForAPageThatFallsBehind) {
 }
 
 // Every post is "<thread number>", its number counting up in each thread.
+TEST_F(OutboxTest, SendsALargeTextThoughAPageHasNotConfirmedASmallOne) {
+    post_event("a", "1");
+    EXPECT_NE(next(), "");
+    outbox_.post_answer(load, 1, true, std::string(2 * Outbox::most_under_way, '1'));
+    EXPECT_GT(next().size(), 2 * Outbox::most_under_way);
+}
+
 TEST(Outbox, KeepsTheOrderOfEachOfManyThreads) {
     constexpr int threads = 8;
     constexpr int posts = 3000;

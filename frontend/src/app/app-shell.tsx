@@ -1,13 +1,21 @@
 import { PanelLeft } from 'lucide-react'
+import { useEffect } from 'react'
 import { Outlet, useNavigate } from 'react-router'
 
 import { listenWindowEvent, useSubscription } from '@/bridge'
+import { HostKeyPrompt } from '@/features/prompts/host-key-prompt'
+import { PaneArea } from '@/features/session/pane-area'
+import { useSessionStore } from '@/features/session/store'
+import { goToTab, newTab, stepTab } from '@/features/session/tab-actions'
 import { openSettingsAt } from '@/features/settings/dialog-store'
 import { SettingsDialog } from '@/features/settings/settings-dialog'
 import { changeSetting, useSettingsStore } from '@/features/settings/settings-store'
 import { useShortcutKeys, useShortcuts } from '@/features/settings/shortcut-store'
 import { useTerminalTextSize } from '@/features/settings/terminal-text-size'
+import { followRunningSessions } from '@/features/terminal/connect'
 import { IconButton } from '@/ui/button'
+import { classes } from '@/ui/classes'
+import { reportFailure } from '@/ui/notices'
 import { useMedia } from '@/ui/use-media'
 
 import { homePath } from './areas'
@@ -25,9 +33,23 @@ export function AppShell() {
   const toHosts = () => void navigate(homePath)
 
   useShortcutKeys()
-  useShortcuts({ hosts: toHosts, settings: () => openSettingsAt() })
+  const tab = useSessionStore(store => store.getActiveTab())
+  const showsPanes = tab !== undefined && tab.type !== 'page'
+  const hasTabs = useSessionStore(store => (store.getCurrentWindow()?.tabIds.length ?? 0) > 0)
+
+  useShortcuts({
+    hosts: toHosts,
+    settings: () => openSettingsAt(),
+    newTab,
+    ...(hasTabs && {
+      nextTab: () => stepTab(1),
+      previousTab: () => stepTab(-1),
+      goToTab: (key: string) => goToTab(Number(key)),
+    }),
+  })
   useTerminalTextSize()
   useActiveTab()
+  useEffect(() => void followRunningSessions().catch(reportFailure('Could not read the tabs')), [])
   useSubscription(() => listenWindowEvent('main-window:show-hosts', toHosts), [])
   useSubscription(
     () => listenWindowEvent('main-window:open-settings', ({ payload }) => openSettingsAt(payload.section)),
@@ -50,10 +72,15 @@ export function AppShell() {
       <div className="flex min-h-0 grow">
         <Sidebar isRail={isCompact || (hasToggle && sidebarCollapsed)} />
         <main className="flex min-w-0 grow flex-col">
-          <Outlet />
+          {/* One thing at a time; the page keeps its place meanwhile. */}
+          <div className={classes('min-h-0 grow', showsPanes && 'hidden')}>
+            <Outlet />
+          </div>
+          {showsPanes && <PaneArea key={tab.id} tab={tab} />}
         </main>
       </div>
       <SettingsDialog sections={settingsSections} />
+      <HostKeyPrompt />
     </div>
   )
 }

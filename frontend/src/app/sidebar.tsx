@@ -4,6 +4,7 @@ import type { ReactElement } from 'react'
 import { NavLink } from 'react-router'
 
 import { AccountMenu } from '@/features/account/account-menu'
+import { useSessionStore } from '@/features/session/store'
 import { openSettingsAt } from '@/features/settings/dialog-store'
 import { useKeys } from '@/features/settings/shortcut-store'
 import { classes } from '@/ui/classes'
@@ -15,6 +16,8 @@ import { areas } from './areas'
 /** The areas of the window; as a rail it has their icons alone. */
 export function Sidebar({ isRail }: { isRail: boolean }) {
   const settingsKeys = useKeys('settings')
+  // While a terminal shows, no page does.
+  const isPageShown = useSessionStore(store => ['page', undefined].includes(store.getActiveTab()?.type))
   const named = (label: string, place: ReactElement, shortcut?: string) =>
     isRail ? (
       <Tooltip key={label} text={label} shortcut={shortcut} side="right">
@@ -38,7 +41,12 @@ export function Sidebar({ isRail }: { isRail: boolean }) {
           named(
             label,
             <Toolbar.Link key={path} asChild>
-              <NavLink to={path} aria-label={label} className={look}>
+              <NavLink
+                to={path}
+                aria-label={label}
+                aria-current={isPageShown ? 'page' : 'false'}
+                className={look}
+              >
                 <Icon size={16} className="shrink-0" aria-hidden />
                 {!isRail && <span className="truncate">{label}</span>}
               </NavLink>

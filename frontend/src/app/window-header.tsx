@@ -2,6 +2,7 @@ import { HardDrive, Minus, Square, X } from 'lucide-react'
 import { useEffect, useState, type ReactNode } from 'react'
 
 import { callCommand, guessPlatform, listenWindowEvent, shell, usePlatform, useSubscription } from '@/bridge'
+import { TabBar } from '@/features/session/tab-bar'
 import { openSettingsAt } from '@/features/settings/dialog-store'
 import { BrandMark } from '@/ui/brand-mark'
 import { IconButton } from '@/ui/button'
@@ -14,11 +15,15 @@ export function WindowHeader({
   showTabs = true,
   showSyncIndicator = true,
   detachedMode = false,
+  windowId = null,
+  hideNewTab = false,
   sidebarToggle,
 }: {
   showTabs?: boolean
   showSyncIndicator?: boolean
   detachedMode?: boolean
+  windowId?: string | null
+  hideNewTab?: boolean
   sidebarToggle?: ReactNode
 }) {
   const { initialized, isMacOS } = usePlatform()
@@ -35,7 +40,9 @@ export function WindowHeader({
         </div>
       )}
       {sidebarToggle && <div className="px-1">{sidebarToggle}</div>}
-      <div {...drag} className="pointer-events-auto h-full min-w-0 grow" />
+      <div {...drag} className="pointer-events-auto h-full min-w-0 grow">
+        {showTabs && <TabBar windowId={windowId} hideNewTab={hideNewTab} />}
+      </div>
       <div {...drag} className="flex h-full shrink-0 items-center gap-2 px-2">
         {showSyncIndicator && !detachedMode && <SyncIndicator />}
         {hasOwnButtons ? mark : initialized && <WindowButtons />}

@@ -10,6 +10,7 @@ import { placeLook } from '@/ui/surface'
 import { useSubmission } from '@/ui/use-submission'
 
 import { useSessionStore } from '../session/store'
+import { closeTabs } from '../session/tab-actions'
 import { openSettingsAt } from '../settings/dialog-store'
 import { accountName, useAccount } from './store'
 import { lock } from './vaults'
@@ -24,6 +25,7 @@ export function AccountMenu({ isRail }: { isRail: boolean }) {
   const openTabs = () =>
     Object.values(useSessionStore.getState().state.tabs).filter(tab => tab.type === 'ssh').length
   const close = async (leave: boolean) => {
+    closeTabs(useSessionStore.getState().getCurrentWindowTabs())
     await lock()
     if (leave) await navigate('/auth/sign-in', { replace: true })
   }

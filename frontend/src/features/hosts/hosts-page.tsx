@@ -25,6 +25,7 @@ import { RecordList } from '@/ui/record-list'
 import { timeAgo } from '@/ui/time'
 import { Tooltip } from '@/ui/tooltip'
 
+import { openTerminal } from '../terminal/connect'
 import { addressText } from './address'
 import { DeleteHosts, DeleteFolder, FolderDialog } from './folder-dialogs'
 import { HostDialog } from './host-dialog'
@@ -49,8 +50,11 @@ type Open =
   | { kind: 'delete hosts'; ids: string[] }
   | { kind: 'delete folder'; folder: Folder }
 
-/** `onConnect` opens a terminal on each of the hosts. */
-export function HostsPage({ onConnect }: { onConnect?: (hosts: Host[]) => void }) {
+const connect = (hosts: Host[]) => {
+  for (const host of hosts) void openTerminal(host).catch(reportFailure('Could not open a terminal'))
+}
+
+export function HostsPage() {
   const { status, error, hosts, folders, unreadable } = useHosts()
   const folderId = useOpenFolder(({ id }) => (id && folders.has(id) ? id : null))
   const [text, setText] = useState('')
@@ -83,8 +87,7 @@ export function HostsPage({ onConnect }: { onConnect?: (hosts: Host[]) => void }
 
   const openItem = (item: Item) => {
     if (item.kind === 'folder') openFolder(item.folder.id)
-    else if (item.kind === 'host' && onConnect) onConnect(chosenHosts(item))
-    else if (item.kind === 'host') setOpen({ kind: 'host', host: item.host })
+    else if (item.kind === 'host') connect(chosenHosts(item))
   }
 
   const edit = (item: Item) => {
@@ -156,7 +159,7 @@ export function HostsPage({ onConnect }: { onConnect?: (hosts: Host[]) => void }
     const single = chosen.length === 1
     const { favorite } = item.host
     return [
-      onConnect && { label: 'Connect', icon: Terminal, shortcut: 'Enter', onSelect: () => onConnect(chosen) },
+      { label: 'Connect', icon: Terminal, shortcut: 'Enter', onSelect: () => connect(chosen) },
       single && editing,
       single && {
         label: 'Duplicate',

@@ -1,0 +1,157 @@
+import assert from 'node:assert/strict'
+import { execFileSync, spawn } from 'node:child_process'
+import { mkdtempSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { once } from 'node:events'
+import { after, before, test } from 'node:test'
+
+import { openWindow, until } from './driver.mjs'
+
+const folder = mkdtempSync(`${process.env.HOME}/sshd-`)
+const key = name => {
+  execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-f', `${folder}/${name}`])
+  return readFileSync(`${folder}/${name}`, 'utf8')
+}
+
+let window
+let server
+let port
+
+async function startServer() {
+  const probe = createServer().listen(0, '127.0.0.1')
+  await once(probe, 'listening')
+  port = probe.address().port
+  probe.close()
+  mkdirSync('/run/sshd', { recursive: true })
+  const settings = {
+    Port: port,
+    ListenAddress: '127.0.0.1',
+    HostKey: `${folder}/host`,
+    AuthorizedKeysFile: `${folder}/user.pub`,
+    StrictModes: 'no',
+    UsePAM: 'no',
+    PidFile: 'none',
+    PrintMotd: 'no',
+  }
+  writeFileSync(
+    `${folder}/config`,
+    Object.entries(settings)
+      .map(entry => entry.join(' '))
+      .join('\n'),
+  )
+  server = spawn('/usr/sbin/sshd', ['-D', '-f', `${folder}/config`], { stdio: 'ignore' })
+}
+
+before(async () => {
+  key('host')
+  const privateKey = key('user')
+  await startServer()
+  window = await openWindow()
+  await window.openVault()
+  // The vault's own roads have tests of their own.
+  await window.run(
+    async (privateKey, port) => {
+      const userId = await velith.call('km_get_user_id')
+      const store = async (table, payload) => {
+        const id = crypto.randomUUID()
+        const sealed = await velith.call('km_create_vault_entry', {
+          payloadJson: JSON.stringify({ ...payload, createdAt: 1, schemaVersion: 1 }),
+          entryId: id,
+          expectedUserId: userId,
+          personalWorkspaceId: userId,
+        })
+        const row = { id, cacheOwnerUserId: userId, source: 'device', userId, personalWorkspaceId: userId }
+        Object.assign(row, sealed, { createdAt: 1, updatedAt: 1 })
+        const names = Object.keys(row)
+        await velith.call('cache_execute_sql', {
+          sql: `INSERT INTO ${table} ("${names.join('", "')}") VALUES (${names.map((_, i) => `?${i + 1}`)})`,
+          params: Object.values(row),
+          method: 'run',
+        })
+        return id
+      }
+      const key = await velith.call('ssh_import_key', { content: privateKey })
+      const sshKeyId = await store('cache_encrypted_keys', {
+        type: 'ssh-key',
+        label: 'key',
+        keyType: key.key_type,
+        privateKey: key.private_key,
+        publicKey: key.public_key,
+        fingerprint: key.fingerprint,
+      })
+      const host = { host: '127.0.0.1', port, username: 'root', authType: 'publicKey', sshKeyId }
+      await store('cache_encrypted_host', { ...host, name: 'lab' })
+      location.reload()
+    },
+    privateKey,
+    port,
+  )
+  await window.sees('root@127.0.0.1')
+  await window.canBeUsed()
+})
+after(async () => {
+  await window.close()
+  server.kill()
+})
+
+const keys = (...args) => execFileSync('xdotool', args)
+const type = text => keys('type', '--delay', '2', `${text}\n`)
+const screens = () =>
+  window.run(() =>
+    [...document.querySelectorAll('.xterm-rows')].map(rows => rows.innerText.replaceAll('\u00a0', ' ')),
+  )
+const shows = text => until(screens, found => found.some(screen => screen.includes(text)))
+
+test('Enter on a host opens its terminal, and every key arrives in order', async () => {
+  await window.run(() => document.querySelector('[role=listbox]').focus())
+  keys('key', 'Return')
+  await shows('#')
+  type("PS1='> '")
+  type(`cat > ${folder}/typed`)
+  const lines = Array.from({ length: 40 }, (_, i) => `line ${i} abcdefghijklmnopqrstuvwxyz`)
+  for (const line of lines) type(line)
+  keys('key', 'ctrl+d')
+  type('echo written-$((6*7))')
+  await shows('written-42')
+  assert.equal(readFileSync(`${folder}/typed`, 'utf8'), lines.map(line => `${line}\n`).join(''))
+})
+
+test('much output arrives whole, and the terminal stays usable', async () => {
+  type(`seq 1 200000; echo end-$((2*3))`)
+  await shows('end-6')
+  const last = (await screens())[0].split('\n').map(line => line.trim())
+  assert.equal(last[last.indexOf('end-6') - 1], '200000')
+})
+
+test('panes of one tab can hear the same typing', async () => {
+  keys('key', 'ctrl+shift+d')
+  await until(screens, found => found.length === 2 && found.every(screen => /[#>]/.test(screen)))
+  keys('key', 'ctrl+shift+b')
+  await window.sees('What you type goes to all panes')
+  type('echo both-$((5*5))')
+  await until(screens, found => found.every(screen => screen.includes('both-25')))
+  keys('key', 'ctrl+shift+b')
+})
+
+test('a page that is loaded again finds its terminals as they were', async () => {
+  await window.run(() => location.reload())
+  await window.pageIsReady()
+  await window.canBeUsed()
+  await until(screens, found => found.length === 2 && found.every(screen => screen.includes('both-25')))
+})
+
+test('a session that has ended says so and can begin anew', async () => {
+  keys('key', 'ctrl+shift+w')
+  await until(screens, found => found.length === 1)
+  type('exit 3')
+  await window.sees('Session ended with status 3')
+  await window.click('button', 'Reconnect')
+  await until(screens, found => found.length === 1 && /#/.test(found[0]))
+})
+
+test('a tab closes at once, also when its host is frozen', async () => {
+  execFileSync('pkill', ['-STOP', '-P', String(server.pid)])
+  keys('key', 'ctrl+shift+w')
+  await until(async () => (await screens()).length === 0)
+  execFileSync('pkill', ['-CONT', '-P', String(server.pid)])
+})
