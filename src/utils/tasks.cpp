@@ -198,6 +198,12 @@ bool Event::wait(const std::stop_token& stop,
     return deadline ? changed_.wait_until(lock, stop, *deadline, set) : changed_.wait(lock, stop, set);
 }
 
+TimeLimit::TimeLimit(const std::stop_token& stop, std::chrono::steady_clock::duration time)
+    : follow_(stop, [this] { source_.request_stop(); }), clock_([this, time](const std::stop_token& stop) {
+          if (wait_for(stop, time))
+              source_.request_stop();
+      }) {}
+
 std::stop_token program_end() {
     return program().get_token();
 }

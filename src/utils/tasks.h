@@ -58,8 +58,8 @@ class Event {
     bool set_ = false;
 };
 
-// The result of work that nothing interrupts. It runs on a thread of its own, which is left to itself when the
-// token is asked to stop or the deadline passes first: then there is nothing.
+// The result of work that nothing interrupts. It runs on a thread of its own, which is left to itself when
+// the token is asked to stop or the deadline passes first: then there is nothing.
 template <class Work, class Value = std::invoke_result_t<Work>>
 std::optional<Value> result_of(Work work, const std::stop_token& stop,
                                std::optional<std::chrono::steady_clock::time_point> deadline = {}) {
@@ -75,6 +75,19 @@ std::optional<Value> result_of(Work work, const std::stop_token& stop,
     });
     return errand->done.wait(stop, deadline) ? std::move(errand->value) : std::nullopt;
 }
+
+// Gives a token that is asked to stop together with another one, and when the time is over.
+class TimeLimit {
+  public:
+    TimeLimit(const std::stop_token& stop, std::chrono::steady_clock::duration time);
+
+    std::stop_token token() const { return source_.get_token(); }
+
+  private:
+    std::stop_source source_;
+    std::stop_callback<std::function<void()>> follow_;
+    Task clock_;
+};
 
 // Asked to stop when the program ends. Every Task's token follows it.
 std::stop_token program_end();

@@ -1,3 +1,4 @@
+#include "ssh/connect/connect_host.h"
 #include "support/connecting_program.h"
 #include "support/odd_ssh_server.h"
 #include "support/ssh_server.h"
@@ -302,6 +303,34 @@ TEST_F(Connecting, ComesAgainWhenItIsTurnedAway) {
     server.request_stop();
     server.wait();
     EXPECT_EQ(visits, 4);
+}
+
+// As a forward comes back by itself.
+TEST_F(Connecting, GoesWithoutTheUser) {
+    const SshServer server("KbdInteractiveAuthentication no");
+    const auto silent = listen_on_loopback();
+    load("h1", server.port());
+    load("lost", port_of(listen_on_loopback().get()));
+    load("silent", port_of(silent.get()));
+    const auto connect_alone = [this](const std::string& id, std::chrono::milliseconds patience = 1min) {
+        const ConnectManner manner{
+            .verifier = [](auto access, auto connect_as,
+                           auto policy) { return UnattendedVerifier(access, connect_as, policy); },
+            .patience = patience,
+        };
+        const auto connected = connect_host(app_, sessions_.owner_epoch(), {.host_id = id}, manner, {});
+        return connected ? "connected"
+                         : (connected.error().needs_user ? "user: " : "") + connected.error().text;
+    };
+    EXPECT_EQ(connect_alone("h1"),
+              "user: Failed to connect: velith has not seen the host key of \"host h1\" yet. "
+              "Connect to it once in velith, then try again.");
+    ASSERT_EQ(connect("h1"), connected_);
+    EXPECT_EQ(connect_alone("h1"), "connected");
+    EXPECT_EQ(connect_alone("lost"), "Failed to connect: Connection refused");
+    EXPECT_EQ(connect_alone("silent", 20ms), "Failed to connect: The connection timed out");
+    hosts_.lock()->find("h1")->password = SecureString("old");
+    EXPECT_EQ(connect_alone("h1"), "user: Failed to connect: Authentication failed");
 }
 
 } // namespace

@@ -48,11 +48,9 @@ Result<T, ConnectFailure> needing_user(Result<T, std::string> result) {
     return Fail(ConnectFailure{std::move(result).error(), true});
 }
 
-} // namespace
-
-Result<ConnectedHost, ConnectFailure> connect_host(const shell::App& app, std::uint64_t epoch,
-                                                   const HostChoice& choice, const ConnectManner& manner,
-                                                   const std::stop_token& stop) {
+Result<ConnectedHost, ConnectFailure> connect(const shell::App& app, std::uint64_t epoch,
+                                              const HostChoice& choice, const ConnectManner& manner,
+                                              const std::stop_token& stop) {
     auto& vault = *app.state<vault::VaultManagerState>();
     auto& device = *app.state<cache::DeviceCache>();
     auto known_hosts = TRY(needing_user(known_hosts::KnownHostsAccess::for_connection(
@@ -98,6 +96,20 @@ Result<ConnectedHost, ConnectFailure> connect_host(const shell::App& app, std::u
         parsed_keys.emplace_back(*login.key_entry_id, std::move(**parsed));
     cache_parsed_keys(vault, epoch, std::move(parsed_keys));
     return ConnectedHost{std::move(connection), std::move(names), std::move(host)};
+}
+
+} // namespace
+
+Result<ConnectedHost, ConnectFailure> connect_host(const shell::App& app, std::uint64_t epoch,
+                                                   const HostChoice& choice, const ConnectManner& manner,
+                                                   const std::stop_token& stop) {
+    if (!manner.patience)
+        return connect(app, epoch, choice, manner, stop);
+    const tasks::TimeLimit limit(stop, *manner.patience);
+    auto connected = connect(app, epoch, choice, manner, limit.token());
+    if (!connected && limit.token().stop_requested() && !stop.stop_requested())
+        return Fail(ConnectFailure{"Failed to connect: The connection timed out"});
+    return connected;
 }
 
 } // namespace velith::ssh

@@ -11,7 +11,8 @@ struct ConnectManner {
     std::function<HostKeyVerifier(known_hosts::KnownHostsAccess, ConnectAs, HostKeyPolicy)> verifier;
     jump::ProgressReporter report = {};
     std::optional<DecryptionListener> listener = {};
-    Keepalive keepalive_when_off = {}; // what must notice a dead line, whatever the setting says
+    Keepalive keepalive_when_off = {}; // for what must notice a dead line, whatever the setting says
+    std::optional<std::chrono::milliseconds> patience = {}; // in all, where nobody is there to cancel it
 };
 
 struct ConnectedHost {
