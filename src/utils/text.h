@@ -59,6 +59,8 @@ std::optional<std::string> domain_to_ascii(std::string_view name);
 
 // Unicode's compatibility decomposition (NFKD), for texts that people copy from anywhere and that must match.
 SecureString decompose(std::string_view text);
+// The compatibility composition (NFKC): full-width letters become plain ones.
+std::string compose(std::string_view text);
 
 // Takes the first code point off a text that isn't empty.
 char32_t take(std::string_view& rest);

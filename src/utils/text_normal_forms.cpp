@@ -20,19 +20,17 @@ Array sized(Convert convert) {
     return result;
 }
 
-} // namespace
-
-SecureString decompose(std::string_view text) {
+SecureString normalize(std::string_view text, const UNormalizer2* (*form)(UErrorCode*)) {
     constexpr UChar32 replacement = 0xfffd;
     UErrorCode status = U_ZERO_ERROR;
-    const UNormalizer2* nfkd = unorm2_getNFKDInstance(&status);
+    const UNormalizer2* normalizer = form(&status);
     const auto wide = sized<SecretArray<UChar>>([&](UChar* out, int32_t capacity, UErrorCode* status) {
         int32_t length = 0;
         u_strFromUTF8WithSub(out, capacity, &length, text.data(), text.size(), replacement, nullptr, status);
         return length;
     });
     const auto normal = sized<SecretArray<UChar>>([&](UChar* out, int32_t capacity, UErrorCode* status) {
-        return unorm2_normalize(nfkd, wide.data(), wide.size(), out, capacity, status);
+        return unorm2_normalize(normalizer, wide.data(), wide.size(), out, capacity, status);
     });
     const auto narrow = sized<SecretArray<char>>([&](char* out, int32_t capacity, UErrorCode* status) {
         int32_t length = 0;
@@ -40,6 +38,16 @@ SecureString decompose(std::string_view text) {
         return length;
     });
     return SecureString({narrow.data(), narrow.size()});
+}
+
+} // namespace
+
+SecureString decompose(std::string_view text) {
+    return normalize(text, unorm2_getNFKDInstance);
+}
+
+std::string compose(std::string_view text) {
+    return normalize(text, unorm2_getNFKCInstance).reveal();
 }
 
 } // namespace velith::text

@@ -56,6 +56,7 @@ TEST(Text, LowersAsciiOrEverything) {
 TEST(Text, DecomposesForComparison) {
     EXPECT_EQ(text::decompose("").view(), "");
     EXPECT_EQ(text::decompose("\u00e9\ufb01\u3000\uff21\xff").view(), "e\u0301fi A\ufffd");
+    EXPECT_EQ(text::compose("e\u0301\ufb01\u3000\uff21\xff"), "\u00e9fi A\ufffd");
 }
 
 } // namespace
