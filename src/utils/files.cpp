@@ -2,9 +2,11 @@
 
 #include "utils/descriptor.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <fcntl.h>
+#include <limits>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -27,6 +29,29 @@ Result<void, IoError> replace_through(int number, const std::filesystem::path& t
     return written;
 }
 
+template <class Text>
+Result<Text, IoError> read(const std::filesystem::path& path, std::size_t most) {
+    const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!file)
+        return Fail(IoError::last());
+    Text content;
+    struct stat status;
+    if (::fstat(file.get(), &status) == 0 && status.st_size > 0)
+        content.reserve(std::min(static_cast<std::size_t>(status.st_size), most) + 1);
+    char block[16384];
+    while (content.size() < most) {
+        const auto size = ::read(file.get(), block, std::min(sizeof block, most - content.size()));
+        if (size < 0 && errno == EINTR)
+            continue;
+        if (size < 0)
+            return Fail(IoError::last());
+        if (size == 0)
+            break;
+        content.append(block, static_cast<std::size_t>(size));
+    }
+    return content;
+}
+
 } // namespace
 
 Result<void, IoError> write_all(int file, std::string_view content) {
@@ -42,24 +67,11 @@ Result<void, IoError> write_all(int file, std::string_view content) {
 }
 
 Result<std::string, IoError> read_file(const std::filesystem::path& path) {
-    const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
-    if (!file)
-        return Fail(IoError::last());
-    std::string content;
-    struct stat status;
-    if (::fstat(file.get(), &status) == 0 && status.st_size > 0)
-        content.reserve(static_cast<std::size_t>(status.st_size) + 1);
-    char block[16384];
-    for (;;) {
-        const auto size = ::read(file.get(), block, sizeof block);
-        if (size < 0 && errno == EINTR)
-            continue;
-        if (size < 0)
-            return Fail(IoError::last());
-        if (size == 0)
-            return content;
-        content.append(block, static_cast<std::size_t>(size));
-    }
+    return read<std::string>(path, std::numeric_limits<std::size_t>::max() - 1);
+}
+
+Result<WipedString, IoError> read_secret_file(const std::filesystem::path& path, std::size_t most) {
+    return read<WipedString>(path, most);
 }
 
 Result<void, IoError> replace_file(const std::filesystem::path& path, std::string_view content) {
