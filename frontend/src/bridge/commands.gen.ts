@@ -77,7 +77,9 @@ export interface Commands {
   km_sign_recovery_proof: { args: { userId: string; purpose: string; challenge: string }; answer: string }
   km_sign_recovery_proof_pending: { args: { flowId: string; userId: string; purpose: string; challenge: string }; answer: string }
   km_signed_key_list: { args: { userId: string; encryptedX25519PrivateKey: string; x25519PrivateKeyNonce: string }; answer: SignedKeyList }
+  local_read_text_file: { args: { path: string }; answer: string }
   local_vault_list: { args: {}; answer: LocalVaultSummary[] }
+  local_write_text_file: { args: { path: string; content: string }; answer: null }
   pending_export_key_clear: { args: { flowId: string }; answer: null }
   pending_export_key_clear_all: { args: {}; answer: null }
   pending_export_key_clear_all_except: { args: { flowId: string }; answer: null }

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "error/io_error.h"
+#include "utils/result.h"
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+namespace velith::local_fs {
+
+// The home folder for a leading "~", and no "." and ".." any more. Works on the text alone: links stay.
+std::filesystem::path normalize_path_lexical(std::string_view path);
+
+// Never fails: without a home it is the working folder, and the root at last.
+std::filesystem::path get_home_dir_path();
+
+// A page may send a NUL inside a path. The system would stop there and take another file.
+Result<void, IoError> check_path(const std::filesystem::path& path);
+
+// Follows every link. The path must exist.
+Result<std::filesystem::path, IoError> resolve(const std::filesystem::path& path);
+
+// Makes the folder above and those above it, where they are missing.
+Result<void, IoError> create_parents(const std::filesystem::path& path);
+
+// What the page shows: "{not_found}: {path}", "Permission denied: {path}", or "{otherwise}: {system's text}".
+// Without a text for not_found that is told like any other failure.
+std::string worded(const IoError& error, std::string_view path, std::string_view not_found,
+                   std::string_view otherwise);
+
+} // namespace velith::local_fs

@@ -1,0 +1,118 @@
+#include "local_fs/text_files.h"
+
+#include "local_fs/paths.h"
+#include "utils/descriptor.h"
+#include "utils/files.h"
+#include "utils/log.h"
+#include "utils/text.h"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <sys/stat.h>
+
+namespace velith::local_fs {
+
+namespace {
+
+constexpr std::size_t most_bytes = 1'048'576;
+
+std::string too_large(std::uint64_t size) {
+    log::error("[LocalFS] local_read_text_file: File too large: {} bytes", size);
+    return fmt::format("File too large: {} bytes (max {} bytes)", size, most_bytes);
+}
+
+Result<void, IoError> cut(int file, off_t length) {
+    while (::ftruncate(file, length) < 0)
+        if (errno != EINTR)
+            return Fail(IoError::last());
+    return {};
+}
+
+// Takes the room for the new text before the old one goes, so that a full disk costs nothing.
+Result<void, IoError> reserve(int file, off_t old_length, std::size_t size) {
+    if (size == 0)
+        return {};
+    while (::fallocate(file, 0, 0, static_cast<off_t>(size)) < 0) {
+        if (errno == EINTR)
+            continue;
+        const auto error = IoError::last();
+        if (error.code == EOPNOTSUPP || error.code == ENOSYS)
+            return cut(file, 0);
+        (void)cut(file, old_length);
+        return Fail(error);
+    }
+    return {};
+}
+
+Result<void, IoError> write_over(const std::filesystem::path& path, std::string_view content) {
+    // A pipe that nobody reads fails at once.
+    const Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_NONBLOCK | O_CLOEXEC, 0666));
+    if (!file)
+        return Fail(IoError::last());
+    struct stat status;
+    if (::fstat(file.get(), &status) < 0)
+        return Fail(IoError::last());
+    if (!S_ISREG(status.st_mode))
+        return write_all(file.get(), content);
+    TRY(reserve(file.get(), status.st_size, content.size()));
+    TRY(write_all(file.get(), content));
+    return cut(file.get(), static_cast<off_t>(content.size()));
+}
+
+} // namespace
+
+Result<WipedString, std::string> read_text_file(const std::string& path) {
+    log::debug("[LocalFS] local_read_text_file: Reading file: {}", path);
+    const auto resolved = resolve(normalize_path_lexical(path));
+    if (!resolved) {
+        log::error("[LocalFS] local_read_text_file: Canonicalize failed for {}: {}", path,
+                   resolved.error().text);
+        return Fail(worded(resolved.error(), path, "File not found", "Failed to resolve path"));
+    }
+    log::debug("[LocalFS] local_read_text_file: Resolved path: {}", resolved->native());
+    struct stat status;
+    if (::stat(resolved->c_str(), &status) < 0) {
+        const auto error = IoError::last();
+        log::error("[LocalFS] local_read_text_file: Failed to get metadata: {}", error.text);
+        return Fail(worded(error, path, "File not found", "Failed to access file"));
+    }
+    if (status.st_size > static_cast<off_t>(most_bytes))
+        return Fail(too_large(static_cast<std::uint64_t>(status.st_size)));
+    const auto failed = [](const std::string& text) {
+        log::error("[LocalFS] local_read_text_file: Failed to read file: {}", text);
+        return Fail("Failed to read file: " + text);
+    };
+    // A pipe would block for ever and a device never end. A folder has the system's own text.
+    if (!S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode))
+        return failed("not a regular file");
+    auto content = read_secret_file(*resolved, most_bytes + 1);
+    if (!content)
+        return failed(content.error().text);
+    if (content->size() > most_bytes) // it grows, or the system doesn't know its length
+        return Fail(too_large(content->size()));
+    if (!text::is_utf8(*content)) {
+        log::error("[LocalFS] local_read_text_file: Failed to read file: invalid UTF-8");
+        return Fail("File contains invalid UTF-8 data: " + path);
+    }
+    log::debug("[LocalFS] local_read_text_file: Read {} bytes from {}", content->size(), resolved->native());
+    return std::move(*content);
+}
+
+Result<void, std::string> write_text_file(const std::string& path, const SecureString& content) {
+    log::debug("[LocalFS] local_write_text_file: Writing file: {}", path);
+    const auto normal = normalize_path_lexical(path);
+    log::debug("[LocalFS] local_write_text_file: Normalized path: {:?}", normal.native());
+    if (const auto made = create_parents(normal); !made) {
+        log::error("[LocalFS] local_write_text_file: Failed to create parent directories: {}",
+                   made.error().text);
+        return Fail("Failed to create parent directories: " + made.error().text);
+    }
+    if (const auto written = write_over(normal, content.view()); !written) {
+        log::error("[LocalFS] local_write_text_file: Failed to write file: {}", written.error().text);
+        return Fail(worded(written.error(), path, "", "Failed to write file"));
+    }
+    log::debug("[LocalFS] local_write_text_file: Written {} bytes to {}", content.size(), normal.native());
+    return {};
+}
+
+} // namespace velith::local_fs

@@ -1,0 +1,110 @@
+#include "local_files.h"
+#include "local_fs/paths.h"
+
+#include <csignal>
+#include <sys/resource.h>
+#include <sys/stat.h>
+
+namespace velith::local_fs {
+namespace {
+
+class LocalTextFiles : public test::LocalFilesTest {
+  protected:
+    std::string read(const std::string& path) { return call("local_read_text_file", {"path", path}); }
+
+    std::string write(const std::string& path, const std::string& content) {
+        return call("local_write_text_file", {"path", path, "content", content});
+    }
+};
+
+TEST_F(LocalTextFiles, ReadUpToTheLimit) {
+    const std::string most(1'048'576, 'a');
+    put("most", most);
+    EXPECT_EQ(read(path("most")), quoted(most));
+    put("more", most + "a");
+    EXPECT_EQ(read(path("more")), quoted("File too large: 1048577 bytes (max 1048576 bytes)"));
+}
+
+TEST_F(LocalTextFiles, ReadNothingButText) {
+    put("text", "Grüße\r\n");
+    std::filesystem::create_symlink("text", path("link"));
+    EXPECT_EQ(read(path("x/../link")), quoted("Grüße\r\n"));
+    put("bytes", "a\xff");
+    ASSERT_EQ(::mkfifo(path("pipe").c_str(), 0600), 0);
+    const std::vector<std::pair<std::string, std::string>> refusals = {
+        {path("missing"), "File not found: " + path("missing")},
+        {"", "File not found: "},
+        {path("bytes"), "File contains invalid UTF-8 data: " + path("bytes")},
+        {path(""), "Failed to read file: Is a directory"},
+        {path("pipe"), "Failed to read file: not a regular file"},
+        {"/dev/zero", "Failed to read file: not a regular file"},
+        {path("text/x"), "Failed to resolve path: Not a directory"},
+        {path("text") + '\0' + "x", "Failed to resolve path: the path contains a NUL character"},
+    };
+    for (const auto& [file, refusal] : refusals)
+        EXPECT_EQ(read(file), quoted(refusal));
+}
+
+TEST_F(LocalTextFiles, WriteOverWhatIsThere) {
+    EXPECT_EQ(write(path("new/folder/file"), "long text"), "null");
+    EXPECT_EQ(content("new/folder/file"), "long text");
+    std::filesystem::permissions(path("new/folder/file"), std::filesystem::perms(0640));
+    std::filesystem::create_symlink("new/folder/file", path("link"));
+    EXPECT_EQ(write(path("link"), "short"), "null");
+    EXPECT_EQ(content("new/folder/file"), "short");
+    EXPECT_TRUE(std::filesystem::is_symlink(path("link")));
+    EXPECT_EQ(std::filesystem::status(path("link")).permissions(), std::filesystem::perms(0640));
+    EXPECT_EQ(write(path("link"), ""), "null");
+    EXPECT_EQ(content("new/folder/file"), "");
+    EXPECT_EQ(write(path("new"), "x"), R"("Failed to write file: Is a directory")");
+    EXPECT_EQ(write(path("link/x"), "x"), R"("Failed to create parent directories: Not a directory")");
+    EXPECT_EQ(write(path("link") + '\0', "x"),
+              R"("Failed to create parent directories: the path contains a NUL character")");
+}
+
+TEST_F(LocalTextFiles, KeepTheOldTextWhenThereIsNoRoom) {
+    put("file", "old");
+    rlimit before;
+    ::getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit small = {4096, before.rlim_max};
+    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+    ::setrlimit(RLIMIT_FSIZE, &small);
+    const auto answer = write(path("file"), std::string(5000, 'n'));
+    ::setrlimit(RLIMIT_FSIZE, &before);
+    std::signal(SIGXFSZ, handler);
+    EXPECT_EQ(answer, R"("Failed to write file: File too large")");
+    EXPECT_EQ(content("file"), "old");
+}
+
+TEST(LocalPaths, AreNormalizedAsText) {
+    const std::string home = get_home_dir_path();
+    const std::vector<std::pair<std::string, std::string>> cases = {
+        {"/a/./b/../c", "/a/c"},
+        {"/..", "/"},
+        {"/../..", "/"},
+        {"../x", "x"},
+        {"a/../../b", "b"},
+        {"", ""},
+        {".", ""},
+        {"//a//b/", "/a/b"},
+        {"~", home},
+        {"~/x/..", home},
+        {"~root/x", "~root/x"},
+        {"/~/x", "/~/x"},
+    };
+    for (const auto& [path, normal] : cases)
+        EXPECT_EQ(normalize_path_lexical(path), normal) << path;
+}
+
+TEST(LocalPaths, TellFailuresApart) {
+    const auto told = [](int code) {
+        return worded(IoError::from_code(code), "~/x", "Path not found", "Failed");
+    };
+    EXPECT_EQ(told(ENOENT), "Path not found: ~/x");
+    EXPECT_EQ(told(EACCES), "Permission denied: ~/x");
+    EXPECT_EQ(told(EPERM), "Permission denied: ~/x");
+    EXPECT_EQ(told(ELOOP), "Failed: Too many levels of symbolic links");
+}
+
+} // namespace
+} // namespace velith::local_fs
