@@ -149,6 +149,56 @@ test('a session that has ended says so and can begin anew', async () => {
   await until(screens, found => found.length === 1 && /#/.test(found[0]))
 })
 
+test('a host without a login of its own asks for one, and again when it is refused', async () => {
+  await window.run(async port => {
+    const userId = await velith.call('km_get_user_id')
+    const sealed = { cacheOwnerUserId: userId, source: 'device', userId, personalWorkspaceId: userId }
+    const id = crypto.randomUUID()
+    const payload = {
+      name: 'asks',
+      host: '127.0.0.1',
+      port,
+      username: 'nobody',
+      authType: 'none',
+      createdAt: 1,
+    }
+    Object.assign(
+      sealed,
+      { id, createdAt: 1, updatedAt: 1 },
+      await velith.call('km_create_vault_entry', {
+        payloadJson: JSON.stringify(payload),
+        entryId: id,
+        expectedUserId: userId,
+        personalWorkspaceId: userId,
+      }),
+    )
+    const names = Object.keys(sealed)
+    await velith.call('cache_execute_sql', {
+      sql: `INSERT INTO cache_encrypted_host ("${names.join('", "')}") VALUES (${names.map((_, i) => `?${i + 1}`)})`,
+      params: Object.values(sealed),
+      method: 'run',
+    })
+    location.reload()
+  }, port)
+  await window.pageIsReady()
+  await window.canBeUsed()
+  keys('key', 'ctrl+shift+t')
+  await window.type('Find a host', 'asks')
+  keys('key', 'Return')
+  await window.sees('Sign in to asks')
+  await window.type('Password', 'wrong')
+  await window.click('button', 'Connect')
+  // A password may only go to a server that somebody trusts.
+  await window.sees('Trust this server?')
+  const shown = await window.run(() => document.querySelector('[role=alertdialog] code').textContent)
+  const known = execFileSync('ssh-keygen', ['-lf', `${folder}/host.pub`], { encoding: 'utf8' }).split(' ')[1]
+  assert.equal(shown, known)
+  await window.click('button', 'Trust and connect')
+  await window.sees('The host refused this sign-in.')
+  keys('key', 'ctrl+shift+w')
+  await until(async () => (await screens()).length === 1)
+})
+
 test('a tab closes at once, also when its host is frozen', async () => {
   execFileSync('pkill', ['-STOP', '-P', String(server.pid)])
   keys('key', 'ctrl+shift+w')

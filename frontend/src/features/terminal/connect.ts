@@ -6,6 +6,15 @@ import { askAboutKey, dropQuestions } from '../prompts/host-key-store'
 import { useConnectionStore } from '../session/connections'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
+import {
+  askForLogin,
+  chosenIdentity,
+  forgetLogin,
+  forgetOnce,
+  identityFor,
+  needsLogin,
+  type Login,
+} from './logins'
 import { closeScreen, screenOf } from './screen'
 
 const ignore = () => {}
@@ -30,6 +39,19 @@ export const tabFor = (host: Host) => ({
 
 /** Connects the tab to the host. What goes wrong stands in the tab. */
 export async function connect(tabId: string, host: Host): Promise<void> {
+  const identityId = await chosenIdentity(host)
+  if (identityId || !needsLogin(host)) return connectAs(tabId, host, identityId)
+  askForLogin(tabId, host.username, false)
+}
+
+/** With what somebody has typed or chosen in the tab. */
+export async function signIn(tabId: string, host: Host, login: Login): Promise<void> {
+  const identityId = await identityFor(host, login)
+  forgetLogin(tabId)
+  await connectAs(tabId, host, identityId)
+}
+
+async function connectAs(tabId: string, host: Host, overrideIdentityId: string | undefined): Promise<void> {
   const { updateTab } = useSessionStore.getState()
   const connections = useConnectionStore.getState()
   const connectionId = crypto.randomUUID()
@@ -56,6 +78,7 @@ export async function connect(tabId: string, host: Host): Promise<void> {
         jumpOverrideIdentityIds: {},
         hardwareKeyTeamIds: [],
         sessionLogAllowedTeamIds: [],
+        ...(overrideIdentityId && { overrideIdentityId }),
       },
     })
     // The tab was closed, or tried again, meanwhile.
@@ -73,6 +96,10 @@ export async function connect(tabId: string, host: Host): Promise<void> {
     closeScreen(sessionId)
     const text = errorText(failure)
     if (connections.getConnectionId(tabId) !== connectionId) return
+    if (text.endsWith('Authentication failed')) {
+      const { username } = useSessionStore.getState().getTab(tabId)?.metadata ?? {}
+      return askForLogin(tabId, username ?? host.username, true)
+    }
     await updateTab(tabId, { status: 'error', metadata: { errorMessage: text } }).catch(ignore)
   } finally {
     release()
@@ -152,10 +179,11 @@ function afterConnect(host: Host, sessionId: string) {
 }
 
 /** Ends whatever the tab is connected to or connecting to; a dead host takes its time, so nobody waits. */
-export function disconnect(tab: Tab) {
+function hangUp(tab: Tab) {
   const connections = useConnectionStore.getState()
   const connectionId = connections.getConnectionId(tab.id)
   connections.clearTab(tab.id)
+  forgetLogin(tab.id)
   if (connectionId) {
     dropQuestions(connectionId)
     void callCommand('ssh_cancel_connection', { connectionId }).catch(ignore)
@@ -167,9 +195,20 @@ export function disconnect(tab: Tab) {
   }
 }
 
+/** For a tab that closes. A login that was typed in for its host goes with the host's last tab. */
+export function disconnect(tab: Tab) {
+  hangUp(tab)
+  const { hostId } = tab
+  const others = useSessionStore
+    .getState()
+    .getTabs()
+    .filter(({ id }) => id !== tab.id)
+  if (hostId && !others.some(other => other.hostId === hostId)) void forgetOnce(hostId)
+}
+
 export async function reconnect(tab: Tab): Promise<void> {
   const host = tab.hostId ? useHosts.getState().hosts.get(tab.hostId) : undefined
   if (!host) throw new Error('The host of this tab is no longer in the vault')
-  disconnect(tab)
+  hangUp(tab)
   await connect(tab.id, host)
 }

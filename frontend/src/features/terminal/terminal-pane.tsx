@@ -11,6 +11,8 @@ import { useConnectionStore } from '../session/connections'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 import { disconnect, reconnect } from './connect'
+import { LoginCard } from './login-card'
+import { useLogins } from './logins'
 import { knownScreen, screenOf } from './screen'
 
 const again = (tab: Tab) => void reconnect(tab).catch(reportFailure('Could not connect'))
@@ -22,6 +24,8 @@ const close = (tab: Tab) => {
 
 /** A terminal in every state that it can be in. */
 export function TerminalPane({ tab, isFocused }: { tab: Tab; isFocused: boolean }) {
+  const isAsked = useLogins(({ asked }) => tab.id in asked)
+  if (isAsked) return <LoginCard tab={tab} onCancel={() => close(tab)} />
   if (tab.status === 'connecting') return <Connecting tab={tab} />
   if (tab.status === 'error')
     return (
