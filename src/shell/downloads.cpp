@@ -23,12 +23,6 @@ struct Failed {
 BOOST_DESCRIBE_STRUCT(Finished, (), (name, path))
 BOOST_DESCRIBE_STRUCT(Failed, (), (name, error))
 
-std::filesystem::path download_folder() {
-    if (const char* folder = g_get_user_special_dir(G_USER_DIRECTORY_DOWNLOAD))
-        return folder;
-    return std::filesystem::path(g_get_home_dir()) / "Downloads";
-}
-
 // What a page suggests is a name, never a path.
 std::string safe_name(std::string_view suggested) {
     std::string name(suggested.substr(suggested.rfind('/') + 1));
@@ -56,7 +50,7 @@ void start(WebKitDownload* download, App app) {
     auto state = std::make_shared<Download>(app, label_of(app, webkit_download_get_web_view(download)));
     on(download, "decide-destination", [state, download](const char* suggested) -> gboolean {
         state->name = safe_name(suggested ? suggested : "");
-        const auto folder = download_folder();
+        const auto folder = download_folder().value_or(std::filesystem::path(g_get_home_dir()) / "Downloads");
         std::error_code failed; // the download says what is wrong
         std::filesystem::create_directories(folder, failed);
         state->path = free_path(folder, state->name);
@@ -74,6 +68,12 @@ void start(WebKitDownload* download, App app) {
 }
 
 } // namespace
+
+std::optional<std::filesystem::path> download_folder() {
+    if (const char* folder = g_get_user_special_dir(G_USER_DIRECTORY_DOWNLOAD))
+        return folder;
+    return std::nullopt;
+}
 
 std::filesystem::path free_path(const std::filesystem::path& folder, const std::string& name) {
     const std::filesystem::path wanted(name);

@@ -10,6 +10,9 @@ namespace velith::shell {
 // window hears how it went.
 void take_downloads(WebKitWebContext* context, App app);
 
+// The user's folder for downloads, when the desktop has one.
+std::optional<std::filesystem::path> download_folder();
+
 // "report.txt", or "report (2).txt" when there is one already.
 std::filesystem::path free_path(const std::filesystem::path& folder, const std::string& name);
 
