@@ -68,14 +68,26 @@ Result<std::filesystem::path, IoError> resolve(const std::filesystem::path& path
     return resolved.get();
 }
 
-Result<void, IoError> create_parents(const std::filesystem::path& path) {
+Result<struct stat, IoError> own_status(const std::filesystem::path& path) {
+    TRY(check_path(path));
+    struct stat status;
+    if (::lstat(path.c_str(), &status) < 0)
+        return Fail(IoError::last());
+    return status;
+}
+
+Result<void, IoError> create_folders(const std::filesystem::path& path) {
     TRY(check_path(path));
     std::error_code failed;
-    if (path.has_parent_path())
-        std::filesystem::create_directories(path.parent_path(), failed);
+    std::filesystem::create_directories(path, failed);
     if (failed)
         return Fail(IoError::from_code(failed.value()));
     return {};
+}
+
+Result<void, IoError> create_parents(const std::filesystem::path& path) {
+    TRY(check_path(path));
+    return path.has_parent_path() ? create_folders(path.parent_path()) : Result<void, IoError>();
 }
 
 std::string worded(const IoError& error, std::string_view path, std::string_view not_found,

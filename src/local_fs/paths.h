@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <string>
 #include <string_view>
+#include <sys/stat.h>
 
 namespace velith::local_fs {
 
@@ -21,6 +22,11 @@ Result<void, IoError> check_path(const std::filesystem::path& path);
 // Follows every link. The path must exist.
 Result<std::filesystem::path, IoError> resolve(const std::filesystem::path& path);
 
+// What the system knows of the entry itself, not of what a link leads to.
+Result<struct stat, IoError> own_status(const std::filesystem::path& path);
+
+// Makes it and those above it, where they are missing.
+Result<void, IoError> create_folders(const std::filesystem::path& path);
 // Makes the folder above and those above it, where they are missing.
 Result<void, IoError> create_parents(const std::filesystem::path& path);
 

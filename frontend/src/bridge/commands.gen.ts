@@ -77,7 +77,17 @@ export interface Commands {
   km_sign_recovery_proof: { args: { userId: string; purpose: string; challenge: string }; answer: string }
   km_sign_recovery_proof_pending: { args: { flowId: string; userId: string; purpose: string; challenge: string }; answer: string }
   km_signed_key_list: { args: { userId: string; encryptedX25519PrivateKey: string; x25519PrivateKeyNonce: string }; answer: SignedKeyList }
+  local_canonicalize: { args: { path: string }; answer: string }
+  local_create_dir: { args: { path: string }; answer: null }
+  local_create_file: { args: { path: string }; answer: null }
+  local_delete: { args: { path: string }; answer: null }
+  local_get_downloads_dir: { args: {}; answer: string }
+  local_get_drives: { args: {}; answer: string[] }
+  local_get_home_dir: { args: {}; answer: string }
+  local_get_path_info: { args: { path: string }; answer: LocalPathInfo }
+  local_list_dir: { args: { path: string }; answer: LocalFileEntry[] }
   local_read_text_file: { args: { path: string }; answer: string }
+  local_rename: { args: { oldPath: string; newPath: string }; answer: null }
   local_vault_list: { args: {}; answer: LocalVaultSummary[] }
   local_write_text_file: { args: { path: string; content: string }; answer: null }
   pending_export_key_clear: { args: { flowId: string }; answer: null }
@@ -573,6 +583,23 @@ export interface LocalAccountSummary {
   offlineExpiresAt: number | null
   remembered: boolean
   status: string
+}
+
+export interface LocalFileEntry {
+  name: string
+  path: string
+  isDir: boolean
+  size?: number
+  modified?: number
+  isHidden: boolean
+  permissions?: string
+}
+
+export interface LocalPathInfo {
+  name: string
+  path: string
+  isDir: boolean
+  isSymlink: boolean
 }
 
 export interface LocalSessionRestoreResult {

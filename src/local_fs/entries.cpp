@@ -1,0 +1,118 @@
+#include "local_fs/entries.h"
+
+#include "local_fs/paths.h"
+#include "utils/descriptor.h"
+#include "utils/log.h"
+
+#include <cstdio>
+#include <fcntl.h>
+#include <sys/stat.h>
+
+namespace velith::local_fs {
+
+namespace {
+
+// The entry itself: every part of its path is resolved but the last.
+Result<std::filesystem::path, IoError> locate(const std::filesystem::path& path) {
+    if (!path.has_filename())
+        return resolve(path);
+    const auto folder = path.parent_path();
+    TRY(check_path(path));
+    auto entry = TRY(resolve(folder.empty() ? "." : folder)) / path.filename();
+    TRY(own_status(entry));
+    return entry;
+}
+
+Result<void, IoError> rename_to_free_name(const std::filesystem::path& from,
+                                          const std::filesystem::path& to) {
+    TRY(check_path(to));
+    if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
+        return {};
+    if (errno != EINVAL)
+        return Fail(IoError::last());
+    // Some file systems can't refuse by themselves.
+    if (own_status(to))
+        return Fail(IoError::from_code(EEXIST));
+    if (std::rename(from.c_str(), to.c_str()) < 0)
+        return Fail(IoError::last());
+    return {};
+}
+
+} // namespace
+
+Result<void, std::string> create_file(const std::string& path) {
+    log::debug("[LocalFS] local_create_file: Creating file: {}", path);
+    const auto normal = normalize_path_lexical(path);
+    log::debug("[LocalFS] local_create_file: Normalized path: {:?}", normal.native());
+    if (const auto made = create_parents(normal); !made) {
+        log::error("[LocalFS] local_create_file: Failed to create parent directories: {}", made.error().text);
+        return Fail("Failed to create parent directories: " + made.error().text);
+    }
+    if (!Descriptor(::open(normal.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666))) {
+        const auto error = IoError::last();
+        log::error("[LocalFS] local_create_file: Failed to create file: {}", error.text);
+        if (error.code == EEXIST)
+            return Fail("File already exists: " + path);
+        return Fail(worded(error, path, "", "Failed to create file"));
+    }
+    log::info("[LocalFS] local_create_file: Created successfully");
+    return {};
+}
+
+Result<void, std::string> create_dir(const std::string& path) {
+    log::debug("[LocalFS] local_create_dir: Creating directory: {}", path);
+    const auto normal = normalize_path_lexical(path);
+    log::debug("[LocalFS] local_create_dir: Normalized path: {:?}", normal.native());
+    if (const auto made = create_folders(normal); !made) {
+        log::error("[LocalFS] local_create_dir: Failed to create directory: {}", made.error().text);
+        return Fail(worded(made.error(), path, "", "Failed to create directory"));
+    }
+    log::debug("[LocalFS] local_create_dir: Successfully created directory: {}", path);
+    return {};
+}
+
+Result<void, std::string> rename_entry(const std::string& old_path, const std::string& new_path) {
+    log::debug("[LocalFS] local_rename: {} -> {}", old_path, new_path);
+    const auto entry = locate(normalize_path_lexical(old_path));
+    if (!entry) {
+        log::error("[LocalFS] local_rename: Canonicalize failed for {}: {}", old_path, entry.error().text);
+        return Fail(worded(entry.error(), old_path, "Path not found", "Failed to resolve path"));
+    }
+    if (const auto renamed = rename_to_free_name(*entry, normalize_path_lexical(new_path)); !renamed) {
+        log::error("[LocalFS] local_rename: Failed: {}", renamed.error().text);
+        return Fail("Failed to rename: " + renamed.error().text);
+    }
+    log::info("[LocalFS] local_rename: Success");
+    return {};
+}
+
+Result<void, std::string> delete_entry(const std::string& path) {
+    log::debug("[LocalFS] local_delete: Deleting {}", path);
+    const auto entry = locate(normalize_path_lexical(path));
+    if (!entry) {
+        log::error("[LocalFS] local_delete: Canonicalize failed for {}: {}", path, entry.error().text);
+        return Fail(worded(entry.error(), path, "Path not found", "Failed to resolve path"));
+    }
+    const auto status = own_status(*entry);
+    if (!status) {
+        log::error("[LocalFS] local_delete: Failed to get metadata: {}", status.error().text);
+        return Fail("Failed to access path: " + status.error().text);
+    }
+    const std::string kind = S_ISDIR(status->st_mode) ? "directory" : "file";
+    std::error_code failed;
+    if (!entry->has_relative_path()) // the root itself can't go, so nothing below it may
+        failed = std::make_error_code(std::errc::device_or_resource_busy);
+    else if (S_ISDIR(status->st_mode))
+        std::filesystem::remove_all(*entry, failed);
+    else
+        std::filesystem::remove(*entry, failed);
+    if (failed) {
+        const auto error = IoError::from_code(failed.value());
+        log::error("[LocalFS] local_delete: Failed to delete {}: {}", kind, error.text);
+        return Fail("Failed to delete " + kind + ": " + error.text);
+    }
+    log::info("[LocalFS] local_delete: Success");
+    return {};
+}
+
+} // namespace velith::local_fs

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "utils/json_text.h"
+#include "utils/result.h"
+
+#include <boost/describe/class.hpp>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+// Where the local pane is and what it shows. A failure is what the page shows.
+namespace velith::local_fs {
+
+// By its own metadata: a link is no folder, wherever it leads.
+struct LocalFileEntry {
+    std::string name;
+    std::string path;
+    bool isDir = false;
+    json::Omitted<std::uint64_t> size; // not of folders
+    json::Omitted<std::uint64_t> modified;
+    bool isHidden = false;
+    json::Omitted<std::string> permissions;
+};
+
+struct LocalPathInfo {
+    std::string name;
+    std::string path;
+    bool isDir = false;
+    bool isSymlink = false;
+};
+
+BOOST_DESCRIBE_STRUCT(LocalFileEntry, (), (name, path, isDir, size, modified, isHidden, permissions))
+BOOST_DESCRIBE_STRUCT(LocalPathInfo, (), (name, path, isDir, isSymlink))
+
+// Folders first, each group by its names in lower case.
+Result<std::vector<LocalFileEntry>, std::string> list_dir(const std::string& path);
+Result<LocalPathInfo, std::string> get_path_info(const std::string& path);
+Result<std::string, std::string> canonicalize(const std::string& path);
+
+// "rwxr-xr-x" for 0755.
+std::string format_permissions_unix(std::uint32_t mode);
+
+} // namespace velith::local_fs

@@ -1,0 +1,80 @@
+#include "local_files.h"
+
+namespace velith::local_fs {
+namespace {
+
+class LocalEntries : public test::LocalFilesTest {
+  protected:
+    std::string create_file(const std::string& path) { return call("local_create_file", {"path", path}); }
+
+    std::string create_dir(const std::string& path) { return call("local_create_dir", {"path", path}); }
+
+    std::string remove(const std::string& path) { return call("local_delete", {"path", path}); }
+
+    std::string rename(const std::string& from, const std::string& to) {
+        return call("local_rename", {"oldPath", from, "newPath", to});
+    }
+
+    void link(const std::string& target, const std::string& name) const {
+        std::filesystem::create_symlink(target, path(name));
+    }
+};
+
+TEST_F(LocalEntries, AreMadeWithTheFoldersAboveThem) {
+    EXPECT_EQ(create_file(path("a/b/file")), "null");
+    EXPECT_EQ(content("a/b/file"), "");
+    put("file", "kept");
+    EXPECT_EQ(create_file(path("./file")), quoted("File already exists: " + path("./file")));
+    EXPECT_EQ(content("file"), "kept");
+    EXPECT_EQ(create_file(path("file/x")), R"("Failed to create parent directories: Not a directory")");
+    EXPECT_EQ(create_dir(path("c/d/")), "null");
+    EXPECT_EQ(create_dir(path("c/d")), "null");
+    EXPECT_TRUE(std::filesystem::is_directory(path("c/d")));
+    EXPECT_EQ(create_dir(path("file")), R"("Failed to create directory: Not a directory")");
+}
+
+TEST_F(LocalEntries, MoveToFreeNamesAlone) {
+    put("old", "1");
+    put("taken", "2");
+    EXPECT_EQ(rename(path("old"), path("taken")), R"("Failed to rename: File exists")");
+    EXPECT_EQ(content("old") + content("taken"), "12");
+    EXPECT_EQ(rename(path("old"), path("new")), "null");
+    EXPECT_EQ(content("old") + content("new"), "(missing)1");
+    EXPECT_EQ(rename(path("old"), path("x")), quoted("Path not found: " + path("old")));
+    EXPECT_EQ(rename(path("new"), path("no/x")), R"("Failed to rename: No such file or directory")");
+    EXPECT_EQ(rename(path("new"), path("x") + '\0'),
+              R"("Failed to rename: the path contains a NUL character")");
+}
+
+TEST_F(LocalEntries, AreLinksThemselvesAndNotTheirTargets) {
+    put("folder/file", "kept");
+    link("folder", "link");
+    link("gone", "dangling");
+    EXPECT_EQ(rename(path("link/"), path("moved")), "null");
+    EXPECT_TRUE(std::filesystem::is_symlink(path("moved")));
+    EXPECT_EQ(remove(path("moved/")), "null");
+    EXPECT_FALSE(std::filesystem::exists(std::filesystem::symlink_status(path("moved"))));
+    EXPECT_EQ(remove(path("dangling")), "null");
+    EXPECT_EQ(content("folder/file"), "kept");
+    // A link on the way is followed.
+    link("folder", "way");
+    EXPECT_EQ(remove(path("way/file")), "null");
+    EXPECT_EQ(content("folder/file"), "(missing)");
+}
+
+TEST_F(LocalEntries, GoWithAllThatIsInThem) {
+    put("kept/file", "kept");
+    put("folder/a/b/file", "");
+    put("folder ", "kept");
+    link("../kept", "folder/link");
+    EXPECT_EQ(remove(path("folder") + '\0' + "x"),
+              R"("Failed to resolve path: the path contains a NUL character")");
+    EXPECT_EQ(remove(path("folder")), "null");
+    EXPECT_FALSE(std::filesystem::exists(path("folder")));
+    EXPECT_EQ(content("kept/file") + content("folder "), "keptkept");
+    EXPECT_EQ(remove(path("folder")), quoted("Path not found: " + path("folder")));
+    EXPECT_EQ(remove(""), R"("Path not found: ")");
+}
+
+} // namespace
+} // namespace velith::local_fs
