@@ -81,10 +81,12 @@ export interface Commands {
   local_create_dir: { args: { path: string }; answer: null }
   local_create_file: { args: { path: string }; answer: null }
   local_delete: { args: { path: string }; answer: null }
+  local_extract_archive: { args: { archivePath: string; destinationDir: string }; answer: null }
   local_get_downloads_dir: { args: {}; answer: string }
   local_get_drives: { args: {}; answer: string[] }
   local_get_home_dir: { args: {}; answer: string }
   local_get_path_info: { args: { path: string }; answer: LocalPathInfo }
+  local_list_archive_contents: { args: { archivePath: string }; answer: ArchiveContentEntry[] }
   local_list_dir: { args: { path: string }; answer: LocalFileEntry[] }
   local_read_text_file: { args: { path: string }; answer: string }
   local_rename: { args: { oldPath: string; newPath: string }; answer: null }
@@ -210,6 +212,12 @@ export interface ActiveTabChanged {
   windowId: string | null
   tabId: string | null
   version: number
+}
+
+export interface ArchiveContentEntry {
+  path: string
+  isDir: boolean
+  size?: number
 }
 
 export interface Argon2Params {

@@ -1,5 +1,6 @@
 #include "local_fs/commands/commands.h"
 
+#include "local_fs/archives.h"
 #include "local_fs/entries.h"
 #include "local_fs/listing.h"
 #include "local_fs/paths.h"
@@ -48,6 +49,8 @@ void register_commands(shell::Commands& commands) {
     commands.add("local_delete", delete_entry);
     commands.add("local_read_text_file", read_text_file);
     commands.add("local_write_text_file", write_text_file);
+    commands.add("local_list_archive_contents", list_archive_contents);
+    commands.add("local_extract_archive", extract_archive);
 }
 
 } // namespace velith::local_fs

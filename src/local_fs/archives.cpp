@@ -1,0 +1,75 @@
+#include "local_fs/archives.h"
+
+#include "local_fs/paths.h"
+#include "local_fs/tar.h"
+#include "local_fs/zip_reader.h"
+#include "utils/log.h"
+#include "utils/text.h"
+
+#include <sys/stat.h>
+
+namespace velith::local_fs {
+
+namespace {
+
+struct Archive {
+    std::filesystem::path path;
+    std::string kind;
+};
+
+Result<Archive, AppError> find(const std::string& sent) {
+    auto path = TRY(resolve(normalize_path_lexical(sent)));
+    auto kind = TRY(archive_utils::detect_archive_kind(path));
+    return Archive{std::move(path), std::move(kind)};
+}
+
+Result<std::string, AppError> run_tar(char action, const Archive& archive,
+                                      const std::filesystem::path& folder = {}) {
+    auto command = TRY(tar_command());
+    command.folder = folder;
+    command.words.push_back(std::string("-") + action + std::string(tar_compression(archive.kind)) + "f");
+    command.words.push_back(archive.path);
+    return run_local_command(command, "tar");
+}
+
+Result<void, AppError> make_new_folder(const std::filesystem::path& folder) {
+    TRY(create_parents(folder));
+    if (::mkdir(folder.c_str(), 0777) == 0)
+        return {};
+    if (errno == EEXIST)
+        return Fail(AppError::InvalidInput("Destination already exists: " + text::to_utf8(folder.native())));
+    return Fail(IoError::last());
+}
+
+Result<void, Refusal> extract(const Archive& archive, const std::filesystem::path& folder) {
+    if (archive.kind == "zip")
+        return extract_zip(archive.path, folder);
+    TRY(run_tar('x', archive, folder));
+    return {};
+}
+
+} // namespace
+
+Result<std::vector<archive_utils::ArchiveContentEntry>, AppError>
+list_archive_contents(const std::string& archive_path) {
+    log::debug("[LocalFS] local_list_archive_contents: Listing contents of {}", archive_path);
+    const auto archive = TRY(find(archive_path));
+    if (archive.kind == "zip")
+        return list_zip(archive.path);
+    return archive_utils::parse_archive_member_lines(TRY(run_tar('t', archive)));
+}
+
+Result<void, Refusal> extract_archive(const std::string& archive_path, const std::string& destination_dir) {
+    log::debug("[LocalFS] local_extract_archive: Extracting {} into {}", archive_path, destination_dir);
+    const auto archive = TRY(find(archive_path));
+    const auto folder = normalize_path_lexical(destination_dir);
+    TRY(make_new_folder(folder));
+    auto extracted = extract(archive, folder);
+    if (!extracted) {
+        std::error_code ignored;
+        std::filesystem::remove_all(folder, ignored);
+    }
+    return extracted;
+}
+
+} // namespace velith::local_fs

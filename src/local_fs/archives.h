@@ -1,0 +1,14 @@
+#pragma once
+
+#include "archive_utils/archive_utils.h"
+#include "error/refusal.h"
+
+namespace velith::local_fs {
+
+Result<std::vector<archive_utils::ArchiveContentEntry>, AppError>
+list_archive_contents(const std::string& archive_path);
+
+// Into a folder that is new, and gone again when it fails.
+Result<void, Refusal> extract_archive(const std::string& archive_path, const std::string& destination_dir);
+
+} // namespace velith::local_fs

@@ -1,0 +1,122 @@
+#include "local_files.h"
+#include "local_fs/zip_reader.h"
+#include "support/command.h"
+
+#include <sys/stat.h>
+
+namespace velith::local_fs {
+namespace {
+
+class LocalArchives : public test::LocalFilesTest {
+  protected:
+    // Lines of Python with the archive as z, and add(name, text, mode, host).
+    void make_zip(const std::string& lines) {
+        put("make.py", "import sys, zipfile\n"
+                       "z = zipfile.ZipFile(sys.argv[1], 'w', zipfile.ZIP_DEFLATED)\n"
+                       "def add(name, text='', mode=0o100644, host=3):\n"
+                       "    one = zipfile.ZipInfo(name)\n"
+                       "    one.filename = name\n"
+                       "    one.create_system = host\n"
+                       "    one.external_attr = mode << 16 if host else mode\n"
+                       "    z.writestr(one, text)\n" +
+                           lines + "\nz.close()\n");
+        support::output_of("python3 " + path("make.py") + " " + path("a.zip"));
+    }
+
+    std::string list(const std::string& name) {
+        return call("local_list_archive_contents", {"archivePath", path(name)});
+    }
+
+    std::string extract(const std::string& name) {
+        return call("local_extract_archive", {"archivePath", path(name), "destinationDir", path("new/out")});
+    }
+
+    mode_t mode(const std::string& name) const {
+        struct stat status{};
+        ::stat(path(name).c_str(), &status);
+        return status.st_mode & 07777;
+    }
+
+    bool has_left_something() const { return std::filesystem::exists(path("new/out")); }
+};
+
+TEST_F(LocalArchives, ListAndExtractZips) {
+    make_zip(R"(
+add('docs/', mode=0o40700)
+add('docs\\deep\\a.txt', 'one', 0o104755)
+add('  ')
+add('x/../same', 'first')
+add('same', 'second')
+add('dos', 'd', 1, 0)
+add('Grüße', 'hi'))");
+    EXPECT_EQ(list("a.zip"),
+              R"([{"path":"docs/","isDir":true,"size":0},{"path":"docs/deep/a.txt","isDir":false,"size":3},)"
+              R"({"path":"x/../same","isDir":false,"size":5},{"path":"same","isDir":false,"size":6},)"
+              R"({"path":"dos","isDir":false,"size":1},{"path":"Grüße","isDir":false,"size":2}])");
+    EXPECT_EQ(extract("a.zip"), "null");
+    EXPECT_EQ(content("new/out/docs/deep/a.txt"), "one");
+    EXPECT_EQ(mode("new/out/docs/deep/a.txt"), 0755u);
+    EXPECT_EQ(content("new/out/same"), "second");
+    EXPECT_EQ(mode("new/out/dos"), 0444u);
+    EXPECT_EQ(content("new/out/Grüße"), "hi");
+    EXPECT_EQ(extract("a.zip"), quoted("Invalid input: Destination already exists: " + path("new/out")));
+    EXPECT_EQ(content("new/out/same"), "second");
+}
+
+TEST_F(LocalArchives, LeaveNothingOfWhatIsRefused) {
+    const std::string unsafe = "Invalid input: Archive contains an unsafe path: ";
+    const std::vector<std::pair<std::string, std::string>> cases = {
+        {"add('../evil')", unsafe + "../evil"},
+        {"add('a/../../evil')", unsafe + "a/../../evil"},
+        {"add('..\\\\evil')", unsafe + "..\\evil"},
+        {"add('/evil')", unsafe + "/evil"},
+        {"add('C:evil')", unsafe + "C:evil"},
+        {"add('link', '/etc', 0o120777)", "Symbolic links in ZIP archives are not supported yet."},
+        {"for i in range(100000): add(str(i))",
+         "Invalid input: Archive has 100001 entries; at most 100000 are supported."},
+    };
+    for (const auto& [lines, refusal] : cases) {
+        make_zip("add('good', 'x')\n" + lines);
+        EXPECT_EQ(extract("a.zip"), quoted(refusal));
+        EXPECT_FALSE(has_left_something());
+    }
+    EXPECT_FALSE(std::filesystem::exists(path("new/evil")));
+    put("a.zip", "no archive");
+    EXPECT_EQ(extract("a.zip"), R"("Filesystem error: Not a zip archive")");
+    EXPECT_EQ(list("a.zip"), R"("Filesystem error: Not a zip archive")");
+    EXPECT_FALSE(has_left_something());
+}
+
+TEST_F(LocalArchives, StopAtTheMostBytesThatTheyMayHold) {
+    make_zip("add('a', 'x' * 60000)\nadd('b', 'x' * 40000)");
+    std::filesystem::create_directory(path("out"));
+    EXPECT_TRUE(extract_zip(path("a.zip"), path("out"), 100'000));
+    const auto stopped = extract_zip(path("a.zip"), path("out"), 99'999);
+    ASSERT_FALSE(stopped);
+    EXPECT_EQ(stopped.error().user_message(),
+              "Invalid input: Archive expands to more than 99999 bytes; extraction stopped.");
+}
+
+TEST_F(LocalArchives, LeaveTarsToTheSystem) {
+    put("in/docs/a b", "text");
+    ::setenv("TAR_OPTIONS", "--no-such-option", 1);
+    for (const auto& [ending, option] : std::vector<std::pair<std::string, std::string>>{
+             {"tar", ""}, {"TGZ", "z"}, {"tar.bz2", "j"}, {"txz", "J"}}) {
+        const auto name = "a." + ending;
+        support::output_of("env -u TAR_OPTIONS tar -c" + option + "f " + path(name) + " -C " + path("in") +
+                           " docs");
+        EXPECT_EQ(list(name), R"([{"path":"docs/","isDir":true},{"path":"docs/a b","isDir":false}])");
+        EXPECT_EQ(extract(name), "null");
+        EXPECT_EQ(content("new/out/docs/a b"), "text");
+        std::filesystem::remove_all(path("new"));
+    }
+    ::unsetenv("TAR_OPTIONS");
+    put("bad.tar.gz", "no archive");
+    for (const auto& answer : {list("bad.tar.gz"), extract("bad.tar.gz")})
+        EXPECT_TRUE(answer.starts_with("\"Filesystem error: ") && answer.contains("gzip")) << answer;
+    EXPECT_FALSE(has_left_something());
+    EXPECT_EQ(list("x.tar"), R"("Filesystem error: No such file or directory")");
+}
+
+} // namespace
+} // namespace velith::local_fs
