@@ -98,6 +98,11 @@ template <class T>
 using MembersOf =
     boost::describe::describe_members<T, boost::describe::mod_public | boost::describe::mod_inherited>;
 
+// A key that is a word of C++ has a member with an underscore behind it: private_.
+constexpr std::string_view key_of(std::string_view member) {
+    return member.substr(0, member.size() - member.ends_with('_'));
+}
+
 template <class T>
 struct ReadAs; // read(Reader&, T&); specialise for types that are written in a way of their own
 
@@ -315,7 +320,7 @@ bool read_members(Reader& reader, T& record, std::string_view ignored = {}) {
         bool known = false;
         bool ok = true;
         boost::mp11::mp_for_each<Members>([&](auto member) {
-            if (!known && key == member.name) {
+            if (!known && key == key_of(member.name)) {
                 known = true;
                 if (seen[index])
                     ok = reader.fail("duplicate field `" + key + "`");
@@ -331,7 +336,7 @@ bool read_members(Reader& reader, T& record, std::string_view ignored = {}) {
             continue;
         if (refuses_unknown<T> && key != ignored) {
             std::vector<std::string_view> names;
-            boost::mp11::mp_for_each<Members>([&](auto member) { names.push_back(member.name); });
+            boost::mp11::mp_for_each<Members>([&](auto member) { names.push_back(key_of(member.name)); });
             return reader.fail("unknown field `" + key + "`, expected " + quoted_choices(names));
         }
         if (!reader.skip())
@@ -344,7 +349,7 @@ bool read_members(Reader& reader, T& record, std::string_view ignored = {}) {
     boost::mp11::mp_for_each<Members>([&](auto member) {
         using Type = std::remove_cvref_t<decltype(record.*member.pointer)>;
         if (!seen[index++] && !may_be_missing<Type> && complete)
-            complete = reader.fail("missing field `" + std::string(member.name) + "`");
+            complete = reader.fail("missing field `" + std::string(key_of(member.name)) + "`");
     });
     return complete;
 }

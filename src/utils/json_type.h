@@ -88,7 +88,7 @@ struct TypeOf {
             Type type{record, type_name<T>()};
             boost::mp11::mp_for_each<MembersOf<T>>([&](auto member) {
                 using Member = std::remove_cvref_t<decltype(std::declval<T>().*member.pointer)>;
-                type.members.push_back({member.name, RefOf<Member>::ref});
+                type.members.push_back({key_of(member.name), RefOf<Member>::ref});
             });
             return type;
         }

@@ -195,7 +195,7 @@ void write_members(Out& out, const T& record, bool first) {
         if (!std::exchange(first, false))
             out += ',';
         out += '"';
-        out += member.name;
+        out += key_of(member.name);
         out += "\":";
         write_value(out, value);
     });

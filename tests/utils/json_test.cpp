@@ -22,6 +22,11 @@ struct Strict {
 };
 BOOST_DESCRIBE_STRUCT(Strict, (), (name, on, flag))
 
+struct WordOfCpp {
+    bool private_;
+};
+BOOST_DESCRIBE_STRUCT(WordOfCpp, (), (private_))
+
 using Shape = std::variant<Point, Strict>;
 
 } // namespace
@@ -58,6 +63,8 @@ TEST(Json, ReadsAndWritesRecordsOrSaysWhatIsWrong) {
         {outcome<Point>, R"({"x":1)", "unexpected end of the JSON text"},
         {outcome<Point>, R"({"x":1} x)", "trailing characters behind the JSON text"},
         {outcome<Strict>, R"({"name":"a"})", R"({"name":"a","flag":false})"},
+        {outcome<WordOfCpp>, R"({"private":true})", R"({"private":true})"},
+        {outcome<WordOfCpp>, R"({"private_":true})", "missing field `private`"},
         {outcome<Strict>, R"({"name":"a","on":true,"flag":true})", R"({"name":"a","on":true,"flag":true})"},
         {outcome<Strict>, R"({"name":"a","flag":null})", "invalid type: null, expected a boolean"},
         {outcome<Strict>, R"({"nme":"a"})", "unknown field `nme`, expected one of `name`, `on`, `flag`"},
