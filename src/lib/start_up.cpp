@@ -13,6 +13,7 @@
 #include "ssh/connect/update_gate.h"
 #include "ssh/connection_manager/connection_manager.h"
 #include "ssh/session/manager.h"
+#include "ssh/session_log/registry.h"
 #include "teams/team_key_manager/team_key_manager.h"
 #include "ui/session/manager.h"
 #include "utils/log.h"
@@ -40,6 +41,8 @@ void make_ssh_sessions(StartUp& start_up) {
     start_up.app.manage<ssh::SshSessionManager>(start_up.app);
     start_up.app.manage<ssh::ConnectionManager>();
     start_up.app.manage<ssh::UpdateGate>();
+    auto& logs = start_up.app.manage<ssh::session_log::Registry>(start_up.app);
+    start_up.hooks.close_session_logs = [&logs] { logs.close_all(std::chrono::seconds(2)); };
 }
 
 // Every feature that holds something for the signed-in account says here how it lets go of it.

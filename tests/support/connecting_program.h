@@ -8,6 +8,7 @@
 #include "ssh/connect/update_gate.h"
 #include "ssh/connection_manager/connection_manager.h"
 #include "ssh/session/manager.h"
+#include "ssh/session_log/registry.h"
 #include "support/kept_app.h"
 #include "support/keys.h"
 #include "support/temporary_folder.h"
@@ -23,6 +24,7 @@ class ConnectingProgram {
         ssh::register_commands(commands_);
         app_.manage<shell::Stores>(folder_.path(), [](auto&) {});
         app_.manage<ssh::UpdateGate>();
+        app_.manage<ssh::session_log::Registry>(app_);
         app_.manage<cache::DeviceCache>([] { return test::counting_key(); }, folder_.path());
         scope_.on_reset(Holding::vault,
                         [this](auto& change) { vault_.lock()->reset_for_owner(change.epoch); });

@@ -108,6 +108,10 @@ export interface Commands {
   session_get_tab: { args: { tabId: string }; answer: Tab | null }
   session_get_window: { args: { windowId?: string | null }; answer: Window }
   session_get_window_tabs: { args: { windowId?: string | null }; answer: Tab[] }
+  session_log_choose_folder: { args: {}; answer: LogFolder | null }
+  session_log_folder: { args: {}; answer: LogFolder }
+  session_log_open_folder: { args: {}; answer: null }
+  session_log_reset_folder: { args: {}; answer: LogFolder }
   session_move_pane_to_tab: { args: { tabId: string; toWindowId?: string | null; index?: number | null }; answer: null }
   session_move_tab: { args: { tabId: string; toWindowId?: string | null; index?: number | null }; answer: null }
   session_place_pane: { args: { tabId: string; placement: ({ kind: 'beside' } & PlaceBeside) | ({ kind: 'edge' } & PlaceAtEdge) | ({ kind: 'swap' } & PlaceBySwap) }; answer: null }
@@ -137,6 +141,8 @@ export interface Commands {
   ssh_parse_certificate: { args: { certificate: string }; answer: CertificateMetadata }
   ssh_resize_terminal: { args: { sessionId: string; cols: number; rows: number }; answer: null }
   ssh_send_data: { args: { sessionId: string; data: number[] }; answer: null }
+  ssh_session_logs: { args: {}; answer: SessionLogStatus[] }
+  ssh_session_logs_forbid: { args: { teamIds: string[] }; answer: null }
   ssh_validate_certificate: { args: { certificate: string; publicKey: string }; answer: CertificateValidation }
   ssh_validate_private_key: { args: { privateKey: string; passphrase?: string | null }; answer: SshKeyInfo }
   ssh_validate_public_key: { args: { publicKey: string }; answer: SshKeyInfo }
@@ -174,6 +180,7 @@ export interface Events {
   'ssh-jump-progress': JumpProgress
   'ssh-key-decrypt-complete': KeyDecryption
   'ssh-key-decrypt-start': KeyDecryption
+  'ssh-session-log': SessionLogStatus
 }
 
 export interface AccountEntry {
@@ -671,6 +678,12 @@ export interface LocalVaultUnlockInput {
   password?: string | null
 }
 
+export interface LogFolder {
+  path: string
+  custom: boolean
+  private: boolean
+}
+
 export interface PaneLayout {
   root: ({ kind: 'leaf' } & PaneLeaf) | ({ kind: 'split' } & PaneSplit)
   broadcast: boolean
@@ -783,6 +796,13 @@ export interface SessionEnd {
 export interface SessionHistory {
   chunks: number[][]
   ended: SessionEnd | null
+}
+
+export interface SessionLogStatus {
+  sessionId: string
+  state: 'on' | 'failed' | 'stopped' | 'closed'
+  path: string | null
+  error: string | null
 }
 
 export interface SessionState {

@@ -1,6 +1,7 @@
 #include "ssh/commands/commands.h"
 
 #include "ssh/commands/connect.h"
+#include "ssh/commands/session_logs.h"
 #include "ssh/commands/terminals.h"
 
 namespace velith::ssh {
@@ -8,6 +9,7 @@ namespace velith::ssh {
 void register_commands(shell::Commands& commands) {
     register_connect_commands(commands);
     register_terminal_commands(commands);
+    register_session_log_commands(commands);
 }
 
 } // namespace velith::ssh

@@ -4,6 +4,7 @@
 #include "ssh/connect/update_gate.h"
 #include "ssh/host_key/interactive_verifier.h"
 #include "ssh/session/manager.h"
+#include "ssh/session_log/start.h"
 #include "ssh/types/connect_input.h"
 #include "utils/id.h"
 #include "utils/log.h"
@@ -17,13 +18,14 @@ using Attempt = ConnectionManager::Attempt;
 struct Connected {
     std::string connectionId;
     std::string sessionId;
-    std::optional<std::string> sessionLog; // nothing is logged yet
+    std::optional<session_log::SessionLogStatus> sessionLog;
 };
 BOOST_DESCRIBE_STRUCT(Connected, (), (connectionId, sessionId, sessionLog))
 
 struct Terminal {
     jump::HostConnection connection;
     std::unique_ptr<Channel> shell;
+    hosts::DecryptedSshHost host;
 };
 
 // Up to the host's shell, with questions to the user.
@@ -52,7 +54,7 @@ Result<Terminal, std::string> open_terminal(const shell::App& app, std::uint64_t
         log::error("[SSH] Authentication failed: {}: {}", failure, error.text);
         return Fail("Failed to connect: " + names.target_error(failure));
     }
-    return Terminal{std::move(connection), std::move(*shell)};
+    return Terminal{std::move(connection), std::move(*shell), std::move(host)};
 }
 
 Result<std::string, std::string> ssh_connect_with_vault_entry(const shell::App& app,
@@ -60,7 +62,7 @@ Result<std::string, std::string> ssh_connect_with_vault_entry(const shell::App& 
                                                               ConnectionManager& attempts,
                                                               const SshConnectInput& input) {
     TRY(app.state<UpdateGate>()->allows("SSH session"));
-    const Connected answer{id::or_generate(input.connectionId), id::or_generate(input.sessionId), {}};
+    Connected answer{id::or_generate(input.connectionId), id::or_generate(input.sessionId), {}};
     // From here on a change of account ends the attempt, so the epoch is read afterwards.
     std::optional<Attempt> attempt(std::in_place, attempts, answer.connectionId);
     const auto epoch = sessions.owner_epoch();
@@ -71,10 +73,13 @@ Result<std::string, std::string> ssh_connect_with_vault_entry(const shell::App& 
         log::info("[SSH] Connection cancelled: {}", answer.connectionId);
         return Fail("Connection cancelled");
     }
-    auto [connection, shell] = TRY(std::move(terminal));
+    auto [connection, shell, host] = TRY(std::move(terminal));
+    auto started = session_log::start_for_session(app, epoch, host, input, answer.sessionId);
+    answer.sessionLog = std::move(started.status);
     TRY(sessions.add_session_for_owner(
         epoch, answer.sessionId,
-        {std::move(connection.host), std::move(shell), std::move(connection.jump_hosts)}));
+        {std::move(connection.host), std::move(shell), std::move(connection.jump_hosts)},
+        std::move(started.log)));
     log::info("[SSH] Connection established for host {} (session_id: {})", input.hostEntryId,
               answer.sessionId);
     return json::to_text(answer);

@@ -4,7 +4,6 @@
 #include "utils/guarded.h"
 #include "utils/log.h"
 #include "utils/tasks.h"
-#include "utils/text.h"
 
 #include <deque>
 
@@ -43,7 +42,7 @@ namespace {
 Result<void, IoError> write_chunk(LogFile& file, const LogQueue& queue, ByteView chunk) {
     if (!file.has_room_for(chunk.size())) {
         TRY(file.start_part());
-        queue.events({Kind::new_part, text::to_utf8(file.path().string())});
+        queue.events({Kind::new_part, file.path().string()});
     }
     return file.write(chunk);
 }
