@@ -3,6 +3,7 @@
 #include "local_fs/paths.h"
 #include "local_fs/tar.h"
 #include "local_fs/zip_reader.h"
+#include "local_fs/zip_writer.h"
 #include "utils/log.h"
 #include "utils/text.h"
 
@@ -48,6 +49,24 @@ Result<void, Refusal> extract(const Archive& archive, const std::filesystem::pat
     return {};
 }
 
+Result<void, AppError> create_tar(const std::filesystem::path& archive, const std::filesystem::path& folder,
+                                  const std::vector<std::string>& names) {
+    auto command = TRY(tar_command());
+    command.folder = folder;
+    // Without "./" a name with a colon would be one on another computer.
+    command.words.insert(command.words.end(), {"-czf", "./" + archive.filename().string(), "--"});
+    for (const auto& name : names) {
+        TRY(archive_utils::validate_archive_component(name, "Archive source"));
+        command.words.push_back("./" + name);
+    }
+    if (const auto packed = run_local_command(command, "tar"); !packed) {
+        std::error_code ignored;
+        std::filesystem::remove(archive, ignored);
+        return Fail(packed.error());
+    }
+    return {};
+}
+
 } // namespace
 
 Result<std::vector<archive_utils::ArchiveContentEntry>, AppError>
@@ -70,6 +89,29 @@ Result<void, Refusal> extract_archive(const std::string& archive_path, const std
         std::filesystem::remove_all(folder, ignored);
     }
     return extracted;
+}
+
+Result<void, Refusal> create_archive(const std::string& base_dir,
+                                     const std::vector<std::string>& source_names,
+                                     const std::string& output_name, const std::string& format) {
+    log::info("[LocalFS] local_create_archive: Creating {} archive in {} from {} item(s)", format, base_dir,
+              source_names.size());
+    const auto folder = resolve(normalize_path_lexical(base_dir));
+    if (!folder)
+        return Fail(AppError(folder.error()));
+    if (source_names.empty())
+        return Fail(AppError::InvalidInput("Select at least one item."));
+    const auto name = TRY(archive_utils::ensure_archive_extension(format, output_name));
+    const auto archive = *folder / name;
+    const auto existing = own_status(archive);
+    if (existing)
+        return Fail(AppError::InvalidInput("Archive already exists: " + name));
+    if (existing.error().code != ENOENT)
+        return Fail(AppError(existing.error()));
+    if (format == "zip")
+        return create_zip(archive, *folder, source_names);
+    TRY(create_tar(archive, *folder, source_names));
+    return {};
 }
 
 } // namespace velith::local_fs

@@ -11,4 +11,9 @@ list_archive_contents(const std::string& archive_path);
 // Into a folder that is new, and gone again when it fails.
 Result<void, Refusal> extract_archive(const std::string& archive_path, const std::string& destination_dir);
 
+// Packs entries of a folder into a new archive beside them.
+Result<void, Refusal> create_archive(const std::string& base_dir,
+                                     const std::vector<std::string>& source_names,
+                                     const std::string& output_name, const std::string& format);
+
 } // namespace velith::local_fs

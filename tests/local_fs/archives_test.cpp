@@ -2,6 +2,7 @@
 #include "local_fs/zip_reader.h"
 #include "support/command.h"
 
+#include <fmt/format.h>
 #include <sys/stat.h>
 
 namespace velith::local_fs {
@@ -29,6 +30,15 @@ class LocalArchives : public test::LocalFilesTest {
 
     std::string extract(const std::string& name) {
         return call("local_extract_archive", {"archivePath", path(name), "destinationDir", path("new/out")});
+    }
+
+    std::string create(const std::vector<std::string>& names, const std::string& output,
+                       const std::string& format) {
+        const auto arguments =
+            fmt::format(R"({{"baseDir":{},"sourceNames":{},"outputName":{},"format":{}}})", quoted(path("")),
+                        json::to_text(names), quoted(output), quoted(format));
+        const std::string name = "local_create_archive";
+        return commands_.run(*commands_.find(name), name, app_, window_, arguments).text.reveal();
     }
 
     mode_t mode(const std::string& name) const {
@@ -116,6 +126,56 @@ TEST_F(LocalArchives, LeaveTarsToTheSystem) {
         EXPECT_TRUE(answer.starts_with("\"Filesystem error: ") && answer.contains("gzip")) << answer;
     EXPECT_FALSE(has_left_something());
     EXPECT_EQ(list("x.tar"), R"("Filesystem error: No such file or directory")");
+}
+
+TEST_F(LocalArchives, PackWhatIsSelected) {
+    for (const auto* name : {"docs/b", "docs/A", "docs/a", "colon:x"})
+        put(name, name);
+    std::filesystem::create_directory(path("empty"));
+    ASSERT_EQ(::mkfifo(path("docs/pipe").c_str(), 0600), 0);
+    ASSERT_EQ(::chmod(path("docs/a").c_str(), 04755), 0);
+    EXPECT_EQ(create({"docs", "empty", "colon:x"}, "new", "zip"), "null");
+    EXPECT_EQ(support::output_of("unzip -Z1 " + path("new.zip")),
+              "docs/\ndocs/A\ndocs/a\ndocs/b\nempty/\ncolon:x\n");
+    const auto details = support::output_of("unzip -Z " + path("new.zip") + " docs/a");
+    EXPECT_TRUE(details.starts_with("-rwxr-xr-x") && details.contains("80-Jan-01 00:00")) << details;
+    EXPECT_EQ(support::output_of("unzip -p " + path("new.zip") + " docs/b"), "docs/b");
+    const auto before = content("new.zip");
+    EXPECT_EQ(create({"docs"}, "new.zip", "zip"), R"("Invalid input: Archive already exists: new.zip")");
+    EXPECT_EQ(content("new.zip"), before);
+    std::filesystem::remove(path("docs/pipe"));
+    EXPECT_EQ(create({"docs", "colon:x"}, "host:new", "tar.gz"), "null");
+    EXPECT_EQ(
+        support::output_of("tar --force-local -xzOf " + path("host:new.tar.gz") + " ./docs/b ./colon:x"),
+        "docs/bcolon:x");
+}
+
+TEST_F(LocalArchives, LeaveNothingThatIsNotWhole) {
+    put("file", "x");
+    put("folder/file", "x");
+    std::filesystem::create_symlink("file", path("folder/link"));
+    std::filesystem::create_symlink("gone", path("dangling"));
+
+    struct Case {
+        std::vector<std::string> names;
+        std::string format;
+        std::string refusal;
+    };
+
+    const std::string component = "Invalid input: Archive source must be a single file or folder name.";
+    const std::string link = "Symbolic links are not supported in local ZIP archives yet.";
+    for (const auto& [names, format, refusal] : std::vector<Case>{
+             {{}, "zip", "Invalid input: Select at least one item."},
+             {{"file"}, "rar", "Invalid input: Unsupported archive format: rar"},
+             {{"file", ".."}, "zip", component},
+             {{"file", "folder/file"}, "tar.gz", component},
+             {{"file", "dangling"}, "zip", "dangling not found."},
+             {{"file", "folder"}, "zip", link},
+         })
+        EXPECT_EQ(create(names, "new", format), quoted(refusal));
+    EXPECT_TRUE(create({"file", "gone"}, "new", "tar.gz").starts_with("\"Filesystem error: "));
+    for (const auto& entry : std::filesystem::directory_iterator(folder_.path()))
+        EXPECT_FALSE(entry.path().filename().string().starts_with("new")) << entry.path();
 }
 
 } // namespace

@@ -78,6 +78,7 @@ export interface Commands {
   km_sign_recovery_proof_pending: { args: { flowId: string; userId: string; purpose: string; challenge: string }; answer: string }
   km_signed_key_list: { args: { userId: string; encryptedX25519PrivateKey: string; x25519PrivateKeyNonce: string }; answer: SignedKeyList }
   local_canonicalize: { args: { path: string }; answer: string }
+  local_create_archive: { args: { baseDir: string; sourceNames: string[]; outputName: string; format: string }; answer: null }
   local_create_dir: { args: { path: string }; answer: null }
   local_create_file: { args: { path: string }; answer: null }
   local_delete: { args: { path: string }; answer: null }

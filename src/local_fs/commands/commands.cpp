@@ -51,6 +51,7 @@ void register_commands(shell::Commands& commands) {
     commands.add("local_write_text_file", write_text_file);
     commands.add("local_list_archive_contents", list_archive_contents);
     commands.add("local_extract_archive", extract_archive);
+    commands.add("local_create_archive", create_archive);
 }
 
 } // namespace velith::local_fs

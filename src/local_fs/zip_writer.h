@@ -1,0 +1,17 @@
+#pragma once
+
+#include "error/refusal.h"
+#include "utils/result.h"
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+namespace velith::local_fs {
+
+// Packs these entries of the folder, each with all that is in it. The archive stands there whole or not at
+// all, and never in place of another file.
+Result<void, Refusal> create_zip(const std::filesystem::path& archive, const std::filesystem::path& folder,
+                                 const std::vector<std::string>& names);
+
+} // namespace velith::local_fs
