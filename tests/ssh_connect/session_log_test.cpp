@@ -1,3 +1,4 @@
+#include "ssh/session_log/folder.h"
 #include "ssh/session_log/start.h"
 #include "support/connecting_program.h"
 #include "support/ssh_server.h"
@@ -58,6 +59,23 @@ TEST_F(Logging, FailsWithoutTheTerminal) {
     EXPECT_TRUE(started.status->error->starts_with("The folder for session logs could not be made: "))
         << *started.status->error;
     EXPECT_EQ(call("ssh_session_logs", "{}"), "[]");
+}
+
+TEST_F(Logging, GoesWhereTheSignedInAccountWantsIt) {
+    const std::string chosen = folder_ / "chosen";
+    std::filesystem::create_directory(chosen);
+    const auto normal = call("session_log_folder", "{}");
+    EXPECT_TRUE(normal.ends_with(R"(,"custom":false,"private":true})")) << normal;
+    ASSERT_TRUE(AccountFolder::of(*app_.state<cache::DeviceCache>(), "u1")->choose(chosen));
+    EXPECT_EQ(call("session_log_folder", "{}"),
+              R"({"path":")" + chosen + R"(","custom":true,"private":true})");
+    const auto started = start_for_session(app_, sessions_.owner_epoch(), {.host = "web01"},
+                                           {.sessionLog = SessionLogChoice::on}, "s1");
+    EXPECT_TRUE(started.status->path->starts_with(chosen + "/web01_"));
+    EXPECT_EQ(call("session_log_reset_folder", "{}"), normal);
+
+    account_.lock()->clear_session_keeping({});
+    EXPECT_EQ(call("session_log_folder", "{}"), "Sign in to change where session logs go.");
 }
 
 TEST_F(Logging, KeepsWhatATerminalPrints) {
