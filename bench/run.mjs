@@ -74,5 +74,18 @@ for (const [name, most, ...way] of [
     [[name, 'ms', most]],
   )
 
+for (const [kind, name, unit, most] of [
+  ['flood', '50 MB of text through a terminal', 'ms', 1],
+  ['echo', 'a key until it is back', 'µs', 1.3],
+  ['busy', 'the same beside nine printing terminals', 'µs', 1.7],
+  ['memory', 'memory of one more terminal', 'kB', 0.2],
+])
+  compare(
+    ['bench/bench_terminal', 'velith', kind],
+    ['bench/bench_terminal', 'ssh', kind],
+    [[name, unit, most]],
+    5,
+  )
+
 const { status } = spawnSync(`${folder}/bench/bench_cache`, { stdio: 'inherit' })
 if (status !== 0) throw Error('bench_cache failed')
