@@ -105,7 +105,8 @@ GtkWidget* make_question(const Question& question, GtkWindow* parent) {
         gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(dialog), "%s", question.message.c_str());
     for (std::size_t i = 0; i < question.buttons.size(); ++i)
         gtk_dialog_add_button(GTK_DIALOG(dialog), question.buttons[i].c_str(), static_cast<int>(i));
-    gtk_dialog_set_default_response(GTK_DIALOG(dialog), static_cast<int>(question.buttons.size()) - 1);
+    gtk_dialog_set_default_response(
+        GTK_DIALOG(dialog), static_cast<int>(question.preselected.value_or(question.buttons.size() - 1)));
     return dialog;
 }
 

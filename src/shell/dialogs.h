@@ -30,8 +30,8 @@ struct Question {
     Kind kind = Kind::info;
     std::string title;
     std::string message;
-    std::vector<std::string>
-        buttons; // the last one is the default, and the first what closing the dialog means
+    std::vector<std::string> buttons;            // the first one is what closing the dialog means
+    std::optional<std::size_t> preselected = {}; // otherwise the last one is
 };
 
 // The desktop's own dialogs, in front of the window that asks. Both wait for the user, so they are for
