@@ -10,6 +10,7 @@
 #include "shell/shell_commands.h"
 #include "ssh/commands/commands.h"
 #include "ssh/keys/commands/commands.h"
+#include "ssh/tunnel/commands/commands.h"
 #include "ui/session/commands.h"
 #include "utils/bytes.h"
 #include "utils/random.h"
@@ -29,6 +30,7 @@ void register_commands(shell::Commands& commands) {
     shell::register_shell_commands(commands);
     ssh::keys::register_commands(commands);
     ssh::register_commands(commands);
+    ssh::tunnel::register_commands(commands);
     commands.add("system_os_label", system_os_label);
     commands.add("generate_random_bytes", generate_random_bytes);
     account_scope::register_commands(commands);

@@ -14,6 +14,7 @@
 #include "ssh/connection_manager/connection_manager.h"
 #include "ssh/session/manager.h"
 #include "ssh/session_log/registry.h"
+#include "ssh/tunnel/commands/quit_question.h"
 #include "teams/team_key_manager/team_key_manager.h"
 #include "ui/session/manager.h"
 #include "utils/log.h"
@@ -45,6 +46,21 @@ void make_ssh_sessions(StartUp& start_up) {
     start_up.hooks.close_session_logs = [&logs] { logs.close_all(std::chrono::seconds(2)); };
 }
 
+void make_tunnels(StartUp& start_up) {
+    const auto& app = start_up.app;
+    auto& tunnels = start_up.app.manage<ssh::tunnel::TunnelManager>();
+    app.state<ssh::SshSessionManager>()->hooks.gone = [&tunnels](const std::string& session_id) {
+        tunnels.session_ended(session_id);
+    };
+    auto& question = start_up.app.manage<ssh::tunnel::QuitQuestion>(
+        app, tunnels, [app](const shell::Question& question, const shell::Window& window) {
+            return app.dialogs().ask(question, &window);
+        });
+    start_up.hooks.may_close = [&question](const shell::Window& window) {
+        return question.may_close(window);
+    };
+}
+
 // Every feature that holds something for the signed-in account says here how it lets go of it.
 void make_account_scope(StartUp& start_up) {
     using account_scope::Holding;
@@ -63,6 +79,9 @@ void make_account_scope(StartUp& start_up) {
     scope.on_reset(Holding::sessions,
                    [&sessions = *start_up.app.state<ssh::SshSessionManager>()](
                        account_scope::OwnerChange& change) { sessions.reset_for_owner(change.epoch); });
+    scope.on_reset(Holding::tunnels,
+                   [&tunnels = *start_up.app.state<ssh::tunnel::TunnelManager>()](
+                       account_scope::OwnerChange& change) { tunnels.reset_for_owner(change.epoch); });
     scope.on_reset(
         Holding::pending_export_keys,
         [&pending = *start_up.app.state<account_scope::PendingExportKeyState>()](
@@ -99,6 +118,14 @@ void make_session_model(StartUp& start_up) {
     start_up.app.manage<Guarded<ui::session::SessionManager>>(Rank::session_model, start_up.app);
 }
 
+// The main thread takes the list when it tells it: so the last one that pages hear is the latest.
+void announce_tunnels(StartUp& start_up) {
+    auto& tunnels = *start_up.app.state<ssh::tunnel::TunnelManager>();
+    tunnels.on_change = [app = start_up.app, &tunnels] {
+        app.post_to_main([app, &tunnels] mutable { (void)app.emit("tunnels-changed", tunnels.snapshot()); });
+    };
+}
+
 void make_cache(StartUp& start_up) {
     start_up.app.manage<cache::DeviceCache>(keychain::load_or_generate_device_seed,
                                             start_up.app.paths().data);
@@ -128,7 +155,7 @@ constexpr Step shared_state[] = {
     {"team keys", make<teams::TeamKeyManagerState>},
     {"spare window"},
     {"agents"},
-    {"tunnels"},
+    {"tunnels", make_tunnels},
     {"account scope", make_account_scope},
     {"key manager", make_key_manager},
     {"security keys"},
@@ -143,7 +170,7 @@ constexpr Step setup_steps[] = {
     {"drag coordinator"},
     {"spare window"},
     {"agents"},
-    {"tunnel announcer"},
+    {"tunnel announcer", announce_tunnels},
     {"cache", make_cache},
     {"local vaults", make_local_vaults},
     {"window frame", take_off_frame},

@@ -83,6 +83,16 @@ class SshServer {
         ::waitpid(std::exchange(process_, 0), nullptr, 0);
     }
 
+    // After kill(): the same one again, or one that presents a new key.
+    void restart(bool with_new_key = false) {
+        if (with_new_key)
+            output_of(fmt::format("cd {} && rm host_key && ssh-keygen -q -t ed25519 -N '' -C '' -f host_key",
+                                  folder_.path().string()));
+        write("log", "");
+        if (!start())
+            throw std::runtime_error("sshd's port was taken");
+    }
+
     // How many it serves now.
     std::size_t connections() const {
         const auto children = [](const std::string& process) {

@@ -148,6 +148,11 @@ export interface Commands {
   ssh_validate_private_key: { args: { privateKey: string; passphrase?: string | null }; answer: SshKeyInfo }
   ssh_validate_public_key: { args: { publicKey: string }; answer: SshKeyInfo }
   system_os_label: { args: {}; answer: string }
+  tunnel_confirm_close: { args: {}; answer: boolean }
+  tunnel_list: { args: {}; answer: HostTunnels[] }
+  tunnel_start: { args: { input: TunnelStartInput }; answer: StartOutcome }
+  tunnel_stop: { args: { hostEntryId: string; forwardId: string }; answer: null }
+  tunnel_stop_host: { args: { hostEntryId: string }; answer: null }
   vm_clear_all: { args: {}; answer: null }
   vm_export_key_bundle: { args: { entryId: string }; answer: KeyBundleExport }
   vm_get_entry_data: { args: { entryId: string; includeSensitive: boolean }; answer: EntryData }
@@ -182,6 +187,7 @@ export interface Events {
   'ssh-key-decrypt-complete': KeyDecryption
   'ssh-key-decrypt-start': KeyDecryption
   'ssh-session-log': SessionLogStatus
+  'tunnels-changed': HostTunnels[]
 }
 
 export interface AccountEntry {
@@ -449,6 +455,30 @@ export interface FolderMetadata {
   icon?: string
 }
 
+export interface ForwardFailure {
+  id: string
+  localPort: number
+  message: string
+}
+
+export interface ForwardSpec {
+  id: string
+  name?: string | null
+  localPort: number
+  targetHost: string
+  targetPort: number
+}
+
+export interface ForwardStatus {
+  id: string
+  name?: string
+  localPort: number
+  targetHost: string
+  targetPort: number
+  sticksToSession: boolean
+  error: string | null
+}
+
 export interface FullSyncSnapshotApplyResult {
   scope: string
   scopeId: string | null
@@ -539,6 +569,14 @@ export interface HostKeyTrusted {
   port: number
   keyType: string
   fingerprint: string
+}
+
+export interface HostTunnels {
+  hostId: string
+  hostName: string
+  state: 'connecting' | 'open' | 'reconnecting' | 'lost'
+  error: string | null
+  forwards: ForwardStatus[]
 }
 
 export interface ImportedKey {
@@ -889,6 +927,12 @@ export interface SshKeyPair {
   comment: string
 }
 
+export interface StartOutcome {
+  tunnels: HostTunnels[]
+  failed: ForwardFailure[]
+  opened: boolean
+}
+
 export interface Tab {
   id: string
   title: string
@@ -982,6 +1026,16 @@ export interface TabUpdates {
   sftpSessionId?: string | null
   hostId?: string | null
   metadata?: TabMetadataArgument | null
+}
+
+export interface TunnelStartInput {
+  hostEntryId: string
+  connectionId?: string | null
+  forwards?: ForwardSpec[] | null
+  overrideIdentityId?: string | null
+  jumpOverrideIdentityIds?: Record<string, string> | null
+  hardwareKeyTeamIds?: string[] | null
+  sessionId?: string | null
 }
 
 export interface UpdateEntryInput {

@@ -29,6 +29,8 @@ class ConnectionManager {
         // Asked to stop when the attempt is cancelled or replaced, and when account or program end.
         std::stop_token stop_token() const { return stop_.get_token(); }
 
+        void cancel() { stop_.request_stop(); }
+
         // From here on the user can answer. It closes an earlier question; the number is the new one's.
         Result<std::uint64_t, std::string> arm_fingerprint_prompt(std::string host_id) const;
         Answer wait_for_answer(std::uint64_t question, std::chrono::steady_clock::duration patience) const;

@@ -1,0 +1,94 @@
+#pragma once
+
+#include "ssh/tunnel/host_tunnel.h"
+
+#include <atomic>
+
+namespace velith::ssh::tunnel {
+
+struct StartRequest {
+    std::string host_id;
+    std::string host_name;
+    std::vector<ForwardSpec> forwards;     // beside those that run; none: only the connection
+    std::optional<std::string> session_id; // the terminal with which they end
+    std::uint64_t owner_epoch = 0;         // of the account that wants them
+    Opener open;
+    Opener reopen; // without the user, whenever the connection was lost
+};
+
+// How long a lost connection is worth trying.
+struct Persistence {
+    std::vector<std::chrono::milliseconds> pauses; // before each try; the last one repeats
+    std::chrono::milliseconds patience;
+};
+
+// All forwards of the signed-in account.
+class TunnelManager {
+  public:
+    explicit TunnelManager(
+        Persistence persistence = {.pauses = {std::chrono::seconds(0), std::chrono::seconds(1),
+                                              std::chrono::seconds(2), std::chrono::seconds(4),
+                                              std::chrono::seconds(8), std::chrono::seconds(15)},
+                                   .patience = std::chrono::seconds(300)})
+        : persistence_(std::move(persistence)) {}
+
+    // For the start of the program. Called without any lock, by several threads at once.
+    std::function<void()> on_change;
+
+    void announce() const {
+        if (on_change)
+            on_change();
+    }
+
+    std::vector<HostTunnels> snapshot();
+    std::size_t forward_count();
+
+    // How many were ever started: tells whether there are new ones.
+    std::uint64_t started() const { return started_; }
+
+    // Fails as a whole when the host can't be reached; forwards that can't listen are told in the outcome.
+    Result<StartOutcome, std::string> start(const StartRequest& request);
+
+    // These return when the ports are free.
+    void stop_forward(const std::string& host_id, const std::string& forward_id);
+    void stop_host(const std::string& host_id);
+    void session_ended(const std::string& session_id);
+    void reset_for_owner(std::uint64_t epoch);
+
+  private:
+    using Host = std::shared_ptr<HostTunnel>;
+
+    struct Registry {
+        std::vector<Host> hosts;
+        std::uint64_t owner_epoch = 0;
+    };
+
+    struct Plan {
+        Host host;
+        bool is_new = false;
+        std::vector<ForwardSpec> to_start;
+        std::vector<ForwardFailure> failed;
+    };
+
+    std::vector<Host> hosts();
+    Host find(const std::string& host_id);
+    RunningForwards remove(const Host& host);
+    void remove_if_empty(const Host& host);
+
+    Result<Plan, std::string> begin(const StartRequest& request, std::uint64_t number);
+    Result<Plan, std::string> register_request(const StartRequest& request, std::uint64_t number);
+    Result<bool, std::string> connect(const Host& host, const Opener& open);
+    Result<void, std::string> install(const Host& host, jump::HostConnection connection);
+    void supervise(const Host& host);
+    void reconnect(const Host& host);
+    bool try_again(const Host& host, bool is_last);
+
+    Persistence persistence_;
+    std::atomic<std::uint64_t> started_ = 0;
+    std::atomic<std::uint64_t> requests_ = 0;
+    // Held by whoever starts or stops single forwards: two requests that want the same one find each other.
+    Guarded<std::monostate> changing_{Rank::forward_start};
+    Guarded<Registry> registry_{Rank::forward_list};
+};
+
+} // namespace velith::ssh::tunnel
