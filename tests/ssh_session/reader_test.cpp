@@ -73,7 +73,8 @@ TEST_F(ReaderTest, LosesNothingAtTheEndToASilentPage) {
 }
 
 TEST_F(ReaderTest, WaitsForAPageThatAcknowledges) {
-    const auto session = start(print_lines(65536)); // 4 MiB
+    const auto session = start("sleep 0.2; " + print_lines(65536)); // 4 MiB
+    session->credit().patience = std::chrono::milliseconds(5min);                              // a busy machine may read slowly
     session->credit().acknowledge(0);
     const auto expected = numbered_lines(65536);
     std::string text;

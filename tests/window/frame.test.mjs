@@ -62,7 +62,7 @@ test('an address of the settings opens them over the hosts, and the active tab s
   const { id } = await window.call('session_create_tab', { windowId: null, config })
   await go('/settings/general')
   await until(isOpen)
-  const selected = () => document.querySelector('[role=tab][aria-selected=true]').textContent
+  const selected = () => document.querySelector('[role=dialog] [role=tab][aria-selected=true]').textContent
   assert.equal(await window.run(selected), 'Behavior')
   assert.equal(await window.run(() => location.pathname), '/hosts')
   const activeTab = async () => (await window.call('session_get_state')).windows.main.activeTabId
@@ -73,7 +73,7 @@ test('an address of the settings opens them over the hosts, and the active tab s
 
 test('every section has something to say, and teams are nowhere', async () => {
   const sections = await window.run(() =>
-    [...document.querySelectorAll('[role=tab]')].map(tab => tab.textContent),
+    [...document.querySelectorAll('[role=dialog] [role=tab]')].map(tab => tab.textContent),
   )
   assert.deepEqual(sections.slice(0, 2), ['Account', 'Security'])
   assert.deepEqual(sections.slice(2), [

@@ -2,6 +2,8 @@
 
 #include "utils/guarded.h"
 
+#include <atomic>
+#include <chrono>
 #include <cstdint>
 
 namespace velith::ssh {
@@ -11,6 +13,9 @@ namespace velith::ssh {
 class OutputCredit {
   public:
     static constexpr std::uint64_t window = 1024 * 1024;
+
+    // How long the reader waits for a page that has fallen behind.
+    std::atomic<std::chrono::milliseconds> patience{std::chrono::seconds(2)};
 
     // Before the page can acknowledge it.
     void spend(std::size_t bytes);

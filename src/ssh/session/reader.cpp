@@ -43,7 +43,8 @@ SessionEnd read_output(SshSession& session, SessionLog log) {
     std::optional<ConnectionLoss> lost;
     while (!ending.is_complete() && !ending.is_overdue()) {
         // The rest is little, and must not miss its time.
-        if (!ending.deadline && !session.credit().wait(let_go, Clock::now() + 2s) &&
+        if (!ending.deadline &&
+            !session.credit().wait(let_go, Clock::now() + session.credit().patience.load()) &&
             !let_go.stop_requested() && !std::exchange(has_warned, true))
             log::warn("[SSH] Terminal of session {} stopped acknowledging output; reading on", session.id());
         auto event = session.channel().next(let_go, ending.deadline);
