@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
+import { readFileSync, statSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { after, before, test } from 'node:test'
 
@@ -78,4 +79,45 @@ test('a host of the vault opens a terminal once its key is trusted', async () =>
   assert.equal(await send('echo $((6 * 7)); exit 7\n'), null)
   await until(() => window.run(() => globalThis.output.includes('42')))
   assert.deepEqual(await until(() => window.run(() => globalThis.end)), { exitStatus: 7, lost: null })
+})
+
+test('what a terminal prints is kept in a file of the user alone', async () => {
+  const hostEntryId = await loadHost({
+    name: 'my host!!',
+    username: 'anna',
+    authType: 'password',
+    password: 'secret',
+  })
+  const answer = await window.run(async hostEntryId => {
+    const [connectionId, sessionId] = ['c2', 's2']
+    globalThis.printed = ''
+    globalThis.logStates = []
+    await velith.listen(`ssh-data-${sessionId}`, ({ payload }) => {
+      globalThis.printed += new TextDecoder().decode(new Uint8Array(payload))
+    })
+    await velith.listen('ssh-session-log', ({ payload }) => {
+      globalThis.logStates.push(payload.state)
+    })
+    await velith.listen(`ssh-fingerprint-question-${connectionId}`, ({ payload }) => {
+      void velith.call('ssh_confirm_fingerprint', { connectionId, accept: true, hostId: payload.hostId })
+    })
+    const input = { hostEntryId, connectionId, sessionId, sessionLog: 'on' }
+    return velith.call('ssh_connect_with_vault_entry', { input })
+  }, hostEntryId)
+  const { path } = JSON.parse(answer).sessionLog
+  assert.match(path, /\/session-logs\/[0-9a-f]{16}\/my_host_\d{4}-\d\d-\d\d_\d{6}\.log$/)
+  assert.deepEqual(
+    [path, dirname(path)].map(place => statSync(place).mode & 0o777),
+    [0o600, 0o700],
+  )
+  await call('ssh_send_data', { sessionId: 's2', data: [...Buffer.from('seq 3000; exit\n')] })
+  await until(
+    () => window.run(() => globalThis.logStates.join()),
+    states => states === 'on,closed',
+  )
+  const printed = await until(
+    () => window.run(() => globalThis.printed),
+    text => text.includes('\n3000\r'),
+  )
+  await until(() => readFileSync(path, 'utf8') === printed)
 })
