@@ -100,6 +100,17 @@ TEST_F(TerminalCommands, DisconnectOnce) {
     EXPECT_GE(*gone, 2); // also for a session that isn't there
 }
 
+TEST_F(TerminalCommands, DisconnectFromAFrozenHost) {
+    const auto session = start("echo one; sleep 0.2; kill -STOP $PPID; sleep 60");
+    EXPECT_EQ(next_output(), "one\n");
+    std::this_thread::sleep_for(std::chrono::milliseconds(400));
+    std::jthread sender([&] { EXPECT_FALSE(session->send(Bytes(16 << 20))); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(100)); // the line is full by then
+    EXPECT_EQ(call("ssh_disconnect"), "null");
+    EXPECT_EQ(call("ssh_get_session_history"), unknown);
+    EXPECT_EQ(heard(page_), "|null");
+}
+
 // The bytes of a history's chunks, out of a JSON text that is too long for the slow parser of this build.
 std::string printed(std::string_view history) {
     std::string text;

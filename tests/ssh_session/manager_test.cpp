@@ -86,7 +86,12 @@ TEST_F(SessionsTest, PostTheirEventsWithTheRecordLocked) {
 TEST_F(SessionsTest, TellThePageOfARemovalWithoutAReason) {
     const auto session = start("echo one; cat");
     EXPECT_EQ(page_.next().text, "one\n");
+    const auto expect_one = [](const std::vector<Bytes>& chunks) {
+        EXPECT_EQ(as_text(chunks.at(0)), "one\n");
+    };
+    EXPECT_TRUE(sessions_.history_then("s", expect_one));
     EXPECT_EQ(sessions_.remove_session("s"), session);
+    EXPECT_FALSE(sessions_.history_then("s", expect_one));
     EXPECT_EQ(heard(page_), "|null");
     EXPECT_EQ(session->send(as_bytes("x")).error(), "The SSH session was closed");
     EXPECT_EQ(session->resize(80, 24).error(), "The SSH session was closed");
@@ -98,6 +103,8 @@ TEST_F(SessionsTest, TellThePageOfARemovalWithoutAReason) {
 TEST_F(SessionsTest, GiveAnIdToANewerSession) {
     std::atomic<int> ends = 0;
     sessions_.hooks.closed = [&](const std::string&) { ++ends; };
+    std::string fed;
+    sessions_.hooks.feed = [&](const std::string&, ByteView output) { fed += as_text(output); };
     const auto old = start("echo old; trap 'echo gone' HUP; cat; echo end");
     EXPECT_EQ(page_.next().text, "old\n");
     const auto session = start("echo new; read line; echo $line");
@@ -113,6 +120,7 @@ TEST_F(SessionsTest, GiveAnIdToANewerSession) {
 more
 |{"exitStatus":0,"lost":null})");
     EXPECT_EQ(ends, 1);
+    EXPECT_EQ(fed, "old\nnew\nmore\n");
 }
 
 TEST_F(SessionsTest, GoWithTheirAccount) {
@@ -144,7 +152,7 @@ TEST_F(SessionsTest, SendEachInputInOnePiece) {
 }
 
 TEST_F(SessionsTest, EndAWaitingInputWithTheSession) {
-    const auto session = start("echo ready; cat");
+    const auto session = start("echo ready; sleep 60");
     EXPECT_EQ(page_.next().text, "ready\n");
     std::jthread sender(
         [&] { EXPECT_EQ(session->send(Bytes(16 << 20)).error(), "The SSH session was closed"); });
