@@ -123,6 +123,14 @@ test('much output arrives whole, and the terminal stays usable', async () => {
   assert.equal(last[last.indexOf('end-6') - 1], '200000')
 })
 
+test('text goes to the clipboard and comes from it', async () => {
+  await window.call('plugin:clipboard-manager|write_text', { text: 'echo pasted-$((3*3))' })
+  keys('key', 'ctrl+shift+v')
+  await shows('echo pasted-')
+  keys('key', 'Return')
+  await shows('pasted-9')
+})
+
 test('panes of one tab can hear the same typing', async () => {
   keys('key', 'ctrl+shift+d')
   await until(screens, found => found.length === 2 && found.every(screen => /[#>]/.test(screen)))

@@ -2,6 +2,7 @@ import { EllipsisVertical, Maximize2, Radio, X } from 'lucide-react'
 import { useEffect, useRef, useState, type PointerEvent } from 'react'
 import { create } from 'zustand'
 
+import { callCommand } from '@/bridge'
 import { IconButton } from '@/ui/button'
 import { classes } from '@/ui/classes'
 import { Menu } from '@/ui/menu'
@@ -39,6 +40,8 @@ export function PaneArea({ tab }: { tab: Tab }) {
   const { panes, splits } = layoutRects(root, ratios)
   const isBroadcasting = tab.panes?.broadcast === true
 
+  const screen = () => knownScreen(tabs[focused]?.sshSessionId ?? '')
+
   useBroadcast(tab, isBroadcasting)
   useShortcuts({
     close: () => tabs[focused] && closePane(tabs[focused]),
@@ -47,6 +50,20 @@ export function PaneArea({ tab }: { tab: Tab }) {
     focusPane: key => {
       const next = directionalNeighbour(panes, focused, key.toLowerCase() as Direction)
       if (next) focusPane(tab.id, next)
+    },
+    copy: () => {
+      const text = screen()?.selection()
+      if (!text) return false
+      void callCommand('plugin:clipboard-manager|write_text', { text }).catch(
+        reportFailure('Could not copy to the clipboard'),
+      )
+    },
+    paste: () => {
+      const target = screen()
+      if (!target) return false
+      void callCommand('plugin:clipboard-manager|read_text')
+        .then(text => text && target.paste(text))
+        .catch(reportFailure('Could not use the clipboard'))
     },
     ...(ids.length > 1 && { broadcast: () => toggleBroadcast(tab) }),
   })
