@@ -89,6 +89,31 @@ export async function openWindow(...args) {
       )
       await window.canBeUsed()
     },
+    /** Seals a payload as the page does and stores it; gives the record's id. */
+    storeRecord: (table, payload) =>
+      window.run(
+        async (table, payload) => {
+          const userId = await velith.call('km_get_user_id')
+          const id = crypto.randomUUID()
+          const sealed = await velith.call('km_create_vault_entry', {
+            payloadJson: JSON.stringify({ ...payload, createdAt: 1, schemaVersion: 1 }),
+            entryId: id,
+            expectedUserId: userId,
+            personalWorkspaceId: userId,
+          })
+          const owner = { cacheOwnerUserId: userId, source: 'device', userId, personalWorkspaceId: userId }
+          const row = { id, ...owner, ...sealed, createdAt: 1, updatedAt: 1 }
+          const names = Object.keys(row)
+          await velith.call('cache_execute_sql', {
+            sql: `INSERT INTO ${table} ("${names.join('", "')}") VALUES (${names.map((_, i) => `?${i + 1}`)})`,
+            params: Object.values(row),
+            method: 'run',
+          })
+          return id
+        },
+        table,
+        payload,
+      ),
     canBeUsed: () =>
       until(() =>
         window.run(() => document.querySelector('main') && !document.querySelector('.splash-mark')),

@@ -8,7 +8,7 @@ import { after, before, test } from 'node:test'
 import { openWindow, until } from './driver.mjs'
 
 const folder = mkdtempSync(`${process.env.HOME}/sshd-`)
-const key = name => {
+const makeKey = name => {
   execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-f', `${folder}/${name}`])
   return readFileSync(`${folder}/${name}`, 'utf8')
 }
@@ -43,49 +43,24 @@ async function startServer() {
 }
 
 before(async () => {
-  key('host')
-  const privateKey = key('user')
+  makeKey('host')
+  const privateKey = makeKey('user')
   await startServer()
   window = await openWindow()
   await window.openVault()
   // The vault's own roads have tests of their own.
-  await window.run(
-    async (privateKey, port) => {
-      const userId = await velith.call('km_get_user_id')
-      const store = async (table, payload) => {
-        const id = crypto.randomUUID()
-        const sealed = await velith.call('km_create_vault_entry', {
-          payloadJson: JSON.stringify({ ...payload, createdAt: 1, schemaVersion: 1 }),
-          entryId: id,
-          expectedUserId: userId,
-          personalWorkspaceId: userId,
-        })
-        const row = { id, cacheOwnerUserId: userId, source: 'device', userId, personalWorkspaceId: userId }
-        Object.assign(row, sealed, { createdAt: 1, updatedAt: 1 })
-        const names = Object.keys(row)
-        await velith.call('cache_execute_sql', {
-          sql: `INSERT INTO ${table} ("${names.join('", "')}") VALUES (${names.map((_, i) => `?${i + 1}`)})`,
-          params: Object.values(row),
-          method: 'run',
-        })
-        return id
-      }
-      const key = await velith.call('ssh_import_key', { content: privateKey })
-      const sshKeyId = await store('cache_encrypted_keys', {
-        type: 'ssh-key',
-        label: 'key',
-        keyType: key.key_type,
-        privateKey: key.private_key,
-        publicKey: key.public_key,
-        fingerprint: key.fingerprint,
-      })
-      const host = { host: '127.0.0.1', port, username: 'root', authType: 'publicKey', sshKeyId }
-      await store('cache_encrypted_host', { ...host, name: 'lab' })
-      location.reload()
-    },
-    privateKey,
-    port,
-  )
+  const key = await window.call('ssh_import_key', { content: privateKey })
+  const sshKeyId = await window.storeRecord('cache_encrypted_keys', {
+    type: 'ssh-key',
+    label: 'key',
+    keyType: key.key_type,
+    privateKey: key.private_key,
+    publicKey: key.public_key,
+    fingerprint: key.fingerprint,
+  })
+  const login = { username: 'root', authType: 'publicKey', sshKeyId }
+  await window.storeRecord('cache_encrypted_host', { name: 'lab', host: '127.0.0.1', port, ...login })
+  await window.run(() => location.reload())
   await window.sees('root@127.0.0.1')
   await window.canBeUsed()
 })
@@ -158,36 +133,9 @@ test('a session that has ended says so and can begin anew', async () => {
 })
 
 test('a host without a login of its own asks for one, and again when it is refused', async () => {
-  await window.run(async port => {
-    const userId = await velith.call('km_get_user_id')
-    const sealed = { cacheOwnerUserId: userId, source: 'device', userId, personalWorkspaceId: userId }
-    const id = crypto.randomUUID()
-    const payload = {
-      name: 'asks',
-      host: '127.0.0.1',
-      port,
-      username: 'nobody',
-      authType: 'none',
-      createdAt: 1,
-    }
-    Object.assign(
-      sealed,
-      { id, createdAt: 1, updatedAt: 1 },
-      await velith.call('km_create_vault_entry', {
-        payloadJson: JSON.stringify(payload),
-        entryId: id,
-        expectedUserId: userId,
-        personalWorkspaceId: userId,
-      }),
-    )
-    const names = Object.keys(sealed)
-    await velith.call('cache_execute_sql', {
-      sql: `INSERT INTO cache_encrypted_host ("${names.join('", "')}") VALUES (${names.map((_, i) => `?${i + 1}`)})`,
-      params: Object.values(sealed),
-      method: 'run',
-    })
-    location.reload()
-  }, port)
+  const login = { username: 'nobody', authType: 'none' }
+  await window.storeRecord('cache_encrypted_host', { name: 'asks', host: '127.0.0.1', port, ...login })
+  await window.run(() => location.reload())
   await window.pageIsReady()
   await window.canBeUsed()
   keys('key', 'ctrl+shift+t')

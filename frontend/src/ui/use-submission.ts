@@ -2,8 +2,8 @@ import { useRef, useState } from 'react'
 
 import { errorText } from '@/bridge'
 
-/** For a dialog that is there only while it is open: one action at a time, which closes it when it succeeds. */
-export function useSubmission(onDone: () => void) {
+/** For a form that goes once its action has succeeded, as a dialog does: one action at a time. */
+export function useSubmission(onDone: () => void = () => {}) {
   const [state, setState] = useState({ busy: false, error: '' })
   const isBusy = useRef(false)
   const submit = async (action: () => Promise<unknown>) => {

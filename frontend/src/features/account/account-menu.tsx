@@ -2,12 +2,10 @@ import { ChevronsUpDown, HardDrive, Lock, UserCog, Users } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 
-import { Button } from '@/ui/button'
 import { classes } from '@/ui/classes'
-import { Dialog } from '@/ui/dialog'
+import { ConfirmDialog } from '@/ui/confirm-dialog'
 import { Menu } from '@/ui/menu'
 import { placeLook } from '@/ui/surface'
-import { useSubmission } from '@/ui/use-submission'
 
 import { useSessionStore } from '../session/store'
 import { closeTabs } from '../session/tab-actions'
@@ -78,25 +76,13 @@ function CloseTerminals({
   onClose: () => void
   close: () => Promise<void>
 }) {
-  const { busy, error, submit } = useSubmission(onClose)
   return (
-    <Dialog
-      open
-      role="alertdialog"
-      onOpenChange={onClose}
+    <ConfirmDialog
       title={count === 1 ? 'Close the open terminal?' : `Close ${count} open terminals?`}
       description="Locking the vault ends everything that runs in them."
-      error={error}
-      buttons={
-        <>
-          <Button onClick={onClose} autoFocus>
-            Cancel
-          </Button>
-          <Button variant="destructive" busy={busy} onClick={() => submit(close)}>
-            Lock
-          </Button>
-        </>
-      }
+      action="Lock"
+      onConfirm={close}
+      onClose={onClose}
     />
   )
 }

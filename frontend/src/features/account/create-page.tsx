@@ -9,6 +9,7 @@ import { ErrorLine } from '@/ui/error-line'
 import { Field, PasswordInput, TextInput } from '@/ui/field'
 import { reportFailure, toast } from '@/ui/notices'
 import { Switch } from '@/ui/switch'
+import { useSubmission } from '@/ui/use-submission'
 
 import { AuthCard } from './auth-card'
 import { passwordFault, repeatFault } from './passwords'
@@ -59,23 +60,22 @@ function Details({ onMade }: { onMade: (made: { account: Account; words: string[
   const [password, setPassword] = useState('')
   const [repeated, setRepeated] = useState('')
   const [left, setLeft] = useState({ password: false, repeated: false })
-  const [state, setState] = useState({ busy: false, error: '' })
+  const { busy, error, submit } = useSubmission()
 
-  const submit = async (event: FormEvent) => {
+  const create = (event: FormEvent) => {
     event.preventDefault()
-    if (state.busy) return
     if (isProtected && (passwordFault(password) || repeatFault(password, repeated)))
       return setLeft({ password: true, repeated: true })
-    setState({ busy: true, error: '' })
-    try {
-      await onMade(await createAccount(name, isProtected ? password : null))
-    } catch (failure) {
-      const text = errorText(failure)
-      const error = text.includes('account_limit_reached')
-        ? deviceIsFull
-        : text || 'The account could not be created.'
-      setState({ busy: false, error })
-    }
+    submit(async () => {
+      try {
+        await onMade(await createAccount(name, isProtected ? password : null))
+      } catch (failure) {
+        const text = errorText(failure)
+        throw text.includes('account_limit_reached')
+          ? deviceIsFull
+          : text || 'The account could not be created.'
+      }
+    })
   }
 
   return (
@@ -83,7 +83,7 @@ function Details({ onMade }: { onMade: (made: { account: Account; words: string[
       title="Use velith without an account"
       text="Your vault stays on this device. Nothing is ever sent."
     >
-      <form onSubmit={event => void submit(event)} className="flex flex-col gap-4" noValidate>
+      <form onSubmit={create} className="flex flex-col gap-4" noValidate>
         <Field label="Name (optional)">
           <TextInput
             autoFocus
@@ -124,8 +124,8 @@ function Details({ onMade }: { onMade: (made: { account: Account; words: string[
             stays in this device's keychain. You can set a password later in Settings › Security.
           </p>
         )}
-        <ErrorLine>{state.error}</ErrorLine>
-        <Button type="submit" variant="primary" busy={state.busy}>
+        <ErrorLine>{error}</ErrorLine>
+        <Button type="submit" variant="primary" busy={busy}>
           Create local account
         </Button>
       </form>
@@ -199,11 +199,7 @@ export function RecoveryKey({ words }: { words: string[] }) {
 
 function RecoveryKeyCard({ words, onDone }: { words: string[]; onDone: () => Promise<void> }) {
   const [isSaved, setSaved] = useState(false)
-  const [state, setState] = useState({ busy: false, error: '' })
-  const done = async () => {
-    setState({ busy: true, error: '' })
-    await onDone().catch(failure => setState({ busy: false, error: errorText(failure) }))
-  }
+  const { busy, error, submit } = useSubmission()
   return (
     <AuthCard
       title="Your recovery key"
@@ -213,8 +209,8 @@ function RecoveryKeyCard({ words, onDone }: { words: string[]; onDone: () => Pro
       <Checkbox checked={isSaved} onChange={setSaved}>
         I have saved my recovery key.
       </Checkbox>
-      <ErrorLine>{state.error}</ErrorLine>
-      <Button variant="primary" disabled={!isSaved} busy={state.busy} onClick={() => void done()}>
+      <ErrorLine>{error}</ErrorLine>
+      <Button variant="primary" disabled={!isSaved} busy={busy} onClick={() => submit(onDone)}>
         Continue
       </Button>
     </AuthCard>

@@ -5,6 +5,7 @@ import { callCommand } from '@/bridge'
 import { Button } from '@/ui/button'
 import { Checkbox } from '@/ui/checkbox'
 import { Field, PasswordInput } from '@/ui/field'
+import { useSubmission } from '@/ui/use-submission'
 
 import { AuthCard } from './auth-card'
 import { accountName, type Account } from './store'
@@ -14,20 +15,21 @@ import { autoUnlocks, rememberAutoUnlock, unlock, wrongPassword } from './vaults
 export function PasswordCard({ account, onUnlocked }: { account: Account; onUnlocked: () => Promise<void> }) {
   const [password, setPassword] = useState('')
   const [staysOpen, setStaysOpen] = useState(() => autoUnlocks(account.userId))
-  const [state, setState] = useState({ busy: false, error: '' })
+  const { busy, error, submit } = useSubmission()
 
-  const submit = async (event: FormEvent) => {
+  const open = (event: FormEvent) => {
     event.preventDefault()
-    if (state.busy || !password) return
-    setState({ busy: true, error: '' })
-    try {
-      await unlock(account, password)
-      if (staysOpen || autoUnlocks(account.userId)) await rememberAutoUnlock(account.userId, staysOpen)
-      await onUnlocked()
-    } catch (failure) {
-      setState({ busy: false, error: wrongPassword(failure, 'Incorrect password. Please try again.') })
-      setPassword('')
-    }
+    if (!password) return
+    submit(async () => {
+      try {
+        await unlock(account, password)
+        if (staysOpen || autoUnlocks(account.userId)) await rememberAutoUnlock(account.userId, staysOpen)
+        await onUnlocked()
+      } catch (failure) {
+        setPassword('')
+        throw wrongPassword(failure, 'Incorrect password. Please try again.')
+      }
+    })
   }
 
   const name = accountName(account)
@@ -41,19 +43,19 @@ export function PasswordCard({ account, onUnlocked }: { account: Account; onUnlo
       }
     >
       {account.hasPassword && (
-        <form onSubmit={event => void submit(event)} className="flex flex-col gap-4">
-          <Field label="Password" error={state.error}>
+        <form onSubmit={open} className="flex flex-col gap-4">
+          <Field label="Password" error={error}>
             <PasswordInput
               autoFocus
               value={password}
-              disabled={state.busy}
+              disabled={busy}
               onChange={event => setPassword(event.target.value)}
             />
           </Field>
           <Checkbox checked={staysOpen} onChange={setStaysOpen}>
             Unlock by itself when velith starts
           </Checkbox>
-          <Button type="submit" variant="primary" busy={state.busy} disabled={!password}>
+          <Button type="submit" variant="primary" busy={busy} disabled={!password}>
             Unlock
           </Button>
         </form>

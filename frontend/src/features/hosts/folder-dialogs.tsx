@@ -1,6 +1,7 @@
 import { useState } from 'react'
 
 import { Button } from '@/ui/button'
+import { ConfirmDialog } from '@/ui/confirm-dialog'
 import { Dialog } from '@/ui/dialog'
 import { Field, TextInput } from '@/ui/field'
 
@@ -58,12 +59,8 @@ export function DeleteHosts({ ids, onClose }: { ids: string[]; onClose: () => vo
   const hosts = useHosts(state => state.hosts)
   const [chosen] = useState(() => ids.flatMap(id => hosts.get(id) ?? []))
   const [through] = useState(() => hostsThrough(ids))
-  const { busy, error, submit } = useSubmission(onClose)
   return (
-    <Dialog
-      open
-      role="alertdialog"
-      onOpenChange={onClose}
+    <ConfirmDialog
       title={
         chosen.length > 1 ? `Delete ${chosen.length} hosts?` : `Delete ${chosen[0]?.name ?? 'this entry'}?`
       }
@@ -72,41 +69,21 @@ export function DeleteHosts({ ids, onClose }: { ids: string[]; onClose: () => vo
           ? `${names(through)} ${through.length > 1 ? 'connect' : 'connects'} through ${chosen.length > 1 ? 'them' : 'it'} and will need another way.`
           : 'This can not be undone.'
       }
-      error={error}
-      buttons={
-        <>
-          <Button onClick={onClose} autoFocus>
-            Cancel
-          </Button>
-          <Button variant="destructive" busy={busy} onClick={() => submit(() => removeHosts(ids))}>
-            {chosen.length > 1 ? 'Delete hosts' : 'Delete host'}
-          </Button>
-        </>
-      }
+      action={chosen.length > 1 ? 'Delete hosts' : 'Delete host'}
+      onConfirm={() => removeHosts(ids)}
+      onClose={onClose}
     />
   )
 }
 
 export function DeleteFolder({ folder, onClose }: { folder: Folder; onClose: () => void }) {
-  const { busy, error, submit } = useSubmission(onClose)
   return (
-    <Dialog
-      open
-      role="alertdialog"
-      onOpenChange={onClose}
+    <ConfirmDialog
       title={`Delete the folder ${folder.name}?`}
       description="What lies in it moves one level up."
-      error={error}
-      buttons={
-        <>
-          <Button onClick={onClose} autoFocus>
-            Cancel
-          </Button>
-          <Button variant="destructive" busy={busy} onClick={() => submit(() => removeFolder(folder))}>
-            Delete folder
-          </Button>
-        </>
-      }
+      action="Delete folder"
+      onConfirm={() => removeFolder(folder)}
+      onClose={onClose}
     />
   )
 }

@@ -9,7 +9,7 @@ import { Field, PasswordInput, TextArea, TextInput } from '@/ui/field'
 import { Select } from '@/ui/select'
 import { useSubmission } from '@/ui/use-submission'
 
-import { useVault, type EntryType } from '../vault/store'
+import { useEntryOptions, type EntryType } from '../vault/store'
 import { isPort, parseAddress } from './address'
 import { byName, folderPath, inOrder } from './search'
 import { createHost, placeHosts, updateHost, useHosts, type HostPayload } from './store'
@@ -347,11 +347,7 @@ export function EntryField({
   error?: string
   onChange: (id: string) => void
 }) {
-  const entries = useVault(state => state.entries)
-  const options = [...entries.values()]
-    .filter(entry => entry.entryType === entryType)
-    .toSorted((a, b) => byName(a.label, b.label))
-    .map(({ entryId, label }) => ({ value: entryId, label }))
+  const options = useEntryOptions(entryType)
   return (
     <Field
       label={label}

@@ -18,10 +18,10 @@ import { create } from 'zustand'
 
 import { Button, IconButton } from '@/ui/button'
 import { EmptyState, Loading } from '@/ui/empty-state'
-import { TextInput } from '@/ui/field'
 import type { MenuEntries } from '@/ui/menu'
 import { reportFailure } from '@/ui/notices'
 import { RecordList } from '@/ui/record-list'
+import { SearchField } from '@/ui/search-field'
 import { timeAgo } from '@/ui/time'
 import { Tooltip } from '@/ui/tooltip'
 
@@ -202,27 +202,23 @@ export function HostsPage() {
     >
       <header className="flex items-center gap-2 px-4 pt-4 pb-3 @min-[800px]:px-6">
         <Breadcrumb path={folderPath(folders, folderId)} onDrop={(ids, folder) => moveHere(ids, folder)} />
-        <div className="relative w-64 min-w-32">
-          <Search size={14} className="absolute top-[9px] left-2 text-muted-foreground" aria-hidden />
-          <TextInput
-            ref={search}
-            type="search"
-            aria-label="Search hosts"
-            placeholder="Search hosts"
-            value={text}
-            onChange={event => setText(event.target.value)}
-            onKeyDown={event => {
-              const first = items[0]
-              if (event.key === 'Enter' && first) openItem(first)
-              if (event.key === 'Escape') setText('')
-              if (event.key === 'ArrowDown') {
-                event.preventDefault()
-                event.currentTarget.closest('section')?.querySelector<HTMLElement>('[role=listbox]')?.focus()
-              }
-            }}
-            className="pl-7"
-          />
-        </div>
+        <SearchField
+          className="w-64 min-w-32"
+          ref={search}
+          aria-label="Search hosts"
+          placeholder="Search hosts"
+          value={text}
+          onChange={event => setText(event.target.value)}
+          onKeyDown={event => {
+            const first = items[0]
+            if (event.key === 'Enter' && first) openItem(first)
+            if (event.key === 'Escape') setText('')
+            if (event.key === 'ArrowDown') {
+              event.preventDefault()
+              event.currentTarget.closest('section')?.querySelector<HTMLElement>('[role=listbox]')?.focus()
+            }
+          }}
+        />
         <IconButton label="New folder" icon={FolderPlus} onClick={() => setOpen({ kind: 'folder' })} />
         <Button variant="primary" icon={Plus} onClick={() => newHost()}>
           New host

@@ -6,6 +6,7 @@ import {
   batch,
   eachOf,
   envelope,
+  find,
   inserting,
   inTurn,
   list,
@@ -175,7 +176,7 @@ const emptied: Partial<Record<keyof Host, undefined>> = {
 }
 
 async function reloadHost(id: string) {
-  const row = (await list(hostTable)).find(row => row.id === id)
+  const row = await find(hostTable, id)
   if (row) put(await openHost(row))
 }
 

@@ -57,6 +57,11 @@ export async function query<Row>(sql: string, params: Value[] = []): Promise<Row
 export const list = (table: RecordTable) =>
   query<SealedRow>(`SELECT * FROM ${table} WHERE "cacheOwnerUserId" = ?1`, [currentUserId()])
 
+export async function find(table: RecordTable, id: string): Promise<SealedRow | undefined> {
+  const owned = `SELECT * FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND "id" = ?2`
+  return (await query<SealedRow>(owned, [currentUserId(), id]))[0]
+}
+
 /** All of them or none. */
 export async function batch(statements: Statement[]): Promise<void> {
   if (statements.length > 0) await callCommand('cache_execute_sql_batch', { statements })

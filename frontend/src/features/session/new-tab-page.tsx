@@ -1,9 +1,8 @@
-import { Search } from 'lucide-react'
 import { useMemo, useState } from 'react'
 
-import { TextInput } from '@/ui/field'
 import { reportFailure } from '@/ui/notices'
 import { RecordList } from '@/ui/record-list'
+import { SearchField } from '@/ui/search-field'
 
 import { addressText } from '../hosts/address'
 import { HostIcon } from '../hosts/host-icon'
@@ -42,28 +41,23 @@ export function NewTabPage({ tab, isFocused }: { tab: Tab; isFocused: boolean })
 
   return (
     <div className="mx-auto flex w-full max-w-140 flex-col gap-3 px-6 pt-[12vh]">
-      <div className="relative">
-        <Search size={14} className="absolute top-[9px] left-2 text-muted-foreground" aria-hidden />
-        <TextInput
-          type="search"
-          autoFocus={isFocused}
-          aria-label="Find a host"
-          placeholder="Find a host"
-          value={text}
-          onChange={event => {
-            setText(event.target.value)
-            setActive(null)
-          }}
-          onKeyDown={event => {
-            const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
-            if (event.key === 'Enter') start(chosen)
-            if (!step || found.length === 0) return
-            event.preventDefault()
-            setActive(found.at((found.indexOf(chosen!) + step) % found.length)!.id)
-          }}
-          className="pl-7"
-        />
-      </div>
+      <SearchField
+        autoFocus={isFocused}
+        aria-label="Find a host"
+        placeholder="Find a host"
+        value={text}
+        onChange={event => {
+          setText(event.target.value)
+          setActive(null)
+        }}
+        onKeyDown={event => {
+          const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+          if (event.key === 'Enter') start(chosen)
+          if (!step || found.length === 0) return
+          event.preventDefault()
+          setActive(found.at((found.indexOf(chosen!) + step) % found.length)!.id)
+        }}
+      />
       <RecordList
         label={text.trim() ? 'Hosts' : 'Last used'}
         items={found}

@@ -7,10 +7,9 @@ import { Field, PasswordInput, TextInput } from '@/ui/field'
 import { reportFailure } from '@/ui/notices'
 import { Select } from '@/ui/select'
 
-import { byName } from '../hosts/search'
 import { useHosts } from '../hosts/store'
 import type { Tab } from '../session/types'
-import { useVault } from '../vault/store'
+import { useEntryOptions } from '../vault/store'
 import { signIn } from './connect'
 import { useLogins } from './logins'
 
@@ -20,10 +19,7 @@ const byHand = '-'
 export function LoginCard({ tab, onCancel }: { tab: Tab; onCancel: () => void }) {
   const asked = useLogins(state => state.asked[tab.id])
   const host = useHosts(({ hosts }) => (tab.hostId ? hosts.get(tab.hostId) : undefined))
-  const entries = useVault(state => state.entries)
-  const identities = [...entries.values()]
-    .filter(({ entryType }) => entryType === 'identity')
-    .toSorted((a, b) => byName(a.label, b.label))
+  const identities = useEntryOptions('identity')
   const [identityId, setIdentityId] = useState(byHand)
   const [username, setUsername] = useState(asked?.username ?? '')
   const [password, setPassword] = useState('')
@@ -51,10 +47,7 @@ export function LoginCard({ tab, onCancel }: { tab: Tab; onCancel: () => void })
           <Select
             value={identityId}
             onChange={setIdentityId}
-            options={[
-              { value: byHand, label: 'User and password' },
-              ...identities.map(({ entryId, label }) => ({ value: entryId, label })),
-            ]}
+            options={[{ value: byHand, label: 'User and password' }, ...identities]}
           />
         </Field>
       )}

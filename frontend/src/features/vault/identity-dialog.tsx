@@ -7,13 +7,12 @@ import { Field, PasswordInput, TextArea, TextInput } from '@/ui/field'
 import { Select } from '@/ui/select'
 import { useSubmission } from '@/ui/use-submission'
 
-import { byName } from '../hosts/search'
-import { createEntry, updateEntry, useVault, type Entry } from './store'
+import { createEntry, updateEntry, useEntryOptions, type Entry } from './store'
 
 const noKey = '-'
 
 export function IdentityDialog({ entry, onClose }: { entry: Entry | undefined; onClose: () => void }) {
-  const entries = useVault(state => state.entries)
+  const keys = useEntryOptions('ssh-key')
   const [isLoaded, setLoaded] = useState(!entry)
   const [draft, setDraft] = useState({
     label: '',
@@ -99,13 +98,7 @@ export function IdentityDialog({ entry, onClose }: { entry: Entry | undefined; o
         <Select
           value={draft.sshKeyId}
           onChange={sshKeyId => change({ sshKeyId })}
-          options={[
-            { value: noKey, label: 'None' },
-            ...[...entries.values()]
-              .filter(({ entryType }) => entryType === 'ssh-key')
-              .toSorted((a, b) => byName(a.label, b.label))
-              .map(({ entryId, label }) => ({ value: entryId, label })),
-          ]}
+          options={[{ value: noKey, label: 'None' }, ...keys]}
         />
       </Field>
       <Field label="Tags" hint="Separated by commas.">

@@ -2,9 +2,11 @@ import { create } from 'zustand'
 
 import { callCommand, errorText } from '@/bridge'
 
+import { byName } from '../hosts/search'
 import {
   batch,
   envelope,
+  find,
   inserting,
   inTurn,
   list,
@@ -69,6 +71,15 @@ const set = useVault.setState
 const tables: Record<EntryType, RecordTable> = {
   'ssh-key': 'cache_encrypted_keys',
   identity: 'cache_encrypted_identity',
+}
+
+/** To choose from, by name. */
+export function useEntryOptions(entryType: EntryType) {
+  const entries = useVault(state => state.entries)
+  return [...entries.values()]
+    .filter(entry => entry.entryType === entryType)
+    .toSorted((a, b) => byName(a.label, b.label))
+    .map(({ entryId, label }) => ({ value: entryId, label }))
 }
 
 interface Loaded {
@@ -137,7 +148,7 @@ export const updateEntry = (entry: Entry, changes: object): Promise<Entry> =>
   inTurn(entry.entryId, () =>
     sameAccount('changing an entry', async userId => {
       const table = tables[entry.entryType]
-      const row = (await list(table)).find(({ id }) => id === entry.entryId)
+      const row = await find(table, entry.entryId)
       if (!row) throw new Error('This entry is no longer there')
       try {
         const sealed = await callCommand('vm_update_entry', {

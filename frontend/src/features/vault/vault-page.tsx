@@ -4,13 +4,12 @@ import { useMemo, useState } from 'react'
 import { callCommand } from '@/bridge'
 import { Button } from '@/ui/button'
 import { classes } from '@/ui/classes'
-import { Dialog } from '@/ui/dialog'
+import { ConfirmDialog } from '@/ui/confirm-dialog'
 import { EmptyState, Loading } from '@/ui/empty-state'
-import { TextInput } from '@/ui/field'
 import type { MenuEntries } from '@/ui/menu'
 import { reportFailure, toast } from '@/ui/notices'
 import { RecordList } from '@/ui/record-list'
-import { useSubmission } from '@/ui/use-submission'
+import { SearchField } from '@/ui/search-field'
 
 import { byName } from '../hosts/search'
 import { useHosts } from '../hosts/store'
@@ -136,17 +135,13 @@ export function VaultPage() {
             </button>
           ))}
         </div>
-        <div className="relative w-64 min-w-32">
-          <Search size={14} className="absolute top-[9px] left-2 text-muted-foreground" aria-hidden />
-          <TextInput
-            type="search"
-            aria-label={`Search ${kind.label}`}
-            placeholder="Search"
-            value={text}
-            onChange={event => setText(event.target.value)}
-            className="pl-7"
-          />
-        </div>
+        <SearchField
+          className="w-64 min-w-32"
+          aria-label={`Search ${kind.label}`}
+          placeholder="Search"
+          value={text}
+          onChange={event => setText(event.target.value)}
+        />
         <Button variant="primary" icon={Plus} onClick={() => setOpen('new')}>
           {kind.create}
         </Button>
@@ -250,12 +245,8 @@ function DeleteEntries({
   const users = [...hosts.values()].filter(
     host => ids.has(host.sshKeyId ?? '') || ids.has(host.identityId ?? ''),
   )
-  const { busy, error, submit } = useSubmission(onClose)
   return (
-    <Dialog
-      open
-      role="alertdialog"
-      onOpenChange={onClose}
+    <ConfirmDialog
       title={entries.length > 1 ? `Delete ${entries.length} entries?` : `Delete ${entries[0]?.label}?`}
       description={
         users.length > 0
@@ -267,17 +258,9 @@ function DeleteEntries({
               )}${users.length > 5 ? ` and ${users.length - 5} more` : ''} can no longer be signed in to with it.`
           : 'This can not be undone.'
       }
-      error={error}
-      buttons={
-        <>
-          <Button onClick={onClose} autoFocus>
-            Cancel
-          </Button>
-          <Button variant="destructive" busy={busy} onClick={() => submit(() => removeEntries(entries))}>
-            Delete
-          </Button>
-        </>
-      }
+      action="Delete"
+      onConfirm={() => removeEntries(entries)}
+      onClose={onClose}
     />
   )
 }
