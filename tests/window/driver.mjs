@@ -23,6 +23,12 @@ export async function until(ask, isWanted = answer => answer) {
   }
 }
 
+/** The driver names an element in one step and uses it in another: in between the page can drop it. */
+const whenRedrawn = answer => failure => {
+  if (failure.cause === 'stale element reference' || /stale element/i.test(failure.message)) return answer
+  throw failure
+}
+
 const candidates = {
   textbox: 'input:not([type=checkbox]), textarea',
   checkbox: '[role=checkbox]',
@@ -46,7 +52,7 @@ export async function openWindow(...args) {
       body: body && JSON.stringify(body),
     })
     const { value } = await answer.json()
-    if (value?.error) throw Error(value.message || value.error)
+    if (value?.error) throw Error(value.message || value.error, { cause: value.error })
     return value
   }
   await until(() => send('GET', '/status').catch(() => false))
@@ -73,7 +79,6 @@ export async function openWindow(...args) {
     call: (command, args = {}) =>
       window.run((command, args) => velith.call(command, args).catch(refusal => refusal), command, args),
     pageIsReady: () => until(() => window.run(() => typeof velith === 'object').catch(() => false)),
-    /** Once the start-up mark has gone, people can use what is there. */
     /** Makes a vault without a password and goes to its hosts. */
     openVault: async () => {
       await window.run(async () => {
@@ -114,6 +119,7 @@ export async function openWindow(...args) {
         table,
         payload,
       ),
+    /** Once the start-up mark has gone, people can use what is there. */
     canBeUsed: () =>
       until(() =>
         window.run(() => document.querySelector('main') && !document.querySelector('.splash-mark')),
@@ -121,23 +127,25 @@ export async function openWindow(...args) {
     /** The element that a screen reader calls so, once it is there. */
     find: (role, name) =>
       until(async () => {
-        const found = await window.ask('POST', '/elements', {
-          using: 'css selector',
-          value: candidates[role],
-        })
+        const found = await window
+          .ask('POST', '/elements', { using: 'css selector', value: candidates[role] })
+          .catch(whenRedrawn([]))
         for (const element of found) {
           const path = `/element/${Object.values(element)[0]}`
           const label = await window.ask('GET', `${path}/computedlabel`).catch(() => '')
           if (label === name) return path
         }
       }),
-    click: async (role, name) => window.ask('POST', `${await window.find(role, name)}/click`, {}),
+    /** Does something with that element; with its successor when the page has drawn it anew meanwhile. */
+    use: (role, name, action) =>
+      until(async () => action(await window.find(role, name)).then(() => true, whenRedrawn(false))),
+    click: (role, name) => window.use(role, name, element => window.ask('POST', `${element}/click`, {})),
     /** Types into the field of that name, in place of what is there. */
-    type: async (name, text) => {
-      const field = await window.find('textbox', name)
-      await window.ask('POST', `${field}/clear`, {})
-      await window.ask('POST', `${field}/value`, { text })
-    },
+    type: (name, text) =>
+      window.use('textbox', name, async field => {
+        await window.ask('POST', `${field}/clear`, {})
+        await window.ask('POST', `${field}/value`, { text })
+      }),
     sees: text =>
       until(() => window.run(text => document.body.innerText.includes(text), text).catch(() => false)),
     picture: async () => {
