@@ -1,0 +1,33 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync } from 'node:fs'
+import { availableParallelism } from 'node:os'
+
+import { compare } from '../compare.mjs'
+
+compare(
+  ['bench/bench_window', 'folders'],
+  ['bench/bench_window', 'folder'],
+  [['1,000 folders at once, not one by one', 'ms', 0.5]],
+)
+const cost = ['-id', '-t', '3', '-k', '262144', '-p', '2', '-l', '32', '-r']
+const deriveKey = () => {
+  const start = performance.now()
+  execFileSync('argon2', ['0123456789abcdef', ...cost], { input: 'correct horse' })
+  return [performance.now() - start]
+}
+compare(['bench/bench_unlock'], [deriveKey], [['unlocking a vault, not its bare key', 'ms', 1.1]], 9)
+const keys = `${process.env.HOME}/keys`
+const names = Array.from({ length: 64 }, (_, i) => `${keys}/${i}`)
+mkdirSync(keys)
+for (const name of names) execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', 'pw', '-f', name])
+const openOneByOne = () => {
+  const start = performance.now()
+  for (const name of names) execFileSync('ssh-keygen', ['-y', '-P', 'pw', '-f', name])
+  return [performance.now() - start]
+}
+compare(
+  ['bench/open_keys', keys, 'pw'],
+  [openOneByOne],
+  [['64 keys with passphrases', 'ms', 2 / availableParallelism()]],
+  3,
+)

@@ -1,0 +1,23 @@
+// Measures in turns with the peer and prints ratios of the medians.
+import { spawnSync } from 'node:child_process'
+
+export const folder = process.argv[2]
+
+/** A function gives its values; a program of the build prints them on its last line. */
+export const measure = (program, ...args) => {
+  if (typeof program === 'function') return program()
+  const { stdout, stderr } = spawnSync(`${folder}/${program}`, args, { encoding: 'utf8' })
+  const values = stdout.trim().split('\n').at(-1).split(' ').map(Number)
+  if (!values.every(value => value > 0)) throw Error(`${program} ${args.join(' ')}: ${stdout}${stderr}`)
+  return values
+}
+const median = values => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]
+
+export function compare(ours, theirs, rows, times = 11) {
+  const runs = Array.from({ length: times }, () => [measure(...ours), measure(...theirs)])
+  rows.forEach(([name, unit, most], i) => {
+    const [own, peer] = [0, 1].map(side => median(runs.map(run => run[side][i])))
+    const values = `${own.toFixed(0)} ${unit} : ${peer.toFixed(0)} ${unit}`
+    console.log(`${name.padEnd(44)}${(own / peer).toFixed(2).padStart(6)}   at most ${most}   ${values}`)
+  })
+}
