@@ -1,0 +1,43 @@
+#pragma once
+
+#include "utils/result.h"
+
+#include <cstdint>
+#include <string>
+
+namespace velith::sftp {
+
+enum class StatusCode : std::uint32_t {
+    ok,
+    end_of_file,
+    no_such_file,
+    permission_denied,
+    failure,
+    bad_message,
+    no_connection,
+    connection_lost,
+    unsupported,
+};
+
+struct SftpError {
+    enum class Kind {
+        status,   // the server refused the request
+        timeout,  // it didn't answer in time
+        lost,     // the stream has ended
+        stopped,  // the caller's token was asked to stop
+        protocol, // the answer makes no sense
+    };
+
+    Kind kind;
+    std::string text;
+    StatusCode status = StatusCode::ok; // of Kind::status
+
+    bool is(StatusCode code) const { return kind == Kind::status && status == code; }
+
+    const std::string& display() const { return text; }
+};
+
+template <class T>
+using Answer = Result<T, SftpError>;
+
+} // namespace velith::sftp

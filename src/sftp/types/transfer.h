@@ -1,0 +1,111 @@
+#pragma once
+
+#include "utils/json_text.h"
+
+#include <boost/describe/class.hpp>
+#include <cstdint>
+#include <string>
+
+// Names of events that end with {} go on with the job's id.
+namespace velith::sftp {
+
+enum class JobStatus : std::uint8_t { Queued, Running, Paused, Completed, Failed, Cancelled, Conflict };
+enum class ConflictPolicy : std::uint8_t { Overwrite, OverwriteIfNewer, Skip, Rename, Ask };
+enum class SftpTransferDirection : std::uint8_t { Upload, Download };
+
+struct TransferJob {
+    std::string jobId;
+    std::string sessionId;
+    SftpTransferDirection direction{};
+    std::string localPath;
+    std::string remotePath;
+    JobStatus status{};
+    json::Omitted<std::uint64_t> totalBytes; // when it was queued
+    std::uint64_t transferredBytes = 0;
+    json::Omitted<std::string> errorMessage;
+    json::Omitted<ConflictPolicy> conflictPolicy;
+    json::Omitted<std::string> parentBatchId;
+    json::Omitted<std::string> currentFile;
+};
+BOOST_DESCRIBE_STRUCT(TransferJob, (),
+                      (jobId, sessionId, direction, localPath, remotePath, status, totalBytes,
+                       transferredBytes, errorMessage, conflictPolicy, parentBatchId, currentFile))
+
+// The jobs of one folder.
+struct TransferBatch {
+    std::string batchId;
+    std::string sessionId;
+    SftpTransferDirection direction{};
+    std::string displayName;
+    std::string localRootPath;
+    std::string remoteRootPath;
+    std::uint64_t totalFiles = 0;
+    std::uint64_t totalDirectories = 0;
+    std::uint64_t totalBytes = 0;
+    std::int64_t createdAt = 0; // in milliseconds
+};
+BOOST_DESCRIBE_STRUCT(TransferBatch, (),
+                      (batchId, sessionId, direction, displayName, localRootPath, remoteRootPath, totalFiles,
+                       totalDirectories, totalBytes, createdAt))
+
+// "sftp-job-progress-{}"
+struct JobProgressPayload {
+    std::uint64_t transferredBytes = 0;
+    json::Omitted<std::uint64_t> totalBytes;
+};
+BOOST_DESCRIBE_STRUCT(JobProgressPayload, (), (transferredBytes, totalBytes))
+
+// "sftp-job-status-{}"
+struct JobStatusPayload {
+    JobStatus status{};
+    json::Omitted<std::string> errorMessage;
+};
+BOOST_DESCRIBE_STRUCT(JobStatusPayload, (), (status, errorMessage))
+
+struct ConflictFileInfo {
+    std::string name;
+    std::string path;
+    std::uint64_t size = 0;
+    json::Omitted<std::int64_t> modified; // in seconds
+};
+BOOST_DESCRIBE_STRUCT(ConflictFileInfo, (), (name, path, size, modified))
+
+// "sftp-job-conflict-{}"
+struct JobConflictPayload {
+    std::string jobId;
+    ConflictFileInfo source;
+    ConflictFileInfo target;
+    json::Omitted<std::string> parentBatchId;
+};
+BOOST_DESCRIBE_STRUCT(JobConflictPayload, (), (jobId, source, target, parentBatchId))
+
+} // namespace velith::sftp
+
+template <>
+inline constexpr auto velith::json::words<velith::sftp::JobStatus> = [] {
+    using enum velith::sftp::JobStatus;
+    return std::to_array<velith::json::Word<velith::sftp::JobStatus>>({{Queued, "queued"},
+                                                                       {Running, "running"},
+                                                                       {Paused, "paused"},
+                                                                       {Completed, "completed"},
+                                                                       {Failed, "failed"},
+                                                                       {Cancelled, "cancelled"},
+                                                                       {Conflict, "conflict"}});
+}();
+
+template <>
+inline constexpr auto velith::json::words<velith::sftp::ConflictPolicy> = [] {
+    using enum velith::sftp::ConflictPolicy;
+    return std::to_array<velith::json::Word<velith::sftp::ConflictPolicy>>(
+        {{Overwrite, "overwrite"},
+         {OverwriteIfNewer, "overwriteIfNewer"},
+         {Skip, "skip"},
+         {Rename, "rename"},
+         {Ask, "ask"}});
+}();
+
+template <>
+inline constexpr auto velith::json::words<velith::sftp::SftpTransferDirection> =
+    std::to_array<velith::json::Word<velith::sftp::SftpTransferDirection>>(
+        {{velith::sftp::SftpTransferDirection::Upload, "upload"},
+         {velith::sftp::SftpTransferDirection::Download, "download"}});
