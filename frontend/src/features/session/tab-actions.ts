@@ -1,11 +1,13 @@
 import { reportFailure } from '@/ui/notices'
 
-import { disconnect } from '../terminal/connect'
+import { terminalConnector } from '../terminal/connect'
 import { paneTabIds } from './pane-tree'
 import { useSessionStore } from './store'
 import type { Tab } from './types'
 
 const sessions = () => useSessionStore.getState()
+
+const disconnect = (tab: Tab) => terminalConnector.disconnect(tab)
 
 export function newTab() {
   void sessions()

@@ -1,55 +1,29 @@
-import { Check, CircleAlert, Unplug } from 'lucide-react'
+import { Unplug } from 'lucide-react'
 import { useEffect, useRef } from 'react'
 
 import { Button } from '@/ui/button'
-import { EmptyState } from '@/ui/empty-state'
 import { reportFailure } from '@/ui/notices'
-import { Spinner } from '@/ui/spinner'
 
+import { ConnectionStages } from '../connecting/connection-stages'
 import { useQuietKeys } from '../prompts/quiet-keys'
-import { useConnectionStore } from '../session/connections'
-import { useSessionStore } from '../session/store'
+import { closePane } from '../session/tab-actions'
 import type { Tab } from '../session/types'
-import { disconnect, reconnect } from './connect'
-import { LoginCard } from './login-card'
-import { useLogins } from './logins'
+import { terminalConnector } from './connect'
 import { knownScreen, screenOf } from './screen'
 
-const again = (tab: Tab) => void reconnect(tab).catch(reportFailure('Could not connect'))
-
-const close = (tab: Tab) => {
-  disconnect(tab)
-  void useSessionStore.getState().closeTab(tab.id).catch(reportFailure('Could not close the tab'))
-}
+const again = (tab: Tab) => void terminalConnector.reconnect(tab).catch(reportFailure('Could not connect'))
 
 /** A terminal in every state that it can be in. */
 export function TerminalPane({ tab, isFocused }: { tab: Tab; isFocused: boolean }) {
-  const isAsked = useLogins(({ asked }) => tab.id in asked)
-  if (isAsked) return <LoginCard tab={tab} onCancel={() => close(tab)} />
-  if (tab.status === 'connecting') return <Connecting tab={tab} />
-  if (tab.status === 'error')
-    return (
-      <EmptyState
-        icon={CircleAlert}
-        title={`Could not connect to ${tab.title}`}
-        text={tab.metadata.errorMessage}
-        action={
-          <>
-            <Button onClick={() => close(tab)}>Close</Button>
-            <Button variant="primary" autoFocus={isFocused} onClick={() => again(tab)}>
-              Try again
-            </Button>
-          </>
-        }
-      />
-    )
   return (
-    <div className="flex size-full flex-col">
-      {tab.sshSessionId && (
-        <Surface sessionId={tab.sshSessionId} isFocused={isFocused && tab.status === 'connected'} />
-      )}
-      {tab.status === 'disconnected' && <Ended tab={tab} isFocused={isFocused} />}
-    </div>
+    <ConnectionStages tab={tab} connector={terminalConnector} isFocused={isFocused}>
+      <div className="flex size-full flex-col">
+        {tab.sshSessionId && (
+          <Surface sessionId={tab.sshSessionId} isFocused={isFocused && tab.status === 'connected'} />
+        )}
+        {tab.status === 'disconnected' && <Ended tab={tab} isFocused={isFocused} />}
+      </div>
+    </ConnectionStages>
   )
 }
 
@@ -72,36 +46,6 @@ function Surface({ sessionId, isFocused }: { sessionId: string; isFocused: boole
   )
 }
 
-function Connecting({ tab }: { tab: Tab }) {
-  const route = useConnectionStore(({ connections }) => connections[tab.id]?.jumpRoute)
-  const words = { connecting: 'connecting', verified: 'signing in', signedIn: 'signed in' }
-  return (
-    <div className="m-auto flex w-80 flex-col gap-4">
-      <h2 className="text-base font-semibold">
-        Connecting to <bdi>{tab.title}</bdi>
-      </h2>
-      <ol aria-label="Route" className="flex flex-col gap-2">
-        {(route ?? [{ hostId: '', hostName: tab.title, stage: 'connecting' as const }]).map(
-          ({ hostId, hostName, stage }) => (
-            <li key={hostId} className="flex items-center gap-2">
-              {stage === 'signedIn' ? (
-                <Check size={16} className="text-success-mark" aria-hidden />
-              ) : (
-                <Spinner />
-              )}
-              <bdi className="grow truncate">{hostName}</bdi>
-              <span className="text-sm text-muted-foreground">{words[stage]}</span>
-            </li>
-          ),
-        )}
-      </ol>
-      <Button className="self-end" onClick={() => close(tab)}>
-        Cancel
-      </Button>
-    </div>
-  )
-}
-
 function Ended({ tab, isFocused }: { tab: Tab; isFocused: boolean }) {
   const button = useRef<HTMLButtonElement>(null)
   // Enter reconnects, but not the one that was still meant for the shell.
@@ -116,7 +60,7 @@ function Ended({ tab, isFocused }: { tab: Tab; isFocused: boolean }) {
     >
       <Unplug size={16} className="shrink-0 text-muted-foreground" aria-hidden />
       <span className="grow truncate">{tab.metadata.errorMessage ?? 'Session ended'}</span>
-      <Button variant="ghost" onClick={() => close(tab)}>
+      <Button variant="ghost" onClick={() => closePane(tab)}>
         Close
       </Button>
       <Button ref={button} variant="primary" onClick={() => again(tab)}>

@@ -10,13 +10,21 @@ import { Select } from '@/ui/select'
 import { useHosts } from '../hosts/store'
 import type { Tab } from '../session/types'
 import { useEntryOptions } from '../vault/store'
-import { signIn } from './connect'
+import type { Connector } from './connector'
 import { useLogins } from './logins'
 
 const byHand = '-'
 
-/** Asks with what to sign in, in the pane where the terminal will be. */
-export function LoginCard({ tab, onCancel }: { tab: Tab; onCancel: () => void }) {
+/** Asks with what to sign in, in the pane where the session will be. */
+export function LoginCard({
+  tab,
+  signIn,
+  onCancel,
+}: {
+  tab: Tab
+  signIn: Connector['signIn']
+  onCancel: () => void
+}) {
   const asked = useLogins(state => state.asked[tab.id])
   const host = useHosts(({ hosts }) => (tab.hostId ? hosts.get(tab.hostId) : undefined))
   const identities = useEntryOptions('identity')

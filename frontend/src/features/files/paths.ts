@@ -1,0 +1,38 @@
+// Paths on both sides: absolute, with "/" between the names. Blanks at either end belong to the name.
+
+const withoutEndSlashes = (path: string) => path.replace(/\/+$/, '')
+
+export const joinPath = (folder: string, name: string) => `${withoutEndSlashes(folder)}/${name}`
+
+/** The last name; "/" for the root. */
+export const nameOf = (path: string) => withoutEndSlashes(path).split('/').at(-1) || '/'
+
+/** The root is its own parent. */
+export function parentOf(path: string): string {
+  const whole = withoutEndSlashes(path)
+  return withoutEndSlashes(whole.slice(0, whole.lastIndexOf('/') + 1)) || '/'
+}
+
+/** Whether the path is that folder or anything below it. */
+export const liesIn = (path: string, folder: string) => joinPath(path, '').startsWith(joinPath(folder, ''))
+
+/** "site" and ".tar.gz", "notes" and ".txt"; ".bashrc" has no ending. */
+export function splitEnding(name: string): [stem: string, ending: string] {
+  const match = /^(.+?)((?:\.tar)?\.[^.]+)$/s.exec(name)
+  return match ? [match[1]!, match[2]!] : [name, '']
+}
+
+/** What was typed into a path field: "~" is the home, and a relative path starts at the folder that shows. */
+export function typedPath(text: string, folder: string, home: string): string {
+  if (text === '~' || text.startsWith('~/')) return joinPath(home, text.slice(2))
+  return text.startsWith('/') ? text : joinPath(folder, text)
+}
+
+/** Why an entry can't have this name. Servers would only answer "Failure". */
+export function nameRefusal(name: string, isTaken: (name: string) => boolean): string | undefined {
+  if (name.trim() === '') return 'Enter a name.'
+  if (name.includes('/')) return `A name can't contain "/".`
+  if (name === '.' || name === '..') return `"${name}" can't be a name.`
+  if (isTaken(name)) return `"${name}" exists already.`
+  return undefined
+}
