@@ -7,6 +7,7 @@
 #include "hosts/commands/commands.h"
 #include "lib/system_info.h"
 #include "local_fs/commands/commands.h"
+#include "sftp/commands/commands.h"
 #include "shell/shell_commands.h"
 #include "ssh/commands/commands.h"
 #include "ssh/keys/commands/commands.h"
@@ -40,6 +41,7 @@ void register_commands(shell::Commands& commands) {
     folders::register_commands(commands);
     fingerprints::register_commands(commands);
     vault::register_commands(commands);
+    sftp::register_commands(commands);
     local_fs::register_commands(commands);
 }
 

@@ -8,6 +8,8 @@
 #include "hosts/manager.h"
 #include "keychain/keychain.h"
 #include "lib/log_files.h"
+#include "sftp/manager/manager.h"
+#include "sftp/watcher/watcher.h"
 #include "shell/deep_links.h"
 #include "shell/stores.h"
 #include "ssh/connect/update_gate.h"
@@ -82,6 +84,12 @@ void make_account_scope(StartUp& start_up) {
     scope.on_reset(Holding::tunnels,
                    [&tunnels = *start_up.app.state<ssh::tunnel::TunnelManager>()](
                        account_scope::OwnerChange& change) { tunnels.reset_for_owner(change.epoch); });
+    scope.on_reset(Holding::file_sessions, [&sessions = *start_up.app.state<sftp::SftpSessionManager>()](
+                                               account_scope::OwnerChange& change) {
+        change.closed_file_sessions = sessions.close_all_for_owner(change.epoch);
+    });
+    scope.on_reset(Holding::file_watchers, [&watchers = *start_up.app.state<sftp::FileWatcherManager>()](
+                                               account_scope::OwnerChange&) { watchers.stop_all(); });
     scope.on_reset(
         Holding::pending_export_keys,
         [&pending = *start_up.app.state<account_scope::PendingExportKeyState>()](
@@ -146,8 +154,8 @@ void take_off_frame(StartUp& start_up) {
 
 constexpr Step shared_state[] = {
     {"SSH sessions", make_ssh_sessions},
-    {"SFTP sessions"},
-    {"file watchers"},
+    {"SFTP sessions", make<sftp::SftpSessionManager>},
+    {"file watchers", make<sftp::FileWatcherManager>},
     {"vault", make<vault::VaultManagerState>},
     {"pending export keys", make<account_scope::PendingExportKeyState>},
     {"hosts", make<hosts::HostManagerState>},

@@ -126,6 +126,9 @@ export interface Commands {
   session_split_pane: { args: { tabId: string; orientation: 'row' | 'column'; newFirst?: boolean | null; config: CreateTabConfig }; answer: Tab }
   session_update_tab: { args: { tabId: string; updates: TabUpdates }; answer: Tab }
   settings_decrypt: { args: { record: EncryptedSettingsRecord; expectedUserId: string }; answer: string }
+  sftp_close_session: { args: { sessionId: string }; answer: null }
+  sftp_get_session_state: { args: { sessionId: string }; answer: string }
+  sftp_set_current_directory: { args: { sessionId: string; path: string }; answer: null }
   ssh_ack_output: { args: { sessionId: string; bytes: number }; answer: null }
   ssh_cancel_connection: { args: { connectionId: string }; answer: null }
   ssh_check_companion_certificate: { args: { keyFilePath: string }; answer: CompanionCertificate | null }

@@ -1,0 +1,9 @@
+#include "sftp/commands/commands.h"
+
+namespace velith::sftp {
+
+void register_commands(shell::Commands& commands) {
+    register_session_commands(commands);
+}
+
+} // namespace velith::sftp

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "shell/commands.h"
+
+namespace velith::sftp {
+
+void register_commands(shell::Commands& commands);
+
+// Its groups, each in a file of its own.
+void register_session_commands(shell::Commands& commands);
+
+} // namespace velith::sftp

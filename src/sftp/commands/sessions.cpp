@@ -1,0 +1,41 @@
+#include "sftp/commands/answer.h"
+#include "sftp/commands/commands.h"
+#include "sftp/manager/manager.h"
+#include "sftp/watcher/watcher.h"
+
+namespace velith::sftp {
+
+namespace {
+
+Result<void, std::string> sftp_close_session(SftpSessionManager& sessions, FileWatcherManager& watchers,
+                                             const std::string& session_id) {
+    log::info("[SFTP] Command: sftp_close_session for {}", session_id);
+    watchers.stop_all_for_session(session_id);
+    return answer(sessions.close_session(session_id), "sftp_close_session failed for " + session_id,
+                  "Failed to close SFTP session");
+}
+
+Result<std::string, std::string> sftp_get_session_state(SftpSessionManager& sessions,
+                                                        const std::string& session_id) {
+    log::debug("[SFTP] Command: sftp_get_session_state for session {}", session_id);
+    return answer(sessions.get_session_state(session_id),
+                  "sftp_get_session_state failed for session " + session_id, "Failed to get session state");
+}
+
+Result<void, std::string> sftp_set_current_directory(SftpSessionManager& sessions,
+                                                     const std::string& session_id, const std::string& path) {
+    log::debug("[SFTP] Command: sftp_set_current_directory for session {} to {}", session_id, path);
+    return answer(sessions.set_current_directory(session_id, path),
+                  "sftp_set_current_directory failed for session " + session_id,
+                  "Failed to set current directory");
+}
+
+} // namespace
+
+void register_session_commands(shell::Commands& commands) {
+    commands.add("sftp_close_session", sftp_close_session);
+    commands.add("sftp_get_session_state", sftp_get_session_state);
+    commands.add("sftp_set_current_directory", sftp_set_current_directory);
+}
+
+} // namespace velith::sftp

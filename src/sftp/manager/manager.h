@@ -1,0 +1,43 @@
+#pragma once
+
+#include "account_scope/stale_owner.h"
+#include "error/app_error.h"
+#include "sftp/manager/session.h"
+
+#include <map>
+#include <vector>
+
+namespace velith::sftp {
+
+// The open file sessions of the signed-in account.
+class SftpSessionManager {
+  public:
+    SftpSessionManager();
+
+    Result<std::shared_ptr<StoredSftpSession>, AppError> get_session(const std::string& session_id);
+    Result<std::shared_ptr<SftpClient>, AppError> get_active_sftp(const std::string& session_id);
+
+    Result<std::string, AppError> get_session_state(const std::string& session_id);
+    Result<void, AppError> set_current_directory(const std::string& session_id, const std::string& path);
+
+    std::uint64_t owner_epoch() { return table_.lock()->owner_epoch; }
+
+    // A session that was opened for another account than the present one is hung up instead.
+    Result<void, account_scope::StaleOwner> add_session_for_owner(std::uint64_t epoch,
+                                                                  std::shared_ptr<StoredSftpSession> session);
+
+    Result<void, AppError> close_session(const std::string& session_id);
+    // Gives their ids at once, and hangs them up in the background.
+    std::vector<std::string> close_all_for_owner(std::uint64_t epoch);
+
+  private:
+    // Under one lock: an open either ends before a change of account, or sees it.
+    struct Table {
+        std::map<std::string, std::shared_ptr<StoredSftpSession>> sessions;
+        std::uint64_t owner_epoch = 0;
+    };
+
+    Guarded<Table> table_{Rank::sftp_sessions};
+};
+
+} // namespace velith::sftp

@@ -1,0 +1,30 @@
+#include "sftp/manager/session.h"
+
+#include "utils/log.h"
+
+namespace velith::sftp {
+
+StoredSftpSession::StoredSftpSession(SftpSessionInfo info, std::shared_ptr<SftpClient> sftp,
+                                     std::shared_ptr<ssh::SshConnection> ssh, ssh::jump::JumpChain jump_chain)
+    : root_login(info.privilegeMode == SftpPrivilegeMode::Elevated), sftp(std::move(sftp)),
+      ssh(std::move(ssh)), current_dir(Rank::sftp_session, info.remoteHome),
+      info(Rank::sftp_session, std::move(info)), jump_chain_(std::move(jump_chain)) {}
+
+std::shared_ptr<SftpClient> StoredSftpSession::active_sftp() {
+    const auto backend = elevated_backend();
+    return backend ? backend->sftp : sftp;
+}
+
+SftpRootKind StoredSftpSession::root_kind() {
+    if (elevated_backend())
+        return SftpRootKind::Elevated;
+    return root_login ? SftpRootKind::RootLogin : SftpRootKind::Standard;
+}
+
+void StoredSftpSession::hang_up(const std::string& description) {
+    if (ssh)
+        ssh->close(description);
+    jump_chain_.close();
+}
+
+} // namespace velith::sftp
