@@ -21,14 +21,20 @@ const text = (initial: string): Setting<string> => ({
   read: stored => (typeof stored === 'string' ? stored : undefined),
 })
 
-/** A choice for each account, by its id. */
-const flags: Setting<Record<string, boolean>> = {
-  initial: {},
-  read: stored =>
-    typeof stored === 'object' && stored !== null
-      ? Object.fromEntries(Object.entries(stored).map(([key, value]) => [key, value === true]))
-      : undefined,
+const texts: Setting<string[]> = {
+  initial: [],
+  read: stored => (Array.isArray(stored) ? stored.filter(item => typeof item === 'string') : undefined),
 }
+
+/** A choice for each account or host, by its id. One that can't be understood was never made. */
+const byId = <T>({ read }: Setting<T>): Setting<Record<string, T>> => ({
+  initial: {},
+  read: stored => {
+    if (typeof stored !== 'object' || stored === null) return undefined
+    const choices = Object.entries(stored).map(([id, value]) => [id, read(value)])
+    return Object.fromEntries(choices.filter(([, choice]) => choice !== undefined))
+  },
+})
 
 const whole = (initial: number, least: number, most: number): Setting<number> => ({
   initial,
@@ -82,7 +88,10 @@ export const settings = {
   }),
   sshKeepalive: choice('30s', 'off', '15s', '60s'),
   sshHostKeyPolicy: choice('password', 'always', 'refuse'),
-  autoUnlockByUser: flags,
+  autoUnlockByUser: byId(flag(false)),
+  sessionLogsByUser: byId(flag(false)),
+  hostSessionLogs: byId(byId(choice('on', 'off'))),
+  tunnelStickToSessionByUser: byId(byId(texts)),
   serverMode: choice('cloud', 'standalone'),
   selfHostedUrl: text(''),
 }
