@@ -1,0 +1,168 @@
+#include "sftp/client/client.h"
+
+#include "sftp/client/exchange.h"
+
+namespace velith::sftp {
+
+namespace {
+
+constexpr std::string_view limits_extension = "limits@openssh.com";
+constexpr std::size_t readdirs_under_way = 16;
+
+std::uint32_t open_flags(OpenMode mode) {
+    constexpr std::uint32_t read = 1, write = 2, create = 8, truncate = 16, exclusive = 32;
+    switch (mode) {
+    case OpenMode::read: return read;
+    case OpenMode::create_new: return write | create | exclusive;
+    case OpenMode::create_or_truncate: return write | create | truncate;
+    }
+    std::unreachable();
+}
+
+bool tells_limits(wire::Reader extensions) {
+    while (!extensions.rest().empty() && !extensions.failed()) {
+        const auto name = extensions.text();
+        const auto version = extensions.text();
+        if (name == limits_extension && version == "1")
+            return true;
+    }
+    return false;
+}
+
+Answer<PieceLimits> ask_for_limits(Exchange& exchange, const std::stop_token& stop) {
+    const auto reply = TRY(exchange.call(make_packet(PacketType::extended, limits_extension), stop));
+    auto fields = TRY(reply.fields_of(PacketType::extended_reply));
+    const auto packet = fields.number<std::uint64_t>();
+    const auto read = fields.number<std::uint64_t>();
+    const auto write = fields.number<std::uint64_t>();
+    if (fields.failed())
+        return Fail(senseless_answer());
+
+    // Head, handle, offset and length go into the packet too. A limit of 0 is one that the server doesn't
+    // name.
+    constexpr std::uint64_t around_piece = 512;
+    std::uint64_t longest = longest_packet / 4;
+    if (packet > around_piece)
+        longest = std::min(longest, packet - around_piece);
+    const PieceLimits usual;
+    return PieceLimits{.read = std::min(longest, read > 0 ? read : usual.read),
+                       .write = std::min(longest, write > 0 ? write : usual.write)};
+}
+
+Answer<std::vector<DirEntry>> read_entries(Exchange& exchange, const std::string& handle,
+                                           const std::stop_token& stop) {
+    std::vector<DirEntry> entries;
+    std::deque<Exchange::Request> requests;
+    bool has_ended = false;
+    do {
+        while (!has_ended && requests.size() < readdirs_under_way)
+            requests.push_back(exchange.ask(make_packet(PacketType::readdir, handle), longest_packet));
+        auto names = TRY(requests.front().wait(stop))->names();
+        requests.pop_front();
+        if (names) {
+            for (auto& entry : *names)
+                if (entry.name != "." && entry.name != "..")
+                    entries.push_back(std::move(entry));
+            continue;
+        }
+        // The other answers are still waited for: a server that works on several at once may have put names
+        // into them. It may also refuse to be asked beyond the end.
+        const auto& error = names.error();
+        const bool is_beyond_end =
+            has_ended && error.kind == SftpError::Kind::status && error.text != listing_too_large;
+        if (!error.is(StatusCode::end_of_file) && !is_beyond_end)
+            return Fail(error);
+        has_ended = true;
+    } while (!has_ended || !requests.empty());
+    return entries;
+}
+
+template <class T>
+Pending<T> pending(Exchange::Request request, Answer<T> (Reply::*meaning)() const) {
+    return [request = std::move(request), meaning](const std::stop_token& stop) mutable -> Answer<T> {
+        return (TRY(request.wait(stop))->*meaning)();
+    };
+}
+
+} // namespace
+
+Answer<std::shared_ptr<SftpClient>> SftpClient::start(std::unique_ptr<Stream> stream,
+                                                      const std::stop_token& stop, const Clock& clock) {
+    auto exchange = std::make_shared<Exchange>(std::move(stream), clock);
+    const auto version = TRY(exchange->call(make_packet(PacketType::init), stop));
+    PieceLimits limits;
+    if (tells_limits(TRY(version.fields_of(PacketType::version))))
+        limits = TRY(ask_for_limits(*exchange, stop));
+    return std::make_shared<SftpClient>(std::move(exchange), limits);
+}
+
+SftpClient::SftpClient(std::shared_ptr<Exchange> exchange, PieceLimits limits)
+    : exchange_(std::move(exchange)), limits_(limits) {}
+
+void SftpClient::set_timeout(std::chrono::milliseconds timeout) {
+    exchange_->set_timeout(timeout);
+}
+
+void SftpClient::close() {
+    exchange_->close();
+}
+
+Answer<std::string> SftpClient::real_path(const std::string& path, const std::stop_token& stop) {
+    auto names = TRY(TRY(exchange_->call(make_packet(PacketType::realpath, path), stop)).names());
+    if (names.empty())
+        return Fail(senseless_answer());
+    return std::move(names.front().name);
+}
+
+Answer<std::vector<DirEntry>> SftpClient::read_dir(const std::string& path, const std::stop_token& stop) {
+    const auto handle = TRY(TRY(exchange_->call(make_packet(PacketType::opendir, path), stop)).handle());
+    auto entries = read_entries(*exchange_, handle, stop);
+    exchange_->close_handle(handle);
+    return entries;
+}
+
+Answer<Attributes> SftpClient::stat(const std::string& path, const std::stop_token& stop) {
+    return TRY(exchange_->call(make_packet(PacketType::stat, path), stop)).attributes();
+}
+
+Answer<Attributes> SftpClient::lstat(const std::string& path, const std::stop_token& stop) {
+    return TRY(exchange_->call(make_packet(PacketType::lstat, path), stop)).attributes();
+}
+
+Answer<void> SftpClient::set_stat(const std::string& path, const Attributes& attributes,
+                                  const std::stop_token& stop) {
+    return TRY(exchange_->call(make_packet(PacketType::setstat, path, attributes), stop)).success();
+}
+
+Answer<void> SftpClient::rename(const std::string& from, const std::string& to, const std::stop_token& stop) {
+    return TRY(exchange_->call(make_packet(PacketType::rename, from, to), stop)).success();
+}
+
+Answer<void> SftpClient::remove(const std::string& path, const std::stop_token& stop) {
+    return TRY(exchange_->call(make_packet(PacketType::remove, path), stop)).success();
+}
+
+Answer<void> SftpClient::remove_dir(const std::string& path, const std::stop_token& stop) {
+    return TRY(exchange_->call(make_packet(PacketType::rmdir, path), stop)).success();
+}
+
+Answer<void> SftpClient::make_dir(const std::string& path, const std::stop_token& stop) {
+    return TRY(exchange_->call(make_packet(PacketType::mkdir, path, Attributes{}), stop)).success();
+}
+
+Answer<RemoteFile> SftpClient::open(const std::string& path, OpenMode mode, const Attributes& attributes,
+                                    const std::stop_token& stop) {
+    const auto reply =
+        TRY(exchange_->call(make_packet(PacketType::open, path, open_flags(mode), attributes), stop));
+    return RemoteFile(exchange_, TRY(reply.handle()), limits_);
+}
+
+Pending<Attributes> SftpClient::begin_lstat(const std::string& path) {
+    return pending(exchange_->ask(make_packet(PacketType::lstat, path)), &Reply::attributes);
+}
+
+Pending<void> SftpClient::begin_remove(const std::string& path) {
+    return pending(exchange_->ask(make_packet(PacketType::remove, path)), &Reply::success);
+}
+
+} // namespace velith::sftp

@@ -1,0 +1,93 @@
+#pragma once
+
+#include "sftp/client/packets.h"
+#include "sftp/listing_guard/listing_guard.h"
+#include "utils/clock.h"
+#include "utils/guarded.h"
+#include "utils/tasks.h"
+
+#include <chrono>
+#include <deque>
+#include <map>
+#include <memory>
+
+namespace velith::sftp {
+
+// Carries requests to the server and finds the answer to each. One thread writes and one reads, so nobody who
+// asks waits for the line, and giving up never leaves half a packet on it.
+class Exchange : public std::enable_shared_from_this<Exchange> {
+    struct Slot;
+
+  public:
+    using Time = std::chrono::steady_clock::time_point;
+    using Duration = std::chrono::steady_clock::duration;
+
+    // Room for any answer but those that carry a file's bytes or a folder's names.
+    static constexpr std::size_t short_answer = 32 * 1024;
+
+    // A request that is under way, for one thread at a time. Dropping it gives it up: it isn't sent if it
+    // hasn't been yet (a CLOSE always is), and a handle that nobody took is closed.
+    class Request {
+      public:
+        Request(Request&&) noexcept = default;
+        ~Request();
+
+        bool is_answered() const;
+        // After a time-out or a stop it can be waited for again. The reply lives as long as the request.
+        Answer<const Reply*> wait(const std::stop_token& stop);
+        Answer<Reply> take(const std::stop_token& stop) &&;
+        // From asking to the answer, once it is there.
+        Duration took() const;
+
+      private:
+        friend Exchange;
+        Request(std::shared_ptr<Exchange> exchange, std::shared_ptr<Slot> slot);
+
+        std::shared_ptr<Exchange> exchange_;
+        std::shared_ptr<Slot> slot_;
+    };
+
+    Exchange(std::unique_ptr<Stream> stream, const Clock& clock);
+    ~Exchange();
+
+    // Requests leave in the order in which they were asked. An answer longer than said here is not kept.
+    Request ask(Bytes packet, std::size_t longest_answer = short_answer);
+    Answer<Reply> call(Bytes packet, const std::stop_token& stop);
+    // Without waiting.
+    void close_handle(std::string_view handle);
+
+    void set_timeout(Duration timeout);
+    // The shortest time that any answer took: the length of the line when nothing else is on it.
+    Duration quickest();
+    void close();
+
+  private:
+    struct State {
+        std::map<std::uint32_t, std::shared_ptr<Slot>> unanswered;
+        std::deque<std::shared_ptr<Slot>> unsent;
+        std::uint32_t next_id = 0;
+        Duration timeout = std::chrono::seconds(10);
+        Duration quickest = Duration::max();
+        bool ended = false;
+
+        void note_life(std::uint32_t from_id, Time now);
+    };
+
+    std::shared_ptr<Slot> queue(Bytes packet, std::size_t longest_answer);
+    void give_up(Slot& slot);
+    void close_unclaimed(const Answer<Reply>& answer);
+    bool is_overdue(const Slot& slot);
+    void write_requests(const std::stop_token& stop);
+    void read_answers(const std::stop_token& stop);
+    bool read_answer(const std::stop_token& stop);
+    void deliver(Slot& slot, Answer<Reply> answer);
+    void end(const std::string& reason);
+
+    const Clock& clock_;
+    GuardedSftpStream stream_;
+    Watched<State> state_{Rank::sftp_client};
+    tasks::Task writer_;
+    tasks::Task reader_;
+};
+
+} // namespace velith::sftp

@@ -1,0 +1,225 @@
+#include "sftp/client/remote_file.h"
+
+#include "sftp/client/exchange.h"
+#include "sftp/client/pace.h"
+
+#include <list>
+
+namespace velith::sftp {
+
+namespace {
+
+// Only a server with very short pieces gets here before the pace holds it back.
+constexpr std::size_t most_pieces = 512;
+constexpr std::size_t shortest_read = 4096;
+
+struct Piece {
+    Exchange::Request request;
+    std::uint64_t offset;
+    std::size_t length;
+    std::size_t under_way; // when it was asked for, itself included
+    bool is_rest = false;  // of a piece whose answer was short
+};
+
+} // namespace
+
+class RemoteFile::State {
+  public:
+    State(std::shared_ptr<Exchange> exchange, std::string handle, PieceLimits limits)
+        : exchange_(std::move(exchange)), handle_(std::move(handle)), limits_(limits) {}
+
+    ~State() {
+        give_up_pieces();
+        if (is_open_)
+            exchange_->close_handle(handle_);
+    }
+
+    void expect_size(std::uint64_t size) { expected_size_ = size; }
+
+    Answer<std::size_t> read(std::span<std::uint8_t> buffer, const std::stop_token& stop) {
+        std::size_t filled = 0;
+        while (filled < buffer.size() && !at_end_) {
+            if (unread_.empty()) {
+                // A failed piece stays first in line, so the next call meets it again.
+                if (const auto received = receive_piece(stop); !received)
+                    return filled > 0 ? Answer<std::size_t>(filled) : Fail(received.error());
+            }
+            const auto size = std::min(unread_.size(), buffer.size() - filled);
+            std::copy_n(unread_.begin(), size, buffer.begin() + filled);
+            unread_ = unread_.subspan(size);
+            filled += size;
+        }
+        return filled;
+    }
+
+    Answer<void> write_all(ByteView bytes, const std::stop_token& stop) {
+        has_written_ = true;
+        while (!bytes.empty()) {
+            const auto length = std::min(bytes.size(), pace_.piece(limits_.write));
+            if (!pieces_.empty() && (pieces_.front().request.is_answered() || !has_room_for(length))) {
+                TRY(confirm_write(stop));
+                continue;
+            }
+            add_piece(exchange_->ask(make_packet(PacketType::write, handle_, offset_, bytes.first(length))),
+                      length);
+            bytes = bytes.subspan(length);
+        }
+        return {};
+    }
+
+    Answer<void> flush(const std::stop_token& stop) {
+        while (has_written_ && !pieces_.empty())
+            TRY(confirm_write(stop));
+        return {};
+    }
+
+    // After the writes: a server may work on several requests at once.
+    template <class... Fields>
+    Answer<Reply> call(const std::stop_token& stop, PacketType type, const Fields&... fields) {
+        TRY(flush(stop));
+        return exchange_->call(make_packet(type, handle_, fields...), stop);
+    }
+
+    Answer<void> close(const std::stop_token& stop) {
+        TRY(flush(stop));
+        give_up_pieces();
+        is_open_ = false;
+        return TRY(exchange_->ask(make_packet(PacketType::close, handle_)).take(stop)).success();
+    }
+
+  private:
+    bool has_room_for(std::size_t length) const {
+        return under_way_ + length <= pace_.amount() && pieces_.size() < most_pieces;
+    }
+
+    void add_piece(Exchange::Request request, std::size_t length) {
+        under_way_ += length;
+        pieces_.push_back({std::move(request), offset_, length, under_way_});
+        offset_ += length;
+    }
+
+    Piece take_answered_piece() {
+        Piece piece = std::move(pieces_.front());
+        pieces_.pop_front();
+        under_way_ -= piece.length;
+        if (!piece.is_rest)
+            pace_.note(piece.under_way, piece.request.took(), exchange_->quickest());
+        return piece;
+    }
+
+    // The last one first: the other way round one could still leave after another before it was taken back.
+    void give_up_pieces() {
+        while (!pieces_.empty())
+            pieces_.pop_back();
+    }
+
+    Answer<void> confirm_write(const std::stop_token& stop) {
+        TRY(TRY(pieces_.front().request.wait(stop))->success());
+        take_answered_piece();
+        return {};
+    }
+
+    Exchange::Request ask_for(std::uint64_t offset, std::size_t length) {
+        return exchange_->ask(
+            make_packet(PacketType::read, handle_, offset, static_cast<std::uint32_t>(length)),
+            length + Exchange::short_answer);
+    }
+
+    // Up to the expected end, and one piece there for the server to say that it is the end.
+    void read_ahead() {
+        while (offset_ <= expected_size_) {
+            const auto left = expected_size_ - offset_;
+            const auto length =
+                std::min<std::uint64_t>(pace_.piece(limits_.read), left > 0 ? left : shortest_read);
+            if (left > 0 && !has_room_for(length))
+                return;
+            add_piece(ask_for(offset_, length), length);
+        }
+    }
+
+    Answer<void> receive_piece(const std::stop_token& stop) {
+        if (pieces_.empty() || !pieces_.front().is_rest)
+            read_ahead();
+        const auto data = TRY(pieces_.front().request.wait(stop))->data();
+        if (!data && data.error().is(StatusCode::end_of_file)) {
+            at_end_ = true;
+            give_up_pieces();
+            return {};
+        }
+        if (!data)
+            return Fail(data.error());
+        if (data->empty() || data->size() > pieces_.front().length)
+            return Fail(senseless_answer());
+
+        const auto& piece = received_.emplace(take_answered_piece());
+        unread_ = *data;
+        if (piece.offset >= expected_size_)
+            expected_size_ = unknown_size;
+        // The short answer before it was not the file's end, so the server gives no more than that at a time.
+        if (piece.is_rest)
+            limits_.read = std::min(limits_.read, std::max(longest_given_, shortest_read));
+        longest_given_ = std::max(longest_given_, data->size());
+        if (const auto missing = piece.length - data->size()) {
+            const auto from = piece.offset + data->size();
+            pieces_.push_front({ask_for(from, missing), from, missing, 0, true});
+            under_way_ += missing;
+        }
+        return {};
+    }
+
+    static constexpr std::uint64_t unknown_size = -1;
+
+    std::shared_ptr<Exchange> exchange_;
+    std::string handle_;
+    PieceLimits limits_;
+    bool is_open_ = true;
+    bool has_written_ = false;
+
+    Pace pace_;
+    std::list<Piece> pieces_; // in the order of their offsets
+    std::size_t under_way_ = 0;
+    std::uint64_t offset_ = 0; // of the next piece
+
+    std::uint64_t expected_size_ = unknown_size;
+    std::size_t longest_given_ = 0;
+    std::optional<Piece> received_;
+    ByteView unread_; // of the received piece
+    bool at_end_ = false;
+};
+
+RemoteFile::RemoteFile(std::shared_ptr<Exchange> exchange, std::string handle, PieceLimits limits)
+    : state_(std::make_unique<State>(std::move(exchange), std::move(handle), limits)) {}
+
+RemoteFile::RemoteFile(RemoteFile&&) noexcept = default;
+RemoteFile::~RemoteFile() = default;
+
+void RemoteFile::expect_size(std::uint64_t size) {
+    state_->expect_size(size);
+}
+
+Answer<std::size_t> RemoteFile::read(std::span<std::uint8_t> buffer, const std::stop_token& stop) {
+    return state_->read(buffer, stop);
+}
+
+Answer<void> RemoteFile::write_all(ByteView bytes, const std::stop_token& stop) {
+    return state_->write_all(bytes, stop);
+}
+
+Answer<void> RemoteFile::flush(const std::stop_token& stop) {
+    return state_->flush(stop);
+}
+
+Answer<Attributes> RemoteFile::stat(const std::stop_token& stop) {
+    return TRY(state_->call(stop, PacketType::fstat)).attributes();
+}
+
+Answer<void> RemoteFile::set_stat(const Attributes& attributes, const std::stop_token& stop) {
+    return TRY(state_->call(stop, PacketType::fsetstat, attributes)).success();
+}
+
+Answer<void> RemoteFile::close(const std::stop_token& stop) {
+    const auto state = std::move(state_);
+    return state ? state->close(stop) : Answer<void>();
+}
+
+} // namespace velith::sftp

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "sftp/client/attributes.h"
+#include "sftp/client/sftp_error.h"
+
+#include <memory>
+#include <span>
+#include <stop_token>
+
+namespace velith::sftp {
+
+class Exchange;
+
+// How many bytes one READ may ask for and one WRITE may carry. Every server takes 32 KiB.
+struct PieceLimits {
+    std::size_t read = 32 * 1024;
+    std::size_t write = 32 * 1024;
+};
+
+// An open file of the server, for one thread at a time, and either read or written. Dropping it closes it
+// without waiting, and what was written but hasn't left yet stays here.
+class RemoteFile {
+  public:
+    RemoteFile(std::shared_ptr<Exchange> exchange, std::string handle, PieceLimits limits);
+    RemoteFile(RemoteFile&&) noexcept;
+    ~RemoteFile();
+
+    // Before the first read, from whoever knows it: a small file and its end then come in one round trip, and
+    // nothing is asked for beyond the end. A wrong size costs time, never bytes.
+    void expect_size(std::uint64_t size);
+    // Goes on where the last call ended, and reads ahead. At least one byte, or 0 at the file's end.
+    Answer<std::size_t> read(std::span<std::uint8_t> buffer, const std::stop_token& stop = {});
+    // Returns before the server has answered: a refusal comes with a later call, and with all after it.
+    Answer<void> write_all(std::span<const std::uint8_t> bytes, const std::stop_token& stop = {});
+    // Waits for the answers to all writes.
+    Answer<void> flush(const std::stop_token& stop = {});
+    Answer<Attributes> stat(const std::stop_token& stop = {});
+    Answer<void> set_stat(const Attributes& attributes, const std::stop_token& stop = {});
+    // Flushes first. The file is closed whatever the outcome, and takes no further call.
+    Answer<void> close(const std::stop_token& stop = {});
+
+  private:
+    class State;
+    std::unique_ptr<State> state_;
+};
+
+} // namespace velith::sftp
