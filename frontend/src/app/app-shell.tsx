@@ -3,6 +3,8 @@ import { useEffect } from 'react'
 import { Outlet, useNavigate } from 'react-router'
 
 import { listenWindowEvent, useSubscription } from '@/bridge'
+import { LocalEditorDialog } from '@/features/editor/local-editor-dialog'
+import { initFileSavedListener } from '@/features/editor/store'
 import { HostKeyPrompt } from '@/features/prompts/host-key-prompt'
 import { PaneArea } from '@/features/session/pane-area'
 import { useSessionStore } from '@/features/session/store'
@@ -13,6 +15,8 @@ import { changeSetting, useSettingsStore } from '@/features/settings/settings-st
 import { useShortcutKeys, useShortcuts } from '@/features/settings/shortcut-store'
 import { useTerminalTextSize } from '@/features/settings/terminal-text-size'
 import { followRunningSessions } from '@/features/terminal/connect'
+import { ConflictDialog } from '@/features/transfers/conflict-dialog'
+import { TransferPanel } from '@/features/transfers/transfer-panel'
 import { IconButton } from '@/ui/button'
 import { classes } from '@/ui/classes'
 import { reportFailure } from '@/ui/notices'
@@ -49,6 +53,7 @@ export function AppShell() {
   })
   useTerminalTextSize()
   useActiveTab()
+  useEffect(initFileSavedListener, [])
   useEffect(() => void followRunningSessions().catch(reportFailure('Could not read the tabs')), [])
   useSubscription(() => listenWindowEvent('main-window:show-hosts', toHosts), [])
   useSubscription(
@@ -80,6 +85,9 @@ export function AppShell() {
         </main>
       </div>
       <SettingsDialog sections={settingsSections} />
+      <TransferPanel />
+      <ConflictDialog />
+      <LocalEditorDialog />
       <HostKeyPrompt />
     </div>
   )

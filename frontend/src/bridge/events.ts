@@ -15,6 +15,7 @@ interface Events extends BackEndEvents {
   'download-failed': { name: string; error: string }
   'store-changed': { store: string; key: string; value: unknown; exists: boolean }
   'settings-shortcuts-changed': null
+  'sftp://file-saved': { sessionId: string; remotePath: string; originTabId: string }
   'main-window:show-hosts': null
   'main-window:open-settings': { section: string | null }
 }

@@ -1,0 +1,164 @@
+import { CircleAlert, FileX, Save, Search, TriangleAlert } from 'lucide-react'
+import { lazy, Suspense, useState, type KeyboardEvent, type ReactNode } from 'react'
+
+import { Button, IconButton } from '@/ui/button'
+import { EmptyState, Loading } from '@/ui/empty-state'
+import { ErrorLine } from '@/ui/error-line'
+
+import { nameOf } from '../files/paths'
+import { keysOf } from '../settings/shortcuts'
+import type { FindRequest } from './find-bar'
+import { whyNotEditable } from './places'
+import { load, save, type EditorFile } from './store'
+
+// The editor's code is large and few starts need it.
+const SheetView = lazy(() => import('./sheet-view'))
+
+/** An open file, in a tab or in a dialog. */
+export function Editor({
+  id,
+  file,
+  title,
+  closeButton,
+  onDownload,
+  wayBack,
+}: {
+  id: string
+  file: EditorFile
+  title: ReactNode
+  closeButton?: ReactNode
+  /** What remains for a file that can't be edited. */
+  onDownload?: () => void
+  /** While the file is out of reach: the button that leads to it again. */
+  wayBack?: ReactNode
+}) {
+  const { sheet, failure } = file
+  const [finding, setFinding] = useState<FindRequest>()
+
+  const find = () => {
+    if (!sheet) return
+    const { state } = sheet.view
+    const selected = state.sliceDoc(state.selection.main.from, state.selection.main.to)
+    setFinding({ text: selected.length > 100 || selected.includes('\n') ? '' : selected })
+  }
+  const actions: Record<string, () => unknown> = { 'Ctrl+S': () => save(id), 'Ctrl+F': find, 'Ctrl+H': find }
+  const press = (event: KeyboardEvent) => {
+    const action = actions[keysOf(event.nativeEvent) ?? '']
+    if (!action) return
+    event.preventDefault()
+    action()
+  }
+
+  return (
+    <div className="flex min-h-0 min-w-0 grow flex-col" onKeyDown={press}>
+      <header className="flex h-12 shrink-0 items-center gap-2 border-b pr-3 pl-4">
+        {title}
+        {file.isDirty && <UnsavedDot />}
+        <span className="grow" />
+        {sheet && (
+          <>
+            {sheet.form.lineEnding !== 'LF' && (
+              <span className="shrink-0 text-sm text-muted-foreground">
+                {sheet.form.lineEnding === 'CRLF' ? 'CRLF' : 'Mixed line endings'}
+              </span>
+            )}
+            <IconButton label="Find and replace" shortcut="Ctrl+F" icon={Search} onClick={find} />
+            <Button
+              variant={file.isDirty ? 'primary' : 'secondary'}
+              icon={Save}
+              disabled={!file.isDirty}
+              busy={file.busy === 'saving'}
+              onClick={() => {
+                sheet.view.focus()
+                void save(id)
+              }}
+            >
+              Save
+            </Button>
+          </>
+        )}
+        {closeButton}
+      </header>
+      {sheet && failure && (
+        <Band action={wayBack}>
+          <ErrorLine>
+            {failure.of === 'saving' ? 'Not saved.' : 'Not loaded again.'} {failure.text}
+          </ErrorLine>
+        </Band>
+      )}
+      {file.isBehind && (
+        <Band action={<Button onClick={() => void load(id)}>Load again</Button>}>
+          <p role="status" className="flex items-center gap-2 text-sm">
+            <TriangleAlert size={14} className="shrink-0 text-warning-mark" aria-hidden />
+            This file was saved in another editor. Loading it again drops your changes.
+          </p>
+        </Band>
+      )}
+      {sheet ? (
+        <Suspense>
+          <SheetView sheet={sheet} finding={finding} onFindClosed={() => setFinding(undefined)} />
+        </Suspense>
+      ) : failure ? (
+        <Unopened
+          name={nameOf(file.path)}
+          failure={failure.text}
+          onDownload={onDownload}
+          wayBack={
+            wayBack ?? (
+              <Button autoFocus onClick={() => void load(id)}>
+                Try again
+              </Button>
+            )
+          }
+        />
+      ) : (
+        <Loading text="Reading the file" />
+      )}
+    </div>
+  )
+}
+
+export const UnsavedDot = () => (
+  <span role="img" aria-label="Unsaved changes" className="size-2 shrink-0 rounded-full bg-current" />
+)
+
+const Band = ({ action, children }: { action: ReactNode; children: ReactNode }) => (
+  <div className="flex min-h-12 shrink-0 items-center justify-between gap-4 border-b bg-muted py-2 pr-3 pl-4">
+    {children}
+    {action}
+  </div>
+)
+
+function Unopened({
+  name,
+  failure,
+  onDownload,
+  wayBack,
+}: {
+  name: string
+  failure: string
+  onDownload: (() => void) | undefined
+  wayBack: ReactNode
+}) {
+  const reason = whyNotEditable(failure)
+  if (!reason)
+    return <EmptyState icon={CircleAlert} title="Could not read the file" text={failure} action={wayBack} />
+  return (
+    <EmptyState
+      icon={FileX}
+      title={
+        <>
+          <bdi>{name}</bdi> can't be edited here
+        </>
+      }
+      text={reason}
+      action={
+        onDownload && (
+          <Button variant="primary" autoFocus onClick={onDownload}>
+            Download
+          </Button>
+        )
+      }
+    />
+  )
+}

@@ -1,0 +1,47 @@
+import { callCommand } from '../transfers/awaited'
+
+import { parentOf } from '../files/paths'
+
+/** Where a file lies: on this computer when it names no session. */
+export interface Place {
+  sessionId?: string
+  path: string
+}
+
+/** What tells that a file on a server has changed: its time and size. Null when there is no such file. */
+export type Stamp = string | null
+
+export const readText = ({ sessionId, path }: Place) =>
+  sessionId
+    ? callCommand('sftp_read_file', { sessionId, path })
+    : callCommand('local_read_text_file', { path })
+
+export const writeText = ({ sessionId, path }: Place, content: string) =>
+  sessionId
+    ? callCommand('sftp_write_file', { sessionId, path, content })
+    : callCommand('local_write_text_file', { path, content })
+
+export async function stampOf({ sessionId, path }: Place): Promise<Stamp> {
+  const entry = sessionId && (await callCommand('sftp_check_exists', { sessionId, path }))
+  return entry ? `${entry.modified} ${entry.size}` : null
+}
+
+/** What has become of the file since it had that stamp. */
+export async function changeSince(stamp: Stamp, place: Place): Promise<'changed' | 'gone' | undefined> {
+  const now = await stampOf(place)
+  if (now === stamp) return undefined
+  if (now !== null) return 'changed'
+  // A lost connection answers null as well. Then the folder is missing too, and the write names the reason.
+  return (await stampOf({ ...place, path: parentOf(place.path) })) === null ? undefined : 'gone'
+}
+
+const notForEditing = [
+  'File exceeds the 5 MB size limit for the built-in editor.',
+  'File appears to be binary and cannot be edited as text.',
+  'File is not valid UTF-8 text.',
+]
+
+/** The reason, when the file is too large or no text: asking again wouldn't help. */
+export const whyNotEditable = (failure: string) =>
+  notForEditing.find(reason => failure.endsWith(reason)) ??
+  (/^File (too large|contains invalid UTF-8 data):/.test(failure) ? failure : undefined)

@@ -1,0 +1,121 @@
+// What a person does with transfers: with one file, with a folder, or with all.
+import { callCommand } from './awaited'
+import { errorText } from '@/bridge'
+import { reportFailure } from '@/ui/notices'
+
+import { announceNow, currentSession, ledger } from './ledger'
+import { answerIfKnown, knownSessions, readList } from './mirror'
+import { queueAgain, send } from './requests'
+import { groupOf, isFinished, isMoving, type Job, type Policy, type Request } from './types'
+
+export interface Work {
+  jobs: readonly Job[]
+  requests: readonly Request[]
+}
+
+export type Action = 'pause' | 'resume' | 'cancel' | 'retry'
+
+/** Resuming a job that waits for a decision would overwrite, so only paused ones are. */
+const applies: Record<Action, (job: Job) => boolean> = {
+  pause: isMoving,
+  resume: ({ status }) => status === 'paused',
+  cancel: job => !isFinished(job),
+  retry: ({ status }) => status === 'failed' || status === 'cancelled',
+}
+
+const atOnce = 32
+
+export const everything = (): Work => ({
+  jobs: [...ledger.jobs.values()],
+  requests: [...ledger.requests.values()],
+})
+
+/** The actions that would do something. */
+export function offers({ jobs, requests }: Work): Record<Action, boolean> {
+  const pending = requests.filter(({ refusal, wish }) => !refusal && wish !== 'cancel')
+  return {
+    pause: jobs.some(applies.pause) || pending.some(({ wish }) => !wish),
+    resume: jobs.some(applies.resume) || pending.some(({ wish }) => wish),
+    cancel: jobs.some(applies.cancel) || pending.length > 0,
+    retry: jobs.some(applies.retry) || requests.some(({ refusal }) => refusal),
+  }
+}
+
+export async function act(action: Action, { jobs, requests }: Work) {
+  for (const request of requests) {
+    if (request.refusal || action === 'retry' || request.wish === 'cancel') continue
+    request.wish = action === 'resume' ? undefined : action
+  }
+  if (action === 'retry') void queue(requests.filter(({ refusal }) => refusal))
+  announceNow()
+  await actOnJobs(action, jobs)
+}
+
+export const queue = (requests: Request[]) => send(requests, actOnJobs)
+
+async function actOnJobs(action: Action, all: readonly Job[]) {
+  const jobs = all.filter(applies[action])
+  // From the end, or each job that stops would make room for the next to start.
+  const stops = action === 'pause' || action === 'cancel'
+  if (stops) jobs.reverse()
+  const failures: unknown[] = []
+  for (let at = 0; at < jobs.length; at += atOnce) {
+    const calls = jobs.slice(at, at + atOnce).map(job => actOnJob(action, job))
+    await Promise.all(calls.map(call => call.catch(failure => failures.push(failure))))
+  }
+  const failure = failures.find(failure => !errorText(failure).includes('Job not found'))
+  if (failure) reportFailure(`Could not ${action} the transfer`)(failure)
+  const sessionIds = new Set(jobs.flatMap(({ sessionId }) => [sessionId, currentSession(sessionId)]))
+  await Promise.all([...sessionIds].map(readList))
+}
+
+async function actOnJob(action: Action, job: Job) {
+  if (action === 'retry' && ledger.successors.has(job.sessionId)) return queueAgain(job)
+  await callCommand(`sftp_${action}_job`, { jobId: job.jobId })
+}
+
+/** Failed and cancelled ones go too. */
+export async function clearFinished() {
+  for (const [id, { refusal }] of ledger.requests) if (refusal) ledger.requests.delete(id)
+  // The newest session first: a folder of a lost one stays listed as long as any session has a job of it.
+  for (const sessionId of knownSessions().reverse()) {
+    await callCommand('sftp_clear_finished_jobs', { sessionId }).catch(
+      reportFailure('Could not clear the transfers'),
+    )
+    await readList(sessionId)
+  }
+  announceNow()
+}
+
+/** The oldest question that nobody has put off. */
+export const nextQuestion = () =>
+  ledger.jobs
+    .values()
+    .find(job => job.status === 'conflict' && !job.isPutOff && !ledger.putOff.has(groupOf(job)))
+
+export async function answer(job: Job, policy: Policy, forTheRest: boolean) {
+  await callCommand('sftp_resolve_conflict', { jobId: job.jobId, policy })
+  if (job.status === 'conflict') Object.assign(job, { status: 'queued', statusHeard: ++ledger.clock })
+  if (forTheRest) {
+    ledger.answers.set(groupOf(job), policy)
+    for (const other of ledger.jobs.values()) answerIfKnown(other)
+  }
+  announceNow()
+  void readList(job.sessionId)
+}
+
+/** All of them, and those still to come of the same folders: one question after the other would be no way out. */
+export function putOffQuestions() {
+  for (const job of ledger.jobs.values()) if (job.status === 'conflict') ledger.putOff.add(groupOf(job))
+  announceNow()
+}
+
+/** Brings back the questions of these jobs, and no others of their folder. */
+export function turnTo(jobs: readonly Job[]) {
+  const chosen = new Set(jobs)
+  const groups = new Set(jobs.map(groupOf))
+  for (const job of ledger.jobs.values())
+    if (groups.has(groupOf(job))) job.isPutOff = job.status === 'conflict' && !chosen.has(job)
+  for (const group of groups) ledger.putOff.delete(group)
+  announceNow()
+}

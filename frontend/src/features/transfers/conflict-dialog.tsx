@@ -1,0 +1,126 @@
+import { useEffect, useState, type MouseEvent } from 'react'
+
+import { callCommand, listenEvent } from './awaited'
+import { errorText, useSubscription } from '@/bridge'
+import type { ConflictFileInfo, JobConflictPayload } from './awaited'
+import { Button } from '@/ui/button'
+import { Checkbox } from '@/ui/checkbox'
+import { Dialog } from '@/ui/dialog'
+
+import { exactDate, exactSize, formatSize } from '../files/format'
+import { getSession } from '../files/store'
+import { useQuietKeys } from '../prompts/quiet-keys'
+import { answer, nextQuestion, putOffQuestions } from './actions'
+import { ledger, useRevision } from './ledger'
+import { groupOf, isFinished, type Job, type Policy } from './types'
+
+/** Asks about files that exist already, one at a time and the oldest first. */
+export function ConflictDialog() {
+  useRevision()
+  const job = nextQuestion()
+  return job && <Questions job={job} />
+}
+
+function Questions({ job }: { job: Job }) {
+  // It comes unasked, and must not take keys that were meant for a terminal.
+  const isQuiet = useQuietKeys(500)
+  // The last one stays until the next is there, so that the dialog doesn't blink.
+  const [shown, setShown] = useState<{ job: Job; question: JobConflictPayload }>()
+  const { jobId } = job
+
+  useSubscription(async () => {
+    // The status can come before the question is stored.
+    const release = await listenEvent(`sftp-job-conflict-${jobId}`, ({ payload }) =>
+      setShown({ job, question: payload }),
+    )
+    const question = await callCommand('sftp_get_job_conflict', { jobId })
+    if (question && nextQuestion() === job) setShown({ job, question })
+    return release
+  }, [jobId])
+
+  return isQuiet && shown && <Question {...shown} />
+}
+
+function Question({ job, question: { source, target } }: { job: Job; question: JobConflictPayload }) {
+  const [forTheRest, setForTheRest] = useState(false)
+  const [error, setError] = useState('')
+  useEffect(() => {
+    setForTheRest(false)
+    setError('')
+  }, [job])
+
+  const hasRest = ledger.jobs
+    .values()
+    .some(other => other !== job && groupOf(other) === groupOf(job) && !isFinished(other))
+  const server = getSession(job.sessionId)?.hostName ?? 'The server'
+  const [from, to] = job.direction === 'upload' ? ['This computer', server] : [server, 'This computer']
+  const choose = (policy: Policy) => (event: MouseEvent) => {
+    // The second half of a double click would overwrite a file that nobody has looked at.
+    if (job.status !== 'conflict' || (event.detail > 1 && policy.startsWith('overwrite'))) return
+    answer(job, policy, forTheRest).catch(failure => setError(errorText(failure)))
+  }
+
+  return (
+    <Dialog
+      open
+      role="alertdialog"
+      onOpenChange={putOffQuestions}
+      title={
+        <span className="wrap-anywhere">
+          <bdi>{target.name}</bdi> exists already
+        </span>
+      }
+      error={error}
+      buttons={
+        <div key={job.jobId} className="contents">
+          <Button onClick={choose('overwrite')}>Overwrite</Button>
+          <Button onClick={choose('overwriteIfNewer')}>Overwrite if newer</Button>
+          <Button onClick={choose('skip')}>Skip</Button>
+          <Button variant="primary" autoFocus onClick={choose('rename')}>
+            Keep both
+          </Button>
+        </div>
+      }
+    >
+      <div className="divide-y rounded-md border">
+        <Side title="Arriving" place={from} file={source} other={target} />
+        <Side title="Already there" place={to} file={target} other={source} />
+      </div>
+      {hasRest && (
+        <Checkbox checked={forTheRest} onChange={setForTheRest}>
+          Do the same for the rest of this folder
+        </Checkbox>
+      )}
+    </Dialog>
+  )
+}
+
+function Side({
+  title,
+  place,
+  file,
+  other,
+}: {
+  title: string
+  place: string
+  file: ConflictFileInfo
+  other: ConflictFileInfo
+}) {
+  const isNewer = (file.modified ?? -Infinity) > (other.modified ?? Infinity)
+  return (
+    <div role="group" aria-label={title} className="px-3 py-2">
+      <div className="flex items-center gap-2">
+        <span className="shrink-0 font-medium">{title}</span>
+        {isNewer && (
+          <span className="rounded-sm bg-primary px-1.5 text-xs text-primary-foreground">Newer</span>
+        )}
+        <span title={exactSize(file.size)} className="ml-auto shrink-0 tabular-nums">
+          {formatSize(file.size)} · {file.modified === undefined ? 'time unknown' : exactDate(file.modified)}
+        </span>
+      </div>
+      <p className="text-sm text-muted-foreground wrap-anywhere select-text">
+        <bdi>{place}</bdi>: <bdi>{file.path}</bdi>
+      </p>
+    </div>
+  )
+}

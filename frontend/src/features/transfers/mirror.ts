@@ -1,0 +1,241 @@
+// Keeps the ledger like the back end's queue: its list is the truth, and the events of a few jobs make it live.
+import { callCommand, listenEvent } from './awaited'
+import { type Release } from '@/bridge'
+import type { JobStatusPayload, TransferBatch, TransferJob } from './awaited'
+
+import { parentOf } from '../files/paths'
+import { noteFailure, readAgain } from '../files/store'
+import { announceChange, currentSession, ledger } from './ledger'
+import { destinationOf, groupOf, isFinished, isMoving, type Direction, type Job } from './types'
+
+/** A list of more jobs takes long enough to be read sparingly. */
+const shortList = 500
+const slowPace = 2000
+const quickPace = 200
+/** Each job costs two subscriptions. Of those that wait, the first ones are heard. */
+const heardSingles = 100
+const heardOfFolders = 8
+
+interface Reader {
+  reading?: Promise<void>
+  next?: Promise<void>
+  timer?: ReturnType<typeof setTimeout>
+  /** Something has happened that only the list tells in full. */
+  isWanted: boolean
+  notBefore: number
+}
+
+const readers = new Map<string, Reader>()
+const subscriptions = new Map<string, Promise<Release[]>>()
+/** Folders that were being filled when they were last looked at. */
+const filling = new Set<string>()
+let visible: readonly string[] = []
+
+export const knownSessions = () => [...readers.keys()]
+
+export function watchSession(sessionId: string) {
+  if (readers.has(sessionId)) return
+  readers.set(sessionId, { isWanted: false, notBefore: 0 })
+  void readList(sessionId)
+}
+
+export function forgetSession(sessionId: string) {
+  clearTimeout(readers.get(sessionId)?.timer)
+  readers.delete(sessionId)
+  for (const records of [ledger.jobs, ledger.batches, ledger.requests])
+    for (const [id, record] of records) if (record.sessionId === sessionId) records.delete(id)
+  listenToWanted()
+  announceChange()
+}
+
+/** The jobs whose rows show. */
+export function setVisibleJobs(jobIds: readonly string[]) {
+  visible = jobIds
+  listenToWanted()
+}
+
+/** Ends when the ledger holds a list that was asked for after this call. */
+export function readList(sessionId: string): Promise<void> {
+  const reader = readers.get(sessionId)
+  if (!reader) return Promise.resolve()
+  if (!reader.reading) return (reader.reading = readAndPlan(sessionId, reader))
+  return (reader.next ??= reader.reading.then(() => {
+    reader.next = undefined
+    return readList(sessionId)
+  }))
+}
+
+/** As soon as the length of the list allows. */
+function readSoon(sessionId: string) {
+  const reader = readers.get(sessionId)
+  if (!reader || reader.isWanted) return
+  reader.isWanted = true
+  if (!reader.reading) plan(sessionId, reader)
+}
+
+function plan(sessionId: string, reader: Reader) {
+  const rest = reader.notBefore - performance.now()
+  clearTimeout(reader.timer)
+  reader.timer = setTimeout(() => void readList(sessionId), reader.isWanted ? rest : Math.max(rest, slowPace))
+}
+
+async function readAndPlan(sessionId: string, reader: Reader) {
+  const start = performance.now()
+  clearTimeout(reader.timer)
+  reader.isWanted = false
+  await read(sessionId).catch(failure => console.error('[Transfers] Could not read the list:', failure))
+  const now = performance.now()
+  const jobs = [...ledger.jobs.values().filter(job => job.sessionId === sessionId)]
+  reader.notBefore = now + Math.max(jobs.length > shortList ? slowPace : quickPace, 9 * (now - start))
+  reader.reading = undefined
+  if (reader.isWanted || jobs.some(isMoving)) plan(sessionId, reader)
+}
+
+async function read(sessionId: string) {
+  const asked = ++ledger.clock
+  // In this order every job's folder is known.
+  const jobs = await callCommand('sftp_list_jobs', { sessionId })
+  const batches = await callCommand('sftp_list_transfer_batches', { sessionId })
+  if (!readers.has(sessionId)) return
+  takeList(sessionId, jobs, batches, asked)
+  listenToWanted()
+  readFilledFolders()
+  announceChange()
+}
+
+function takeList(sessionId: string, jobs: TransferJob[], batches: TransferBatch[], asked: number) {
+  const listed = new Set([...jobs.map(job => job.jobId), ...batches.map(batch => batch.batchId)])
+  for (const [id, job] of ledger.jobs)
+    if (job.sessionId === sessionId && !listed.has(id) && job.statusHeard < asked) ledger.jobs.delete(id)
+  for (const [id, batch] of ledger.batches)
+    if (batch.sessionId === sessionId && !listed.has(id)) ledger.batches.delete(id)
+  for (const batch of batches)
+    if (!ledger.batches.has(batch.batchId))
+      ledger.batches.set(batch.batchId, { ...batch, drop: ledger.drops })
+
+  for (const listedJob of jobs) {
+    if (ledger.replaced.has(listedJob.jobId)) continue
+    const { status, errorMessage, transferredBytes, ...rest } = listedJob
+    const job = ledger.jobs.get(listedJob.jobId) ?? enter({ ...listedJob, status: 'queued' }, ledger.drops, 0)
+    Object.assign(job, rest)
+    if (job.bytesHeard < asked) setBytes(job, transferredBytes)
+    if (job.statusHeard < asked) setStatus(job, { status, errorMessage })
+  }
+}
+
+function enter(listed: TransferJob, drop: number, statusHeard: number): Job {
+  const job = { ...listed, drop, hasMoved: false, statusHeard, bytesHeard: 0 }
+  ledger.jobs.set(job.jobId, job)
+  if (job.parentBatchId) filling.add(job.parentBatchId)
+  return job
+}
+
+/** A job that was queued just now. The list may have brought it already. */
+export function addJob(queued: TransferJob, drop: number): Job {
+  const job = ledger.jobs.get(queued.jobId) ?? enter(queued, drop, ++ledger.clock)
+  job.drop = drop
+  readSoon(job.sessionId)
+  announceChange()
+  return job
+}
+
+function setBytes(job: Job, bytes: number) {
+  job.transferredBytes = bytes
+  job.hasMoved ||= bytes > 0
+}
+
+function setStatus(job: Job, { status, errorMessage }: JobStatusPayload) {
+  const hasChanged = status !== job.status || errorMessage !== job.errorMessage
+  job.status = status
+  job.errorMessage = errorMessage
+  if (status === 'conflict') answerIfKnown(job)
+  if (!hasChanged) return
+  if (errorMessage) noteFailure(job.sessionId, errorMessage)
+  if (job.parentBatchId) filling.add(job.parentBatchId)
+  else if (!isMoving(job) && status !== 'conflict') folderChanged(job, parentOf(destinationOf(job)))
+}
+
+/** Gives the answer that was given before its question came. */
+export function answerIfKnown(job: Job) {
+  const policy = job.answer ?? ledger.answers.get(groupOf(job))
+  if (!policy || job.status !== 'conflict') return
+  job.status = 'queued'
+  job.statusHeard = Infinity // until the answer is given, lists still show the question
+  // One after the other: every call that is under way takes a thread, and a folder can ask thousands of times.
+  answering = answering
+    .then(() => callCommand('sftp_resolve_conflict', { jobId: job.jobId, policy }))
+    .catch(failure => console.error('[Transfers] Could not answer a question:', failure))
+    .then(() => {
+      job.statusHeard = ++ledger.clock
+      readSoon(job.sessionId)
+    })
+}
+
+let answering = Promise.resolve()
+
+export function folderChanged(
+  { sessionId, direction }: { sessionId: string; direction: Direction },
+  folder: string,
+) {
+  readAgain(
+    direction === 'upload' ? { sessionId: currentSession(sessionId), folder } : { local: true, folder },
+  )
+}
+
+/** A folder is read again when its last file has come, not after each. */
+function readFilledFolders() {
+  const busy = new Set(ledger.jobs.values().filter(isMoving).map(groupOf))
+  for (const batchId of filling) {
+    if (busy.has(batchId)) continue
+    filling.delete(batchId)
+    const batch = ledger.batches.get(batchId)
+    if (!batch) continue
+    folderChanged(batch, parentOf(batch.direction === 'upload' ? batch.remoteRootPath : batch.localRootPath))
+  }
+}
+
+function wantedJobs(): Set<Job> {
+  const unfinished = [...ledger.jobs.values().filter(job => !isFinished(job))]
+  const waiting = unfinished.filter(job => job.status === 'queued')
+  return new Set([
+    ...unfinished.filter(job => job.status === 'running'),
+    ...unfinished.filter(job => !job.parentBatchId).slice(0, heardSingles),
+    ...waiting.filter(job => job.parentBatchId).slice(0, heardOfFolders),
+    ...visible.flatMap(id => ledger.jobs.get(id) ?? []).filter(job => !isFinished(job)),
+  ])
+}
+
+function listenToWanted() {
+  const wanted = wantedJobs()
+  for (const [id, releases] of subscriptions) {
+    if (wanted.has(ledger.jobs.get(id)!)) continue
+    subscriptions.delete(id)
+    releases.then(all => Promise.all(all.map(release => release()))).catch(() => {})
+  }
+  for (const job of wanted) {
+    if (subscriptions.has(job.jobId)) continue
+    const releases = listenTo(job)
+    subscriptions.set(job.jobId, releases)
+    releases
+      // What the job did before it was heard stands in the list.
+      .then(() => isMoving(job) && readSoon(job.sessionId))
+      .catch(failure => console.error('[Transfers] Could not listen to a job:', failure))
+  }
+}
+
+const listenTo = (job: Job) =>
+  Promise.all([
+    listenEvent(`sftp-job-progress-${job.jobId}`, ({ payload }) => {
+      job.bytesHeard = ++ledger.clock
+      setBytes(job, payload.transferredBytes)
+      announceChange()
+    }),
+    listenEvent(`sftp-job-status-${job.jobId}`, ({ payload }) => {
+      readSoon(job.sessionId)
+      // Skipped, or were its bytes moved before the page listened? The list knows.
+      if (payload.status === 'completed' && job.transferredBytes < (job.totalBytes ?? 1)) return
+      job.statusHeard = ++ledger.clock
+      setStatus(job, payload)
+      announceChange()
+    }),
+  ])

@@ -1,0 +1,158 @@
+// The ledger as the panel shows it.
+import { formatCount, formatSize } from '../files/format'
+import { nameOf } from '../files/paths'
+import type { Work } from './actions'
+import {
+  destinationOf,
+  isMoving,
+  type Batch,
+  type Direction,
+  type Job,
+  type Request,
+  type Status,
+} from './types'
+
+export interface Tally extends Record<Status, number> {
+  files: number
+  /** Of those that are done, the ones that were left as they stood. */
+  skipped: number
+  /** Sizes: of all, of what needs no more work, and of what is on its way by itself. */
+  total: number
+  done: number
+  left: number
+  /** What really went over the line. */
+  moved: number
+}
+
+export interface Row extends Work {
+  key: string
+  kind: 'file' | 'folder' | 'request'
+  name: string
+  direction: Direction
+  destination: string
+  drop: number
+  /** A file of an open folder. */
+  isInner?: boolean
+  tally: Tally
+}
+
+const isSkipped = (job: Job) => job.status === 'completed' && job.transferredBytes === 0 && !!job.totalBytes
+
+export function tallyOf(jobs: Iterable<Job>): Tally {
+  const statuses = { queued: 0, running: 0, paused: 0, conflict: 0, failed: 0, completed: 0, cancelled: 0 }
+  const tally = { ...statuses, files: 0, skipped: 0, total: 0, done: 0, left: 0, moved: 0 }
+  for (const job of jobs) {
+    // A job that isn't running starts from its first byte, whatever it had moved.
+    const moved = job.status === 'running' || job.status === 'completed' ? job.transferredBytes : 0
+    const size = Math.max(job.totalBytes ?? 0, moved)
+    tally[job.status]++
+    tally.files++
+    tally.total += size
+    tally.moved += moved
+    tally.done += job.status === 'completed' ? size : moved
+    if (isMoving(job)) tally.left += size - moved
+    if (isSkipped(job)) tally.skipped++
+  }
+  return tally
+}
+
+function fileRow(job: Job, name = nameOf(destinationOf(job))): Row {
+  const { jobId: key, direction, drop } = job
+  const work = { jobs: [job], requests: [], tally: tallyOf([job]) }
+  return { key, kind: 'file', name, direction, destination: destinationOf(job), drop, ...work }
+}
+
+function folderRow(batch: Batch, jobs: Job[]): Row {
+  const { batchId: key, displayName: name, direction, drop } = batch
+  const destination = direction === 'upload' ? batch.remoteRootPath : batch.localRootPath
+  return { key, kind: 'folder', name, direction, destination, drop, jobs, requests: [], tally: tallyOf(jobs) }
+}
+
+function requestRow(request: Request): Row {
+  const { id: key, name, direction, drop } = request
+  const work = { jobs: [], requests: [request], tally: tallyOf([]) }
+  return { key, kind: 'request', name, direction, destination: destinationOf(request), drop, ...work }
+}
+
+/** One for each file or folder that was dropped: the newest drop first, and within it in the order of the queue. */
+export function rowsOf(
+  jobs: Iterable<Job>,
+  batches: ReadonlyMap<string, Batch>,
+  requests: Iterable<Request>,
+) {
+  const filesOf = new Map(batches.keys().map(id => [id, [] as Job[]]))
+  const singles: Row[] = []
+  for (const job of jobs) {
+    const files = filesOf.get(job.parentBatchId ?? '')
+    if (files) files.push(job)
+    else singles.push(fileRow(job))
+  }
+  const folders = [...batches.values()]
+    .map(batch => ({ batch, files: filesOf.get(batch.batchId)! }))
+    .filter(({ batch, files }) => files.length > 0 || batch.totalFiles === 0)
+    .map(({ batch, files }) => folderRow(batch, files))
+  const asked = [...requests].filter(({ wish }) => wish !== 'cancel').map(requestRow)
+  return [...folders, ...singles, ...asked].sort((a, b) => b.drop - a.drop)
+}
+
+const urgency: Status[] = ['failed', 'conflict', 'running', 'paused', 'queued', 'cancelled', 'completed']
+
+/** The files of a folder: first those that need somebody, last those that are done. */
+export const filesByUrgency = (folder: Row) =>
+  urgency.flatMap(status => folder.jobs.filter(job => job.status === status))
+
+export const innerRow = (folder: Row, job: Job): Row => ({
+  ...fileRow(job, destinationOf(job).slice(folder.destination.length).replace(/^\/+/, '')),
+  isInner: true,
+})
+
+/** All bytes of an upload are sent, and it is being read back. */
+export const isChecking = (job: Job) =>
+  job.status === 'running' &&
+  job.direction === 'upload' &&
+  job.transferredBytes > 0 &&
+  job.transferredBytes >= (job.totalBytes ?? Infinity)
+
+const words = {
+  queued: 'Waiting',
+  paused: 'Paused',
+  conflict: 'Exists already',
+  completed: 'Done',
+  cancelled: 'Cancelled',
+}
+
+/** What a row says below its name. */
+export function statusText(row: Row): string {
+  const [request] = row.requests
+  if (request?.wish === 'pause') return words.paused
+  if (request) return request.refusal ?? (request.isDir ? 'Reading the folder …' : 'Waiting')
+  if (row.kind === 'folder') return folderText(row)
+  const job = row.jobs[0]!
+  if (job.status === 'failed') return job.errorMessage ?? 'Failed'
+  if (job.status !== 'running') return isSkipped(job) ? 'Skipped' : words[job.status]
+  if (isChecking(job)) return 'Checking the copy'
+  const moved = formatSize(job.transferredBytes)
+  return job.totalBytes ? `${moved} of ${formatSize(row.tally.total)}` : moved
+}
+
+function folderText({ tally, jobs }: Row): string {
+  const { files, completed, skipped } = tally
+  if (completed === files) {
+    if (skipped === 0) return 'Done'
+    return skipped === files ? 'Skipped' : `Done, ${formatCount(skipped)} skipped`
+  }
+  const count = `${formatCount(completed)} of ${formatCount(files)}`
+  if (tally.running + tally.queued === 0) {
+    if (tally.paused > 0) return `Paused, ${count}`
+    return tally.cancelled > 0 ? `Cancelled, ${count}` : count
+  }
+  if (tally.done === 0 && completed === 0 && tally.running === 0) return `Waiting, ${count}`
+  return tally.left === 0 && tally.queued === 0 && jobs.some(isChecking) ? 'Checking the copy' : count
+}
+
+/** "8 s left", "12 min left", "1 h 5 min left". */
+export function timeLeft(seconds: number): string {
+  if (seconds < 59.5) return `${Math.max(1, Math.round(seconds))} s left`
+  const minutes = Math.round(seconds / 60)
+  return minutes < 60 ? `${minutes} min left` : `${Math.floor(minutes / 60)} h ${minutes % 60} min left`
+}

@@ -1,0 +1,25 @@
+const span = 5000
+/** Lists come two seconds apart, so only a longer silence says that nothing moves. */
+const silence = 2500
+const shortestSpan = 200
+
+/** Bytes a second over the last five seconds, from a count that is looked at now and then. */
+export class SpeedMeter {
+  private samples: { time: number; bytes: number }[] = []
+
+  /** Nothing as long as it can't tell. */
+  measure(bytes: number, now: number): number | undefined {
+    const before = this.samples.at(-1)
+    if (before && bytes < before.bytes) this.samples = [] // something starts again
+    if (bytes !== before?.bytes) this.samples.push({ time: now, bytes })
+
+    const last = this.samples.at(-1)!
+    const end = now - last.time > silence ? now : last.time
+    // The oldest one that stays is the last from before the span.
+    while (this.samples[1] && this.samples[1].time <= end - span) this.samples.shift()
+    const first = this.samples[0]!
+    return end - first.time < shortestSpan
+      ? undefined
+      : ((last.bytes - first.bytes) * 1000) / (end - first.time)
+  }
+}

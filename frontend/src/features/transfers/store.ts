@@ -1,0 +1,82 @@
+// What the rest of the page asks of transfers.
+import { callCommand } from './awaited'
+
+import { useAccount } from '../account/store'
+import { useSessionStore } from '../session/store'
+import { act, everything, queue, type Work } from './actions'
+import { currentSession, ledger } from './ledger'
+import { forgetSession, knownSessions, readList, watchSession } from './mirror'
+import { requestsFor, type Entry } from './requests'
+import { isFinished } from './types'
+
+/** Never fails: what the back end refuses stands in the panel with its reason. */
+export const upload = (sessionId: string, entries: readonly Entry[], remoteFolder: string) =>
+  queue(requestsFor('upload', sessionId, entries, remoteFolder))
+
+export const download = (sessionId: string, entries: readonly Entry[], localFolder: string) =>
+  queue(requestsFor('download', sessionId, entries, localFolder))
+
+function unfinished(sessionId: string | undefined): Work {
+  const isMeant = (work: { sessionId: string }) => !sessionId || work.sessionId === sessionId
+  const { jobs, requests } = everything()
+  return {
+    jobs: jobs.filter(job => isMeant(job) && !isFinished(job)),
+    requests: requests.filter(request => isMeant(request) && !request.refusal),
+  }
+}
+
+/** Of one session or of all, as the panel counts them: a folder is one. */
+export function unfinishedCount(sessionId?: string): number {
+  const { jobs, requests } = unfinished(sessionId)
+  return new Set(jobs.map(job => job.parentBatchId ?? job.jobId)).size + requests.length
+}
+
+/** Before a session closes. A paused job that was left behind would count as an active transfer for ever. */
+export const cancelUnfinished = (sessionId?: string) => act('cancel', unfinished(sessionId))
+
+/** From now on "Retry" queues the jobs of the lost session on the new one. */
+export function followSession(oldId: string, newId: string) {
+  if (oldId === newId || ledger.successors.has(oldId)) return
+  ledger.successors.set(oldId, newId)
+  watchSession(newId)
+  // Those that are paused or wait for a decision can't go on where they are.
+  void readList(oldId).then(() => act('cancel', { jobs: unfinished(oldId).jobs, requests: [] }))
+}
+
+/** The session that each tab of this window had last. */
+const sessionsOfTabs = new Map<string, string>()
+
+function followTabs() {
+  const { getWindowSessionTabs, getTab, currentWindowId } = useSessionStore.getState()
+  for (const { id, sftpSessionId } of getWindowSessionTabs(currentWindowId)) {
+    if (!sftpSessionId) continue
+    followSession(sessionsOfTabs.get(id) ?? sftpSessionId, sftpSessionId)
+    sessionsOfTabs.set(id, sftpSessionId)
+    watchSession(sftpSessionId)
+  }
+  for (const [tabId, sessionId] of sessionsOfTabs) {
+    if (getTab(tabId)) continue
+    sessionsOfTabs.delete(tabId)
+    for (const known of knownSessions()) if (currentSession(known) === sessionId) void leave(known)
+  }
+}
+
+/** Nothing can be retried without a session, so its transfers go with its tab. */
+async function leave(sessionId: string) {
+  const cancelling = cancelUnfinished(sessionId)
+  forgetSession(sessionId)
+  await cancelling
+  await callCommand('sftp_clear_finished_jobs', { sessionId }).catch(() => {})
+}
+
+/** Shows the transfers of this window's tabs, also those from before the page was loaded. Answers how to stop. */
+export function watchTransfers(): () => void {
+  followTabs()
+  return useSessionStore.subscribe(followTabs)
+}
+
+useAccount.subscribe(({ account }, before) => {
+  if (account?.userId === before.account?.userId) return
+  sessionsOfTabs.clear()
+  for (const sessionId of knownSessions()) void leave(sessionId)
+})

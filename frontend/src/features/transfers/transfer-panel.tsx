@@ -1,0 +1,165 @@
+import { ChevronDown, ChevronUp, Pause, Play, RotateCw, X } from 'lucide-react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+
+import { Button, IconButton } from '@/ui/button'
+
+import { countOf, formatCount } from '../files/format'
+import { act, clearFinished, everything, offers } from './actions'
+import { ledger, useRevision } from './ledger'
+import { ProgressBar, usePace } from './progress'
+import { rowsOf, tallyOf, type Row } from './rows'
+import { watchTransfers } from './store'
+import { TransferList } from './transfer-list'
+import { smallIconButton } from './transfer-row'
+
+/** Comes with the first transfer, and stays folded or open as the person leaves it. */
+export function TransferPanel() {
+  const [isFolded, setFolded] = useState(false)
+  useEffect(watchTransfers, [])
+  useRevision()
+  const rows = rowsOf(ledger.jobs.values(), ledger.batches, ledger.requests.values())
+  return rows.length > 0 && <Panel rows={rows} isFolded={isFolded} onFold={setFolded} />
+}
+
+function Panel({
+  rows,
+  isFolded,
+  onFold,
+}: {
+  rows: Row[]
+  isFolded: boolean
+  onFold: (is: boolean) => void
+}) {
+  const [openFolders, setOpenFolders] = useState<ReadonlySet<string>>(new Set())
+  const panel = useOwnFocus()
+  const all = everything()
+  const can = offers(all)
+  const tally = tallyOf(all.jobs)
+  const pace = usePace(tally)
+  const unfinished = rows.filter(row => offers(row).cancel).length
+  const failed = tally.failed + all.requests.filter(({ refusal }) => refusal).length
+  const canClear = failed + tally.completed + tally.cancelled > 0 || unfinished < rows.length
+  const summary = [
+    failed > 0 && `${formatCount(failed)} failed`,
+    tally.conflict > 0 && `${formatCount(tally.conflict)} to decide`,
+    ...(isFolded ? pace : pace.slice(0, 1)),
+    !can.pause && can.resume && 'Paused',
+    !can.cancel && failed === 0 && (tally.cancelled > 0 ? 'Ended' : 'All done'),
+  ]
+
+  return (
+    <section
+      ref={panel}
+      aria-label="Transfers"
+      data-toast-avoid
+      // A press on one of its buttons leaves the keyboard where it is.
+      onMouseDown={event => (event.target as Element).closest('.select-text') || event.preventDefault()}
+      className="fixed right-3 bottom-13 z-30 flex max-h-[min(420px,55vh)] w-90 flex-col overflow-hidden rounded-lg border bg-popover text-popover-foreground shadow-popover"
+    >
+      <header className="flex h-10 shrink-0 items-center gap-1 pr-2 pl-3">
+        <div className="flex min-w-0 grow items-baseline gap-2" onClick={() => onFold(!isFolded)}>
+          <h2 className="shrink-0 font-semibold">{countOf(unfinished || rows.length, 'transfer')}</h2>
+          <span className="truncate text-sm text-muted-foreground tabular-nums">
+            {summary.filter(Boolean).join(' · ')}
+          </span>
+        </div>
+        {!isFolded && can.retry && (
+          <IconButton
+            label="Retry all"
+            icon={RotateCw}
+            className={smallIconButton}
+            onClick={() => void act('retry', everything())}
+          />
+        )}
+        {!isFolded && can.resume && (
+          <IconButton
+            label="Resume all"
+            icon={Play}
+            className={smallIconButton}
+            onClick={() => void act('resume', everything())}
+          />
+        )}
+        {!isFolded && can.pause && (
+          <IconButton
+            label="Pause all"
+            icon={Pause}
+            className={smallIconButton}
+            onClick={() => void act('pause', everything())}
+          />
+        )}
+        {!isFolded && can.cancel && (
+          <IconButton
+            label="Cancel all"
+            icon={X}
+            className={smallIconButton}
+            onClick={() => void act('cancel', everything())}
+          />
+        )}
+        <IconButton
+          label={isFolded ? 'Show transfers' : 'Fold transfers'}
+          icon={isFolded ? ChevronUp : ChevronDown}
+          aria-expanded={!isFolded}
+          className={smallIconButton}
+          onClick={() => onFold(!isFolded)}
+        />
+      </header>
+      {isFolded ? (
+        tally.running + tally.queued > 0 && (
+          <ProgressBar label="All transfers" tally={tally} className="absolute inset-x-0 bottom-0" />
+        )
+      ) : (
+        <>
+          <TransferList
+            rows={rows}
+            openFolders={openFolders}
+            onToggle={key => setOpenFolders(openFolders.symmetricDifference(new Set([key])))}
+          />
+          <footer className="flex h-9 shrink-0 items-center justify-end border-t px-2">
+            <Button
+              variant="ghost"
+              disabled={!canClear}
+              className="h-6! rounded-sm px-2! text-sm"
+              onClick={() => void clearFinished()}
+            >
+              {failed > 0 ? `Clear, ${formatCount(failed)} failed` : 'Clear'}
+            </Button>
+          </footer>
+        </>
+      )}
+    </section>
+  )
+}
+
+/**
+ * Tab goes from side to side in the files, so F6 leads into the panel; F6 and Escape lead back. Buttons come and go
+ * with the status, and the focus must not go with them.
+ */
+function useOwnFocus() {
+  const panel = useRef<HTMLElement>(null)
+  const cameFrom = useRef<Element>(null)
+  const hasFocus = () => panel.current?.contains(document.activeElement) === true
+  const enter = () =>
+    (
+      panel.current?.querySelector<HTMLElement>('[role=tree]') ?? panel.current?.querySelector('button')
+    )?.focus()
+  const leave = () => cameFrom.current instanceof HTMLElement && cameFrom.current.focus()
+
+  const hadFocus = hasFocus()
+  useLayoutEffect(() => {
+    if (hadFocus && (!hasFocus() || document.activeElement?.matches(':disabled'))) enter()
+  })
+  useLayoutEffect(() => {
+    const press = ({ key, target }: KeyboardEvent) => {
+      if (hasFocus()) return void (['F6', 'Escape'].includes(key) && leave())
+      if (key !== 'F6' || (target as Element).closest('.xterm, [role=dialog], [role=alertdialog]')) return
+      cameFrom.current = document.activeElement
+      enter()
+    }
+    addEventListener('keydown', press)
+    return () => {
+      removeEventListener('keydown', press)
+      if (hasFocus()) queueMicrotask(leave)
+    }
+  }, [])
+  return panel
+}

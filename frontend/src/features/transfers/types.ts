@@ -1,0 +1,51 @@
+import type { Commands, TransferBatch, TransferJob } from './awaited'
+
+export type Direction = TransferJob['direction']
+export type Status = TransferJob['status']
+export type Policy = Commands['sftp_resolve_conflict']['args']['policy']
+
+/** A job of the back end's list, and what only this page knows of it. */
+export interface Job extends TransferJob {
+  /** The number of the drop that brought it; the panel shows the newest first. */
+  drop: number
+  /** It has written to its destination at some time, so what stands there is its own. */
+  hasMoved: boolean
+  /** What to say when it asks about an existing file: a download can't be queued with a policy. */
+  answer?: Policy
+  /** Its question waits until somebody turns to it. */
+  isPutOff?: boolean
+  /** When the page last heard of each, by `ledger.clock`: a list that was asked for earlier can be older. */
+  statusHeard: number
+  bytesHeard: number
+}
+
+export interface Batch extends TransferBatch {
+  drop: number
+}
+
+/** A file or folder that the back end hasn't taken yet, or has refused. */
+export interface Request {
+  id: string
+  drop: number
+  sessionId: string
+  direction: Direction
+  name: string
+  isDir: boolean
+  localPath: string
+  remotePath: string
+  refusal?: string
+  /** What was asked of it while it had no job. */
+  wish?: 'pause' | 'cancel'
+}
+
+/** On its way by itself. */
+export const isMoving = ({ status }: Pick<Job, 'status'>) => status === 'queued' || status === 'running'
+
+export const isFinished = ({ status }: Pick<Job, 'status'>) =>
+  status === 'completed' || status === 'failed' || status === 'cancelled'
+
+export const destinationOf = (work: Pick<Job, 'direction' | 'localPath' | 'remotePath'>) =>
+  work.direction === 'upload' ? work.remotePath : work.localPath
+
+/** What shares one answer about existing files: the jobs of a folder, or the files that were dropped together. */
+export const groupOf = (job: Job) => job.parentBatchId ?? String(job.drop)
