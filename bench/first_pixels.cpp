@@ -1,7 +1,7 @@
 // first_pixels COLOUR COMMAND…: prints the milliseconds until the middle of the screen has the colour of its
 // page, and the megabytes that all its processes take two seconds later.
-#include <X11/Xlib.h>
-#include <X11/Xutil.h>
+#include "support/screen_colour.h"
+
 #include <chrono>
 #include <csignal>
 #include <cstdio>
@@ -35,12 +35,6 @@ static double megabytes(const std::string& process) {
 
 int main(int, char** arguments) {
     Display* display = XOpenDisplay(nullptr);
-    auto middle = [&] {
-        XImage* image = XGetImage(display, DefaultRootWindow(display), 640, 300, 1, 1, AllPlanes, ZPixmap);
-        auto colour = XGetPixel(image, 0, 0) & 0xffffff;
-        XDestroyImage(image);
-        return colour;
-    };
     const auto wanted = std::strtoul(arguments[1], nullptr, 16);
     const auto start = Clock::now();
     const pid_t process = fork();
@@ -49,7 +43,7 @@ int main(int, char** arguments) {
         execv(arguments[2], arguments + 2);
         _exit(127);
     }
-    while (middle() != wanted)
+    while (screen_colour(display, 640, 300) != wanted)
         usleep(1000);
     const std::chrono::duration<double, std::milli> time = Clock::now() - start;
     sleep(2);
