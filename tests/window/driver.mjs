@@ -94,10 +94,10 @@ export async function openWindow(...args) {
       )
       await window.canBeUsed()
     },
-    /** Seals a payload as the page does and stores it; gives the record's id. */
-    storeRecord: (table, payload) =>
+    /** Seals a payload as the page does and stores it, with more columns if any; gives the record's id. */
+    storeRecord: (table, payload, columns = {}) =>
       window.run(
-        async (table, payload) => {
+        async (table, payload, columns) => {
           const userId = await velith.call('km_get_user_id')
           const id = crypto.randomUUID()
           const sealed = await velith.call('km_create_vault_entry', {
@@ -107,7 +107,7 @@ export async function openWindow(...args) {
             personalWorkspaceId: userId,
           })
           const owner = { cacheOwnerUserId: userId, source: 'device', userId, personalWorkspaceId: userId }
-          const row = { id, ...owner, ...sealed, createdAt: 1, updatedAt: 1 }
+          const row = { id, ...owner, ...sealed, createdAt: 1, updatedAt: 1, ...columns }
           const names = Object.keys(row)
           await velith.call('cache_execute_sql', {
             sql: `INSERT INTO ${table} ("${names.join('", "')}") VALUES (${names.map((_, i) => `?${i + 1}`)})`,
@@ -118,7 +118,13 @@ export async function openWindow(...args) {
         },
         table,
         payload,
+        columns,
       ),
+    /** Loads the page anew, so that it reads what was stored behind its back. */
+    reload: async () => {
+      await window.ask('POST', '/refresh', {})
+      await window.canBeUsed()
+    },
     /** Once the start-up mark has gone, people can use what is there. */
     canBeUsed: () =>
       until(() =>

@@ -1,0 +1,30 @@
+import { inWindow, large, small, take } from '../camera.mjs'
+import { fillVault } from '../sample-vault.mjs'
+
+await inWindow(async window => {
+  await window.openVault()
+  await window.sees('No hosts yet')
+  await take(window, 'empty')
+
+  await fillVault(window)
+  await take(window, 'full', { sizes: [large, small] })
+
+  await window.type('Search hosts', 'web eu')
+  await window.sees('web12')
+  await take(window, 'search')
+
+  await window.click('button', 'New host')
+  await window.type('Address', 'web 13')
+  await window.type('Port', '70000')
+  await window.type('User', 'root')
+  await window.sees('An address has no blanks.')
+  await take(window, 'dialog-with-error', { sizes: [large, small] })
+})
+
+await inWindow(
+  async window => {
+    await window.sees('Production')
+    await take(window, 'full', { themes: ['dark'] })
+  },
+  { scale: 2 },
+)
