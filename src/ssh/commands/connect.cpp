@@ -51,7 +51,8 @@ Result<Terminal, std::string> open_terminal(const shell::App& app, std::uint64_t
         const auto& error = shell.error();
         const bool has_channel = error.kind == ConnectionError::Kind::refused && error.code == 0;
         const auto* failure = has_channel ? "Failed to request shell" : "Failed to open SSH channel";
-        log::error("[SSH] Authentication failed: {}: {}", failure, error.text);
+        if (error.kind != ConnectionError::Kind::cancelled)
+            log::error("[SSH] Authentication failed: {}: {}", failure, error.text);
         return Fail("Failed to connect: " + names.target_error(failure));
     }
     return Terminal{std::move(connection), std::move(*shell), std::move(host)};
@@ -64,12 +65,12 @@ Result<std::string, std::string> ssh_connect_with_vault_entry(const shell::App& 
     TRY(app.state<UpdateGate>()->allows("SSH session"));
     Connected answer{id::or_generate(input.connectionId), id::or_generate(input.sessionId), {}};
     // From here on a change of account ends the attempt, so the epoch is read afterwards.
-    std::optional<Attempt> attempt(std::in_place, attempts, answer.connectionId);
+    auto attempt = attempts.register_connection(answer.connectionId);
     const auto epoch = sessions.owner_epoch();
     const HostChoice choice{input.hostEntryId, input.overrideIdentityId, input.jumpOverrideIdentityIds,
                             input.hardwareKeyTeamIds};
-    auto terminal = open_terminal(app, epoch, choice, answer.sessionId, *attempt);
-    if (!attempt->complete()) {
+    auto terminal = open_terminal(app, epoch, choice, answer.sessionId, attempt);
+    if (!attempt.complete()) {
         log::info("[SSH] Connection cancelled: {}", answer.connectionId);
         return Fail("Connection cancelled");
     }

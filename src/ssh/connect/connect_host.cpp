@@ -79,14 +79,16 @@ Result<ConnectedHost, ConnectFailure> connect(const shell::App& app, std::uint64
                                    HostKeyContext::for_host(choice.host_id, host, login.method),
                                    login.params.username, stop);
     if (!opened) {
-        log::error("[SSH] Connection failed: {}", opened.error().text);
+        if (!stop.stop_requested())
+            log::error("[SSH] Connection failed: {}", opened.error().text);
         return Fail(ConnectFailure{"Failed to connect: " + opened.error().text, opened.error().needs_user});
     }
     auto& [connection, names, parsed_keys] = *opened;
     auto parsed = authenticate_session(*connection.host, login, vault, manner.listener, stop);
     if (!parsed) {
         const auto& error = parsed.error();
-        log::error("[SSH] Authentication failed: {}", error.with_causes());
+        if (!stop.stop_requested())
+            log::error("[SSH] Authentication failed: {}", error.with_causes());
         return Fail(ConnectFailure{"Failed to connect: " + names.target_error(error.outermost()),
                                    error.needs_user()});
     }

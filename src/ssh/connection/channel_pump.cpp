@@ -71,6 +71,11 @@ bool ChannelPump::read() {
     return true;
 }
 
+bool ChannelPump::is_overrun() const {
+    constexpr std::size_t slack = 16 * 1024 * 1024;
+    return held_sizes_[0] + held_sizes_[1] > 2 * window_ + slack;
+}
+
 std::size_t ChannelPump::write(std::size_t most) {
     while (const auto request = sink_->next_request()) {
         if (request->signal.empty())

@@ -22,6 +22,8 @@ class ChannelPump {
 
     // Hands on what was held back, if there is room by now. True when there was something.
     bool read();
+    // The library keeps whatever a server sends, also far beyond the window that it was given.
+    bool is_overrun() const;
     // Sends at most this much and tells how much it was.
     std::size_t write(std::size_t most);
     // The line is gone, or this side ends it.

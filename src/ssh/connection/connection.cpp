@@ -4,6 +4,7 @@
 #include "ssh/connection/connection_thread.h"
 #include "ssh/connection/queue_sink.h"
 #include "ssh/connection/relay_sink.h"
+#include "utils/log.h"
 
 #include <sys/socket.h>
 
@@ -11,7 +12,6 @@ namespace velith::ssh {
 
 namespace {
 
-using namespace std::chrono_literals;
 using Kind = ConnectionError::Kind;
 
 template <class T>
@@ -175,7 +175,7 @@ Answer<std::shared_ptr<SshConnection>> SshConnection::connect(Descriptor socket,
             if (answer == SSH_OK)
                 return session.server_key();
             if (session.is_identified())
-                return Fail(ConnectionError{Kind::lost, session.error(), 0, true});
+                return Fail(ConnectionError{Kind::lost, readable(session.error()), 0, true});
             return Fail(
                 ConnectionError{Kind::lost, "The server closed the connection before it identified itself"});
         }));
@@ -280,7 +280,9 @@ std::optional<ConnectionLoss> SshConnection::loss() const {
 
 void SshConnection::close(const std::string& text) {
     thread_->close(text);
-    thread_->wait_until_released(std::chrono::steady_clock::now() + 5s);
+    if (!thread_->wait_until_released(std::chrono::steady_clock::now() + goodbye_patience))
+        log::warn("[SSH] The host did not take the disconnect within {}s; closed on this side",
+                  goodbye_patience.count());
 }
 
 } // namespace velith::ssh

@@ -16,7 +16,7 @@ struct ConnectionError {
     };
 
     Kind kind = Kind::other;
-    std::string text;            // the server's or the system's own words
+    std::string text;            // the server's or the system's own words, fit for display
     int code = 0;                // of a refused channel: 1 forbidden, 2 failed
     bool was_identified = false; // whether the server had told its version before a connect failed
 

@@ -3,6 +3,7 @@
 #include "error/io_error.h"
 #include "utils/log.h"
 #include "utils/tasks.h"
+#include "utils/text.h"
 
 #include <algorithm>
 #include <charconv>
@@ -28,7 +29,7 @@ void read_refusal(std::string_view text, ConnectionError& error) {
     if (start == text.npos || end == text.npos)
         return;
     std::from_chars(text.data() + start + mark.size(), text.data() + end, error.code);
-    error.text = text.substr(std::min(end + 2, text.size()));
+    error.text = text::without_controls(text.substr(std::min(end + 2, text.size())), 200);
 }
 
 // The library writes to signers that are gone, and that signal ends the program.
@@ -77,10 +78,10 @@ ConnectionThread::ConnectionThread(Waker waker, Descriptor socket, Descriptor li
 ConnectionError ConnectionThread::error() const {
     const auto text = session_->error();
     if (!session_->is_alive())
-        return {ConnectionError::Kind::lost, text};
+        return {ConnectionError::Kind::lost, readable(text)};
     if (ssh_get_error_code(session_->get()) != SSH_REQUEST_DENIED)
-        return {ConnectionError::Kind::other, text};
-    ConnectionError error{ConnectionError::Kind::refused, text};
+        return {ConnectionError::Kind::other, readable(text)};
+    ConnectionError error{ConnectionError::Kind::refused, readable(text)};
     read_refusal(text, error);
     return error;
 }
@@ -128,9 +129,9 @@ bool ConnectionThread::wait_for_end(const std::stop_token& stop) const {
     return shared_.wait(shared, stop, {}, [](auto& now) { return !now.is_running; });
 }
 
-void ConnectionThread::wait_until_released(Deadline deadline) const {
+bool ConnectionThread::wait_until_released(Deadline deadline) const {
     auto shared = shared_.lock();
-    shared_.wait(shared, {}, deadline, [](auto& now) { return now.is_released; });
+    return shared_.wait(shared, {}, deadline, [](auto& now) { return now.is_released; });
 }
 
 std::optional<ConnectionLoss> ConnectionThread::loss() const {
@@ -181,6 +182,11 @@ bool ConnectionThread::turn() {
     // The last step before waiting: a sink that is full now will wake the thread when it has room.
     for (auto& pump : pumps_)
         is_busy |= pump->read();
+    if (is_alive() && std::ranges::any_of(pumps_, [](auto& pump) { return pump->is_overrun(); })) {
+        loss_ = ConnectionLoss();
+        reason_ = "The server sent more than it was asked for";
+        return true;
+    }
     return is_busy || session_->received_packets() != received;
 }
 
@@ -208,7 +214,9 @@ void ConnectionThread::wait() {
         const auto now = Clock::now();
         switch (heartbeat_->check(now, session_->received_packets())) {
         case Heartbeat::Due::nothing: break;
-        case Heartbeat::Due::request: session_->send_keepalive(); break;
+        case Heartbeat::Due::request:
+            session_->send_keepalive();
+            return; // the library may have read packets for anybody meanwhile
         case Heartbeat::Due::end:
             loss_ = {LossKind::TimedOut, {}};
             reason_ = "The server stopped responding";
@@ -259,8 +267,9 @@ void ConnectionThread::end() {
 // The library's text for the loss is gone with the next call that fails.
 bool ConnectionThread::is_alive() {
     if (!loss_ && !session_->is_alive()) {
-        reason_ = session_->error();
-        loss_ = ConnectionLoss::from_reason(reason_);
+        const auto reason = session_->error();
+        loss_ = ConnectionLoss::from_reason(reason);
+        reason_ = readable(reason);
     }
     return !loss_;
 }

@@ -64,7 +64,7 @@ class ConnectionThread {
     void close(const std::string& text);
     bool is_running() const;
     bool wait_for_end(const std::stop_token& stop) const;
-    void wait_until_released(Deadline deadline) const;
+    bool wait_until_released(Deadline deadline) const;
     std::optional<ConnectionLoss> loss() const;
 
   private:

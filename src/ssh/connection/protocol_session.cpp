@@ -1,7 +1,6 @@
 #include "ssh/connection/protocol_session.h"
 
 #include "utils/fatal.h"
-#include "utils/log.h"
 
 #include <fcntl.h>
 #include <libssh/server.h>
@@ -153,13 +152,9 @@ void ProtocolSession::send_keepalive() {
 void ProtocolSession::say_goodbye(const std::string& text) {
     if (!is_connected_ || !is_alive())
         return;
-    constexpr auto patience = 4s;
-    auto deadline = Clock::now() + patience;
+    auto deadline = Clock::now() + goodbye_patience;
     while (pump(), is_alive() && has_pending_output() && Clock::now() < deadline)
         wait_for(socket_.get(), POLLOUT, deadline);
-    if (is_alive() && has_pending_output())
-        log::warn("[SSH] The host did not take the disconnect within {}s; closed on this side",
-                  patience.count());
     const int none = -1;
     ssh_options_set(session_, SSH_OPTIONS_FD, &none); // otherwise the library leaves its socket open
     ssh_session_set_disconnect_message(session_, text.c_str());

@@ -10,6 +10,8 @@
 
 namespace velith::ssh {
 
+inline constexpr std::chrono::seconds goodbye_patience{5};
+
 // The protocol library's session over a connected socket. None of its calls wait but the goodbye, and only
 // the connection's thread makes them.
 class ProtocolSession {

@@ -30,6 +30,7 @@ bool ConnectionManager::Attempt::complete() {
     const auto table = manager_.table_.lock();
     if (!table->find(id_, ticket_))
         return false;
+    log::debug("[ConnectionManager] complete_connection: Completing connection: {}", id_);
     table->attempts.erase(id_);
     log::debug("[ConnectionManager] complete_connection: Connection completed: {}", id_);
     return !stop_.stop_requested();

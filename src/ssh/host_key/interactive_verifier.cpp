@@ -73,7 +73,10 @@ Result<void, std::string> InteractiveHostKeyVerifier::remember(const Case& prese
     TRY(access_.ensure_owner());
     const auto endpoint = known_hosts::endpoint(host.hostname, host.port);
     const auto updated = access_.update([&](known_hosts::KnownHosts& known) {
-        known.pins[endpoint] = {key.fingerprint, judgement.decision == Decision::ask};
+        if (judgement.decision == Decision::ask)
+            known.pins[endpoint] = {key.fingerprint, true};
+        else // what the user has confirmed for another connection meanwhile stays
+            known.pins.try_emplace(endpoint, key.fingerprint, false);
         if (identity)
             known.approve({host.host_id, *identity, endpoint, key.fingerprint});
         return true;

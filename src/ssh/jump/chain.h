@@ -21,6 +21,8 @@ class JumpChain {
 
     std::size_t size() const { return hops_.size(); }
 
+    const std::vector<std::shared_ptr<SshConnection>>& hops() const { return hops_; }
+
     // That carries whatever comes next.
     const std::shared_ptr<SshConnection>& last() const { return hops_.back(); }
 

@@ -21,15 +21,19 @@ std::chrono::milliseconds some_time() {
 Connected reach(const JumpChain& jump_hosts, const HostKeyContext& host, const std::string& user,
                 std::chrono::milliseconds patience, const std::stop_token& stop) {
     const auto in_time = [&] { return std::chrono::steady_clock::now() + patience; };
+    Deadline handshake; // one for all tries: what isn't SSH may take its time to hang up
     for (int tries = 1;; ++tries) {
         auto socket = TRY(jump_hosts.size() == 0
                               ? dial_tcp(host.hostname, host.port, stop, in_time())
                               : jump_hosts.last()->dial({host.hostname, host.port}, stop, in_time()));
-        auto connection = SshConnection::connect(std::move(socket), user, stop, in_time());
+        handshake = handshake.value_or(in_time());
+        auto connection = SshConnection::connect(std::move(socket), user, stop, handshake);
         // Servers turn some away when many come at once.
         const bool was_turned_away = !connection && connection.error().kind == ConnectionError::Kind::lost &&
                                      !connection.error().was_identified;
-        if (!was_turned_away || tries == 4 || !tasks::wait_for(stop, some_time()))
+        const auto pause = some_time();
+        const bool may_come_again = tries < 4 && std::chrono::steady_clock::now() + pause < *handshake;
+        if (!was_turned_away || !may_come_again || !tasks::wait_for(stop, pause))
             return connection;
     }
 }

@@ -11,6 +11,12 @@ using State = SessionRecord::State;
 
 constexpr std::size_t most_ended = 8;
 
+// Its reader would close it too, but that may be waiting for a disk.
+void drop(const std::shared_ptr<SshSession>& session, State why) {
+    session->let_go(why);
+    tasks::spawn([session] { session->close(); });
+}
+
 } // namespace
 
 bool SshSessionManager::Table::forget_ended(std::string_view session_id) {
@@ -29,7 +35,7 @@ SshSessionManager::add_session_for_owner(std::uint64_t epoch, const std::string&
     } else {
         auto& place = table->live[session_id];
         if (place)
-            place->let_go(State::replaced);
+            drop(place, State::replaced);
         place = session;
         log::info("[SessionManager] add_session_for_owner: Added SSH session {} (total: {})", session_id,
                   table->live.size());
@@ -43,9 +49,12 @@ SshSessionManager::add_session_for_owner(std::uint64_t epoch, const std::string&
 
 void SshSessionManager::read(const std::shared_ptr<SshSession>& session, SessionLog log) {
     const auto end = read_output(*session, std::move(log));
-    session->finish(end);
+    // Also one that was removed can have a successor by now.
+    if (const auto present = find(session->id()); present && present != session)
+        session->let_go(State::replaced);
+    const bool has_its_id = session->finish(end);
     end_session(*session, end);
-    if (hooks.gone)
+    if (has_its_id && hooks.gone)
         hooks.gone(session->id());
     session->close();
 }
@@ -79,7 +88,7 @@ void SshSessionManager::reset_for_owner(std::uint64_t epoch) {
         log::info("[SessionManager] close_all_for_owner: Closing {} SSH session(s) of the previous account",
                   taken.size());
     for (const auto& [id, session] : taken)
-        session->let_go(State::removed);
+        drop(session, State::removed);
 }
 
 std::shared_ptr<SshSession> SshSessionManager::find(std::string_view session_id) {

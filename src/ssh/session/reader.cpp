@@ -48,11 +48,12 @@ SessionEnd read_output(SshSession& session, SessionLog log) {
             !let_go.stop_requested() && !std::exchange(has_warned, true))
             log::warn("[SSH] Terminal of session {} stopped acknowledging output; reading on", session.id());
         auto event = session.channel().next(let_go, ending.deadline);
-        if (!event || event->kind == Kind::closed)
+        // A host that prints without end always has a next event.
+        if (!event || let_go.stop_requested() || event->kind == Kind::closed)
             break;
         if (event->kind == Kind::lost) {
             if (!ending.deadline)
-                lost = session.connection().loss().value_or(ConnectionLoss{});
+                lost = session.loss();
             break;
         }
         if (event->kind != Kind::data && event->kind != Kind::error_data) {

@@ -55,11 +55,22 @@ void SshSession::show(Bytes output) {
     record->history.push(std::move(output));
 }
 
-void SshSession::finish(const SessionEnd& end) {
+// To a host behind jump hosts, a line that has failed further out looks as if that host had hung up.
+ConnectionLoss SshSession::loss() const {
+    const auto own = connection().loss().value_or(ConnectionLoss());
+    if (own.kind == LossKind::ClosedByHost)
+        return own;
+    for (const auto& hop : jump_hosts_)
+        if (const auto loss = hop->loss(); loss && loss->kind != LossKind::ClosedByHost)
+            return *loss;
+    return own;
+}
+
+bool SshSession::finish(const SessionEnd& end) {
     let_go_.request_stop(); // nobody can send any more
     const auto record = record_->lock();
     if (record->state == State::replaced)
-        return; // the id speaks of another session now
+        return false;
     if (record->state == State::live) {
         record->state = State::ended;
         record->end = end;
@@ -67,6 +78,7 @@ void SshSession::finish(const SessionEnd& end) {
     if (hooks_.closed)
         hooks_.closed(id_);
     (void)app_.emit("ssh-disconnected-" + id_, record->end);
+    return true;
 }
 
 } // namespace velith::ssh

@@ -54,7 +54,7 @@ class SshSession {
     Result<void, std::string> send(ByteView bytes);
     Result<void, std::string> resize(std::uint32_t columns, std::uint32_t rows);
 
-    // It isn't the pages' any more, and whoever waits for it goes on at once. Its reader closes it.
+    // It isn't the pages' any more, and whoever waits for it goes on at once.
     void let_go(SessionRecord::State why);
     // Says goodbye to the host and then to the jump hosts, once. Returns when that is done.
     void close();
@@ -65,8 +65,10 @@ class SshSession {
     std::stop_token let_go_token() const { return let_go_.get_token(); }
 
     void show(Bytes output);
-    // Tells the pages.
-    void finish(const SessionEnd& end);
+    // Why its line is gone.
+    ConnectionLoss loss() const;
+    // Tells the pages. False when the id is a newer session's by now.
+    bool finish(const SessionEnd& end);
 
   private:
     shell::App app_;
@@ -74,6 +76,8 @@ class SshSession {
     std::string id_;
     std::string data_event_;
     OpenedShell shell_;
+    // To look at while somebody else closes them.
+    const std::vector<std::shared_ptr<SshConnection>> jump_hosts_ = shell_.jump_hosts.hops();
     SharedRecord record_ = std::make_shared<Guarded<SessionRecord>>(Rank::session);
     OutputCredit credit_;
     std::stop_source let_go_;
