@@ -26,7 +26,7 @@ std::string sign_in(int port, AuthMethodParams method,
     const auto result = authenticate_session(*connection, login, vault, listener, {});
     if (!result)
         return result.error().outermost() + " / " + result.error().with_causes();
-    EXPECT_TRUE(connection->exec("true", {}));
+    EXPECT_TRUE(connection->open_shell({}, {}));
     return "signed in";
 }
 
@@ -103,8 +103,14 @@ TEST(SignIn, GivesTheServerWhatItWants) {
 }
 
 TEST(SignIn, WorksWithOtherServers) {
-    const SshServer server("", SshServer::dropbear);
-    EXPECT_EQ(sign_in(server.port(), KeyLogin{secret_file(server.key_file())}), "signed in") << server.log();
+    SshServer server("", SshServer::dropbear);
+    for (const char* kind : {"ed25519", "rsa -b 2048", "ecdsa"}) {
+        output_of(fmt::format("rm {0} && ssh-keygen -q -N '' -f {0} -t {1}", server.key_file(), kind));
+        server.kill();
+        server.restart(); // it takes its copy of the key as it starts
+        EXPECT_EQ(sign_in(server.port(), KeyLogin{secret_file(server.key_file())}), "signed in")
+            << server.log();
+    }
     EXPECT_EQ(sign_in(server.port(), PasswordLogin{right}), "signed in") << server.log();
     EXPECT_EQ(sign_in(server.port(), PasswordLogin{wrong}), refused("Password authentication failed"));
     const OddSshServer questions("questions = [[('Password: ', False)], [('Code: ', False)]]\n");

@@ -210,7 +210,11 @@ TEST_F(TerminalCommands, KeepEveryLineWhateverElseHappens) {
 TEST_F(TerminalCommands, DetectTheSystem) {
     start("cat");
     const auto os = call("ssh_detect_os");
-    EXPECT_TRUE(os.starts_with(R"({"id":")")) << os;
+    if (read_file("/etc/debian_version").value_or("").starts_with("12."))
+        EXPECT_EQ(os, R"os({"id":"debian","name":"Debian GNU/Linux","version":"12",)os"
+                      R"os("prettyName":"Debian GNU/Linux 12 (bookworm)"})os");
+    else
+        EXPECT_TRUE(os.starts_with(R"({"id":")")) << os;
     EXPECT_EQ(call("ssh_disconnect"), "null");
 
     const struct {
@@ -218,6 +222,9 @@ TEST_F(TerminalCommands, DetectTheSystem) {
         std::string answer;
     } rows[] = {
         {"refuse = {'exec'}", "null"},
+        {"says = ['\\r\\n', 'Microsoft Windows [Version 10.0]']\n"
+         "ending = lambda channel: (channel.send(says.pop(0)), channel.shutdown_write())",
+         R"({"id":"windows","name":"Windows","version":"10.0","prettyName":"Windows 10.0"})"},
         {"ending = lambda channel: (channel.send('Microsoft Windows [Version 10.0]'), channel.close())",
          "null"}, // it isn't asked a second time after it has said something
     };

@@ -1,7 +1,10 @@
 #include "ssh/connect/connect_host.h"
+#include "support/comes_true.h"
 #include "support/connecting_program.h"
+#include "support/footprint.h"
 #include "support/odd_ssh_server.h"
 #include "support/ssh_server.h"
+#include "support/written_log.h"
 
 #include <filesystem>
 #include <gtest/gtest.h>
@@ -104,7 +107,10 @@ TEST_F(Connecting, GoesThroughJumpHosts) {
                            progress("null", "t", "connecting"), progress("null", "t", "verified")}));
     ASSERT_TRUE(sessions_.find("s1")->send(as_bytes("echo $((6 * 7))\n")));
     EXPECT_TRUE(prints("42"));
-    sessions_.remove_session("s1").value()->close();
+    const WrittenLog log;
+    EXPECT_EQ(call("ssh_disconnect", R"({"sessionId":"s1"})"), "null");
+    EXPECT_EQ(log.count("[SSH] Closing 2 jump host session(s)"), 1u);
+    // Each goodbye goes through the hosts before it: that all arrive shows their order.
     for (const auto& server : servers)
         EXPECT_TRUE(server.logs("Received disconnect")) << server.log();
 }
@@ -112,12 +118,14 @@ TEST_F(Connecting, GoesThroughJumpHosts) {
 TEST_F(Connecting, TellsWhereItFails) {
     const SshServer gate, closed_gate("AllowTcpForwarding no"), server("KbdInteractiveAuthentication no");
     const OddSshServer without_shell("refuse = {'shell'}\n");
+    const OddSshServer rude("rude = 'go\\x1b\\n away' + 'y' * 10000\n");
     const auto address = [](int port) { return fmt::format("(anna@127.0.0.1:{})", port); };
-    const int nobody = port_of(listen_on_loopback().get());
+    const int nobody = free_port();
     load("gate", gate.port());
     load("closed", closed_gate.port());
     load("server", server.port());
     load("lost", nobody);
+    load("rude", rude.port());
     load("odd", without_shell.port());
     load_host("no-login", {.name = "x", .authType = SshHostAuthType::none});
     load_host("wrong", {.name = "wrong",
@@ -162,6 +170,8 @@ TEST_F(Connecting, TellsWhereItFails) {
          fmt::format("Failed to connect: Jump host 2/2 \"host closed\" {} could not open a tunnel to \"host "
                      "behind-closed\" {}: forwarding is not allowed there (AllowTcpForwarding)",
                      address(closed_gate.port()), address(server.port()))},
+        {"rude", "Failed to connect: Authentication failed: Received SSH_MSG_DISCONNECT: 11:go away" +
+                     std::string(161, 'y')},
         {"odd", "Failed to connect: Failed to request shell"},
         {"odd-behind-gate",
          fmt::format("Failed to connect: Target \"host odd-behind-gate\" {}, via host gate): "
@@ -172,9 +182,7 @@ TEST_F(Connecting, TellsWhereItFails) {
     for (const auto& [host, error] : rows)
         EXPECT_EQ(connect(host), error);
     for (const auto* one : {&gate, &closed_gate, &server})
-        for (int i = 0; one->connections() > 0 && i < 1000; ++i)
-            tasks::wait_for({}, 10ms);
-    EXPECT_EQ(gate.connections() + closed_gate.connections() + server.connections(), 0u);
+        EXPECT_TRUE(comes_true([&] { return one->connections() == 0; }));
     EXPECT_EQ(call("ssh_cancel_connection", R"({"connectionId":"s1"})"), "Connection not found: s1");
 }
 
@@ -219,8 +227,75 @@ TEST_F(Connecting, SignsInWithKeysAndIdentitiesOfTheVault) {
     EXPECT_EQ(heard(), "");
 }
 
-std::size_t open_descriptors() {
-    return static_cast<std::size_t>(std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {}));
+TEST_F(Connecting, WarnsWhenAServerHasANewKey) {
+    SshServer server;
+    load_entry("k1", vault::SshKey{.private_key = SecureString(read_file(server.key_file()).value())});
+    load_host("h1", {.name = "key",
+                     .host = "127.0.0.1",
+                     .port = static_cast<std::uint16_t>(server.port()),
+                     .username = "anna",
+                     .authType = SshHostAuthType::public_key,
+                     .sshKeyId = "k1"});
+    const auto fingerprint = [&] {
+        const auto line = output_of("echo " + server.host_key() + " | ssh-keygen -lf -");
+        return std::string(text::split_words(line).at(1));
+    };
+    const auto first = fingerprint();
+    question_ = [] { ADD_FAILURE() << "asked"; };
+    ASSERT_EQ(connect("h1"), connected_);
+    using std::filesystem::perms;
+    EXPECT_EQ(std::filesystem::directory_iterator(folder_ / "known-hosts")->status().permissions(),
+              perms::owner_read | perms::owner_write);
+
+    server.kill();
+    server.restart(true);
+    int warnings = 0;
+    const auto warning = app_.listen("ssh-fingerprint-mismatch-s1", [&](const std::string& payload) {
+        ++warnings;
+        EXPECT_TRUE(payload.contains(
+            fmt::format(R"("fingerprint":"{}","expected":"{}","kind":"changed")", fingerprint(), first)))
+            << payload;
+        EXPECT_EQ(call("ssh_confirm_fingerprint", R"({"connectionId":"s1","accept":true,"hostId":"h2"})"),
+                  "The fingerprint question for this host is no longer open");
+        EXPECT_EQ(call("ssh_confirm_fingerprint", R"({"connectionId":"s1","accept":true,"hostId":"h1"})"),
+                  "null");
+    });
+    hear("ssh-fingerprint-updated-h1");
+    take_events();
+    EXPECT_EQ(connect("h1"), connected_);
+    EXPECT_TRUE(take_events().at(1).starts_with("ssh-fingerprint-updated-h1"));
+    EXPECT_EQ(connect("h1"), connected_);
+    EXPECT_EQ(warnings, 1);
+}
+
+TEST_F(Connecting, DialsNobodyWhenARuleIsAgainstIt) {
+    const int nobody = free_port();
+    load("target", nobody, {"gate"});
+    load("gate", nobody);
+    hosts_.lock()->find("gate")->teamId = "t1";
+    for (const char* host : {"gate", "target"})
+        EXPECT_EQ(connect(host, R"(,"hardwareKeyTeamIds":["t1"])"),
+                  "Failed to connect: \"host gate\" belongs to a team whose organization takes hardware keys "
+                  "only. Sign in with a FIDO2 security key.");
+    app_.state<UpdateGate>()->check = [](std::string_view activity) {
+        return Fail("No " + std::string(activity));
+    };
+    EXPECT_EQ(connect("gate"), "No SSH session");
+    EXPECT_EQ(take_events(), std::vector<std::string>());
+}
+
+TEST_F(Connecting, GoesOnWithTheNewerOfTwoAttemptsWithOneId) {
+    const auto silent = listen_on_loopback();
+    const SshServer server;
+    load("silent", port_of(silent.get()));
+    load("h1", server.port());
+    std::jthread older([&] { EXPECT_EQ(connect("silent"), "Connection cancelled"); });
+    const Descriptor peer(accept(silent.get(), nullptr, nullptr));
+    question_ = [&] {
+        older.join();
+        answer(true);
+    };
+    EXPECT_EQ(connect("h1"), connected_);
 }
 
 TEST_F(Connecting, EndsAtOnceWhereverItIsCancelled) {
@@ -231,12 +306,10 @@ TEST_F(Connecting, EndsAtOnceWhereverItIsCancelled) {
     ASSERT_EQ(connect("t"), connected_); // now the keys are known
     ASSERT_TRUE(sessions_.remove_session("s1"));
     const auto is_quiet = [&] {
-        for (int i = 0; i < 3000; ++i, tasks::wait_for({}, 10ms))
-            if (std::ranges::all_of(servers, [](const auto& server) { return server.connections() == 0; }))
-                return true;
-        return false;
+        return std::ranges::all_of(servers, [](const auto& server) { return server.connections() == 0; });
     };
-    ASSERT_TRUE(is_quiet());
+    ASSERT_TRUE(comes_true(is_quiet));
+    const auto threads_before = working_threads();
     const auto open_before = open_descriptors();
 
     std::mt19937 random(7);
@@ -261,10 +334,9 @@ TEST_F(Connecting, EndsAtOnceWhereverItIsCancelled) {
     }
     tries.clear();
     EXPECT_GT(cancelled, 0);
-    EXPECT_TRUE(is_quiet());
-    for (int i = 0; i < 3000 && open_descriptors() > open_before; ++i)
-        tasks::wait_for({}, 10ms);
-    EXPECT_EQ(open_descriptors(), open_before);
+    EXPECT_TRUE(comes_true(is_quiet));
+    EXPECT_TRUE(comes_true([&] { return open_descriptors() <= open_before; }));
+    EXPECT_TRUE(comes_down_to_threads(threads_before));
 }
 
 TEST_F(Connecting, EndsWithItsAccount) {
@@ -292,17 +364,21 @@ TEST_F(Connecting, CanBeCancelledWhileNobodySpeaks) {
 TEST_F(Connecting, ComesAgainWhenItIsTurnedAway) {
     const auto listener = listen_on_loopback();
     load("busy", port_of(listener.get()));
-    int visits = 0;
+    std::atomic<int> visits = 0;
     tasks::Task server([&](const std::stop_token& stop) {
         const std::stop_callback on_stop(stop, [&] { shutdown(listener.get(), SHUT_RDWR); });
-        for (; Descriptor(accept(listener.get(), nullptr, nullptr)); ++visits)
-            ;
+        while (const Descriptor visitor{accept(listener.get(), nullptr, nullptr)})
+            ++visits;
     });
     EXPECT_EQ(connect("busy"),
               "Failed to connect: The server closed the connection before it identified itself");
-    server.request_stop();
-    server.wait();
     EXPECT_EQ(visits, 4);
+
+    // Never beyond the time for one handshake.
+    const HostKeyContext host{.hostname = "127.0.0.1",
+                              .port = static_cast<std::uint16_t>(port_of(listener.get()))};
+    EXPECT_FALSE(jump::open_route({.vault = vault_, .patience = 299ms}, {}, host, "anna", {}));
+    EXPECT_LE(visits, 5);
 }
 
 // As a forward comes back by itself.
@@ -310,7 +386,7 @@ TEST_F(Connecting, GoesWithoutTheUser) {
     const SshServer server("KbdInteractiveAuthentication no");
     const auto silent = listen_on_loopback();
     load("h1", server.port());
-    load("lost", port_of(listen_on_loopback().get()));
+    load("lost", free_port());
     load("silent", port_of(silent.get()));
     const auto connect_alone = [this](const std::string& id, std::chrono::milliseconds patience = 1min) {
         const ConnectManner manner{

@@ -22,9 +22,7 @@ class SessionsTest : public TerminalsTest {
     }
 
     void expect_connections(std::size_t count) const {
-        for (int i = 0; i < 1000 && server_.connections() != count; ++i)
-            std::this_thread::sleep_for(10ms);
-        EXPECT_EQ(server_.connections(), count);
+        EXPECT_TRUE(comes_true([&] { return server_.connections() == count; })) << server_.connections();
     }
 
     void end_one(const std::string& id) {
@@ -64,6 +62,16 @@ TEST_F(SessionsTest, RememberHowTheLastEightEnded) {
     EXPECT_EQ(history("b"), "none");
     EXPECT_FALSE(sessions_.remove_session("b"));
     expect_connections(0);
+}
+
+TEST_F(SessionsTest, DoNotKeepOneAliveThatEndedBeforeItWasAdded) {
+    auto shell = open("printf one; exit 3");
+    ASSERT_TRUE(comes_true([&] { return !shell.channel->resize(80, 24); }));
+    start(std::move(shell));
+    const std::string all = R"(one|{"exitStatus":3,"lost":null})";
+    EXPECT_EQ(heard(page_), all);
+    EXPECT_TRUE(comes_true([&] { return !sessions_.find("s"); }));
+    EXPECT_EQ(history("s"), all);
 }
 
 // Who holds the record knows what pages have heard.
@@ -138,6 +146,28 @@ TEST_F(SessionsTest, GoWithTheirAccount) {
     expect_connections(0);
     EXPECT_TRUE(sessions_.add_session_for_owner(5, "s", open("echo two")));
     EXPECT_EQ(heard(page_), "two\n|{\"exitStatus\":0,\"lost\":null}");
+}
+
+// Its reader waits for a disk, and comes back when the id has long been another one's.
+TEST_F(SessionsTest, HangUpWhateverTheirLogDoes) {
+    tasks::Event stands_still, goes_on;
+    std::atomic<int> writes = 0;
+    const std::weak_ptr old = start("yes", [&](ByteView, bool) {
+        ++writes;
+        stands_still.set();
+        return goes_on.wait();
+    });
+    stands_still.wait();
+    EXPECT_EQ(page_.next().name, "ssh-data-s");
+    sessions_.reset_for_owner(1);
+    expect_connections(0);
+
+    const auto session = start("read line; printf new");
+    goes_on.set();
+    EXPECT_TRUE(comes_true([&] { return old.expired(); }));
+    EXPECT_EQ(writes, 1);
+    EXPECT_TRUE(session->send(as_bytes("\n")));
+    EXPECT_EQ(heard(page_), R"(new|{"exitStatus":0,"lost":null})");
 }
 
 TEST_F(SessionsTest, SendEachInputInOnePiece) {

@@ -1,4 +1,5 @@
 #include "support/odd_ssh_server.h"
+#include "support/written_log.h"
 #include "terminals.h"
 
 namespace velith::ssh {
@@ -45,6 +46,22 @@ TEST_F(ReaderTest, NamesALostLine) {
     EXPECT_EQ(heard(page_), R"(|{"exitStatus":null,"lost":{"kind":"ended"}})");
 }
 
+TEST_F(ReaderTest, NamesALineThatDiedBeforeAJumpHost) {
+    const SshServer gate;
+    jump::JumpChain chain;
+    const auto hop = sign_in(gate);
+    chain.add(hop);
+    auto connection =
+        SshConnection::connect(hop->dial({"127.0.0.1", server_.port()}, {}).value(), "anna", {}).value();
+    ASSERT_TRUE(connection->sign_in_with_key(read_key(server_.key_file()), {}));
+    auto channel = connection->exec("cat", {}).value();
+    start(OpenedShell{std::move(connection), std::move(channel), std::move(chain)});
+    const auto freezing = hop->exec("read line; kill -STOP $PPID", {}).value();
+    ASSERT_TRUE(freezing->write_all(as_bytes("\n")));
+    hop->keep_alive(20ms);
+    EXPECT_EQ(heard(page_), R"(|{"exitStatus":null,"lost":{"kind":"timedOut"}})");
+}
+
 // A host may say only a part of the end, and leave the rest to us.
 TEST_F(ReaderTest, DoesNotWaitForAHostThatSaysNoMore) {
     const struct {
@@ -74,7 +91,7 @@ TEST_F(ReaderTest, LosesNothingAtTheEndToASilentPage) {
 
 TEST_F(ReaderTest, WaitsForAPageThatAcknowledges) {
     const auto session = start("sleep 0.2; " + print_lines(65536)); // 4 MiB
-    session->credit().patience = std::chrono::milliseconds(5min);                              // a busy machine may read slowly
+    session->credit().patience = std::chrono::milliseconds(5min);   // a busy machine may read slowly
     session->credit().acknowledge(0);
     const auto expected = numbered_lines(65536);
     std::string text;
@@ -98,6 +115,34 @@ TEST_F(ReaderTest, WaitsForAPageThatAcknowledges) {
         std::this_thread::sleep_for(1ms);
     }
     EXPECT_TRUE(text == expected);
+}
+
+TEST_F(ReaderTest, ReadsOnSlowlyForAPageThatHasStoppedAcknowledging) {
+    const WrittenLog log;
+    const auto session = start("read line; yes");
+    EXPECT_EQ(session->credit().patience.exchange(50ms), 2s);
+    session->credit().acknowledge(0);
+    ASSERT_TRUE(session->send(as_bytes("\n")));
+    for (std::size_t shown = 0, late = 0; late<5; late += shown> OutputCredit::window) {
+        const auto message = page_.next();
+        ASSERT_EQ(message.name, "ssh-data-s");
+        shown += message.text.size();
+    }
+    EXPECT_EQ(log.count("[SSH] Terminal of session s stopped acknowledging output; reading on"), 1u);
+    EXPECT_TRUE(sessions_.remove_session("s"));
+}
+
+TEST_F(ReaderTest, HangsUpOnAHostThatDoesNotLetItselfBeHeldBack) {
+    const OddSshServer server("def ending(channel):\n"
+                              "    channel.recv(1)\n"
+                              "    channel.out_window_size = 1 << 40\n"
+                              "    while True: channel.sendall(bytes(1 << 20))\n");
+    const auto session = start(server);
+    session->credit().acknowledge(0);
+    ASSERT_TRUE(session->send(as_bytes("x")));
+    EXPECT_TRUE(comes_true([&] { return !session->connection().is_running(); }));
+    EXPECT_EQ(session->loss().kind, LossKind::Other);
+    EXPECT_TRUE(sessions_.remove_session("s"));
 }
 
 TEST_F(ReaderTest, NeverWaitsForAPageThatDoesNotAcknowledge) {

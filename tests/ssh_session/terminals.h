@@ -2,6 +2,7 @@
 
 #include "ssh/session/manager.h"
 #include "ssh_connection/peer.h"
+#include "support/comes_true.h"
 #include "support/heard_page.h"
 #include "support/kept_app.h"
 

@@ -5,6 +5,7 @@
 #include "utils/files.h"
 #include "utils/guarded.h"
 
+#include <fcntl.h>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
@@ -150,6 +151,18 @@ TEST_F(Writing, EndsWhenItsFolderIsGone) {
     EXPECT_TRUE(opened.log.control().wait_closed(std::chrono::steady_clock::now() + 30s));
     EXPECT_FALSE(opened.log.write(as_bytes("x"), true));
     EXPECT_EQ(heard(), (Heard{{Kind::failed, "The folder for session logs is gone."}}));
+}
+
+TEST_F(Writing, EndsWhenItsDiskIsFull) {
+    auto opened = open_log();
+    const Descriptor full(::open("/dev/full", O_WRONLY | O_CLOEXEC));
+    for (const auto& open_file : std::filesystem::directory_iterator("/proc/self/fd"))
+        if (std::error_code gone; std::filesystem::equivalent(open_file, opened.path, gone))
+            dup2(full.get(), std::stoi(open_file.path().filename()));
+    ASSERT_TRUE(opened.log.write(as_bytes("x"), true));
+    EXPECT_TRUE(opened.log.control().wait_closed(std::chrono::steady_clock::now() + 30s));
+    EXPECT_FALSE(opened.log.write(as_bytes("x"), true));
+    EXPECT_EQ(heard(), (Heard{{Kind::failed, "The disk is full."}}));
 }
 
 // The thread stands still while somebody hears of its second part.

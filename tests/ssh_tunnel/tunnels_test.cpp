@@ -1,111 +1,12 @@
-#include "ssh/tunnel/commands/commands.h"
+#include "ssh/tunnel/commands/open_host.h"
 #include "ssh/tunnel/commands/quit_question.h"
-#include "support/connecting_program.h"
-#include "support/ssh_server.h"
+#include "support/odd_ssh_server.h"
+#include "tunnels.h"
 
-#include <gtest/gtest.h>
+#include <latch>
 
-namespace velith::ssh::tunnel {
+namespace velith::ssh::tunnel::test {
 namespace {
-
-using namespace std::chrono_literals;
-using namespace support;
-
-// Answers every connection with all that it was sent, once that has ended.
-class Echo {
-  public:
-    int port() const { return port_of(listener_.get()); }
-
-  private:
-    Descriptor listener_ = listen_on_loopback();
-    tasks::Task task_{[this](const std::stop_token& stop) {
-        const std::stop_callback on_stop(stop, [&] { shutdown(listener_.get(), SHUT_RDWR); });
-        while (const Descriptor client{accept(listener_.get(), nullptr, nullptr)}) {
-            const auto text = receive_all(client.get());
-            (void)send(client.get(), text.data(), text.size(), MSG_NOSIGNAL);
-        }
-    }};
-};
-
-Descriptor connect_to(int port) {
-    const sockaddr_in address{.sin_family = AF_INET,
-                              .sin_port = htons(static_cast<std::uint16_t>(port)),
-                              .sin_addr = {htonl(INADDR_LOOPBACK)}};
-    Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    if (::connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0)
-        return {};
-    return socket;
-}
-
-// What comes back through a port; "refused" when nobody listens there.
-std::string echo_through(int port, const std::string& text = "hello") {
-    const auto socket = connect_to(port);
-    if (!socket)
-        return "refused";
-    (void)send(socket.get(), text.data(), text.size(), MSG_NOSIGNAL);
-    shutdown(socket.get(), SHUT_WR);
-    return receive_all(socket.get());
-}
-
-int free_port() {
-    return port_of(listen_on_loopback().get());
-}
-
-class Tunnels : public testing::Test, protected ConnectingProgram {
-  protected:
-    Tunnels() {
-        register_commands(commands_);
-        scope_.on_reset(account_scope::Holding::tunnels,
-                        [this](auto& change) { tunnels_.reset_for_owner(change.epoch); });
-        sessions_.hooks.gone = [&tunnels = tunnels_](const std::string& id) { tunnels.session_ended(id); };
-        tunnels_.on_change = [&changes = changes_] {
-            ++*changes.lock();
-            changes.notify();
-        };
-        sign_in("nobody"); // so that the forwards get to know their account, too
-        sign_in("u1");
-        load("h1", server_.port());
-    }
-
-    ~Tunnels() override { sign_in("nobody"); }
-
-    void load(const std::string& id, int port, const std::string& password = "secret") {
-        load_host(id, {.name = "host " + id,
-                       .host = "127.0.0.1",
-                       .port = static_cast<std::uint16_t>(port),
-                       .username = "anna",
-                       .authType = hosts::SshHostAuthType::password,
-                       .password = SecureString(password)});
-    }
-
-    std::string forward(const std::string& id, int port, const std::string& more = "") {
-        return fmt::format(R"({{"id":"{}","localPort":{},"targetHost":"127.0.0.1","targetPort":{}{}}})", id,
-                           port, echo_.port(), more);
-    }
-
-    std::string start(const std::string& host_id, const std::string& forwards, const std::string& more = "") {
-        return call("tunnel_start",
-                    fmt::format(R"({{"input":{{"hostEntryId":"{}","connectionId":"{}","forwards":[{}]{}}}}})",
-                                host_id, host_id, forwards, more));
-    }
-
-    // Waits until the list of all forwards has the text in it.
-    bool shows(std::string_view text) {
-        auto changes = changes_.lock();
-        return changes_.wait(changes, {}, std::chrono::steady_clock::now() + 30s,
-                             [&](int) { return json::to_text(tunnels_.snapshot()).contains(text); });
-    }
-
-    SshServer server_;
-    Echo echo_;
-    TunnelManager& tunnels_ = app_.manage<TunnelManager>(Persistence{.pauses = {0ms, 50ms}, .patience = 60s});
-    static inline auto& changes_ = *new Watched<int>(Rank::connection_attempts, 0);
-    int questions_ = 0;
-    shell::Subscription answering_ = app_.listen("ssh-fingerprint-question-h1", [this](const std::string&) {
-        ++questions_;
-        EXPECT_TRUE(attempts_.confirm_fingerprint("h1", {}, true));
-    });
-};
 
 TEST_F(Tunnels, LeadToWhatTheHostSees) {
     const int port = free_port();
@@ -148,13 +49,46 @@ TEST_F(Tunnels, TellWhichForwardsFail) {
     EXPECT_EQ(echo_through(free), "refused");
 }
 
-TEST_F(Tunnels, ShowWhyConnectionsThroughThemFail) {
+TEST_F(Tunnels, TakeThePlaceOfThoseWithTheirId) {
     const int port = free_port();
-    const auto nowhere = fmt::format(
-        R"({{"id":"f","localPort":{},"targetHost":"127.0.0.1","targetPort":{}}})", port, free_port());
-    start("h1", nowhere);
+    start("h1", forward("f0", port));
+    EXPECT_TRUE(start("h1", forward("f0", port, R"(,"name":"web")")).contains(R"("id":"f0","name":"web")"));
+    EXPECT_EQ(echo_through(port), "hello");
+
+    // One at a time: a port that is free now may be named twice.
+    for (int i = 1; tunnels_.forward_count() < MAX_HOST_FORWARDS; ++i)
+        start("h1", forward(fmt::format("f{}", i), free_port()));
+    EXPECT_EQ(start("h1", forward("more", free_port())), "A host can forward at most 32 ports at once.");
+    EXPECT_TRUE(start("h1", forward("f0", free_port())).contains(R"("failed":[])"));
+    EXPECT_EQ(echo_through(port), "refused");
+}
+
+TEST_F(Tunnels, ShowWhyConnectionsThroughThemFail) {
+    const int port = free_port(), target_port = free_port();
+    const auto spec = fmt::format(R"({{"id":"f","localPort":{},"targetHost":"127.0.0.1","targetPort":{}}})",
+                                  port, target_port);
+    start("h1", spec);
     EXPECT_EQ(echo_through(port), "");
-    EXPECT_TRUE(shows("Is anything listening there?"));
+    EXPECT_TRUE(shows(fmt::format(
+        "The server could not connect to 127.0.0.1:{}. Is anything listening there?", target_port)));
+    const Echo late(target_port);
+    EXPECT_EQ(echo_through(port), "hello");
+    EXPECT_TRUE(shows(R"("sticksToSession":false,"error":null)"));
+
+    const SshServer closed("AllowTcpForwarding no");
+    const OddSshServer odd("no_forwards = (9, 'go\\x1b\\n away' + 'y' * 10000)\n");
+    const std::pair<int, std::string> rows[] = {
+        {closed.port(), "The server does not allow port forwarding (AllowTcpForwarding)."},
+        {odd.port(), fmt::format("The server refused the connection to 127.0.0.1:{} (go away{}).",
+                                 target_port, std::string(193, 'y'))},
+    };
+    for (const auto& [server, text] : rows) {
+        tunnels_.stop_host("h1");
+        load("h1", server);
+        start("h1", spec);
+        EXPECT_EQ(echo_through(port), "");
+        EXPECT_TRUE(shows(text)) << call("tunnel_list", "{}");
+    }
 }
 
 TEST_F(Tunnels, ComeBackByThemselves) {
@@ -178,6 +112,46 @@ TEST_F(Tunnels, ComeBackByThemselves) {
               R"( the one velith trusts. Connect to it in velith to check the new key.")"));
     EXPECT_EQ(questions_, 1);
     EXPECT_EQ(echo_through(port), "");
+
+    const auto warning = app_.listen("ssh-fingerprint-mismatch-h1", [this](const std::string&) {
+        EXPECT_TRUE(attempts_.confirm_fingerprint("h1", {}, true));
+    });
+    EXPECT_TRUE(start("h1", "").ends_with(R"("opened":true})"));
+    EXPECT_EQ(echo_through(port), "hello");
+
+    // Watched again; and a password that is refused goes only once.
+    hosts_.lock()->find("h1")->password = SecureString("old");
+    server_.kill();
+    server_.restart();
+    EXPECT_TRUE(shows(R"("state":"lost","error":"Failed to connect: Authentication failed")"));
+}
+
+TEST_F(Tunnels, GiveUpAHostThatStaysAway) {
+    auto app = kept_app();
+    auto& impatient = app.manage<TunnelManager>(Persistence{.pauses = {0ms, 10ms}, .patience = 50ms});
+    const auto epoch = sessions_.owner_epoch();
+    impatient.reset_for_owner(epoch);
+    ASSERT_TRUE(impatient.start({.host_id = "h1",
+                                 .forwards = {{"f", {}, static_cast<std::uint16_t>(free_port()), "web", 80}},
+                                 .owner_epoch = epoch,
+                                 .open = open_interactive(app_, "h1", {"h1"}, epoch),
+                                 .reopen = reopener(app_, {"h1"}, epoch)}));
+    server_.kill();
+    EXPECT_TRUE(comes_true([&] { return impatient.snapshot().at(0).state == TunnelState::lost; }));
+    EXPECT_TRUE(impatient.snapshot().at(0).error.value().starts_with("Failed to connect: "));
+    impatient.stop_host("h1");
+}
+
+TEST_F(Tunnels, StayWithTheSuccessorOfTheirTerminal) {
+    const int port = free_port();
+    ASSERT_TRUE(connect("h1", "h1").contains("sessionId"));
+    start("h1", forward("f1", port), R"(,"sessionId":"h1")");
+    const std::weak_ptr old = sessions_.find("h1");
+    ASSERT_TRUE(connect("h1", "h1").contains("sessionId"));
+    ASSERT_TRUE(comes_true([&] { return old.expired(); }));
+    EXPECT_EQ(echo_through(port), "hello");
+    ASSERT_TRUE(sessions_.find("h1")->send(as_bytes("exit\n")));
+    EXPECT_TRUE(comes_true([&] { return tunnels_.snapshot().empty(); }));
 }
 
 TEST_F(Tunnels, EndWithTheirTerminals) {
@@ -235,13 +209,55 @@ TEST_F(Tunnels, BelongToEverybodyWhoAsked) {
     EXPECT_EQ(tunnels_.started(), 1u);
 }
 
-TEST_F(Tunnels, EndWithTheirAccount) {
-    const int port = free_port();
-    start("h1", forward("f1", port));
+TEST_F(Tunnels, AreStartedOnceForRequestsThatComeTogether) {
+    const auto spec = forward("f1", free_port());
+    std::vector<std::jthread> requests;
+    for (int i = 0; i < 8; ++i)
+        requests.emplace_back([&] { EXPECT_TRUE(start("h1", spec).contains(R"("failed":[])")); });
+    requests.clear();
+    EXPECT_EQ(tunnels_.started(), 1u);
+    EXPECT_EQ(server_.connections(), 1u);
+}
+
+// It changes while some have connected, one waits for an answer, and the others are anywhere on their way.
+TEST_F(Tunnels, EndWithTheirAccountAsEverythingElseDoes) {
+    const SshServer unknown;
+    load("unknown", unknown.port());
+    std::vector<int> ports{free_port()};
+    start("h1", forward("f", ports[0]));
+    ASSERT_TRUE(connect("h1", "open").contains("sessionId"));
+    tasks::Event is_asked;
+    const auto asking = app_.listen("ssh-fingerprint-question-asked", [&](auto&) { is_asked.set(); });
+    std::vector<std::jthread> calls;
+    calls.emplace_back([&] { EXPECT_EQ(connect("unknown", "asked"), "Connection cancelled"); });
+    is_asked.wait();
+
+    std::latch under_way(15);
+    const auto progress = app_.listen("ssh-jump-progress", [&](const std::string& step) {
+        if (step.contains("connecting"))
+            under_way.count_down();
+    });
+    for (int i = 0; i < 10; ++i)
+        calls.emplace_back([this, i] { connect("h1", std::to_string(i)); });
+    for (int i = 0; i < 5; ++i) {
+        const auto id = fmt::format("forwarding{}", i);
+        load(id, server_.port());
+        calls.emplace_back(
+            [this, id, port = ports.emplace_back(free_port())] { start(id, forward("f", port)); });
+        EXPECT_TRUE(comes_true([&] { return tunnels_.forward_count() == ports.size(); }));
+    }
+    under_way.wait();
     sign_in("u2");
-    EXPECT_EQ(echo_through(port), "refused");
+    calls.clear();
+
     EXPECT_EQ(call("tunnel_list", "{}"), "[]");
+    for (const int port : ports)
+        EXPECT_EQ(echo_through(port), "refused");
+    for (const char* id : {"open", "asked", "0", "1", "2", "3", "4", "5", "6", "7", "8", "9"})
+        EXPECT_FALSE(sessions_.record(id)) << id;
+    EXPECT_TRUE(unknown.logs("Received disconnect"));
     EXPECT_TRUE(server_.logs("Received disconnect"));
+    EXPECT_TRUE(comes_true([&] { return server_.connections() + unknown.connections() == 0; }));
 }
 
 TEST_F(Tunnels, AreStoppedWhileTheyConnect) {
@@ -279,4 +295,4 @@ TEST_F(Tunnels, AreAskedAboutBeforeTheProgramEnds) {
 }
 
 } // namespace
-} // namespace velith::ssh::tunnel
+} // namespace velith::ssh::tunnel::test

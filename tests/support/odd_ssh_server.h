@@ -12,6 +12,8 @@ namespace velith::support {
 //   questions=[...]    asks these in rounds, a list of lists of (text, whether the answer is shown)
 //   refuse={...}       says no to "shell", "exec" or "subsystem"
 //   goodbye="text"     hangs up with these words as soon as somebody is in
+//   rude="text"        hangs up with these words when it is sent a password
+//   no_forwards=(9, "text")  refuses to connect on, with this code and these words
 //   ending=...         runs with the channel of a command
 class OddSshServer {
   public:
@@ -44,6 +46,8 @@ class Server(paramiko.ServerInterface):
         return 'keyboard-interactive,password' if rounds else 'password'
 
     def check_auth_password(self, user, password):
+        if wish('rude'):
+            hang_up(self.transport, rude)
         return paramiko.AUTH_SUCCESSFUL if password == 'secret' else paramiko.AUTH_FAILED
 
     def ask(self):
@@ -84,19 +88,33 @@ class Server(paramiko.ServerInterface):
     def check_channel_subsystem_request(self, channel, name):
         return self.allows('subsystem', channel)
 
+def tell(transport, kind, numbers, text):
+    message = paramiko.Message()
+    message.add_byte(kind)
+    for number in numbers:
+        message.add_int(number)
+    message.add_string(text)
+    message.add_string('en')
+    transport._send_message(message)
+
+def hang_up(transport, text):
+    tell(transport, paramiko.common.cMSG_DISCONNECT, [11], text)
+
+def refuse_channel(transport, request):
+    request.get_text()
+    tell(transport, paramiko.common.cMSG_CHANNEL_OPEN_FAILURE, [request.get_int(), no_forwards[0]], no_forwards[1])
+
+if wish('no_forwards'):
+    paramiko.Transport._handler_table[paramiko.common.MSG_CHANNEL_OPEN] = refuse_channel
+
 def serve(peer):
-    transport = paramiko.Transport(peer)
+    server = Server()
+    server.transport = transport = paramiko.Transport(peer)
     transport.add_server_key(key)
-    transport.start_server(server=Server())
+    transport.start_server(server=server)
     while 'goodbye' in globals() and transport.is_active():
         if transport.is_authenticated():
-            message = paramiko.Message()
-            message.add_byte(paramiko.common.cMSG_DISCONNECT)
-            message.add_int(11)
-            message.add_string(goodbye)
-            message.add_string('en')
-            transport._send_message(message)
-            break
+            return hang_up(transport, goodbye)
 
 key = paramiko.ECDSAKey.generate()
 listener = socket.create_server(('127.0.0.1', 0))

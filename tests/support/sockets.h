@@ -8,9 +8,11 @@
 
 namespace velith::support {
 
-// On a free port of 127.0.0.1.
-inline Descriptor listen_on_loopback(int backlog = 16) {
-    const sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+// On 127.0.0.1; without a port, on a free one.
+inline Descriptor listen_on_loopback(int backlog = 16, int port = 0) {
+    const sockaddr_in address{.sin_family = AF_INET,
+                              .sin_port = htons(static_cast<std::uint16_t>(port)),
+                              .sin_addr = {htonl(INADDR_LOOPBACK)}};
     Descriptor listener(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
     ::bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address);
     ::listen(listener.get(), backlog);
@@ -22,6 +24,21 @@ inline int port_of(int socket) {
     socklen_t size = sizeof address;
     ::getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size);
     return ntohs(address.sin_port);
+}
+
+inline int free_port() {
+    return port_of(listen_on_loopback().get());
+}
+
+// None when nobody listens there.
+inline Descriptor connect_to(int port) {
+    const sockaddr_in address{.sin_family = AF_INET,
+                              .sin_port = htons(static_cast<std::uint16_t>(port)),
+                              .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    if (::connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0)
+        return {};
+    return socket;
 }
 
 // Until the other side ends or is gone.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "support/comes_true.h"
 #include "support/command.h"
 #include "support/sockets.h"
 #include "support/temporary_folder.h"
@@ -69,10 +70,7 @@ class SshServer {
 
     // Waits until the text stands in the log.
     bool logs(std::string_view text) const {
-        for (int i = 0; i < 3000; ++i, std::this_thread::sleep_for(std::chrono::milliseconds(10)))
-            if (log().contains(text))
-                return true;
-        return false;
+        return comes_true([&] { return log().contains(text); });
     }
 
     // Ends it with all its connections, without a word to anybody.
@@ -88,8 +86,11 @@ class SshServer {
         if (with_new_key)
             output_of(fmt::format("cd {} && rm host_key && ssh-keygen -q -t ed25519 -N '' -C '' -f host_key",
                                   folder_.path().string()));
-        write("log", "");
-        if (!start())
+        const auto starts = [this] {
+            write("log", "");
+            return start();
+        };
+        if (!comes_true(starts)) // the old one lets its port go a moment after it was killed
             throw std::runtime_error("sshd's port was taken");
     }
 
