@@ -4,8 +4,7 @@
 //   busy   the same while nine other terminals print without end
 //   memory kilobytes that one more idle terminal takes
 #include "shell/app_core.h"
-#include "support/connecting_program.h"
-#include "support/ssh_server.h"
+#include "ssh_peers.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -86,10 +85,7 @@ class OwnTerminal : public Terminal {
 class SshTerminal : public Terminal {
   public:
     explicit SshTerminal(const SshServer& server) {
-        const auto command = fmt::format("exec ssh -tt -c aes128-gcm@openssh.com -o StrictHostKeyChecking=no "
-                                         "-o UserKnownHostsFile=/dev/null -o LogLevel=ERROR -F none -i {} "
-                                         "-p {} anna@127.0.0.1",
-                                         server.key_file(), server.port());
+        const auto command = ssh_command(server.port(), server.key_file()) + " -tt";
         int ends[2];
         socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends);
         socket_ = Descriptor(ends[0]);
@@ -130,14 +126,7 @@ double own_kilobytes(const std::string& process) {
 class Bench {
   public:
     explicit Bench(bool is_own) : is_own_(is_own) {
-        const auto key = read_file(server_.key_file()).value();
-        program_.load_entry("key", vault::SshKey{.private_key = SecureString(key)});
-        program_.load_host("host", {.name = "host",
-                                    .host = "127.0.0.1",
-                                    .port = static_cast<std::uint16_t>(server_.port()),
-                                    .username = "anna",
-                                    .authType = hosts::SshHostAuthType::public_key,
-                                    .sshKeyId = "key"});
+        load_key_host(program_, "host", server_.port(), server_.key_file());
     }
 
     double flood() {
@@ -153,7 +142,7 @@ class Bench {
         terminal->type("cat " + file + "; exit\n");
         while (terminal->look()) {
         }
-        return std::chrono::duration<double, std::milli>(Clock::now() - start).count();
+        return ms_since(start);
     }
 
     double echo() {

@@ -1,14 +1,16 @@
 import { compare } from '../compare.mjs'
 
 for (const [name, most, ...way] of [
-  ['the prompt of a server', 0.6, 0, 0],
-  ['the same with a round trip of 50 ms', 0.85, 0, 50],
-  ['the prompt behind two jump hosts', 0.6, 2, 0],
+  ['the prompt of a server', 0.6, 0, 0, 1],
+  ['the same with a round trip of 50 ms', 0.85, 0, 50, 1],
+  ['the prompt behind two jump hosts', 0.6, 2, 0, 1],
+  ['30 terminals at once', 0.8, 0, 0, 30],
 ])
   compare(
     ['bench/bench_connect', 'velith', ...way],
     ['bench/bench_connect', 'ssh', ...way],
     [[name, 'ms', most]],
+    7,
   )
 
 for (const [kind, name, unit, most] of [
@@ -23,3 +25,20 @@ for (const [kind, name, unit, most] of [
     [[name, unit, most]],
     5,
   )
+
+compare(
+  ['bench/bench_forward', 'velith', 'plenty'],
+  ['bench/bench_forward', 'ssh', 'plenty'],
+  [
+    ['500 MB down through a forward', 'ms', 1.5],
+    ['500 MB up through a forward', 'ms', 1.5],
+    ['400 short connections through a forward', 'ms', 1.5],
+  ],
+  5,
+)
+compare(
+  ['bench/bench_forward', 'velith', 'beside'],
+  ['bench/bench_forward', 'ssh', 'beside'],
+  [['an answer beside an upload at 1 MB/s', 'ms', 0.1]],
+  3,
+)
