@@ -1,0 +1,35 @@
+#pragma once
+
+#include "sftp/elevation/elevation_error.h"
+#include "sftp/types/session.h"
+#include "utils/result.h"
+#include "utils/secret.h"
+
+namespace velith::sftp::elevation {
+
+// The programs that the command lines take are fit for the shell already.
+struct ElevationTool {
+    std::string path;
+    SftpElevationMethod method;
+
+    std::string name() const { return std::string(json::word_of(method)); }
+
+    // Fails where it would have to ask.
+    std::string without_password(std::string_view program) const;
+    // For sudo alone: it shows the marker on its error output, and then reads a line.
+    std::string with_password(std::string_view prompt_marker, std::string_view program) const;
+
+    bool operator==(const ElevationTool&) const = default;
+};
+
+// One word for a POSIX shell. No word can hold a NUL: callers refuse that before.
+std::string posix_quote(std::string_view value);
+
+// Whether it can be typed as one line.
+Result<void, ElevationError> check_sendable(const SecureString& password);
+
+// Texts that no host prints by chance or can know beforehand. They need no quotes.
+std::string nonce(std::string_view name);
+std::string random_shell_token(std::string_view name);
+
+} // namespace velith::sftp::elevation

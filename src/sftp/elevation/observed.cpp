@@ -1,0 +1,72 @@
+#include "sftp/elevation/observed.h"
+
+#include "utils/log.h"
+#include "utils/text.h"
+
+#include <algorithm>
+
+namespace velith::sftp::elevation {
+
+namespace {
+
+constexpr std::size_t most_logged = 8192;
+constexpr std::size_t most_characters = 300;
+
+bool has_words(std::string_view line) {
+    while (!line.empty())
+        if (text::is_alphanumeric(text::take(line)))
+            return true;
+    return false;
+}
+
+// Some builds of sudo put the marker into a prompt of their own: "[sudo: MARKER] Password:".
+std::string_view after_prompt(std::string_view line, const std::string& marker) {
+    const auto at = line.rfind(marker);
+    if (at == std::string_view::npos)
+        return line;
+    const auto rest = text::trim_start(line.substr(at + marker.size()));
+    return rest.starts_with(']') ? "" : rest;
+}
+
+} // namespace
+
+void StderrLog::append(std::string_view chunk) {
+    tail_ += chunk;
+    if (tail_.size() > most_logged)
+        tail_.erase(0, tail_.size() - most_logged);
+}
+
+std::string StderrLog::summary(const std::optional<std::string>& prompt_marker) const {
+    auto all = text::to_utf8(tail_);
+    std::ranges::replace(all, '\r', '\n');
+    std::vector<std::string> lines;
+    for (const auto line : text::split(all, '\n')) {
+        const auto shown = text::without_controls(prompt_marker ? after_prompt(line, *prompt_marker) : line);
+        if (has_words(shown))
+            lines.emplace_back(text::trim(shown));
+    }
+    if (lines.empty())
+        return "";
+
+    auto whole = lines.front();
+    if (lines.size() > 1)
+        whole += (lines.size() == 2 ? " " : " … ") + lines.back();
+    const auto start = text::without_controls(whole, most_characters);
+    return start == whole ? whole : std::string(text::trim_end(start)) + "…";
+}
+
+ElevationError failure(const Observed& observed, const ElevationTool& tool,
+                       const std::optional<std::string>& prompt_marker) {
+    using Kind = ElevationError::Kind;
+    if (observed.auth == AuthState::PasswordMissing)
+        return {Kind::PasswordRequired};
+    if (observed.auth == AuthState::PromptedAgain)
+        return {Kind::WrongPassword};
+    if (observed.unexpected_output)
+        return {Kind::UnexpectedOutput, *observed.unexpected_output};
+    log::info("[SFTP] elevation: {} ended before the program ran (exit status {})", tool.name(),
+              observed.exit_status ? std::to_string(*observed.exit_status) : "none");
+    return {Kind::Refused, observed.stderr_log.summary(prompt_marker), tool.name()};
+}
+
+} // namespace velith::sftp::elevation

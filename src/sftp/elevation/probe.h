@@ -1,0 +1,26 @@
+#pragma once
+
+#include "sftp/elevation/command_line.h"
+
+#include <optional>
+#include <vector>
+
+namespace velith::sftp::elevation {
+
+// Where a host has what it takes to serve files as root.
+struct HostProbe {
+    std::optional<std::string> sudo;
+    std::optional<std::string> doas;
+    std::optional<std::string> sftp_server;
+
+    // In the order in which they are tried.
+    std::vector<ElevationTool> tools() const;
+
+    bool operator==(const HostProbe&) const = default;
+};
+
+std::string probe_script();
+// Strict, since every path that it takes ends up in a command line. What it can't use it passes over.
+HostProbe parse_probe(std::string_view output);
+
+} // namespace velith::sftp::elevation

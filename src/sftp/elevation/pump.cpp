@@ -1,0 +1,87 @@
+#include "sftp/elevation/pump.h"
+
+#include "utils/log.h"
+
+namespace velith::sftp::elevation {
+
+Result<std::unique_ptr<ssh::Channel>, ElevationError> open_exec(ssh::SshConnection& connection,
+                                                                const std::string& command_line,
+                                                                const std::stop_token& stop) {
+    auto channel = connection.exec("env LC_MESSAGES=C " + command_line, stop);
+    if (channel)
+        return std::move(*channel);
+    const auto& error = channel.error();
+    const auto* phrase =
+        error.is_refused_request() ? "Failed to run a remote command: " : "Failed to open an SSH channel: ";
+    return Fail(ElevationError{ElevationError::Kind::Channel, phrase + error.text});
+}
+
+Pump::Pump(ssh::Channel& channel, StdoutTarget& target, std::optional<std::string> prompt_marker,
+           std::optional<SecureString> password)
+    : channel_(channel), target_(target), watch_(std::move(prompt_marker), password.has_value()),
+      password_(std::move(password)) {}
+
+bool Pump::step(const std::stop_token& stop) {
+    // Looked at first: a host that never stops printing always has a next message.
+    if (has_ended_ || stop.stop_requested())
+        return false;
+    const auto event = channel_.next(stop);
+    if (!event && stop.stop_requested())
+        return false;
+    if (!event || !take(*event, stop)) {
+        has_ended_ = true;
+        target_.close();
+        password_.reset();
+    }
+    return !has_ended_;
+}
+
+void Pump::run(const std::stop_token& stop) {
+    while (step(stop)) {}
+}
+
+bool Pump::take(const ssh::ChannelEvent& event, const std::stop_token& stop) {
+    using enum ssh::ChannelEvent::Kind;
+    switch (event.kind) {
+    case data: return target_.accept(observed_, as_text(event.bytes), stop);
+    case error_data: return take_stderr(as_text(event.bytes), stop);
+    case end_of_file: target_.close(); return true; // the exit may still come
+    case exit_status:
+    case exit_signal:
+        observed_.exit_status = event.kind == exit_status ? std::optional(event.status) : std::nullopt;
+        observed_.exited = true;
+        return true;
+    case closed:
+    case lost: break;
+    }
+    return false;
+}
+
+bool Pump::take_stderr(std::string_view chunk, const std::stop_token& stop) {
+    observed_.stderr_log.append(chunk);
+    switch (watch_.on_stderr(chunk)) {
+    case WatchVerdict::Quiet: return true;
+    case WatchVerdict::TypePassword: return write_password(stop);
+    case WatchVerdict::PasswordMissing: observed_.auth = AuthState::PasswordMissing; break;
+    case WatchVerdict::PromptedAgain: observed_.auth = AuthState::PromptedAgain; break;
+    }
+    return false;
+}
+
+bool Pump::write_password(const std::stop_token& stop) {
+    auto line = *std::exchange(password_, std::nullopt);
+    line.push_back('\n');
+    const auto written = channel_.write_all(as_bytes(line.view()), stop);
+    if (!written)
+        log::warn("[SFTP] elevation: could not send the password: {}", written.error());
+    is_password_sent_ = written.has_value();
+    return is_password_sent_;
+}
+
+void abandon(ssh::Channel& channel, const Observed& observed) {
+    if (!observed.exited)
+        (void)channel.signal("INT");
+    channel.close();
+}
+
+} // namespace velith::sftp::elevation

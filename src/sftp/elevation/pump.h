@@ -1,0 +1,52 @@
+#pragma once
+
+#include "sftp/elevation/auth_watch.h"
+#include "sftp/elevation/stdout_target.h"
+#include "ssh/connection/connection.h"
+
+namespace velith::sftp::elevation {
+
+// Starts the command line, with messages that don't depend on the account's language.
+Result<std::unique_ptr<ssh::Channel>, ElevationError> open_exec(ssh::SshConnection& connection,
+                                                                const std::string& command_line,
+                                                                const std::stop_token& stop);
+
+// The only reader of a command's channel. It works on the thread that calls it, one at a time.
+class Pump {
+  public:
+    // The password is typed once, and only when the marker shows.
+    Pump(ssh::Channel& channel, StdoutTarget& target, std::optional<std::string> prompt_marker = {},
+         std::optional<SecureString> password = {});
+
+    // Takes the channel's next message. False when there was none to take: the pump has ended, or the token
+    // was asked to stop.
+    bool step(const std::stop_token& stop);
+    // Up to one of these two.
+    void run(const std::stop_token& stop);
+
+    // The channel is closed, or the command is of no further use.
+    bool has_ended() const { return has_ended_; }
+
+    bool is_password_sent() const { return is_password_sent_; }
+
+    const Observed& observed() const { return observed_; }
+
+  private:
+    // Each says whether to go on.
+    bool take(const ssh::ChannelEvent& event, const std::stop_token& stop);
+    bool take_stderr(std::string_view chunk, const std::stop_token& stop);
+    bool write_password(const std::stop_token& stop);
+
+    ssh::Channel& channel_;
+    StdoutTarget& target_;
+    AuthWatch watch_;
+    std::optional<SecureString> password_;
+    Observed observed_;
+    bool is_password_sent_ = false;
+    bool has_ended_ = false;
+};
+
+// Interrupts the command unless it has exited, and closes its channel.
+void abandon(ssh::Channel& channel, const Observed& observed);
+
+} // namespace velith::sftp::elevation

@@ -1,0 +1,105 @@
+#include "sftp/elevation/run_script.h"
+
+#include "sftp/elevation/pump.h"
+#include "utils/tasks.h"
+#include "utils/text.h"
+
+#include <fmt/format.h>
+
+namespace velith::sftp::elevation {
+
+namespace {
+
+using Kind = ElevationError::Kind;
+
+struct Command {
+    std::string line;
+    std::optional<std::string> prompt_marker = {};
+    std::optional<SecureString> password = {};
+};
+
+Result<Command, ElevationError> command_for(const RootAccess* root, const std::string& program) {
+    if (!root)
+        return Command{program};
+    if (root->tool.method != SftpElevationMethod::Sudo || !root->password)
+        return Command{root->tool.without_password(program)};
+    TRY(check_sendable(*root->password));
+    const auto marker = nonce("PROMPT");
+    return Command{root->tool.with_password(marker, program), marker, root->password};
+}
+
+// Beside the pump: a host may not read before what it prints was taken.
+class Sending {
+  public:
+    Sending(ssh::Channel& channel, std::string_view script)
+        : task_([this, &channel, script](const std::stop_token& stop) {
+              sent_ = channel.write_all(as_bytes(script), stop);
+              if (sent_)
+                  sent_ = channel.end_writing();
+          }) {}
+
+    // Once the channel is closed, nothing is left to wait for.
+    const Result<void, std::string>& outcome() {
+        task_.wait();
+        return sent_;
+    }
+
+  private:
+    Result<void, std::string> sent_;
+    tasks::Task task_;
+};
+
+ElevationError why_not_started(const Pump& pump, const RootAccess* root,
+                               const std::optional<std::string>& prompt_marker) {
+    const auto& observed = pump.observed();
+    if (!root)
+        return {Kind::ShellFailed, observed.stderr_log.summary()};
+    if (pump.has_ended())
+        return failure(observed, root->tool, prompt_marker);
+    return {Kind::TimedOut, observed.stderr_log.summary(prompt_marker), root->tool.name()};
+}
+
+} // namespace
+
+std::string script_program(std::string_view ready_marker) {
+    return "sh -c " +
+           posix_quote(fmt::format(R"(printf %s {}; exec 2>&1; script=$(cat); eval "$script")", ready_marker));
+}
+
+Result<std::string, ElevationError> run_script(ssh::SshConnection& connection, const RootAccess* root,
+                                               std::string_view script, const ScriptLimits& limits) {
+    const auto ready_marker = nonce("READY");
+    auto [line, prompt_marker, password] = TRY(command_for(root, script_program(ready_marker)));
+    const tasks::TimeLimit starting(tasks::program_end(), limits.start);
+    const auto channel = TRY(open_exec(connection, line, starting.token()));
+    Collect output(ready_marker, limits.output);
+    Pump pump(*channel, output, prompt_marker, std::exchange(password, std::nullopt));
+    const auto give_up = [&](ElevationError error) {
+        abandon(*channel, pump.observed());
+        return Fail(std::move(error));
+    };
+
+    // A tool could take the script for a password, so there it waits for the marker. Otherwise it must not: an
+    // account that is forced into a file server prints none, and ends only when its input does.
+    std::optional<Sending> sending;
+    if (!root)
+        sending.emplace(*channel, script);
+    while (!output.is_ready() && pump.step(starting.token())) {}
+    if (!output.is_ready())
+        return give_up(why_not_started(pump, root, prompt_marker));
+    if (root)
+        sending.emplace(*channel, script);
+
+    pump.run(tasks::TimeLimit(tasks::program_end(), limits.time).token());
+    if (!pump.has_ended())
+        return give_up({.kind = Kind::ScriptTimedOut,
+                        .limit = static_cast<std::uint64_t>(limits.time / std::chrono::seconds(1))});
+    if (pump.observed().overflowed)
+        return give_up({.kind = Kind::OutputTooLarge, .limit = limits.output});
+    channel->close();
+    if (const auto& sent = sending->outcome(); !sent)
+        return Fail(ElevationError{Kind::Channel, "Failed to send the script: " + sent.error()});
+    return text::to_utf8(pump.observed().kept_output);
+}
+
+} // namespace velith::sftp::elevation

@@ -1,0 +1,65 @@
+#include "sftp/elevation/stdout_target.h"
+
+#include "utils/bytes.h"
+#include "utils/text.h"
+
+namespace velith::sftp::elevation {
+
+namespace {
+
+constexpr std::size_t header_size = 5;
+
+// A packet's length, then its type.
+bool begins_version_answer(std::string_view header) {
+    std::uint32_t length = 0;
+    for (const std::uint8_t byte : header.substr(0, 4))
+        length = length << 8 | byte;
+    return length >= 1 && length <= 262'144 && header[4] == 2;
+}
+
+} // namespace
+
+bool Collect::accept(Observed& observed, std::string_view chunk, const std::stop_token&) {
+    if (is_ready_)
+        return keep(observed, chunk);
+    pending_ += chunk;
+    const auto at = pending_.find(marker_);
+    if (at == std::string::npos) {
+        if (pending_.size() >= marker_.size())
+            pending_.erase(0, pending_.size() - (marker_.size() - 1));
+        return true;
+    }
+    is_ready_ = true;
+    return keep(observed, std::exchange(pending_, {}).substr(at + marker_.size()));
+}
+
+bool Collect::keep(Observed& observed, std::string_view bytes) const {
+    if (observed.kept_output.size() + bytes.size() > limit_) {
+        observed.overflowed = true;
+        return false;
+    }
+    observed.kept_output += bytes;
+    return true;
+}
+
+bool Pipe::accept(Observed& observed, std::string_view chunk, const std::stop_token& stop) {
+    if (header_.size() < header_size) {
+        header_ += chunk.substr(0, header_size - header_.size());
+        if (header_.size() == header_size && !begins_version_answer(header_)) {
+            observed.unexpected_output = text::trim(text::without_controls(text::to_utf8(chunk), 120));
+            close();
+            return false;
+        }
+    }
+    // Without a reader the output is still taken, so that the exit is seen.
+    if (writer_ && !writer_->write_all(as_bytes(chunk), stop))
+        writer_ = nullptr;
+    return true;
+}
+
+void Pipe::close() {
+    if (const auto writer = std::exchange(writer_, nullptr))
+        (void)writer->end_writing();
+}
+
+} // namespace velith::sftp::elevation
