@@ -128,6 +128,7 @@ export interface Commands {
   settings_decrypt: { args: { record: EncryptedSettingsRecord; expectedUserId: string }; answer: string }
   sftp_close_session: { args: { sessionId: string }; answer: null }
   sftp_get_session_state: { args: { sessionId: string }; answer: string }
+  sftp_open_session: { args: { input: SftpOpenSessionInput }; answer: SftpSessionInfo }
   sftp_set_current_directory: { args: { sessionId: string; path: string }; answer: null }
   ssh_ack_output: { args: { sessionId: string; bytes: number }; answer: null }
   ssh_cancel_connection: { args: { connectionId: string }; answer: null }
@@ -851,6 +852,24 @@ export interface SessionState {
   windows: Record<string, Window>
   tabs: Record<string, Tab>
   version: number
+}
+
+export interface SftpOpenSessionInput {
+  hostEntryId: string
+  connectionId?: string | null
+  overrideIdentityId?: string | null
+  jumpOverrideIdentityIds?: Record<string, string>
+  hardwareKeyTeamIds?: string[]
+}
+
+export interface SftpSessionInfo {
+  sessionId: string
+  remoteHome: string
+  hostname: string
+  username: string
+  port: number
+  privilegeMode: 'standard' | 'elevated'
+  elevatedVia?: 'sudo' | 'doas'
 }
 
 export interface SignedKeyList {

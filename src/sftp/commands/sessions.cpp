@@ -1,11 +1,20 @@
 #include "sftp/commands/answer.h"
 #include "sftp/commands/commands.h"
-#include "sftp/manager/manager.h"
+#include "sftp/manager/open_session.h"
 #include "sftp/watcher/watcher.h"
+#include "ssh/connect/update_gate.h"
 
 namespace velith::sftp {
 
 namespace {
+
+Result<SftpSessionInfo, std::string> sftp_open_session(const shell::App& app, SftpSessionManager& sessions,
+                                                       const SftpOpenSessionInput& input) {
+    TRY(app.state<ssh::UpdateGate>()->allows("SFTP session"));
+    log::info("[SFTP] Command: sftp_open_session for host {}", input.hostEntryId);
+    return answer(open_session_from_input(app, sessions, input),
+                  "sftp_open_session failed for host " + input.hostEntryId, "Failed to open SFTP session");
+}
 
 Result<void, std::string> sftp_close_session(SftpSessionManager& sessions, FileWatcherManager& watchers,
                                              const std::string& session_id) {
@@ -33,6 +42,7 @@ Result<void, std::string> sftp_set_current_directory(SftpSessionManager& session
 } // namespace
 
 void register_session_commands(shell::Commands& commands) {
+    commands.add("sftp_open_session", sftp_open_session);
     commands.add("sftp_close_session", sftp_close_session);
     commands.add("sftp_get_session_state", sftp_get_session_state);
     commands.add("sftp_set_current_directory", sftp_set_current_directory);

@@ -34,9 +34,10 @@ std::string ElevationError::user_message() const {
         return fmt::format("{} did not answer within {} seconds.{}", tool, start_deadline.count(),
                            quoting("It printed", detail));
     case Kind::UnexpectedOutput:
-        return fmt::format("sftp-server did not start cleanly: the host printed \"{}\" first. Something on the "
-                           "host (a shell start-up file or a PAM module) writes to standard output.",
-                           detail);
+        return fmt::format(
+            "sftp-server did not start cleanly: the host printed \"{}\" first. Something on the "
+            "host (a shell start-up file or a PAM module) writes to standard output.",
+            detail);
     case Kind::UnsendablePassword: return "The password contains a line break, which sudo cannot read.";
     case Kind::ShellFailed:
         return "The remote shell did not run the command" + (detail.empty() ? "." : ": " + detail);
@@ -51,8 +52,8 @@ std::string ElevationError::user_message() const {
 
 std::string ElevationError::debug() const {
     static constexpr std::string_view names[] = {
-        "NoTool",  "NoSftpServer", "PasswordRequired", "WrongPassword",      "DoasNeedsPassword",
-        "Refused", "TimedOut",     "UnexpectedOutput", "UnsendablePassword", "ShellFailed",
+        "NoTool",  "NoSftpServer",   "PasswordRequired", "WrongPassword",      "DoasNeedsPassword",
+        "Refused", "TimedOut",       "UnexpectedOutput", "UnsendablePassword", "ShellFailed",
         "Channel", "ScriptTimedOut", "OutputTooLarge",
     };
     std::string text(names[std::to_underlying(kind)]);

@@ -4,9 +4,8 @@
 
 namespace velith::sftp::elevation {
 
-Result<std::unique_ptr<ssh::Channel>, ElevationError> open_exec(ssh::SshConnection& connection,
-                                                                const std::string& command_line,
-                                                                const std::stop_token& stop) {
+Result<std::unique_ptr<ssh::Channel>, ElevationError>
+open_exec(ssh::SshConnection& connection, const std::string& command_line, const std::stop_token& stop) {
     auto channel = connection.exec("env LC_MESSAGES=C " + command_line, stop);
     if (channel)
         return std::move(*channel);
@@ -37,7 +36,8 @@ bool Pump::step(const std::stop_token& stop) {
 }
 
 void Pump::run(const std::stop_token& stop) {
-    while (step(stop)) {}
+    while (step(stop)) {
+    }
 }
 
 bool Pump::take(const ssh::ChannelEvent& event, const std::stop_token& stop) {

@@ -62,8 +62,8 @@ ElevationError why_not_started(const Pump& pump, const RootAccess* root,
 } // namespace
 
 std::string script_program(std::string_view ready_marker) {
-    return "sh -c " +
-           posix_quote(fmt::format(R"(printf %s {}; exec 2>&1; script=$(cat); eval "$script")", ready_marker));
+    return "sh -c " + posix_quote(fmt::format(R"(printf %s {}; exec 2>&1; script=$(cat); eval "$script")",
+                                              ready_marker));
 }
 
 Result<std::string, ElevationError> run_script(ssh::SshConnection& connection, const RootAccess* root,
@@ -79,12 +79,13 @@ Result<std::string, ElevationError> run_script(ssh::SshConnection& connection, c
         return Fail(std::move(error));
     };
 
-    // A tool could take the script for a password, so there it waits for the marker. Otherwise it must not: an
-    // account that is forced into a file server prints none, and ends only when its input does.
+    // A tool could take the script for a password, so there it waits for the marker. Otherwise it must not:
+    // an account that is forced into a file server prints none, and ends only when its input does.
     std::optional<Sending> sending;
     if (!root)
         sending.emplace(*channel, script);
-    while (!output.is_ready() && pump.step(starting.token())) {}
+    while (!output.is_ready() && pump.step(starting.token())) {
+    }
     if (!output.is_ready())
         return give_up(why_not_started(pump, root, prompt_marker));
     if (root)

@@ -21,11 +21,11 @@ struct ScriptLimits {
 inline constexpr ScriptLimits probe_limits{64 * 1024, std::chrono::seconds(30)};
 
 // Prints the marker, then reads a script to its end and runs it. So no script is in a command line, where all
-// of the host's users could read it, and none runs in part.
+// of the host's users could read it.
 std::string script_program(std::string_view ready_marker);
 
-// Runs the script on a channel of its own, as root or else as the account that signed in, and gives all that it
-// printed, as UTF-8.
+// Runs the script on a channel of its own, as root or else as the account that signed in, and gives all that
+// it printed, as UTF-8.
 Result<std::string, ElevationError> run_script(ssh::SshConnection& connection, const RootAccess* root,
                                                std::string_view script, const ScriptLimits& limits);
 

@@ -42,11 +42,12 @@ Result<ScriptEnd, AppError> run_shell_script_raw(ssh::SshConnection& connection,
 Result<std::string, AppError> shell_output(const ScriptEnd& end, std::string_view label) {
     if (end.status == 0)
         return end.output;
-    return Fail(IoError::other(end.output.empty() ? fmt::format("Remote command failed while running {}.", label)
-                                                  : end.output));
+    return Fail(IoError::other(
+        end.output.empty() ? fmt::format("Remote command failed while running {}.", label) : end.output));
 }
 
-Result<ScriptEnd, AppError> split_status(std::string_view output, std::string_view tag, std::string_view label) {
+Result<ScriptEnd, AppError> split_status(std::string_view output, std::string_view tag,
+                                         std::string_view label) {
     const auto at = output.rfind(tag);
     if (at == std::string_view::npos)
         return Fail(AppError::Internal(fmt::format("Missing remote exit marker while running {}.", label)));

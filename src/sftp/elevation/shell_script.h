@@ -19,6 +19,7 @@ Result<ScriptEnd, AppError> run_shell_script_raw(ssh::SshConnection& connection,
 Result<std::string, AppError> shell_output(const ScriptEnd& end, std::string_view label);
 
 // The last line of a script's output has the tag and the status.
-Result<ScriptEnd, AppError> split_status(std::string_view output, std::string_view tag, std::string_view label);
+Result<ScriptEnd, AppError> split_status(std::string_view output, std::string_view tag,
+                                         std::string_view label);
 
 } // namespace velith::sftp::elevation

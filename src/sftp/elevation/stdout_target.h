@@ -36,7 +36,8 @@ class Collect : public StdoutTarget {
     bool is_ready_ = false;
 };
 
-// Feeds a file-transfer client, if the output begins as a file server's does. A slow reader holds the host back.
+// Feeds a file-transfer client, if the output begins as a file server's does. A slow reader holds the host
+// back.
 class Pipe : public StdoutTarget {
   public:
     explicit Pipe(std::shared_ptr<Stream> writer) : writer_(std::move(writer)) {}

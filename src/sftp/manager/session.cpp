@@ -22,6 +22,10 @@ SftpRootKind StoredSftpSession::root_kind() {
 }
 
 void StoredSftpSession::hang_up(const std::string& description) {
+    // First, so that nobody waits on for as long as a silent host keeps the goodbye waiting.
+    if (const auto backend = elevated_backend())
+        backend->sftp->close();
+    sftp->close();
     if (ssh)
         ssh->close(description);
     jump_chain_.close();

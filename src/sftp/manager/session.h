@@ -1,6 +1,7 @@
 #pragma once
 
 #include "sftp/client/client.h"
+#include "sftp/elevation/run_script.h"
 #include "sftp/types/session.h"
 #include "ssh/jump/chain.h"
 #include "utils/guarded.h"
@@ -9,6 +10,7 @@ namespace velith::sftp {
 
 // A second file server on the session's connection, started as root through sudo or doas.
 struct ElevatedBackend {
+    elevation::RootAccess access;
     std::shared_ptr<SftpClient> sftp;
 };
 

@@ -39,7 +39,7 @@ class Entries {
     Result<const vault::SshKey*, CredentialFault> find_key(const std::optional<std::string>& id) const {
         const auto* key = TRY(find<vault::SshKey>(id, Kind::no_key, ssh_key));
         if (!key->private_key)
-            return Fail(CredentialFault{Kind::no_private_part, ssh_key, *id});
+            return Fail(CredentialFault{Kind::no_private_part, ssh_key, *id, key->key_type});
         return key;
     }
 
@@ -77,6 +77,8 @@ Result<Login, CredentialFault> with_security_key(const Entries& entries, Connect
                  id};
 }
 
+} // namespace
+
 std::string describe(const CredentialFault& fault) {
     switch (fault.kind) {
     case Kind::no_credentials:
@@ -97,8 +99,6 @@ std::string describe(const CredentialFault& fault) {
     }
     return "";
 }
-
-} // namespace
 
 Result<Login, CredentialFault> find_login(const vault::VaultManager& vault,
                                           const hosts::DecryptedSshHost& host,

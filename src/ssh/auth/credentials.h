@@ -34,7 +34,10 @@ struct CredentialFault {
     Kind kind;
     std::string entry_kind = {}; // "SSH Key" or "Identity"
     std::string entry_id = {};
+    std::string key_type = {}; // of a key without its private part
 };
+
+std::string describe(const CredentialFault& fault);
 
 // With the identity, from whatever vault, in place of the host's own login.
 Result<Login, CredentialFault> find_login(const vault::VaultManager& vault,

@@ -20,6 +20,9 @@ struct ConnectionError {
     int code = 0;                // of a refused channel: 1 forbidden, 2 failed
     bool was_identified = false; // whether the server had told its version before a connect failed
 
+    // The channel was opened, but what was asked on it is refused: a shell, a command, a subsystem.
+    bool is_refused_request() const { return kind == Kind::refused && code == 0; }
+
     // Of a wait that ended with its token or its deadline.
     static ConnectionError given_up(const std::stop_token& stop) {
         return stop.stop_requested() ? ConnectionError{Kind::cancelled, "Cancelled"}

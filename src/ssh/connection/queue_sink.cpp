@@ -73,7 +73,8 @@ bool QueueSink::ends_writing() {
 
 bool QueueSink::is_released() {
     auto state = state_->lock();
-    return state->released || state->ended;
+    // A signal that was asked for before the close still goes out.
+    return (state->released && state->requests.empty()) || state->ended;
 }
 
 std::optional<ChannelRequest> QueueSink::next_request() {

@@ -1,0 +1,204 @@
+#include "sftp/manager/open_session.h"
+
+#include "cache/files/device_cache.h"
+#include "sftp/elevation/run_script.h"
+#include "sftp/manager/route_auth.h"
+#include "ssh/host_key/interactive_verifier.h"
+#include "utils/id.h"
+#include "utils/log.h"
+#include "utils/text.h"
+
+namespace velith::sftp {
+
+namespace {
+
+using Attempt = ssh::ConnectionManager::Attempt;
+
+constexpr char caller[] = "open_session_from_host_entry";
+
+// As much as the client may have asked for: with less, a long line stands idle.
+constexpr std::size_t receive_window = 16 * 1024 * 1024;
+
+struct Destination {
+    hosts::DecryptedSshHost host;
+    ssh::jump::Route route;
+};
+
+struct FileServer {
+    std::shared_ptr<SftpClient> client;
+    std::string home;
+    std::optional<ssh::keys::ParsedKey> parsed_key; // to sign in
+};
+
+struct FailedStep {
+    std::string phrase;
+    std::string cause;
+};
+
+struct Connected {
+    ssh::jump::HostConnection connection;
+    ssh::ConnectionParams params;
+    FileServer server;
+    ssh::jump::ParsedKeys parsed_keys;
+};
+
+AppError connection_failed(std::string text) {
+    return SshError::ConnectionFailed(std::move(text));
+}
+
+template <class T, class Error>
+Result<T, FailedStep> step(const char* phrase, Result<T, Error> result) {
+    if (!result)
+        return Fail(FailedStep{phrase, result.error().text});
+    return std::move(*result);
+}
+
+Result<Destination, AppError> find_destination(hosts::HostManagerState& hosts, const std::string& id) {
+    const auto manager = hosts.lock();
+    const auto* host = manager->find(id);
+    if (!host) {
+        log::error("[SFTP] {}: Host {} not found in cache", caller, id);
+        return Fail(AppError::NotFound("Host " + id));
+    }
+    auto route = ssh::jump::resolve_route(manager->hosts(), id);
+    if (!route)
+        return Fail(connection_failed(route.error().display()));
+    log::debug("[SFTP] {}: Host {} loaded ({} jump host(s))", caller, id, route->size());
+    return Destination{*host, std::move(*route)};
+}
+
+Result<FileServer, FailedStep> finish_connect_sftp(ssh::SshConnection& connection, const ssh::Login& login,
+                                                   const ssh::jump::Manner& manner,
+                                                   const std::stop_token& stop) {
+    auto parsed_key = TRY(
+        step("Authentication failed", ssh::authenticate_session(connection, login, manner.vault, {}, stop)));
+    log::debug("[SFTP] finish_connect_sftp: Authentication successful");
+    if (manner.keepalive.interval)
+        connection.keep_alive(*manner.keepalive.interval);
+
+    auto opened = connection.subsystem("sftp", stop);
+    const auto* phrase = !opened && opened.error().is_refused_request() ? "Failed to request SFTP subsystem"
+                                                                        : "Failed to open SSH channel";
+    auto channel = TRY(step(phrase, std::move(opened)));
+    log::debug("[SFTP] finish_connect_sftp: Channel opened");
+    log::debug("[SFTP] finish_connect_sftp: SFTP subsystem requested");
+    channel->receive_window(receive_window);
+
+    auto client = TRY(step("Failed to create SFTP session", SftpClient::start(std::move(channel), stop)));
+    log::debug("[SFTP] finish_connect_sftp: SFTP session created");
+    auto home = text::to_utf8(TRY(step("Failed to get remote home directory", client->real_path("", stop))));
+    log::info("[SFTP] finish_connect_sftp: Connection successful, remote home: {}", home);
+    return FileServer{std::move(client), std::move(home), std::move(parsed_key)};
+}
+
+// All that can be cancelled.
+Result<Connected, AppError> connect(const shell::App& app, std::uint64_t epoch,
+                                    const SftpOpenSessionInput& input, const Attempt& attempt) {
+    auto& hosts = *app.state<hosts::HostManagerState>();
+    auto& vault = *app.state<vault::VaultManagerState>();
+    auto& device = *app.state<cache::DeviceCache>();
+    const auto& host_id = input.hostEntryId;
+    const auto stop = attempt.stop_token();
+
+    const auto [host, route] = TRY(find_destination(hosts, host_id));
+    const auto [login, hops] = TRY(prepare_route_auth(host, route, *vault.lock(), input, caller));
+    const auto keepalive = ssh::Keepalive::from_settings(app);
+    const auto policy = ssh::HostKeyPolicy::from_settings(app);
+    const bool is_parsed = has_parsed_key(*vault.lock(), login);
+    log::info("[SFTP] {}: Connecting to host {} (pre_parsed_key={}, jump hosts={}, keepalive {}, new host "
+              "keys: {})",
+              caller, host_id, is_parsed, hops.size(), keepalive.display(), policy.display());
+
+    auto known_hosts = ssh::known_hosts::KnownHostsAccess::for_connection(
+        *app.state<account_scope::KeyManagerState>(), device.keys, device.folder, epoch);
+    if (!known_hosts)
+        return Fail(connection_failed(known_hosts.error()));
+    const ssh::jump::Manner manner{
+        .vault = vault,
+        .verify = ssh::InteractiveHostKeyVerifier(
+            app, hosts, attempt, std::move(*known_hosts),
+            ssh::connect_as(host_id, input.overrideIdentityId, input.jumpOverrideIdentityIds), policy),
+        .report = ssh::jump::jump_progress_reporter(app, attempt.id()),
+        .keepalive = keepalive,
+    };
+    auto opened =
+        ssh::jump::open_route(manner, hops, ssh::HostKeyContext::for_host(host_id, host, login.method),
+                              login.params.username, stop);
+    if (!opened) {
+        if (!stop.stop_requested())
+            log::error("[SFTP] {}: Connection failed: {}", caller, opened.error().text);
+        return Fail(connection_failed(opened.error().text));
+    }
+
+    auto& [connection, names, parsed_keys] = *opened;
+    auto server = finish_connect_sftp(*connection.host, login, manner, stop);
+    if (!server) {
+        const auto& [phrase, cause] = server.error();
+        if (!stop.stop_requested())
+            log::error("[SFTP] {}: Authentication failed: {}", caller, phrase);
+        return Fail(connection_failed(names.target_error(phrase + ": " + cause)));
+    }
+    if (server->parsed_key && login.key_entry_id)
+        parsed_keys.emplace_back(*login.key_entry_id, std::move(*server->parsed_key));
+    return Connected{std::move(connection), login.params, std::move(*server), std::move(parsed_keys)};
+}
+
+// A change of account cancels all attempts too. The hosts have changed hands by then, the file sessions not
+// yet.
+AppError why_cancelled(const shell::App& app, std::uint64_t epoch) {
+    if (app.state<hosts::HostManagerState>()->lock()->owner_epoch() != epoch)
+        return AppError::InvalidInput(account_scope::StaleOwner());
+    return AppError::InvalidInput("Connection cancelled");
+}
+
+void hand_over(vault::VaultManager& vault, std::uint64_t epoch, ssh::jump::ParsedKeys parsed_keys) {
+    for (auto& [entry_id, key] : parsed_keys)
+        if (!vault.store_parsed_key_for_owner(epoch, entry_id, std::move(key)))
+            log::warn("[SFTP] Not caching a parsed key of a previous account");
+}
+
+// Root can have any name, but accounts that only serve files can't be asked.
+SftpPrivilegeMode detect_initial_privilege_mode(ssh::SshConnection& connection, const std::string& username) {
+    const auto user_id = elevation::run_script(connection, nullptr, "id -u", elevation::probe_limits);
+    if (!user_id) {
+        const auto error = elevation::script_error("detect_initial_privilege_mode", false, user_id.error());
+        log::warn(
+            "[SFTP] {}: Failed to detect initial privilege mode, falling back to username heuristic: {}",
+            caller, error.display());
+    }
+    const bool is_root = user_id ? text::trim(*user_id) == "0" : username == "root";
+    return is_root ? SftpPrivilegeMode::Elevated : SftpPrivilegeMode::Standard;
+}
+
+} // namespace
+
+Result<SftpSessionInfo, AppError> open_session_from_input(const shell::App& app, SftpSessionManager& sessions,
+                                                          const SftpOpenSessionInput& input) {
+    log::info("[SFTP] {}: Opening SFTP session for host {}", caller, input.hostEntryId);
+    const auto epoch = sessions.owner_epoch();
+    auto attempt =
+        app.state<ssh::ConnectionManager>()->register_connection(id::or_generate(input.connectionId));
+    auto connected = connect(app, epoch, input, attempt);
+    if (!attempt.complete())
+        return Fail(why_cancelled(app, epoch));
+    auto [connection, params, server, parsed_keys] = TRY(std::move(connected));
+
+    hand_over(*app.state<vault::VaultManagerState>()->lock(), epoch, std::move(parsed_keys));
+    log::info("[SFTP] {}: SFTP connected, remote home: {}", caller, server.home);
+
+    const SftpSessionInfo info{
+        .sessionId = id::generate(),
+        .remoteHome = server.home,
+        .hostname = params.host,
+        .username = params.username,
+        .port = params.port,
+        .privilegeMode = detect_initial_privilege_mode(*connection.host, params.username),
+    };
+    auto session = std::make_shared<StoredSftpSession>(
+        info, std::move(server.client), std::move(connection.host), std::move(connection.jump_hosts));
+    if (const auto stored = sessions.add_session_for_owner(epoch, std::move(session)); !stored)
+        return Fail(AppError::InvalidInput(stored.error()));
+    return info;
+}
+
+} // namespace velith::sftp

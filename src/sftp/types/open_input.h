@@ -1,0 +1,25 @@
+#pragma once
+
+#include "utils/json_text.h"
+
+#include <boost/describe/class.hpp>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace velith::sftp {
+
+// What a page asks for when it opens a host's files.
+struct SftpOpenSessionInput {
+    std::string hostEntryId;
+    std::optional<std::string> connectionId; // names the attempt: its progress, questions and cancelling
+    std::optional<std::string> overrideIdentityId;
+    json::Defaulted<std::map<std::string, std::string>> jumpOverrideIdentityIds; // by jump host
+    json::Defaulted<std::vector<std::string>> hardwareKeyTeamIds;
+};
+BOOST_DESCRIBE_STRUCT(SftpOpenSessionInput, (),
+                      (hostEntryId, connectionId, overrideIdentityId, jumpOverrideIdentityIds,
+                       hardwareKeyTeamIds))
+
+} // namespace velith::sftp
