@@ -108,6 +108,8 @@ test('text goes to the clipboard and comes from it', async () => {
 
 test('panes of one tab can hear the same typing', async () => {
   keys('key', 'ctrl+shift+d')
+  await until(() => window.run(() => document.activeElement.ariaLabel === 'Find a host'))
+  keys('key', 'Return')
   await until(screens, found => found.length === 2 && found.every(screen => /[#>]/.test(screen)))
   keys('key', 'ctrl+shift+b')
   await window.sees('What you type goes to all panes')

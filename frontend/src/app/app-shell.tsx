@@ -5,7 +5,7 @@ import { Outlet, useNavigate } from 'react-router'
 import { listenWindowEvent, useSubscription } from '@/bridge'
 import { LocalEditorDialog } from '@/features/editor/local-editor-dialog'
 import { initFileSavedListener } from '@/features/editor/store'
-import { HostKeyPrompt } from '@/features/prompts/host-key-prompt'
+import { Prompts } from '@/features/prompts/prompts'
 import { PaneArea } from '@/features/session/pane-area'
 import { useSessionStore } from '@/features/session/store'
 import { goToTab, newTab, stepTab } from '@/features/session/tab-actions'
@@ -88,7 +88,7 @@ export function AppShell() {
       <TransferPanel />
       <ConflictDialog />
       <LocalEditorDialog />
-      <HostKeyPrompt />
+      <Prompts />
     </div>
   )
 }

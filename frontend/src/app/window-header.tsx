@@ -4,6 +4,7 @@ import { useEffect, useState, type ReactNode } from 'react'
 import { callCommand, guessPlatform, listenWindowEvent, shell, usePlatform, useSubscription } from '@/bridge'
 import { TabBar } from '@/features/session/tab-bar'
 import { openSettingsAt } from '@/features/settings/dialog-store'
+import { TunnelsPopover } from '@/features/tunnels/tunnels-popover'
 import { BrandMark } from '@/ui/brand-mark'
 import { IconButton } from '@/ui/button'
 
@@ -44,6 +45,7 @@ export function WindowHeader({
         {showTabs && <TabBar windowId={windowId} hideNewTab={hideNewTab} />}
       </div>
       <div {...drag} className="flex h-full shrink-0 items-center gap-2 px-2">
+        {showTabs && <TunnelsPopover />}
         {showSyncIndicator && !detachedMode && <SyncIndicator />}
         {hasOwnButtons ? mark : initialized && <WindowButtons />}
       </div>

@@ -2,7 +2,20 @@ import { callCommand } from './commands'
 import type { Events as BackEndEvents } from './commands.gen'
 import { shell } from './shell'
 
-/** Events of the shell, and those that windows send each other. */
+export interface PinQuestion {
+  sessionId: string
+  promptId: number
+  deviceName: string
+  retries: number | null
+}
+
+export interface TouchRequest {
+  sessionId: string
+  deviceName: string
+  message: string
+}
+
+/** Events of the shell and of security keys, and those that windows send each other. */
 interface Events extends BackEndEvents {
   'window-resized': { width: number; height: number }
   'window-moved': { x: number; y: number }
@@ -13,6 +26,8 @@ interface Events extends BackEndEvents {
   'window-drag-leave': null
   'download-finished': { name: string; path: string }
   'download-failed': { name: string; error: string }
+  'fido2-pin-required': PinQuestion
+  'fido2-touch-required': TouchRequest
   'store-changed': { store: string; key: string; value: unknown; exists: boolean }
   'settings-shortcuts-changed': null
   'sftp://file-saved': { sessionId: string; remotePath: string; originTabId: string }

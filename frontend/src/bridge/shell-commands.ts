@@ -36,6 +36,9 @@ export interface ShellCommands {
   'plugin:window|minimize': { args: WindowLabel; answer: null }
   'plugin:window|toggle_maximize': { args: WindowLabel; answer: null }
   'plugin:window|is_fullscreen': { args: WindowLabel; answer: boolean }
+  'plugin:window|outer_position': { args: WindowLabel; answer: { x: number; y: number } }
+  'plugin:window|outer_size': { args: WindowLabel; answer: { width: number; height: number } }
+  'plugin:window|scale_factor': { args: WindowLabel; answer: number }
 
   'plugin:dialog|message': {
     args: { message: string; title?: string; kind?: DialogKind; buttons?: DialogButtons }

@@ -1,12 +1,17 @@
-import { Check, CircleAlert } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { Check, Circle, CircleAlert, Unplug } from 'lucide-react'
+import { useState, type ReactNode } from 'react'
 
 import { Button } from '@/ui/button'
 import { EmptyState } from '@/ui/empty-state'
 import { reportFailure } from '@/ui/notices'
 import { Spinner } from '@/ui/spinner'
 
+import { HostDialog } from '../hosts/host-dialog'
+import { useHosts } from '../hosts/store'
+import type { Host } from '../hosts/types'
+import { usePrompts } from '../prompts/store'
 import { useConnectionStore } from '../session/connections'
+import { useKeepsFocus } from '../session/focus'
 import { closePane } from '../session/tab-actions'
 import type { Tab } from '../session/types'
 import type { Connector } from './connector'
@@ -25,57 +30,106 @@ export function ConnectionStages({
   isFocused: boolean
   children: ReactNode
 }) {
-  const isAsked = useLogins(({ asked }) => tab.id in asked)
-  if (isAsked) return <LoginCard tab={tab} signIn={connector.signIn} onCancel={() => closePane(tab)} />
-  if (tab.status === 'connecting') return <Connecting tab={tab} />
-  if (tab.status !== 'error') return children
-  return (
-    <EmptyState
-      icon={CircleAlert}
-      title={`Could not connect to ${tab.title}`}
-      text={tab.metadata.errorMessage}
-      action={
-        <>
-          <Button onClick={() => closePane(tab)}>Close</Button>
-          <Button
-            variant="primary"
-            autoFocus={isFocused}
-            onClick={() => void connector.reconnect(tab).catch(reportFailure('Could not connect'))}
-          >
-            Try again
-          </Button>
-        </>
-      }
-    />
-  )
+  const asked = useLogins(({ asked }) => asked[tab.id])
+  const host = useHosts(({ hosts }) => (tab.hostId ? hosts.get(tab.hostId) : undefined))
+  useKeepsFocus(isFocused, [asked])
+  if (asked && host)
+    return (
+      <Stage title="Sign in to" name={host.name}>
+        <LoginCard
+          asked={asked}
+          onSignIn={login => void connector.signIn(tab.id, host, login)}
+          onCancel={() => closePane(tab)}
+        />
+      </Stage>
+    )
+  if (tab.status === 'connecting') return <Connecting tab={tab} host={host} />
+  if (tab.status === 'error') return <Failed tab={tab} host={host} connector={connector} />
+  return children
 }
 
-function Connecting({ tab }: { tab: Tab }) {
-  const route = useConnectionStore(({ connections }) => connections[tab.id]?.jumpRoute)
-  const words = { connecting: 'connecting', verified: 'signing in', signedIn: 'signed in' }
+const Stage = ({ title, name, children }: { title: string; name: string; children: ReactNode }) => (
+  <div className="m-auto flex w-88 max-w-full flex-col gap-4 p-4">
+    <h2 title={name} className="truncate text-lg font-semibold">
+      {title} <bdi>{name}</bdi>
+    </h2>
+    {children}
+  </div>
+)
+
+const stageWords = { connecting: 'connecting', verified: 'signing in', signedIn: 'signed in' }
+
+/** The whole route has its place from the start. */
+function Connecting({ tab, host }: { tab: Tab; host: Host | undefined }) {
+  const hosts = useHosts(({ hosts }) => hosts)
+  const { connectionId, jumpRoute = [] } = useConnectionStore(({ connections }) => connections[tab.id]) ?? {}
+  const isAboutKey = usePrompts(({ prompts }) =>
+    prompts.some(prompt => prompt.connectionId === connectionId && prompt.about === 'hostKey'),
+  )
+  const route = host ? [...(host.jumpHostIds ?? []), host.id] : []
   return (
-    <div className="m-auto flex w-80 flex-col gap-4">
-      <h2 className="text-base font-semibold">
-        Connecting to <bdi>{tab.title}</bdi>
-      </h2>
-      <ol aria-label="Route" className="flex flex-col gap-2">
-        {(route ?? [{ hostId: '', hostName: tab.title, stage: 'connecting' as const }]).map(
-          ({ hostId, hostName, stage }) => (
-            <li key={hostId} className="flex items-center gap-2">
-              {stage === 'signedIn' ? (
-                <Check size={16} className="text-success-mark" aria-hidden />
-              ) : (
-                <Spinner />
-              )}
-              <bdi className="grow truncate">{hostName}</bdi>
-              <span className="text-sm text-muted-foreground">{words[stage]}</span>
+    <Stage title="Connecting to" name={host?.name ?? tab.title}>
+      {/* Keys that were meant for the shell must not press "Cancel". */}
+      <ol aria-label="Route" tabIndex={-1} data-pane-focus className="flex flex-col gap-2 outline-none">
+        {route.map((id, i) => {
+          const stage = jumpRoute.find(({ hostId }) => hostId === id)?.stage ?? (i === 0 && 'connecting')
+          return (
+            <li key={id} className="flex items-center gap-2">
+              {!stage && <Circle size={16} className="shrink-0 p-0.5 text-muted-foreground" aria-hidden />}
+              {stage === 'signedIn' && <Check size={16} className="shrink-0 text-success-mark" aria-hidden />}
+              {stage && stage !== 'signedIn' && <Spinner />}
+              <bdi className="grow truncate">{hosts.get(id)?.name ?? 'Unknown host'}</bdi>
+              <span className="shrink-0 text-sm text-muted-foreground">
+                {stage && (stage === 'connecting' && isAboutKey ? 'checking its key' : stageWords[stage])}
+              </span>
             </li>
-          ),
-        )}
+          )
+        })}
       </ol>
       <Button className="self-end" onClick={() => closePane(tab)}>
         Cancel
       </Button>
-    </div>
+    </Stage>
+  )
+}
+
+function Failed({ tab, host, connector }: { tab: Tab; host: Host | undefined; connector: Connector }) {
+  const [isEditing, setEditing] = useState(false)
+  const { errorMessage } = tab.metadata
+  return (
+    <>
+      <EmptyState
+        icon={errorMessage ? CircleAlert : Unplug}
+        title={
+          <>
+            {errorMessage ? 'Could not connect to' : 'Not connected to'} <bdi>{host?.name ?? tab.title}</bdi>
+          </>
+        }
+        text={errorMessage && <bdi>{errorMessage}</bdi>}
+        action={
+          <>
+            <Button variant="ghost" onClick={() => closePane(tab)}>
+              Close
+            </Button>
+            {host && <Button onClick={() => setEditing(true)}>Edit host</Button>}
+            <Button
+              variant="primary"
+              data-pane-focus
+              onClick={() => void connector.reconnect(tab).catch(reportFailure('Could not connect'))}
+            >
+              Try again
+            </Button>
+          </>
+        }
+      />
+      {isEditing && host && (
+        <HostDialog
+          host={host}
+          address={undefined}
+          folderId={host.folderId}
+          onClose={() => setEditing(false)}
+        />
+      )}
+    </>
   )
 }

@@ -1,18 +1,18 @@
-import { callCommand, errorText, listenEvent, type Release } from '@/bridge'
+import { errorText } from '@/bridge'
 
-import { placeHosts, updateHost, useHosts } from '../hosts/store'
+import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
-import { askAboutKey, dropQuestions } from '../prompts/host-key-store'
-import { useConnectionStore } from '../session/connections'
+import { useConnectionStore, type JumpStep } from '../session/connections'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
+import { attend, cancelAttempt, connectInput, recordUse, wasGivenUp, wasRefused } from './attempts'
 import {
   askForLogin,
   chosenIdentity,
   forgetLogin,
-  forgetOnce,
   identityFor,
   needsLogin,
+  saveLogin,
   type Login,
 } from './logins'
 
@@ -21,14 +21,7 @@ const ignore = () => {}
 export interface Attempt {
   tabId: string
   host: Host
-  /** What every command takes that connects to a host. */
-  input: {
-    hostEntryId: string
-    connectionId: string
-    overrideIdentityId?: string
-    jumpOverrideIdentityIds: Record<string, string>
-    hardwareKeyTeamIds: string[]
-  }
+  input: ReturnType<typeof connectInput>
   /** False once the tab was closed, or tried again. */
   isWanted: () => boolean
 }
@@ -45,39 +38,23 @@ export type Connector = ReturnType<typeof connectorOf>
 
 /** The way to a host, with its hops, questions and sign-in. What goes wrong on it stands in the tab. */
 export function connectorOf(kind: SessionKind) {
-  async function connect(tabId: string, host: Host): Promise<void> {
-    const identityId = await chosenIdentity(host)
-    if (identityId || !needsLogin(host)) return connectAs(kind, tabId, host, identityId)
-    askForLogin(tabId, host.username, false)
-  }
-
+  const connect = (tabId: string, host: Host) => connectTab(kind, tabId, host)
   return {
     connect,
 
     /** With what somebody has typed or chosen in the tab. */
-    async signIn(tabId: string, host: Host, login: Login): Promise<void> {
-      const identityId = await identityFor(host, login)
-      forgetLogin(tabId)
-      await connectAs(kind, tabId, host, identityId)
-    },
+    signIn: (tabId: string, host: Host, login: Login) => connectTab(kind, tabId, host, login),
 
     async reconnect(tab: Tab): Promise<void> {
       const host = tab.hostId ? useHosts.getState().hosts.get(tab.hostId) : undefined
       if (!host) throw new Error('The host of this tab is no longer in the vault')
-      giveUp(tab.id)
       await connect(tab.id, host)
     },
 
-    /** For a tab that closes. A login that was typed in for its host goes with the host's last tab. */
+    /** For a tab that closes. */
     disconnect(tab: Tab) {
       giveUp(tab.id)
       kind.end(tab)
-      const { hostId } = tab
-      const others = useSessionStore
-        .getState()
-        .getTabs()
-        .filter(({ id }) => id !== tab.id)
-      if (hostId && !others.some(other => other.hostId === hostId)) void forgetOnce(hostId)
     },
   }
 }
@@ -95,60 +72,44 @@ export function hostTab(type: 'ssh' | 'sftp', host: Host) {
   }
 }
 
-async function connectAs(kind: SessionKind, tabId: string, host: Host, identityId: string | undefined) {
+async function connectTab(kind: SessionKind, tabId: string, host: Host, login?: Login) {
   const { getTab, updateTab } = useSessionStore.getState()
   const connections = useConnectionStore.getState()
+  if (!getTab(tabId)) return
+  giveUp(tabId)
   const connectionId = crypto.randomUUID()
-  const isWanted = () => connections.getConnectionId(tabId) === connectionId
   connections.setConnectionId(tabId, connectionId)
-  connections.setJumpRoute(tabId, undefined)
-  const listeners = listenToConnection(tabId, connectionId, host)
+  const isWanted = () => connections.getConnectionId(tabId) === connectionId
   try {
     await updateTab(tabId, { status: 'connecting', metadata: { errorMessage: null } })
-    await Promise.all(listeners)
+    const identityId = await (login ? identityFor(host, login) : chosenIdentity(host))
     if (!isWanted()) return
-    const input = {
-      hostEntryId: host.id,
+    if (!identityId && needsLogin(host)) return await askForLogin(tabId, host)
+
+    const input = connectInput(host, connectionId, identityId)
+    await attend(
+      host,
       connectionId,
-      jumpOverrideIdentityIds: {},
-      hardwareKeyTeamIds: [],
-      ...(identityId && { overrideIdentityId: identityId }),
-    }
-    await kind.open({ tabId, host, input, isWanted })
-    if (isWanted()) placeHosts([host.id], { lastUsedAt: Date.now() }).catch(ignore)
+      async () => isWanted() && kind.open({ tabId, host, input, isWanted }),
+      step => noteStep(tabId, step),
+    )
+    if (!isWanted()) return
+    recordUse(host)
+    if (login) saveLogin(host, login)
   } catch (failure) {
     if (!isWanted()) return
     const text = errorText(failure)
-    if (text.endsWith('Authentication failed'))
-      return askForLogin(tabId, getTab(tabId)?.metadata.username ?? host.username, true)
-    await updateTab(tabId, { status: 'error', metadata: { errorMessage: text } }).catch(ignore)
-  } finally {
-    for (const listener of listeners) void listener.then(release => release()).catch(ignore)
-    dropQuestions(connectionId)
+    if (wasRefused(text)) return askForLogin(tabId, host, { tried: login })
+    const errorMessage = wasGivenUp(text) ? null : text
+    await updateTab(tabId, { status: 'error', metadata: { errorMessage } }).catch(ignore)
   }
 }
 
-function listenToConnection(tabId: string, connectionId: string, host: Host): Promise<Release>[] {
+function noteStep(tabId: string, step: JumpStep) {
   const connections = useConnectionStore.getState()
-  return [
-    listenEvent('ssh-jump-progress', ({ payload: step }) => {
-      if (step.connectionId !== connectionId) return
-      const route = useConnectionStore.getState().getJumpRoute(tabId) ?? []
-      const at = route.findIndex(({ hostId }) => hostId === step.hostId)
-      connections.setJumpRoute(tabId, at < 0 ? [...route, step] : route.with(at, step))
-    }),
-    listenEvent(`ssh-fingerprint-question-${connectionId}`, ({ payload }) => askAboutKey(payload)),
-    listenEvent(`ssh-fingerprint-mismatch-${connectionId}`, ({ payload }) => askAboutKey(payload)),
-    ...[host.id, ...(host.jumpHostIds ?? [])].flatMap(id => [
-      listenEvent(`ssh-fingerprint-saved-${id}`, () => void storeTrustedKey(id)),
-      listenEvent(`ssh-fingerprint-updated-${id}`, () => void storeTrustedKey(id)),
-    ]),
-  ]
+  const passed = connections.getJumpRoute(tabId)?.filter(({ hostId }) => hostId !== step.hostId) ?? []
+  connections.setJumpRoute(tabId, [...passed, step])
 }
-
-/** The back end knows the key by now; the host's record keeps it for other devices. */
-const storeTrustedKey = (id: string) =>
-  updateHost(id, {}).catch(failure => console.error('[Connecting] Could not keep the host key:', failure))
 
 /** Whatever the tab is connecting to, with the questions on the way. */
 function giveUp(tabId: string) {
@@ -156,7 +117,5 @@ function giveUp(tabId: string) {
   const connectionId = connections.getConnectionId(tabId)
   connections.clearTab(tabId)
   forgetLogin(tabId)
-  if (!connectionId) return
-  dropQuestions(connectionId)
-  void callCommand('ssh_cancel_connection', { connectionId }).catch(ignore)
+  if (connectionId) cancelAttempt(connectionId)
 }

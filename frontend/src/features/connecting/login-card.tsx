@@ -4,54 +4,44 @@ import { Button } from '@/ui/button'
 import { Checkbox } from '@/ui/checkbox'
 import { ErrorLine } from '@/ui/error-line'
 import { Field, PasswordInput, TextInput } from '@/ui/field'
-import { reportFailure } from '@/ui/notices'
 import { Select } from '@/ui/select'
 
-import { useHosts } from '../hosts/store'
-import type { Tab } from '../session/types'
 import { useEntryOptions } from '../vault/store'
-import type { Connector } from './connector'
-import { useLogins } from './logins'
+import type { Asked, Login } from './logins'
 
 const byHand = '-'
 
-/** Asks with what to sign in, in the pane where the session will be. */
+/** Asks with what to sign in. It takes no focus by itself: somebody may be typing into another pane. */
 export function LoginCard({
-  tab,
-  signIn,
+  asked,
+  onSignIn,
   onCancel,
 }: {
-  tab: Tab
-  signIn: Connector['signIn']
+  asked: Asked
+  onSignIn: (login: Login) => void
   onCancel: () => void
 }) {
-  const asked = useLogins(state => state.asked[tab.id])
-  const host = useHosts(({ hosts }) => (tab.hostId ? hosts.get(tab.hostId) : undefined))
   const identities = useEntryOptions('identity')
   const [identityId, setIdentityId] = useState(byHand)
-  const [username, setUsername] = useState(asked?.username ?? '')
+  const [username, setUsername] = useState(asked.username)
   const [password, setPassword] = useState('')
-  const [remember, setRemember] = useState(false)
+  const [keep, setKeep] = useState(false)
+  const { storedIn } = asked
   const isByHand = identityId === byHand
-  const isComplete = host !== undefined && (!isByHand || (username.trim() !== '' && password !== ''))
+  const isComplete = !isByHand || (username.trim() !== '' && password !== '')
 
   return (
     <form
-      aria-label={`Sign in to ${tab.title}`}
-      className="m-auto flex w-88 flex-col gap-4 p-6"
+      className="flex flex-col gap-4"
       onSubmit={event => {
         event.preventDefault()
-        if (!isComplete) return
-        const login = { username: username.trim(), password, remember, ...(isByHand ? {} : { identityId }) }
-        void signIn(tab.id, host, login).catch(reportFailure('Could not sign in'))
+        if (isComplete)
+          onSignIn({ username: username.trim(), password, keep, storedIn, ...(!isByHand && { identityId }) })
       }}
     >
-      <h2 className="text-base font-semibold">
-        Sign in to <bdi>{tab.title}</bdi>
-      </h2>
-      {asked?.wasRefused && <ErrorLine>The host refused this sign-in.</ErrorLine>}
+      {asked.wasRefused && <ErrorLine>The host refused this sign-in.</ErrorLine>}
       {identities.length > 0 && (
-        <Field label="With">
+        <Field label="Sign in with">
           <Select
             value={identityId}
             onChange={setIdentityId}
@@ -63,26 +53,34 @@ export function LoginCard({
         <>
           <Field label="User">
             <TextInput
-              autoFocus={!username}
+              data-pane-focus={!asked.username || undefined}
               value={username}
               onChange={event => setUsername(event.target.value)}
             />
           </Field>
           <Field label="Password">
             <PasswordInput
-              autoFocus={Boolean(username)}
+              data-pane-focus
               value={password}
               onChange={event => setPassword(event.target.value)}
             />
           </Field>
         </>
       )}
-      <Checkbox checked={remember} onChange={setRemember}>
-        Remember for this host
-      </Checkbox>
+      <div>
+        <Checkbox checked={keep} onChange={setKeep}>
+          {storedIn ? 'Save' : 'Remember for this host'}
+        </Checkbox>
+        {storedIn && (
+          <p className="pl-6 text-sm text-muted-foreground">
+            Once it has worked, it replaces the sign-in of{' '}
+            {storedIn === 'host' || !isByHand ? 'this host' : <bdi>"{storedIn.label}"</bdi>}.
+          </p>
+        )}
+      </div>
       <div className="flex justify-end gap-2">
         <Button onClick={onCancel}>Cancel</Button>
-        <Button type="submit" variant="primary" disabled={!isComplete}>
+        <Button type="submit" variant="primary" disabled={!isComplete} data-pane-focus>
           Connect
         </Button>
       </div>

@@ -1,45 +1,108 @@
 import { create } from 'zustand'
 
 import { callCommand } from '@/bridge'
+import { reportFailure } from '@/ui/notices'
 
+import { currentUserId, useAccount } from '../account/store'
+import { updateHost } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { batch, pickSealed, query, seal } from '../records/records'
-import { currentUserId } from '../account/store'
-import { createEntry } from '../vault/store'
+import { useSessionStore } from '../session/store'
+import type { SessionState } from '../session/types'
+import { createEntry, updateEntry, useVault, type Entry } from '../vault/store'
 
-interface Asked {
+export interface Asked {
   username: string
   /** The host has refused what was tried. */
   wasRefused: boolean
+  /** Where the host's sign-in is stored; nowhere for a host that asks each time. */
+  storedIn: Entry | 'host' | undefined
 }
 
-/** The tabs that wait for somebody to say with what to sign in. */
+export interface Login {
+  identityId?: string
+  username: string
+  password: string
+  /** It is to serve the next time too: in place of what is stored, where something is. */
+  keep: boolean
+  storedIn: Asked['storedIn']
+}
+
+/** What waits for somebody to say with what to sign in, by the id of its tab. */
 export const useLogins = create<{ asked: Readonly<Record<string, Asked>> }>(() => ({ asked: {} }))
 
-export const askForLogin = (tabId: string, username: string, wasRefused: boolean) =>
-  useLogins.setState(({ asked }) => ({ asked: { ...asked, [tabId]: { username, wasRefused } } }))
+export async function questionFor(host: Host, refusal?: { tried: Login | undefined }): Promise<Asked> {
+  if (refusal) await forgetForNow(host.id)
+  const identityId = needsLogin(host) ? await rememberedIdentity(host) : ownIdentity(host)
+  const identity = identityId ? useVault.getState().entries.get(identityId) : undefined
+  return {
+    username: refusal?.tried?.username || identity?.username || host.username,
+    wasRefused: refusal !== undefined,
+    storedIn: identity ?? (needsLogin(host) ? undefined : 'host'),
+  }
+}
+
+export async function askForLogin(tabId: string, ...about: Parameters<typeof questionFor>) {
+  const question = await questionFor(...about)
+  useLogins.setState(({ asked }) => ({ asked: { ...asked, [tabId]: question } }))
+}
 
 export const forgetLogin = (tabId: string) =>
   useLogins.setState(({ asked: { [tabId]: _, ...asked } }) => ({ asked }))
 
-const table = 'cache_user_host_auth_overrides'
-
-/** The hosts whose login was typed in and not to be remembered: it holds as long as they have a tab. */
-const once = new Set<string>()
-const onceId = (hostId: string) => `once-${hostId}`
-
-/** The identity that was chosen for a host that has none of its own. */
-export async function chosenIdentity({ id }: Host): Promise<string | undefined> {
-  if (once.has(id)) return onceId(id)
-  const [row] = await query<{ identityId: string }>(
-    `SELECT "identityId" FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND "hostId" = ?2`,
-    [currentUserId(), id],
-  )
-  return row?.identityId
-}
-
 export const needsLogin = ({ authType, passwordLength }: Host) =>
   authType === 'none' || (authType === 'password' && !passwordLength)
+
+const ownIdentity = ({ authType, identityId }: Host) => (authType === 'identity' ? identityId : undefined)
+
+/** The identity with which the host signs in, in place of what its record says. */
+export async function chosenIdentity(host: Host): Promise<string | undefined> {
+  return forNow.get(host.id) ?? (needsLogin(host) ? rememberedIdentity(host) : undefined)
+}
+
+/** Gives the identity that signs in. What isn't to be remembered lives in the back end alone. */
+export async function identityFor(host: Host, login: Login): Promise<string> {
+  const { username, password, keep, storedIn } = login
+  const payload = { label: `${username} on ${host.name}`, username, password }
+  await forgetForNow(host.id)
+  if (keep && !storedIn) {
+    const identityId = login.identityId ?? (await createEntry('identity', payload)).entryId
+    await rememberIdentity(host, identityId)
+    return identityId
+  }
+  const id = login.identityId ?? onceId(host.id)
+  if (!login.identityId) {
+    const sealed = await seal(id, { type: 'identity', ...payload, createdAt: Date.now(), schemaVersion: 1 })
+    await callCommand('vm_load_identity_entry', {
+      encryptedEntry: { id, ...pickSealed(sealed), teamId: null, personalWorkspaceId: currentUserId() },
+    })
+  }
+  forNow.set(host.id, id)
+  return id
+}
+
+/** Only once it has worked: what is stored is never replaced by a guess. */
+export function saveLogin(host: Host, { identityId, username, password, keep, storedIn }: Login) {
+  if (!keep || !storedIn) return
+  const save = () => {
+    if (identityId && needsLogin(host)) return rememberIdentity(host, identityId)
+    if (identityId) return updateHost(host.id, { authType: 'identity', identityId, password: null })
+    if (storedIn === 'host') return updateHost(host.id, { authType: 'password', username, password })
+    return updateEntry(storedIn, { username, password })
+  }
+  save().catch(reportFailure('Could not save the sign-in'))
+}
+
+const table = 'cache_user_host_auth_overrides'
+
+/** An identity that was deleted since counts as none. */
+async function rememberedIdentity(host: Host): Promise<string | undefined> {
+  const [row] = await query<{ identityId: string }>(
+    `SELECT "identityId" FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND "hostId" = ?2`,
+    [currentUserId(), host.id],
+  )
+  return row && useVault.getState().entries.get(row.identityId)?.entryId
+}
 
 const rememberIdentity = (host: Host, identityId: string) =>
   batch([
@@ -50,38 +113,31 @@ const rememberIdentity = (host: Host, identityId: string) =>
     },
   ])
 
-export interface Login {
-  identityId?: string
-  username: string
-  password: string
-  remember: boolean
+/** The identities that were not to be remembered, by their hosts: they hold as long as those have a tab. */
+const forNow = new Map<string, string>()
+
+/** Always the same, so that what was said about the host's key for it holds the next time. */
+const onceId = (hostId: string) => `once-${hostId}`
+
+async function forgetForNow(hostId: string) {
+  const entryId = forNow.get(hostId)
+  forNow.delete(hostId)
+  if (entryId === onceId(hostId)) await callCommand('vm_unload_entry', { entryId }).catch(() => {})
 }
 
-/** Gives the identity that signs in. What isn't to be remembered lives in the back end alone. */
-export async function identityFor(host: Host, login: Login): Promise<string> {
-  const { identityId, username, password, remember } = login
-  if (identityId) {
-    if (remember) await rememberIdentity(host, identityId)
-    return identityId
-  }
-  const payload = { label: `${username} on ${host.name}`, username, password }
-  if (remember) {
-    const { entryId } = await createEntry('identity', payload)
-    await rememberIdentity(host, entryId)
-    return entryId
-  }
-  // Always the same, so that what was said about the host's key for it holds the next time.
-  const id = onceId(host.id)
-  const sealed = await seal(id, { type: 'identity', ...payload, createdAt: Date.now(), schemaVersion: 1 })
-  await forgetOnce(host.id)
-  await callCommand('vm_load_identity_entry', {
-    encryptedEntry: { id, ...pickSealed(sealed), teamId: null, personalWorkspaceId: currentUserId() },
-  })
-  once.add(host.id)
-  return id
+const hasTab = ({ tabs }: SessionState, hostId: string) =>
+  Object.values(tabs).some(tab => tab.hostId === hostId && tab.type !== 'welcome')
+
+/** For forwards that end: they may have been all that used it. */
+export function forgetUnusedLogin(hostId: string) {
+  if (!hasTab(useSessionStore.getState().state, hostId)) void forgetForNow(hostId)
 }
 
-export async function forgetOnce(hostId: string) {
-  if (once.delete(hostId))
-    await callCommand('vm_unload_entry', { entryId: onceId(hostId) }).catch(() => false)
-}
+useSessionStore.subscribe((_, before) => {
+  for (const hostId of forNow.keys()) if (hasTab(before.state, hostId)) forgetUnusedLogin(hostId)
+})
+
+// The back end has dropped them with the account.
+useAccount.subscribe((now, before) => {
+  if (now.account?.userId !== before.account?.userId) forNow.clear()
+})

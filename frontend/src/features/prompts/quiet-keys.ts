@@ -1,19 +1,23 @@
 import { useEffect, useState } from 'react'
 
-/** True once no key was pressed for that long. */
-export function useQuietKeys(time: number): boolean {
+const pause = 500
+
+/** True from the first pause of the keys on: what is pressed then is meant for what has appeared. */
+export function useQuietKeys(): boolean {
   const [isQuiet, setQuiet] = useState(false)
   useEffect(() => {
-    let timer = setTimeout(() => setQuiet(true), time)
+    if (isQuiet) return
+    let timer: ReturnType<typeof setTimeout> | undefined
     const wait = () => {
       clearTimeout(timer)
-      timer = setTimeout(() => setQuiet(true), time)
+      timer = setTimeout(() => setQuiet(true), pause)
     }
+    wait()
     addEventListener('keydown', wait, { capture: true })
     return () => {
       clearTimeout(timer)
       removeEventListener('keydown', wait, { capture: true })
     }
-  }, [time])
+  }, [isQuiet])
   return isQuiet
 }

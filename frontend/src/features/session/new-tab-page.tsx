@@ -1,48 +1,50 @@
-import { useMemo, useState } from 'react'
+import { Search, Server } from 'lucide-react'
+import { useMemo, useRef, useState } from 'react'
 
+import { Button } from '@/ui/button'
+import { EmptyState } from '@/ui/empty-state'
 import { reportFailure } from '@/ui/notices'
 import { RecordList } from '@/ui/record-list'
 import { SearchField } from '@/ui/search-field'
 
 import { addressText } from '../hosts/address'
+import { HostDialog } from '../hosts/host-dialog'
 import { HostIcon } from '../hosts/host-icon'
-import { searchHosts } from '../hosts/search'
+import { inOrder, searchHosts } from '../hosts/search'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
-import { connect, tabFor } from '../terminal/connect'
-import { useSessionStore } from './store'
+import { turnIntoTerminal } from '../terminal/connect'
+import { cycle } from './pane-tree'
 import type { Tab } from './types'
 
 /** Finds a host and turns this very tab or pane into its terminal. */
-export function NewTabPage({ tab, isFocused }: { tab: Tab; isFocused: boolean }) {
-  const { hosts, folders } = useHosts()
+export function NewTabPage({ tab }: { tab: Tab }) {
+  const { status, hosts, folders } = useHosts()
   const [text, setText] = useState('')
   const [active, setActive] = useState<string | null>(null)
+  const [isAdding, setAdding] = useState(false)
+  const isOpening = useRef(false)
+  const wanted = text.trim()
   const found = useMemo(() => {
-    const all = [...hosts.values()]
-    if (text.trim()) return searchHosts(all, folders, text)
-    return all.toSorted((a, b) => (b.lastUsedAt ?? 0) - (a.lastUsedAt ?? 0))
-  }, [hosts, folders, text])
+    if (wanted) return searchHosts([...hosts.values()], folders, wanted)
+    // After a split, Enter alone gives a second terminal of the same host.
+    const rank = (host: Host) => (host.id === tab.hostId ? Number.MAX_VALUE : (host.lastUsedAt ?? 0))
+    return inOrder([...hosts.values()]).sort((a, b) => rank(b) - rank(a))
+  }, [hosts, folders, wanted, tab.hostId])
   const chosen = found.find(({ id }) => id === active) ?? found[0]
 
-  const open = async (host: Host) => {
-    const { title, type, status, hostId, hostname, username, port } = tabFor(host)
-    const sessions = useSessionStore.getState()
-    await sessions.updateTab(tab.id, {
-      title,
-      tabType: type,
-      status,
-      hostId,
-      metadata: { hostname, username, port },
-    })
-    await connect(tab.id, host)
+  const open = (host: Host) => {
+    if (isOpening.current) return
+    isOpening.current = true
+    turnIntoTerminal(tab.id, host)
+      .catch(reportFailure('Could not connect'))
+      .finally(() => (isOpening.current = false))
   }
-  const start = (host: Host | undefined) => host && void open(host).catch(reportFailure('Could not connect'))
 
   return (
-    <div className="mx-auto flex w-full max-w-140 flex-col gap-3 px-6 pt-[12vh]">
+    <div className="mx-auto flex min-h-0 w-full max-w-140 flex-col gap-2 px-4 before:h-[8%] before:shrink-0">
       <SearchField
-        autoFocus={isFocused}
+        data-pane-focus
         aria-label="Find a host"
         placeholder="Find a host"
         value={text}
@@ -51,29 +53,55 @@ export function NewTabPage({ tab, isFocused }: { tab: Tab; isFocused: boolean })
           setActive(null)
         }}
         onKeyDown={event => {
+          if (event.key === 'Escape') setText('')
+          if (!chosen) return
+          if (event.key === 'Enter') open(chosen)
           const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
-          if (event.key === 'Enter') start(chosen)
-          if (!step || found.length === 0) return
+          if (!step) return
           event.preventDefault()
-          setActive(found.at((found.indexOf(chosen!) + step) % found.length)!.id)
+          setActive(cycle(found, chosen, step)!.id)
         }}
       />
-      <RecordList
-        label={text.trim() ? 'Hosts' : 'Last used'}
-        items={found}
-        keyOf={host => host.id}
-        active={chosen?.id ?? null}
-        selected={new Set(chosen ? [chosen.id] : [])}
-        onSelect={setActive}
-        onOpen={start}
-        render={host => (
-          <div className="flex h-full items-center gap-3 px-2">
-            <HostIcon os={host.os} />
-            <bdi className="min-w-0 grow truncate font-medium">{host.name}</bdi>
-            <span className="truncate text-sm">{addressText(host)}</span>
+      {chosen ? (
+        <RecordList
+          label={wanted ? 'Hosts' : 'Last used'}
+          items={found}
+          keyOf={host => host.id}
+          active={chosen.id}
+          selected={new Set([chosen.id])}
+          onSelect={setActive}
+          onOpen={open}
+          render={host => (
+            <div className="grid h-full grid-cols-[16px_1fr_1fr] items-center gap-3 px-2">
+              <HostIcon os={host.os} />
+              <bdi className="truncate font-medium">{host.name}</bdi>
+              <bdi className="truncate font-mono text-sm">{addressText(host)}</bdi>
+            </div>
+          )}
+        />
+      ) : (
+        status === 'ready' && (
+          <div>
+            <EmptyState
+              icon={wanted ? Search : Server}
+              title={wanted ? `Nothing matches "${wanted}".` : 'No hosts yet'}
+              action={
+                <Button variant="primary" onClick={() => setAdding(true)}>
+                  New host
+                </Button>
+              }
+            />
           </div>
-        )}
-      />
+        )
+      )}
+      {isAdding && (
+        <HostDialog
+          host={undefined}
+          address={wanted || undefined}
+          folderId={null}
+          onClose={() => setAdding(false)}
+        />
+      )}
     </div>
   )
 }

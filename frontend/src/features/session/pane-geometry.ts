@@ -43,6 +43,14 @@ export function layoutRects(root: PaneNode, ratios: Record<string, number> = {})
   return rects
 }
 
+/** The rectangle as the style of an element in the area. */
+export const boxOf = ({ x, y, width, height }: Rect) => ({
+  left: `${x * 100}%`,
+  top: `${y * 100}%`,
+  width: `${width * 100}%`,
+  height: `${height * 100}%`,
+})
+
 export type Direction = 'left' | 'right' | 'up' | 'down'
 
 const tolerance = 0.000001

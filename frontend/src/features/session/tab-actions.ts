@@ -1,48 +1,112 @@
 import { reportFailure } from '@/ui/notices'
 
 import { terminalConnector } from '../terminal/connect'
-import { paneTabIds } from './pane-tree'
+import { focusedPaneOf, focusPane } from './focus'
+import { cycle, neighbourOf, paneTabIds } from './pane-tree'
 import { useSessionStore } from './store'
-import type { Tab } from './types'
+import type { Orientation, Tab } from './types'
 
 const sessions = () => useSessionStore.getState()
 
-const disconnect = (tab: Tab) => terminalConnector.disconnect(tab)
+const blank = { title: 'New tab', type: 'welcome', status: 'connected' } as const
+
+/** Ends what the tab holds. Nobody waits for a host that no longer answers. */
+function disconnect(tab: Tab) {
+  if (tab.type === 'ssh') terminalConnector.disconnect(tab)
+}
+
+export const canBePane = ({ type }: Tab) => ['ssh', 'sftp', 'welcome'].includes(type)
+
+export const activateTab = (tabId: string) =>
+  void sessions().setActiveTab(tabId).catch(reportFailure('Could not open the tab'))
 
 export function newTab() {
   void sessions()
-    .createTab({ title: 'New tab', type: 'welcome', status: 'connected' })
-    .then(tab => sessions().setActiveTab(tab.id))
+    .createTab(blank)
+    .then(tab => activateTab(tab.id))
     .catch(reportFailure('Could not open a tab'))
 }
 
-/** With everything in their panes. Nobody waits for a host that no longer answers. */
-export function closeTabs(tabs: readonly Tab[]) {
-  for (const tab of tabs) {
-    for (const id of paneTabIds(tab)) {
-      const pane = sessions().getTab(id)
-      if (pane) disconnect(pane)
-    }
-    void sessions().closeTab(tab.id).catch(reportFailure('Could not close the tab'))
-  }
+/** The tabs whose close is under way: a second press finds them still there. */
+const closing = new Set<string>()
+
+function closeOnce(tabId: string, close: () => Promise<unknown>, failure: string) {
+  if (closing.has(tabId)) return
+  closing.add(tabId)
+  void close()
+    .catch(reportFailure(failure))
+    .finally(() => closing.delete(tabId))
 }
 
-export function closePane(tab: Tab) {
-  const root = sessions().getPaneRoot(tab.id)
-  if (!root?.panes) return closeTabs([tab])
-  disconnect(tab)
-  void sessions().closePane(tab.id).catch(reportFailure('Could not close the pane'))
+/** With everything in their panes. */
+export function closeTabs(tabs: readonly Tab[]) {
+  leaveForNeighbour(tabs.map(({ id }) => id))
+  for (const tab of tabs)
+    closeOnce(
+      tab.id,
+      () => {
+        for (const pane of paneTabIds(tab).flatMap(id => sessions().getTab(id) ?? [])) disconnect(pane)
+        return sessions().closeTab(tab.id)
+      },
+      'Could not close the tab',
+    )
+}
+
+/** Left to itself, the model would show the first tab of the strip. */
+function leaveForNeighbour(going: string[]) {
+  const { tabIds = [], activeTabId } = sessions().getCurrentWindow() ?? {}
+  if (!activeTabId || !going.includes(activeTabId)) return
+  const stays = (id: string) => !going.includes(id) && !closing.has(id)
+  const neighbour = tabIds.slice(tabIds.indexOf(activeTabId)).find(stays) ?? tabIds.findLast(stays)
+  if (neighbour) activateTab(neighbour)
+}
+
+export function closePane(pane: Tab) {
+  const owner = sessions().getPaneRoot(pane.id)
+  if (!owner?.panes) return closeTabs([pane])
+  const neighbour = neighbourOf(owner.panes.root, pane.id)
+  if (neighbour && focusedPaneOf(owner) === pane.id) focusPane(neighbour)
+  closeOnce(
+    pane.id,
+    () => {
+      disconnect(pane)
+      return sessions().closePane(pane.id)
+    },
+    'Could not close the pane',
+  )
+}
+
+/** The new pane asks for its host, and offers that of the divided one first. */
+export function splitPane(pane: Tab, orientation: Orientation) {
+  void sessions()
+    .splitPane(pane.id, orientation, { ...blank, hostId: pane.hostId })
+    .then(created => focusPane(created.id))
+    .catch(reportFailure('Could not split the pane'))
+}
+
+export function toggleBroadcast(pane: Tab) {
+  const owner = sessions().getPaneRoot(pane.id)
+  if (!owner?.panes) return
+  void sessions()
+    .setPaneBroadcast(owner.id, !owner.panes.broadcast)
+    .catch(reportFailure('Could not change the broadcast'))
+}
+
+/** Without an index it stands behind the tab that it came from. */
+export function makeTab(paneId: string, index?: number) {
+  void sessions()
+    .movePaneToTab(paneId, sessions().getCurrentWindowId(), index)
+    .catch(reportFailure('Could not move the pane'))
 }
 
 /** The tab that many steps away in the strip. */
 export function stepTab(step: number) {
-  const tabs = sessions().getCurrentWindowTabs()
-  const at = tabs.findIndex(({ id }) => id === sessions().getCurrentWindow()?.activeTabId)
-  const next = at < 0 ? tabs[0] : tabs.at((at + step) % tabs.length)
-  if (next) void sessions().setActiveTab(next.id).catch(reportFailure('Could not open the tab'))
+  const { tabIds = [], activeTabId } = sessions().getCurrentWindow() ?? {}
+  const next = cycle(tabIds, activeTabId ?? '', step)
+  if (next) activateTab(next)
 }
 
 export function goToTab(number: number) {
-  const tab = sessions().getCurrentWindowTabs()[number - 1]
-  if (tab) void sessions().setActiveTab(tab.id).catch(reportFailure('Could not open the tab'))
+  const tabId = sessions().getCurrentWindow()?.tabIds[number - 1]
+  if (tabId) activateTab(tabId)
 }

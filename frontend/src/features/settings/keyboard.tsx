@@ -9,28 +9,21 @@ import { Group } from './section'
 import { actionOf, changeShortcut, useKeys, useShortcutStore } from './shortcut-store'
 import { familyOf, isFamily, keysOf, refusalOf, shortcutGroups, shortcuts, type Action } from './shortcuts'
 
-/** Only what exists has a shortcut to change. */
 export function Keyboard() {
-  const handlers = useShortcutStore(({ handlers }) => handlers)
   return (
     <>
       <p className="text-muted-foreground">
         Press a shortcut to change it. In a terminal, every other key goes to the shell.
       </p>
-      {Object.entries(shortcutGroups).map(([title, group]) => {
-        const actions = (Object.keys(group) as Action[]).filter(action => handlers[action])
-        return (
-          actions.length > 0 && (
-            <Group key={title} title={title}>
-              <div className="flex flex-col">
-                {actions.map(action => (
-                  <ShortcutRow key={action} action={action} />
-                ))}
-              </div>
-            </Group>
-          )
-        )
-      })}
+      {Object.entries(shortcutGroups).map(([title, group]) => (
+        <Group key={title} title={title}>
+          <div className="flex flex-col">
+            {(Object.keys(group) as Action[]).map(action => (
+              <ShortcutRow key={action} action={action} />
+            ))}
+          </div>
+        </Group>
+      ))}
     </>
   )
 }

@@ -16,7 +16,7 @@ const store = 'shortcuts.local.json'
 export const useShortcutStore = create<{
   /** Where someone chose other keys. */
   changed: Partial<Record<Action, string>>
-  /** An action without a handler doesn't exist: its keys go to the shell, and nothing names it. */
+  /** While an action has no handler, its keys go to whatever has the focus. */
   handlers: Handlers
 }>(() => ({ changed: {}, handlers: {} }))
 
@@ -73,6 +73,7 @@ export function useShortcuts(handlers: Handlers) {
   latest.current = handlers
   const names = Object.keys(handlers).join()
   useEffect(() => {
+    if (!names) return
     const own = Object.fromEntries(
       (names.split(',') as Action[]).map(action => [action, (key: string) => latest.current[action]?.(key)]),
     )

@@ -26,8 +26,8 @@ export const shortcutGroups = {
     broadcast: { label: 'Broadcast input to all panes', keys: 'Ctrl+Shift+B' },
   },
   Terminal: {
-    copy: { label: 'Copy', keys: 'Ctrl+Shift+C' },
-    paste: { label: 'Paste', keys: 'Ctrl+Shift+V' },
+    copy: { label: 'Copy', keys: 'Ctrl+Shift+C', notInText: true },
+    paste: { label: 'Paste', keys: 'Ctrl+Shift+V', notInText: true },
     find: { label: 'Find', keys: 'Ctrl+Shift+F' },
     largerText: { label: 'Larger text', keys: 'Ctrl+Plus' },
     smallerText: { label: 'Smaller text', keys: 'Ctrl+Minus' },

@@ -3,6 +3,7 @@ import { Select, type Option } from '@/ui/select'
 import { Stepper } from '@/ui/stepper'
 
 import { Group } from './section'
+import { SessionLogs } from './session-logs'
 import { fontSizes, terminalFonts, type Settings } from './settings'
 import { changeSetting, useSettingsStore } from './settings-store'
 
@@ -52,6 +53,7 @@ export function Terminal() {
           />
         </FieldRow>
       </Group>
+      <SessionLogs />
     </>
   )
 }

@@ -1,3 +1,4 @@
+import type { ISearchOptions } from '@xterm/addon-search'
 import type { ITerminalOptions, ITheme } from '@xterm/xterm'
 
 import { readThemeToken, toHexColor } from '@/ui/theme-tokens'
@@ -15,7 +16,7 @@ const fallback =
 const first = (tokens: string[], otherwise: string) =>
   tokens.map(token => toHexColor(readThemeToken(token))).find(Boolean) ?? otherwise
 
-export function terminalTheme(): ITheme {
+function terminalTheme(): ITheme {
   const background = first(['--terminal-background', '--background'], '#0d0c0b')
   const foreground = first(['--terminal-foreground', '--foreground'], '#d4d4d4')
   const colours = [...names, ...names.map(name => `bright-${name}`)].map((name, i) => [
@@ -32,17 +33,35 @@ export function terminalTheme(): ITheme {
   }
 }
 
+/** How the finds of a search are marked. Their text keeps its colour, so the marks stay near the background. */
+export function findMarks(): ISearchOptions['decorations'] {
+  const mark = first(['--warning'], '#e5e510')
+  const tint = (part: number) =>
+    toHexColor(`color-mix(in srgb, ${mark} ${part}%, ${first(['--background'], '#0d0c0b')})`) ?? mark
+  return {
+    matchBackground: tint(25),
+    matchOverviewRuler: mark,
+    activeMatchBackground: tint(40),
+    activeMatchBorder: first(['--foreground'], mark),
+    activeMatchColorOverviewRuler: mark,
+  }
+}
+
 /** Most desktops have another font under the name of "Courier New", with cells of uneven width. */
 const withShippedFont = (family: string) =>
   family.replace(', "Courier New"', ', "JetBrains Mono", "Courier New"')
 
-export function terminalOptions(): ITerminalOptions {
-  const { fontFamily, fontSize, scrollback, cursorStyle } = useSettingsStore.getState().terminal
-  return {
-    fontFamily: withShippedFont(fontFamily),
-    fontSize,
-    scrollback,
-    cursorStyle,
-    theme: terminalTheme(),
-  }
+/** Cells are measured by the font, so the options come once it is there. */
+export async function terminalOptions(): Promise<ITerminalOptions> {
+  const { terminal } = useSettingsStore.getState()
+  const fontFamily = withShippedFont(terminal.fontFamily)
+  await Promise.allSettled(['', 'bold'].map(weight => document.fonts.load(`${weight} 1em ${fontFamily}`)))
+  if (terminal !== useSettingsStore.getState().terminal) return terminalOptions()
+  return { ...terminal, fontFamily, theme: terminalTheme() }
+}
+
+/** The colours are those of the root's classes, which the page puts on some time after the setting has changed. */
+export function onAppearanceChange(restyle: () => void) {
+  useSettingsStore.subscribe((now, before) => now.terminal !== before.terminal && restyle())
+  new MutationObserver(restyle).observe(document.documentElement, { attributeFilter: ['class'] })
 }

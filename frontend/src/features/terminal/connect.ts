@@ -1,108 +1,121 @@
-import { callCommand, listenEvent } from '@/bridge'
+import { callCommand } from '@/bridge'
+import type { SessionEnd, SessionLogStatus } from '@/bridge/commands.gen'
 
+import { cancelAttempt } from '../connecting/attempts'
 import { connectorOf, hostTab, type Attempt } from '../connecting/connector'
 import { updateHost } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
-import { closeScreen, screenOf } from './screen'
+import { sessionLogOf } from '../settings/host-choices'
+import { startStickyForwards } from '../tunnels/store'
+import { closeScreen, openScreen, type TerminalScreen } from './screen'
+import { followSessionLogs, tellLogFailure } from './session-logs'
 
 const ignore = () => {}
+const sessions = () => useSessionStore.getState()
 
 export const terminalConnector = connectorOf({ open, end })
-export const { connect } = terminalConnector
 
 /** Opens a terminal in a tab of its own. */
 export async function openTerminal(host: Host): Promise<void> {
-  const sessions = useSessionStore.getState()
-  const tab = await sessions.createTab(tabFor(host))
-  await sessions.setActiveTab(tab.id)
-  await connect(tab.id, host)
+  const tab = await sessions().createTab(hostTab('ssh', host))
+  await Promise.all([sessions().setActiveTab(tab.id), terminalConnector.connect(tab.id, host)])
 }
 
-export const tabFor = (host: Host) => hostTab('ssh', host)
+export async function turnIntoTerminal(tabId: string, host: Host): Promise<void> {
+  const { title, type: tabType, status, hostId, ...metadata } = hostTab('ssh', host)
+  await sessions().updateTab(tabId, { title, tabType, status, hostId, metadata })
+  await terminalConnector.connect(tabId, host)
+}
 
 async function open({ tabId, host, input, isWanted }: Attempt): Promise<void> {
-  const { getTab, updateTab } = useSessionStore.getState()
-  const before = getTab(tabId)
+  const before = sessions().getTab(tabId)
   if (before) end(before)
-  const sessionId = crypto.randomUUID()
-  const screen = screenOf(sessionId)
-  screen.begin()
+  // One id for both, kept in the tab from the start: with it a page that is loaded again can end the attempt.
+  const sessionId = input.connectionId
+  const screen = await openScreen(sessionId)
   try {
-    const ended = followEnd(tabId, sessionId)
-    await Promise.all([screen.ready(), ended.ready])
-    await callCommand('ssh_connect_with_vault_entry', {
-      input: { ...input, sessionId, sessionLogAllowedTeamIds: [] },
+    await Promise.all([screen.ready(), sessions().updateTab(tabId, { sshSessionId: sessionId })])
+    if (!isWanted()) return closeScreen(sessionId)
+    const sessionLog = sessionLogOf(host.id)
+    const answer = await callCommand('ssh_connect_with_vault_entry', {
+      input: { ...input, sessionId, sessionLogAllowedTeamIds: [], ...(sessionLog && { sessionLog }) },
     })
-    if (!isWanted()) {
-      closeScreen(sessionId)
-      return void callCommand('ssh_disconnect', { sessionId }).catch(ignore)
-    }
+    if (!isWanted()) return end({ sshSessionId: sessionId })
     screen.start()
-    await updateTab(tabId, {
-      status: ended.hasEnded() ? 'disconnected' : 'connected',
-      sshSessionId: sessionId,
-    })
-    afterConnect(host, sessionId)
+    tellLogFailure((JSON.parse(answer) as { sessionLog: SessionLogStatus | null }).sessionLog)
+    if (!screen.hasEnded) await sessions().updateTab(tabId, { status: 'connected' })
   } catch (failure) {
     closeScreen(sessionId)
     throw failure
   }
+  showEnd(tabId, screen)
+  if (screen.hasEnded) return
+  startStickyForwards(host, sessionId)
+  void detectSystem(host, sessionId)
 }
 
 /** A dead host takes its time, so nobody waits. */
-function end({ sshSessionId: sessionId }: Tab) {
+function end({ sshSessionId: sessionId }: Pick<Tab, 'sshSessionId'>) {
   if (!sessionId) return
-  void callCommand('ssh_disconnect', { sessionId }).catch(ignore)
   closeScreen(sessionId)
+  callCommand('ssh_disconnect', { sessionId }).catch(ignore)
 }
 
-/** The end of a session can come before the answer of its connect. */
-function followEnd(tabId: string, sessionId: string) {
-  let ended = false
-  const listener = listenEvent(`ssh-disconnected-${sessionId}`, ({ payload }) => {
-    ended = true
-    void listener.then(release => release()).catch(ignore)
-    const tab = useSessionStore.getState().getTab(tabId)
-    if (!tab || (tab.sshSessionId && tab.sshSessionId !== sessionId)) return
-    void useSessionStore
-      .getState()
-      .updateTab(tabId, { status: 'disconnected', metadata: { errorMessage: endText(payload) } })
-      .catch(ignore)
-  })
-  return { ready: listener, hasEnded: () => ended }
-}
-
-/** After the page was loaded again: its terminals went on without it. */
-export async function followRunningSessions() {
-  const sessions = useSessionStore.getState()
-  await sessions.initialize()
-  for (const { id, status, sshSessionId } of sessions.getWindowSessionTabs(sessions.getCurrentWindowId()))
-    if (sshSessionId && status === 'connected') void followEnd(id, sshSessionId).ready.catch(ignore)
-}
-
-interface SessionEnd {
-  exitStatus: number | null
-  lost: { kind: string; message?: string } | null
-}
-
-const losses: Record<string, string> = {
-  timedOut: 'The host stopped responding',
-  unreachable: "The host can't be reached",
-  reset: 'The connection was reset',
-  ended: 'The host closed the connection',
+function showEnd(tabId: string, screen: TerminalScreen) {
+  screen.ended
+    .then(end =>
+      sessions().updateTab(tabId, { status: 'disconnected', metadata: { errorMessage: endText(end) } }),
+    )
+    .catch(ignore)
 }
 
 export function endText(end: SessionEnd | null): string {
-  const { lost, exitStatus } = end ?? { lost: null, exitStatus: null }
-  if (lost) return losses[lost.kind] ?? lost.message ?? 'The connection was lost'
-  return exitStatus ? `Session ended with status ${exitStatus}` : 'Session ended'
+  if (!end?.lost) return end?.exitStatus ? `Session ended with status ${end.exitStatus}` : 'Session ended'
+  const texts: Record<string, string | undefined> = {
+    timedOut: 'The host stopped responding',
+    unreachable: "The host can't be reached",
+    reset: 'The connection was reset',
+    ended: 'The host closed the connection',
+    closedByHost: end.lost.message,
+  }
+  return texts[end.lost.kind] || 'The connection was lost'
 }
 
-function afterConnect(host: Host, sessionId: string) {
-  if (host.os) return
-  callCommand('ssh_detect_os', { sessionId })
-    .then(os => updateHost(host.id, { os: os ?? { id: 'unknown' } }))
-    .catch(failure => console.error('[Terminal] Could not learn the system:', failure))
+const detecting = new Set<string>()
+
+async function detectSystem({ id, os }: Host, sessionId: string) {
+  if (os || detecting.has(id)) return
+  detecting.add(id)
+  try {
+    await updateHost(id, { os: (await callCommand('ssh_detect_os', { sessionId })) ?? { id: 'unknown' } })
+  } catch (failure) {
+    console.error('[Terminal] Could not learn the system:', failure)
+  }
+  detecting.delete(id)
+}
+
+let following: Promise<void> | undefined
+
+/** Once a page: after it was loaded again, its terminals have gone on without it. */
+export const followRunningSessions = () => (following ??= follow())
+
+async function follow() {
+  await sessions().initialize()
+  const tabs = sessions().getWindowSessionTabs(sessions().getCurrentWindowId())
+  await Promise.all([followSessionLogs(), ...tabs.filter(({ type }) => type === 'ssh').map(takeOver)])
+}
+
+async function takeOver(tab: Tab) {
+  const { id, status, sshSessionId } = tab
+  if (status === 'connecting') {
+    if (sshSessionId) cancelAttempt(sshSessionId)
+    end(tab)
+    await sessions().updateTab(id, { status: 'error' })
+  } else if (sshSessionId && status !== 'error') {
+    const screen = await openScreen(sshSessionId)
+    if (status === 'connected') showEnd(id, screen)
+    await screen.attach()
+  }
 }

@@ -1,98 +1,105 @@
 import { FitAddon } from '@xterm/addon-fit'
 import { SearchAddon } from '@xterm/addon-search'
 import { Unicode11Addon } from '@xterm/addon-unicode11'
-import { Terminal } from '@xterm/xterm'
+import { Terminal, type ILinkHandler, type ITerminalOptions } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
+import { create } from 'zustand'
 
 import { callCommand, listenEvent, type Release } from '@/bridge'
+import type { SessionEnd } from '@/bridge/commands.gen'
 import { reportFailure } from '@/ui/notices'
 
-import { useSettingsStore } from '../settings/settings-store'
-import { terminalOptions } from './appearance'
+import { onAppearanceChange, terminalOptions } from './appearance'
+import { listenersOf } from './broadcast'
 import { Credit } from './credit'
+import { pasteSelectionOnMiddleClick } from './middle-click'
 import { Typing } from './typing'
 
 const ignore = () => {}
+
+/** xterm.js throws output away when too much of it waits, so even a hidden terminal must hold its session back. */
+const mostWaiting = 4_000_000
+
+/** A new terminal gets its first output before it shows: this is the best guess of its size. */
+let lastSize = { cols: 80, rows: 24 }
 
 /**
  * The terminal of one session. It lives outside of React: splitting, docking and hiding hang its element elsewhere,
  * and its output never passes through a component.
  */
 export class TerminalScreen {
-  readonly element = document.createElement('div')
+  readonly term: Terminal
   readonly search = new SearchAddon()
-  readonly #term: Terminal
+  readonly #element = document.createElement('div')
   readonly #fit = new FitAddon()
+  readonly #observer = new ResizeObserver(() => this.fit())
   readonly #typing: Typing
   readonly #credit: Credit
-  readonly #releases: Promise<Release>[] = []
-  readonly #observer = new ResizeObserver(() => this.fit())
-  /** Output that came before the history did is part of it. */
-  #isAttached = false
-  #isOpen = false
-  /** Who hears what is typed; by itself only this session. */
-  audience: (text: string) => void = text => this.type(text)
+  readonly #listeners: Promise<Release>[]
+  readonly #end = Promise.withResolvers<SessionEnd | null>()
+  /** Settles when the session ends, unless the screen is closed before. */
+  readonly ended = this.#end.promise
+  hasEnded = false
+  /** The back end knows the session. */
+  #isStarted = false
+  /** Output that comes before the history does is part of it; what the history asks has had its answer. */
+  #history: 'awaited' | 'replaying' | undefined
+  #waiting = 0
 
-  constructor(readonly sessionId: string) {
-    this.element.className = 'terminal-screen size-full'
-    this.#term = new Terminal({ ...terminalOptions(), allowProposedApi: true, linkHandler: openLink })
-    this.#term.loadAddon(this.#fit)
-    this.#term.loadAddon(this.search)
-    this.#term.loadAddon(new Unicode11Addon())
-    this.#term.unicode.activeVersion = '11'
+  constructor(
+    readonly sessionId: string,
+    options: ITerminalOptions,
+  ) {
+    this.#element.className = 'size-full'
+    this.term = new Terminal({ ...options, ...lastSize, allowProposedApi: true, linkHandler: this.#links })
+    for (const addon of [this.#fit, this.search, new Unicode11Addon()]) this.term.loadAddon(addon)
+    this.term.unicode.activeVersion = '11'
     this.#typing = new Typing(data => callCommand('ssh_send_data', { sessionId, data }))
-    this.#credit = new Credit(bytes => void callCommand('ssh_ack_output', { sessionId, bytes }).catch(ignore))
-    this.#term.onData(text => this.audience(text))
-    this.#term.onBinary(text => this.audience(text))
-    this.#term.onResize(({ cols, rows }) => this.#tellSize(cols, rows))
-    this.#releases.push(
+    this.#credit = new Credit(bytes => this.#acknowledge(bytes))
+    this.term.onData(text => this.#input(text))
+    this.term.onBinary(text => this.#typing.type(Uint8Array.from(text, byte => byte.charCodeAt(0))))
+    this.#listeners = [
       listenEvent(`ssh-data-${sessionId}`, ({ payload }) => this.#draw(payload)),
-      Promise.resolve(useSettingsStore.subscribe(() => this.restyle())).then(stop => async () => stop()),
-    )
+      listenEvent(`ssh-disconnected-${sessionId}`, ({ payload }) => this.#finish(payload)),
+    ]
   }
 
-  /** Resolves once no output can be missed any more. */
-  ready = () => Promise.all(this.#releases).then(ignore)
+  /** Resolves once nothing of the session can be missed any more. */
+  ready = () => Promise.all(this.#listeners)
 
-  /** For a session that this screen has followed from its beginning. */
+  /** For a session that this screen has followed from its beginning, once it is connected. */
   start() {
-    this.#isAttached = true
-    this.#tellSize(this.#term.cols, this.#term.rows)
-    void callCommand('ssh_ack_output', { sessionId: this.sessionId, bytes: 0 }).catch(ignore)
+    this.#isStarted = true
+    void this.#tellSize()
+    this.#acknowledge(0)
   }
 
-  /** For a session that runs already. */
+  /** For a session that runs already. Its terminal keeps the size that it has until it shows. */
   async attach() {
-    await this.ready()
-    this.#isAttached = false
-    const history = await callCommand('ssh_get_session_history', { sessionId: this.sessionId })
-    this.#term.reset()
-    for (const chunk of history.chunks) this.#term.write(new Uint8Array(chunk))
-    this.start()
-  }
-
-  #draw(bytes: Uint8Array) {
-    if (!this.#isAttached && !this.#isNew) return
-    const isHidden = !this.element.isConnected || this.element.offsetParent === null
-    this.#term.write(bytes, isHidden ? undefined : () => this.#credit.add(bytes.length))
-    if (isHidden) this.#credit.add(bytes.length)
-  }
-
-  /** Its session begins with it, so everything that comes is drawn. */
-  #isNew = false
-  begin() {
-    this.#isNew = true
+    this.#history = 'awaited'
+    try {
+      await this.ready()
+      const { chunks, ended } = await callCommand('ssh_get_session_history', { sessionId: this.sessionId })
+      this.#history = 'replaying'
+      for (const chunk of chunks) this.term.write(new Uint8Array(chunk))
+      this.term.write('', () => (this.#history = undefined))
+      if (ended) return this.#finish(ended)
+    } catch (failure) {
+      console.error('[Terminal] Could not read the history:', failure)
+      return this.#finish(null)
+    }
+    this.#isStarted = true
+    this.#acknowledge(0)
+    this.fit()
   }
 
   show(place: HTMLElement) {
-    place.append(this.element)
-    if (!this.#isOpen) {
-      this.#isOpen = true
-      this.#term.open(this.element)
-      pasteSelectionOnMiddleClick(this.#term)
-      // Cells are measured by the font: it must be there.
-      const { fontFamily, fontSize } = this.#term.options
-      void document.fonts.load(`${fontSize}px ${fontFamily}`).then(() => this.restyle())
+    place.append(this.#element)
+    if (!this.term.element) {
+      this.term.open(this.#element)
+      // Escape is the shell's also while a prompt waits for the keys to pause.
+      Object.assign(this.term.textarea!.dataset, { paneFocus: '', takesEscape: '' })
+      pasteSelectionOnMiddleClick(this.term)
     }
     this.#observer.observe(place)
     this.fit()
@@ -100,95 +107,99 @@ export class TerminalScreen {
 
   hide(place: HTMLElement) {
     this.#observer.unobserve(place)
-    if (this.element.parentElement === place) this.element.remove()
+    if (this.#element.parentElement === place) this.#element.remove()
   }
 
   fit() {
-    if (this.element.offsetParent !== null && this.element.clientHeight > 0) this.#fit.fit()
+    if (this.#element.clientHeight === 0) return
+    this.#fit.fit()
+    lastSize = { cols: this.term.cols, rows: this.term.rows }
+    void this.#tellSize()
   }
-
-  restyle() {
-    Object.assign(this.#term.options, terminalOptions())
-    this.fit()
-  }
-
-  #size = ''
-  #isTelling = false
-  #tellSize(cols: number, rows: number) {
-    this.#size = `${cols} ${rows}`
-    if (!this.#isAttached || this.#isTelling) return
-    this.#isTelling = true
-    const told = this.#size
-    callCommand('ssh_resize_terminal', { sessionId: this.sessionId, cols, rows })
-      .catch(ignore)
-      .then(() => {
-        this.#isTelling = false
-        if (this.#size !== told) this.#tellSize(this.#term.cols, this.#term.rows)
-      })
-  }
-
-  type = (text: string) => this.#typing.type(text)
-  focus = () => this.#term.focus()
-  paste = (text: string) => this.#term.paste(text)
-  selection = () => this.#term.getSelection()
 
   close() {
     this.#observer.disconnect()
-    for (const release of this.#releases) void release.then(release => release()).catch(ignore)
-    this.#term.dispose()
-    this.element.remove()
+    for (const listener of this.#listeners) void listener.then(release => release()).catch(ignore)
+    this.term.dispose()
+    this.#element.remove()
+  }
+
+  #input(text: string) {
+    if (this.#history || this.hasEnded) return
+    this.#typing.type(text)
+    for (const id of listenersOf(this.sessionId, text)) {
+      const other = useScreens.getState().screens[id]
+      if (other) other.#typing.type(text)
+    }
+  }
+
+  #draw(bytes: Uint8Array) {
+    if (this.#history === 'awaited') return
+    const { length } = bytes
+    const isTakenAtOnce = !this.#element.isConnected && this.#waiting < mostWaiting
+    if (isTakenAtOnce) this.#credit.add(length)
+    this.#waiting += length
+    this.term.write(bytes, () => {
+      this.#waiting -= length
+      if (!isTakenAtOnce) this.#credit.add(length)
+    })
+  }
+
+  #acknowledge(bytes: number) {
+    callCommand('ssh_ack_output', { sessionId: this.sessionId, bytes }).catch(ignore)
+  }
+
+  #finish(end: SessionEnd | null) {
+    this.hasEnded = true
+    this.#end.resolve(end)
+  }
+
+  #toldSize = ''
+  #isTelling = false
+
+  /** One call at a time: of two, the earlier size could arrive last. */
+  async #tellSize() {
+    const { cols, rows } = this.term
+    const size = `${cols} ${rows}`
+    if (!this.#isStarted || this.#isTelling || size === this.#toldSize) return
+    this.#isTelling = true
+    this.#toldSize = size
+    await callCommand('ssh_resize_terminal', { sessionId: this.sessionId, cols, rows }).catch(ignore)
+    this.#isTelling = false
+    await this.#tellSize()
+  }
+
+  /** A server can put any text on a link: the address shows first, and a click alone opens nothing. */
+  readonly #links: ILinkHandler = {
+    hover: (_, url) => (this.#element.title = `Ctrl+click opens ${url}`),
+    leave: () => (this.#element.title = ''),
+    activate: (event, url) => {
+      if (event.ctrlKey)
+        callCommand('plugin:opener|open_url', { url }).catch(reportFailure('Could not open the link'))
+    },
   }
 }
 
-/** A click alone would be too easy to make by mistake on something that a server has printed. */
-const openLink = {
-  activate: (event: MouseEvent, url: string) => {
-    if (event.ctrlKey)
-      void callCommand('plugin:opener|open_url', { url }).catch(reportFailure('Could not open the link'))
-  },
-}
+/** The one screen of each session in this window, by the session's id. */
+export const useScreens = create<{ screens: Record<string, TerminalScreen> }>(() => ({ screens: {} }))
 
-/**
- * The web view answers a middle click with the clipboard, which may hold a password. What belongs there is the
- * selection: the web view types it into the text area, from where it is taken.
- */
-function pasteSelectionOnMiddleClick(term: Terminal) {
-  const area = term.textarea!
-  let isMiddle = false
-  term.element!.addEventListener('mousedown', event => (isMiddle = event.button === 1), { capture: true })
-  term.element!.addEventListener(
-    'paste',
-    event => {
-      if (isMiddle) event.stopImmediatePropagation()
-    },
-    { capture: true },
-  )
-  area.addEventListener(
-    'input',
-    event => {
-      if (!isMiddle || (event as InputEvent).inputType !== 'insertFromPaste') return
-      isMiddle = false
-      event.stopImmediatePropagation()
-      const text = area.value
-      area.value = ''
-      term.paste(text)
-    },
-    { capture: true },
-  )
-}
-
-const screens = new Map<string, TerminalScreen>()
-
-/** The one screen of a session in this window. */
-export function screenOf(sessionId: string): TerminalScreen {
-  let screen = screens.get(sessionId)
-  if (!screen) screens.set(sessionId, (screen = new TerminalScreen(sessionId)))
+export async function openScreen(sessionId: string): Promise<TerminalScreen> {
+  const screen = new TerminalScreen(sessionId, await terminalOptions())
+  useScreens.setState(({ screens }) => ({ screens: { ...screens, [sessionId]: screen } }))
   return screen
 }
 
-export const knownScreen = (sessionId: string) => screens.get(sessionId)
-
 export function closeScreen(sessionId: string) {
-  screens.get(sessionId)?.close()
-  screens.delete(sessionId)
+  const { [sessionId]: screen, ...screens } = useScreens.getState().screens
+  screen?.close()
+  useScreens.setState({ screens })
 }
+
+onAppearanceChange(async () => {
+  if (Object.keys(useScreens.getState().screens).length === 0) return
+  const options = await terminalOptions()
+  for (const screen of Object.values(useScreens.getState().screens)) {
+    screen.term.options = options
+    screen.fit()
+  }
+})

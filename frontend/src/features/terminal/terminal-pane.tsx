@@ -1,71 +1,168 @@
-import { Unplug } from 'lucide-react'
-import { useEffect, useRef } from 'react'
+import { ClipboardPaste, Copy, CornerDownLeft, Radio, Search, Unplug } from 'lucide-react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 
+import { callCommand } from '@/bridge'
 import { Button } from '@/ui/button'
+import { ContextMenu } from '@/ui/menu'
 import { reportFailure } from '@/ui/notices'
 
 import { ConnectionStages } from '../connecting/connection-stages'
 import { useQuietKeys } from '../prompts/quiet-keys'
-import { closePane } from '../session/tab-actions'
+import { returnToPane, useKeepsFocus } from '../session/focus'
+import { usePaneEntries } from '../session/pane-menu'
+import { useSessionStore } from '../session/store'
+import { closePane, toggleBroadcast } from '../session/tab-actions'
 import type { Tab } from '../session/types'
+import { keysFor, useShortcuts } from '../settings/shortcut-store'
+import { isInBroadcast } from './broadcast'
 import { terminalConnector } from './connect'
-import { knownScreen, screenOf } from './screen'
+import { FindField } from './find-field'
+import { isForProgram } from './middle-click'
+import { useScreens, type TerminalScreen } from './screen'
 
-const again = (tab: Tab) => void terminalConnector.reconnect(tab).catch(reportFailure('Could not connect'))
+interface Props {
+  tab: Tab
+  isFocused: boolean
+}
 
 /** A terminal in every state that it can be in. */
-export function TerminalPane({ tab, isFocused }: { tab: Tab; isFocused: boolean }) {
+export function TerminalPane({ tab, isFocused }: Props) {
+  const screen = useScreens(({ screens }) => screens[tab.sshSessionId ?? ''])
+  const hearsOthers = useSessionStore(store => isInBroadcast(tab, store.getPaneRoot(tab.id)))
+  useKeepsFocus(isFocused, [screen])
   return (
     <ConnectionStages tab={tab} connector={terminalConnector} isFocused={isFocused}>
       <div className="flex size-full flex-col">
-        {tab.sshSessionId && (
-          <Surface sessionId={tab.sshSessionId} isFocused={isFocused && tab.status === 'connected'} />
-        )}
-        {tab.status === 'disconnected' && <Ended tab={tab} isFocused={isFocused} />}
+        {hearsOthers && <BroadcastBand tab={tab} />}
+        {screen ? <Surface tab={tab} screen={screen} isFocused={isFocused} /> : <div className="grow" />}
+        {tab.status === 'disconnected' && <Ended tab={tab} screen={screen} />}
       </div>
     </ConnectionStages>
   )
 }
 
-function Surface({ sessionId, isFocused }: { sessionId: string; isFocused: boolean }) {
+function Surface({ tab, screen, isFocused }: Props & { screen: TerminalScreen }) {
   const place = useRef<HTMLDivElement>(null)
-  useEffect(() => {
+  const findField = useRef<HTMLInputElement>(null)
+  const [isFinding, setFinding] = useState(false)
+  const [hasSelection, setHasSelection] = useState(false)
+  const paneEntries = usePaneEntries(tab)
+  const { term } = screen
+
+  useLayoutEffect(() => {
     const element = place.current!
-    const isKnown = knownScreen(sessionId) !== undefined
-    const screen = screenOf(sessionId)
     screen.show(element)
-    // The page was loaded again: the session went on without it.
-    if (!isKnown) void screen.attach().catch(reportFailure('Could not read the terminal'))
     return () => screen.hide(element)
-  }, [sessionId])
-  useEffect(() => {
-    if (isFocused) knownScreen(sessionId)?.focus()
-  }, [sessionId, isFocused])
+  }, [screen])
+
+  const copy = () => {
+    if (!term.hasSelection()) return
+    callCommand('plugin:clipboard-manager|write_text', { text: term.getSelection() }).catch(
+      reportFailure('Could not copy to the clipboard'),
+    )
+  }
+  const paste = () => {
+    callCommand('plugin:clipboard-manager|read_text')
+      .then(text => text && term.paste(text))
+      .catch(reportFailure('Could not use the clipboard'))
+  }
+  const find = () => {
+    setFinding(true)
+    findField.current?.focus()
+  }
+  useShortcuts(isFocused ? { copy, paste, find } : {})
+
   return (
-    <div ref={place} className="min-h-0 grow p-2 pr-0" onMouseDown={() => knownScreen(sessionId)?.focus()} />
+    <div className="relative min-h-0 grow overflow-hidden">
+      <ContextMenu
+        onClosed={() => (findField.current ? findField.current.focus() : returnToPane())}
+        entries={[
+          { label: 'Copy', icon: Copy, shortcut: keysFor('copy'), disabled: !hasSelection, onSelect: copy },
+          { label: 'Paste', icon: ClipboardPaste, shortcut: keysFor('paste'), onSelect: paste },
+          { label: 'Find', icon: Search, shortcut: keysFor('find'), onSelect: find },
+          'line',
+          ...paneEntries,
+        ]}
+      >
+        <div
+          ref={place}
+          onMouseDown={event => {
+            event.preventDefault() // the margin belongs to the terminal too
+            term.focus()
+          }}
+          onContextMenu={event => {
+            if (isForProgram(term, event)) event.preventDefault()
+            setHasSelection(term.hasSelection())
+          }}
+          className="absolute inset-0 p-2 pr-0"
+        />
+      </ContextMenu>
+      {isFinding && (
+        <FindField
+          ref={findField}
+          screen={screen}
+          onClose={() => {
+            setFinding(false)
+            term.focus()
+          }}
+        />
+      )}
+    </div>
   )
 }
 
-function Ended({ tab, isFocused }: { tab: Tab; isFocused: boolean }) {
-  const button = useRef<HTMLButtonElement>(null)
-  // Enter reconnects, but not the one that was still meant for the shell.
-  const isQuiet = useQuietKeys(500)
+function BroadcastBand({ tab }: { tab: Tab }) {
+  return (
+    <div
+      role="status"
+      className="flex h-7 shrink-0 items-center gap-2 bg-warning pr-1 pl-2 text-sm text-warning-foreground"
+    >
+      <Radio size={14} className="shrink-0" aria-hidden />
+      <span className="grow truncate">What you type goes to all panes</span>
+      <button
+        type="button"
+        className="rounded-sm px-2 font-medium underline"
+        onClick={() => toggleBroadcast(tab)}
+      >
+        Stop
+      </button>
+    </div>
+  )
+}
+
+function Ended({ tab, screen }: { tab: Tab; screen: TerminalScreen | undefined }) {
+  // Enter reconnects, but not the one that was still meant for the shell. The terminal keeps the keyboard: its text
+  // can still be scrolled, searched and copied.
+  const isQuiet = useQuietKeys()
   useEffect(() => {
-    if (isFocused && isQuiet) button.current?.focus()
-  }, [isFocused, isQuiet])
+    if (!isQuiet) return
+    const keys = screen?.term.onKey(({ key }) => key === '\r' && reconnect(tab))
+    return () => keys?.dispose()
+  }, [screen, isQuiet])
+  const text = tab.metadata.errorMessage ?? 'Session ended'
   return (
     <div
       role="status"
       className="flex shrink-0 items-center gap-2 border-t border-border bg-card px-3 py-2 text-card-foreground"
     >
       <Unplug size={16} className="shrink-0 text-muted-foreground" aria-hidden />
-      <span className="grow truncate">{tab.metadata.errorMessage ?? 'Session ended'}</span>
+      <bdi title={text} className="grow truncate select-text">
+        {text}
+      </bdi>
       <Button variant="ghost" onClick={() => closePane(tab)}>
         Close
       </Button>
-      <Button ref={button} variant="primary" onClick={() => again(tab)}>
+      <Button
+        variant="primary"
+        aria-keyshortcuts={isQuiet ? 'Enter' : undefined}
+        onClick={() => reconnect(tab)}
+      >
         Reconnect
+        <CornerDownLeft size={14} className={isQuiet ? '' : 'opacity-40'} aria-hidden />
       </Button>
     </div>
   )
 }
+
+const reconnect = (tab: Tab) =>
+  void terminalConnector.reconnect(tab).catch(reportFailure('Could not connect'))

@@ -5,25 +5,24 @@ const encoder = new TextEncoder()
  * and what is typed meanwhile goes with the next.
  */
 export class Typing {
-  #waiting = ''
+  #waiting: Uint8Array[] = []
   #isSending = false
 
   constructor(private readonly send: (bytes: number[]) => Promise<unknown>) {}
 
-  type(text: string) {
-    this.#waiting += text
+  type(input: string | Uint8Array) {
+    this.#waiting.push(typeof input === 'string' ? encoder.encode(input) : input)
     if (!this.#isSending) void this.#run()
   }
 
   async #run() {
     this.#isSending = true
-    while (this.#waiting) {
-      const bytes = encoder.encode(this.#waiting)
-      this.#waiting = ''
+    while (this.#waiting.length > 0) {
+      const bytes = this.#waiting.splice(0).flatMap(part => [...part])
       try {
-        await this.send([...bytes])
+        await this.send(bytes)
       } catch {
-        this.#waiting = '' // the session has ended, and says so itself
+        this.#waiting = [] // the session has ended, and says so itself
       }
     }
     this.#isSending = false

@@ -23,7 +23,7 @@ export function ConflictDialog() {
 
 function Questions({ job }: { job: Job }) {
   // It comes unasked, and must not take keys that were meant for a terminal.
-  const isQuiet = useQuietKeys(500)
+  const isQuiet = useQuietKeys()
   // The last one stays until the next is there, so that the dialog doesn't blink.
   const [shown, setShown] = useState<{ job: Job; question: JobConflictPayload }>()
   const { jobId } = job

@@ -1,0 +1,80 @@
+import { callCommand, listenEvent } from '@/bridge'
+import type { HostKeyQuestion, JumpProgress } from '@/bridge/commands.gen'
+
+import { placeHosts, updateHost, useHosts } from '../hosts/store'
+import type { Host } from '../hosts/types'
+import { ask, dropPromptsOf } from '../prompts/store'
+
+const ignore = () => {}
+
+/** What every command takes that connects to a host. */
+export const connectInput = (host: Host, connectionId: string, identityId: string | undefined) => ({
+  hostEntryId: host.id,
+  connectionId,
+  jumpOverrideIdentityIds: {},
+  hardwareKeyTeamIds: [],
+  ...(identityId && { overrideIdentityId: identityId }),
+})
+
+const routeOf = (host: Host) => [...(host.jumpHostIds ?? []), host.id]
+
+/** Runs a command that connects, and meanwhile puts its questions to the person. */
+export async function attend<T>(
+  host: Host,
+  connectionId: string,
+  connect: () => Promise<T>,
+  onStep: (step: JumpProgress) => void = ignore,
+): Promise<T> {
+  let hostName = host.name
+  const askAboutKey = ({ payload: key }: { payload: HostKeyQuestion }) =>
+    ask(connectionId, { about: 'hostKey', key })
+  const listeners = [
+    listenEvent('ssh-jump-progress', ({ payload: step }) => {
+      if (step.connectionId !== connectionId) return
+      hostName = step.hostName
+      onStep(step)
+    }),
+    listenEvent(`ssh-fingerprint-question-${connectionId}`, askAboutKey),
+    listenEvent(`ssh-fingerprint-mismatch-${connectionId}`, askAboutKey),
+    listenEvent('fido2-pin-required', ({ payload: pin }) => {
+      if (pin.sessionId === connectionId) ask(connectionId, { about: 'pin', hostName, pin })
+    }),
+    listenEvent('fido2-touch-required', ({ payload: touch }) => {
+      if (touch.sessionId === connectionId) ask(connectionId, { about: 'touch', hostName, touch })
+    }),
+    ...routeOf(host).flatMap(id => [
+      listenEvent(`ssh-fingerprint-saved-${id}`, () => void storeTrustedKey(id)),
+      listenEvent(`ssh-fingerprint-updated-${id}`, () => void storeTrustedKey(id)),
+    ]),
+  ]
+  try {
+    await Promise.all(listeners)
+    return await connect()
+  } finally {
+    for (const listener of listeners) void listener.then(release => release()).catch(ignore)
+    dropPromptsOf(connectionId)
+  }
+}
+
+/** The back end knows the key by now; the host's record keeps it for other devices. */
+const storeTrustedKey = (id: string) =>
+  updateHost(id, {}).catch(failure => console.error('[Connecting] Could not keep the host key:', failure))
+
+/** With the questions on its way. One that has ended already is no failure. */
+export function cancelAttempt(connectionId: string) {
+  dropPromptsOf(connectionId)
+  callCommand('ssh_cancel_connection', { connectionId }).catch(ignore)
+}
+
+export function recordUse(host: Host) {
+  const ids = routeOf(host).filter(id => useHosts.getState().hosts.has(id))
+  placeHosts(ids, { lastUsedAt: Date.now() }).catch(ignore)
+}
+
+/** By the target: another password would be no help against a jump host that refuses. */
+export const wasRefused = (failure: string) =>
+  failure.endsWith('Authentication failed') && !/Jump host \d+\/\d+ /.test(failure)
+
+/** Somebody has cancelled, or locked the vault: they need not be told. */
+export const wasGivenUp = (failure: string) =>
+  /^Connection cancelled\.?$|^The tunnel was stopped\.$|The signed-in account changed while/.test(failure)

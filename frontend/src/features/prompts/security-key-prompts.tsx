@@ -1,0 +1,67 @@
+import { Usb } from 'lucide-react'
+import { useRef, useState } from 'react'
+
+import { callCommand, shell } from '@/bridge'
+import { Button } from '@/ui/button'
+import { Field, PasswordInput } from '@/ui/field'
+import { reportFailure } from '@/ui/notices'
+
+import { PromptDialog } from './prompt-dialog'
+import { dropPrompt, type Prompt } from './store'
+
+export function PinPrompt({ prompt }: { prompt: Prompt & { about: 'pin' } }) {
+  const { sessionId, promptId, deviceName, retries } = prompt.pin
+  const [pin, setPin] = useState('')
+  const field = useRef<HTMLInputElement>(null)
+  const answer = (pin: string | null) => {
+    if (!dropPrompt(prompt)) return
+    // Only a back end that knows security keys asks, and only that one has the command.
+    shell()
+      .call('fido2_answer_pin_prompt', { sessionId, promptId, pin })
+      .catch(reportFailure('Could not answer'))
+  }
+  return (
+    <PromptDialog
+      title="Enter the PIN of your security key"
+      description={<Purpose deviceName={deviceName} hostName={prompt.hostName} />}
+      field={field}
+      onCancel={() => answer(null)}
+      onSubmit={() => pin && answer(pin)}
+      accept={
+        <Button type="submit" variant="primary" disabled={!pin}>
+          Sign in
+        </Button>
+      }
+    >
+      <Field label="PIN" hint={retries !== null && (retries === 1 ? '1 try left' : `${retries} tries left`)}>
+        <PasswordInput ref={field} value={pin} onChange={event => setPin(event.target.value)} />
+      </Field>
+    </PromptDialog>
+  )
+}
+
+/** Nothing tells of the touch itself: the prompt goes when its connection has an answer. */
+export function TouchPrompt({ prompt }: { prompt: Prompt & { about: 'touch' } }) {
+  const { connectionId, hostName, touch } = prompt
+  const cancel = () => {
+    if (dropPrompt(prompt)) callCommand('ssh_cancel_connection', { connectionId }).catch(() => {})
+  }
+  return (
+    <PromptDialog
+      title="Touch your security key"
+      description={<Purpose deviceName={touch.deviceName} hostName={hostName} />}
+      onCancel={cancel}
+    >
+      <p className="flex gap-2">
+        <Usb size={16} className="mt-0.5 shrink-0" aria-hidden />
+        <bdi>{touch.message}</bdi>
+      </p>
+    </PromptDialog>
+  )
+}
+
+const Purpose = ({ deviceName, hostName }: { deviceName: string; hostName: string }) => (
+  <>
+    <bdi>{deviceName}</bdi> signs you in to <bdi>{hostName}</bdi>.
+  </>
+)

@@ -1,0 +1,41 @@
+import { create } from 'zustand'
+
+import type { PinQuestion, TouchRequest } from '@/bridge'
+import type { HostKeyQuestion } from '@/bridge/commands.gen'
+
+export type Question =
+  | { about: 'hostKey'; key: HostKeyQuestion }
+  | { about: 'pin'; hostName: string; pin: PinQuestion }
+  | { about: 'touch'; hostName: string; touch: TouchRequest }
+
+export type Prompt = Question & { number: number; connectionId: string }
+
+/** What connections need a person for, the oldest first. The window shows one at a time. */
+export const usePrompts = create<{ prompts: Prompt[] }>(() => ({ prompts: [] }))
+
+/** By then the connection has given up. */
+const longest = 60_000
+let lastNumber = 0
+
+const dropWhere = (isGone: (prompt: Prompt) => boolean) =>
+  usePrompts.setState(({ prompts }) => ({ prompts: prompts.filter(prompt => !isGone(prompt)) }))
+
+/** A connection asks one thing at a time. */
+export function ask(connectionId: string, question: Question) {
+  const prompt = { ...question, connectionId, number: ++lastNumber }
+  usePrompts.setState(({ prompts }) => ({
+    prompts: [...prompts.filter(other => other.connectionId !== connectionId), prompt],
+  }))
+  setTimeout(() => dropPrompt(prompt), longest)
+}
+
+/** False when it had gone already: only the first answer counts. */
+export function dropPrompt({ number }: Prompt): boolean {
+  const isOpen = usePrompts.getState().prompts.some(prompt => prompt.number === number)
+  if (isOpen) dropWhere(prompt => prompt.number === number)
+  return isOpen
+}
+
+/** Its connection has an answer, or nobody wants it any more. */
+export const dropPromptsOf = (connectionId: string) =>
+  dropWhere(prompt => prompt.connectionId === connectionId)

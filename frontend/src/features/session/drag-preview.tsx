@@ -1,0 +1,55 @@
+import { createPortal } from 'react-dom'
+
+import { classes } from '@/ui/classes'
+
+import { useDrag } from './drag'
+import { boxOf, layoutRects } from './pane-geometry'
+import { paneTabIds, previewPlacement, rootOf } from './pane-tree'
+import type { Tab } from './types'
+
+/** What hangs on the pointer, and the gap of the strip that it would take. It keeps the pointer from the page. */
+export function DragLayer() {
+  const { drag } = useDrag()
+  if (!drag) return null
+  const { title, x, y, place } = drag
+  return createPortal(
+    <div className="fixed inset-0 z-60 cursor-grabbing">
+      {place?.on === 'strip' && (
+        <div style={{ left: place.x - 1 }} className="absolute top-2 h-8 w-0.5 rounded-full bg-primary" />
+      )}
+      <bdi
+        style={{ left: x + 12, top: y + 12 }}
+        className="absolute max-w-55 truncate rounded-md border border-border bg-popover px-3 py-1 text-popover-foreground shadow-popover"
+      >
+        {title}
+      </bdi>
+    </div>,
+    document.body,
+  )
+}
+
+/** The panes as they will lie after the drop. The real ones stay: each move would resize their terminals. */
+export function PlacementPreview({ tab }: { tab: Tab }) {
+  const { drag } = useDrag()
+  if (drag?.place?.on !== 'panes') return null
+  const { dragged, place } = drag
+  const root = previewPlacement(rootOf(tab), dragged, place.placement)
+  if (!root) return null
+  const arriving = 'tab' in dragged ? paneTabIds(dragged.tab) : [dragged.paneTabId]
+  return (
+    <div data-placement-preview className="absolute inset-0 z-20 bg-background/60">
+      {Object.entries(layoutRects(root).panes).map(([id, rect]) => (
+        <div key={id} style={boxOf(rect)} className="absolute p-1">
+          <div
+            className={classes(
+              'size-full rounded-md',
+              arriving.includes(id)
+                ? 'border-2 border-primary! bg-primary/20'
+                : 'border border-dashed border-muted-foreground!',
+            )}
+          />
+        </div>
+      ))}
+    </div>
+  )
+}

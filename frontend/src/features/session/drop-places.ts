@@ -1,0 +1,50 @@
+import type { Rect } from './pane-geometry'
+import type { DropSide, PanePlacement } from './types'
+
+interface Point {
+  x: number
+  y: number
+}
+
+/** So near to the edge of the whole area, in pixels, a drop goes along that edge. */
+const edgeBand = 20
+/** Further than this part of a pane from its edges lies its middle. */
+const sideShare = 0.3
+
+/** Where something lands that is dropped at a point of the area, which is given in pixels as the point is. */
+export function placementAt(
+  panes: Record<string, Rect>,
+  area: Rect,
+  point: Point,
+  draggedId: string,
+): PanePlacement | undefined {
+  const others = Object.keys(panes).filter(id => id !== draggedId)
+  const [edge, toEdge] = nearestSide(area, point)
+  if (toEdge < 0 || others.length === 0) return
+  if (toEdge < edgeBand && Object.keys(panes).length > 1)
+    return { kind: 'edge', target: others[0]!, side: edge }
+
+  const inArea = within(area, point)
+  for (const target of others) {
+    const [side, distance] = nearestSide({ x: 0, y: 0, width: 1, height: 1 }, within(panes[target]!, inArea))
+    if (distance >= 0)
+      return distance < sideShare ? { kind: 'beside', target, side } : { kind: 'swap', target }
+  }
+}
+
+/** The point in parts of the rectangle. */
+const within = (rect: Rect, { x, y }: Point) => ({
+  x: (x - rect.x) / rect.width,
+  y: (y - rect.y) / rect.height,
+})
+
+/** The distance is negative outside of the rectangle. */
+function nearestSide(rect: Rect, { x, y }: Point): [DropSide, number] {
+  const sides: [DropSide, number][] = [
+    ['left', x - rect.x],
+    ['right', rect.x + rect.width - x],
+    ['top', y - rect.y],
+    ['bottom', rect.y + rect.height - y],
+  ]
+  return sides.reduce((nearest, side) => (side[1] < nearest[1] ? side : nearest))
+}

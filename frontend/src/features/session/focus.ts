@@ -1,0 +1,66 @@
+import { useEffect, type DependencyList } from 'react'
+import { create } from 'zustand'
+
+import { paneTabIds } from './pane-tree'
+import { useSessionStore } from './store'
+import type { Tab } from './types'
+
+/** The panes that have had the keyboard, the latest first. Not by tab: panes move from one to another. */
+const useFocusOrder = create<{ order: string[] }>(() => ({ order: [] }))
+
+export function focusPane(paneId: string) {
+  const { order } = useFocusOrder.getState()
+  if (order[0] === paneId) return
+  const { getTab } = useSessionStore.getState()
+  useFocusOrder.setState({ order: [paneId, ...order.filter(id => id !== paneId && getTab(id))] })
+}
+
+function latestOf(order: string[], tab: Tab): string {
+  const ids = paneTabIds(tab)
+  return order.find(id => ids.includes(id)) ?? ids[0]!
+}
+
+/** The pane that has the keyboard while its tab is active. */
+export const focusedPaneOf = (tab: Tab) => latestOf(useFocusOrder.getState().order, tab)
+
+export const useFocusedPane = (tab: Tab) => useFocusOrder(({ order }) => latestOf(order, tab))
+
+const focusedPane = () => document.querySelector('[data-focused-pane]')
+
+/**
+ * Hands the keyboard to the pane that shows: to what it marks with `data-pane-focus`, else to its list or its first
+ * field.
+ */
+export function returnToPane() {
+  const wanted = ['[data-pane-focus]', '[role=listbox]', 'input']
+  const found = wanted.map(selector => focusedPane()?.querySelector<HTMLElement>(selector))
+  found.find(Boolean)?.focus()
+}
+
+const hasDialog = () => document.querySelector('[data-open]') !== null
+
+/** The keyboard has fallen to nothing: what had it is gone. */
+function recover() {
+  if (document.activeElement === document.body && !hasDialog()) returnToPane()
+}
+
+/** For a pane that shows something else when these change. */
+export function useKeepsFocus(isFocused: boolean, shown: DependencyList) {
+  useEffect(() => {
+    if (isFocused) recover()
+  }, shown)
+}
+
+/** Gives the keyboard to a pane when its turn comes, and again after a dialog or a menu whose opener has gone. */
+export function usePaneFocus(paneId: string) {
+  useEffect(() => {
+    if (!focusedPane()?.contains(document.activeElement) && !hasDialog()) returnToPane()
+  }, [paneId])
+
+  useEffect(() => {
+    // They hand the focus back themselves, a turn after they have gone.
+    const layers = new MutationObserver(() => setTimeout(recover, 10))
+    layers.observe(document.body, { childList: true })
+    return () => layers.disconnect()
+  }, [])
+}

@@ -1,0 +1,24 @@
+import { classes } from '@/ui/classes'
+
+import type { Tab } from './types'
+
+export const statusWords = {
+  connecting: 'connecting',
+  connected: 'connected',
+  disconnected: 'ended',
+  error: 'failed',
+}
+
+/** Each has a form of its own: colour never speaks alone. */
+const looks = {
+  connecting: 'rounded-full border-2 border-warning-mark! border-r-transparent!',
+  connected: 'rounded-full bg-success-mark',
+  disconnected: 'rounded-full border border-current!',
+  error: 'scale-90 rotate-45 bg-destructive-mark',
+}
+
+export const hasConnection = ({ type }: Tab) => type === 'ssh' || type === 'sftp'
+
+export const StatusMark = ({ status }: Pick<Tab, 'status'>) => (
+  <span aria-hidden className={classes('size-2 shrink-0', looks[status])} />
+)

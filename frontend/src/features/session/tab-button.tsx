@@ -1,0 +1,192 @@
+import { Pencil, Plus, X } from 'lucide-react'
+import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
+
+import { classes } from '@/ui/classes'
+import { ContextMenu, type MenuEntries } from '@/ui/menu'
+import { reportFailure } from '@/ui/notices'
+
+import { HostIcon } from '../hosts/host-icon'
+import { useHosts } from '../hosts/store'
+import { LogMark } from '../terminal/session-logs'
+import { idOf, useDrag, watchDrag } from './drag'
+import { returnToPane, useFocusedPane } from './focus'
+import { usePaneEntries } from './pane-menu'
+import { paneTabIds } from './pane-tree'
+import { hasConnection, StatusMark, statusWords } from './status-mark'
+import { useSessionStore } from './store'
+import { activateTab, closeTabs } from './tab-actions'
+import type { Tab } from './types'
+
+/** A tab of the strip. One with panes speaks for the pane that has the keyboard. */
+export function TabButton({
+  tab,
+  isActive,
+  takesTabKey,
+}: {
+  tab: Tab
+  isActive: boolean
+  takesTabKey: boolean
+}) {
+  const paneId = useFocusedPane(tab)
+  const pane = useSessionStore(store => store.getTab(paneId)) ?? tab
+  const isDragged = useDrag(
+    ({ drag }) => drag !== undefined && 'tab' in drag.dragged && idOf(drag.dragged) === tab.id,
+  )
+  const paneEntries = usePaneEntries(pane)
+  const closeEntries = useCloseEntries(tab)
+  const [isRenaming, setRenaming] = useState(false)
+  const wantsName = useRef(false)
+  const button = useRef<HTMLDivElement>(null)
+  const panes = paneTabIds(tab).length
+  const title = tab.panes?.name ?? pane.title
+  const notes = [panes > 1 && `${panes} panes`, hasConnection(pane) && statusWords[pane.status]]
+
+  useEffect(() => {
+    if (isActive) button.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  }, [isActive])
+
+  const open = () => (isActive ? returnToPane() : activateTab(tab.id))
+  const keyDown = (event: KeyboardEvent) => {
+    const actions: Record<string, () => void> = {
+      Enter: open,
+      ' ': open,
+      F2: () => setRenaming(true),
+      Delete: () => closeTabs([tab]),
+    }
+    if (event.target !== event.currentTarget || !actions[event.key]) return
+    event.preventDefault()
+    actions[event.key]!()
+  }
+  // The field may only come once the menu has let go of the focus.
+  const menuClosed = () => {
+    if (wantsName.current) setRenaming(true)
+    else returnToPane()
+    wantsName.current = false
+  }
+
+  return (
+    <ContextMenu
+      onClosed={menuClosed}
+      entries={[
+        { label: 'Rename', icon: Pencil, shortcut: 'F2', onSelect: () => (wantsName.current = true) },
+        ...(isActive ? paneEntries : []),
+        'line',
+        ...closeEntries,
+      ]}
+    >
+      <div
+        ref={button}
+        role="tab"
+        data-tab-id={tab.id}
+        tabIndex={takesTabKey ? 0 : -1}
+        aria-selected={isActive}
+        aria-label={[title, ...notes].filter(Boolean).join(', ')}
+        onPointerDown={event => !isRenaming && watchDrag(event, { tab }, title)}
+        // The keyboard stays with the terminal.
+        onMouseDown={event => !isRenaming && event.preventDefault()}
+        onMouseUp={event => {
+          if (event.button !== 1) return
+          event.preventDefault() // the web view would paste the selection
+          closeTabs([tab])
+        }}
+        onClick={() => !isRenaming && open()}
+        onDoubleClick={() => setRenaming(true)}
+        onKeyDown={keyDown}
+        className={classes(
+          'group/tab @container h-8 w-45 min-w-11 rounded-md -outline-offset-2 hover:text-accent-foreground',
+          isActive ? 'bg-accent text-accent-foreground' : 'text-muted-foreground hover:bg-accent/60',
+          isRenaming && 'shrink-0',
+          isDragged && 'opacity-50',
+        )}
+      >
+        <div className="flex h-full items-center gap-1.5 px-2">
+          <TabIcon tab={pane} />
+          {isRenaming ? (
+            <NameField tab={tab} title={title} onDone={() => setRenaming(false)} />
+          ) : (
+            <span className="flex min-w-0 grow items-center gap-1.5 @max-[72px]:hidden">
+              <bdi title={title} className="truncate">
+                {title}
+              </bdi>
+              {panes > 1 && (
+                <span className="shrink-0 text-xs tabular-nums @max-[150px]:hidden">{panes} panes</span>
+              )}
+            </span>
+          )}
+          {panes === 1 && <LogMark sessionId={pane.sshSessionId} className="@max-[72px]:hidden" />}
+          {hasConnection(pane) && <StatusMark status={pane.status} />}
+          <button
+            type="button"
+            tabIndex={-1}
+            aria-label={`Close ${title}`}
+            onPointerDown={event => event.stopPropagation()}
+            onClick={event => {
+              event.stopPropagation()
+              closeTabs([tab])
+            }}
+            className={classes(
+              '-mr-0.5 shrink-0 rounded-sm p-0.5 group-hover/tab:opacity-100 hover:bg-background/40 @max-[119px]:hidden',
+              !isActive && 'opacity-0',
+            )}
+          >
+            <X size={14} aria-hidden />
+          </button>
+        </div>
+      </div>
+    </ContextMenu>
+  )
+}
+
+function TabIcon({ tab }: { tab: Tab }) {
+  const os = useHosts(({ hosts }) => (tab.hostId ? hosts.get(tab.hostId)?.os : undefined))
+  if (tab.type === 'ssh') return <HostIcon os={os} size={14} />
+  return <Plus size={14} className="shrink-0" aria-hidden />
+}
+
+function useCloseEntries(tab: Tab): MenuEntries {
+  const ids = useSessionStore(store => store.getCurrentWindow()?.tabIds) ?? []
+  const at = ids.indexOf(tab.id)
+  const closing = (label: string, ids: string[]) =>
+    ids.length > 0 && {
+      label,
+      icon: X,
+      onSelect: () => closeTabs(ids.flatMap(id => useSessionStore.getState().getTab(id) ?? [])),
+    }
+  return [
+    closing('Close', [tab.id]),
+    closing('Close other tabs', ids.toSpliced(at, 1)),
+    closing('Close tabs to the left', ids.slice(0, at)),
+    closing('Close tabs to the right', ids.slice(at + 1)),
+  ]
+}
+
+function NameField({ tab, title, onDone }: { tab: Tab; title: string; onDone: () => void }) {
+  const isDropped = useRef(false)
+  const rename = async (name: string) => {
+    const { setPaneName, updateTab } = useSessionStore.getState()
+    if (isDropped.current || name === title) return
+    if (tab.panes) await setPaneName(tab.id, name || null)
+    else if (name) await updateTab(tab.id, { title: name })
+  }
+  return (
+    <input
+      autoFocus
+      aria-label="Name of the tab"
+      defaultValue={title}
+      spellCheck={false}
+      onFocus={event => event.target.select()}
+      onBlur={event => {
+        onDone()
+        void rename(event.target.value.trim()).catch(reportFailure('Could not rename the tab'))
+      }}
+      onKeyDown={event => {
+        if (event.key !== 'Enter' && event.key !== 'Escape') return
+        event.preventDefault()
+        isDropped.current = event.key === 'Escape'
+        event.currentTarget.closest<HTMLElement>('[role=tab]')?.focus()
+        returnToPane()
+      }}
+      className="w-0 grow bg-transparent outline-none"
+    />
+  )
+}

@@ -1,0 +1,52 @@
+import { useEffect, type RefObject } from 'react'
+
+import { callCommand, insideShell, listenWindowEvent, shell } from '@/bridge'
+
+const calm = 100
+
+/** Tells the back end where this window and its tabs lie on the screen, once they have come to rest. */
+export function useWindowBounds(strip: RefObject<HTMLElement | null>, windowId: string | null, tabs: string) {
+  useEffect(() => {
+    const element = strip.current
+    if (!element || !insideShell()) return
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const reportSoon = () => {
+      clearTimeout(timer)
+      timer = setTimeout(() => {
+        report(element, windowId).catch(failure => console.warn('[Session] Bounds not reported:', failure))
+      }, calm)
+    }
+    const sizes = new ResizeObserver(reportSoon)
+    for (const part of [document.body, element, ...element.querySelectorAll('[data-tab-id]')])
+      sizes.observe(part)
+    const moves = listenWindowEvent('window-moved', reportSoon)
+    return () => {
+      clearTimeout(timer)
+      sizes.disconnect()
+      void moves.then(release => release()).catch(() => {})
+    }
+  }, [windowId, tabs])
+}
+
+async function report(strip: HTMLElement, windowId: string | null) {
+  const { label } = shell()
+  const [position, size, scale] = await Promise.all([
+    callCommand('plugin:window|outer_position', { label }),
+    callCommand('plugin:window|outer_size', { label }),
+    callCommand('plugin:window|scale_factor', { label }),
+  ])
+  const x = position.x / scale
+  const tabPositions = [...strip.querySelectorAll<HTMLElement>('[data-tab-id]')].map(tab => {
+    const { left, width } = tab.getBoundingClientRect()
+    return { tabId: tab.dataset.tabId!, x: x + left, width }
+  })
+  const bounds = {
+    x,
+    y: position.y / scale,
+    width: size.width / scale,
+    height: size.height / scale,
+    tabBarHeight: strip.getBoundingClientRect().bottom,
+    tabPositions,
+  }
+  await callCommand('session_register_window_bounds', { windowId, bounds })
+}

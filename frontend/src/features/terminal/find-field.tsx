@@ -1,0 +1,78 @@
+import { CaseSensitive, ChevronDown, ChevronUp, X } from 'lucide-react'
+import { useEffect, useState, type Ref } from 'react'
+
+import { IconButton } from '@/ui/button'
+import { EditMenuRegion } from '@/ui/edit-menu'
+import { TextInput } from '@/ui/field'
+
+import { findMarks } from './appearance'
+import type { TerminalScreen } from './screen'
+
+/** The search marks no more than these. */
+const mostCounted = 1000
+
+/** Searches from the newest line upwards: what one looks for has mostly just gone by. */
+export function FindField({
+  ref,
+  screen: { search, term },
+  onClose,
+}: {
+  ref: Ref<HTMLInputElement>
+  screen: TerminalScreen
+  onClose: () => void
+}) {
+  const [text, setText] = useState(() => term.getSelection().split('\n')[0]!)
+  const [caseSensitive, setCaseSensitive] = useState(false)
+  const [{ resultIndex, resultCount }, setResults] = useState({ resultIndex: -1, resultCount: 0 })
+
+  const options = () => ({ caseSensitive, decorations: findMarks() })
+  const up = () => search.findPrevious(text, options())
+  const down = () => search.findNext(text, options())
+
+  useEffect(() => {
+    const results = search.onDidChangeResults(setResults)
+    if (text) up()
+    return () => {
+      results.dispose()
+      search.clearDecorations()
+      term.clearSelection()
+    }
+  }, [search, text, caseSensitive])
+
+  const count = resultCount >= mostCounted ? `${mostCounted}+` : resultCount
+  const position = resultIndex < 0 ? `${count} found` : `${resultIndex + 1} of ${count}`
+  return (
+    <EditMenuRegion>
+      <div
+        role="search"
+        onKeyDown={event => event.key === 'Escape' && onClose()}
+        className="absolute top-2 right-4 z-15 flex w-96 max-w-[calc(100%-24px)] items-center rounded-md border border-border bg-popover p-1 text-popover-foreground shadow-popover"
+      >
+        <TextInput
+          ref={ref}
+          autoFocus
+          aria-label="Find"
+          placeholder="Find"
+          value={text}
+          onFocus={event => event.target.select()}
+          onChange={event => setText(event.target.value)}
+          onKeyDown={event => event.key === 'Enter' && (event.shiftKey ? down() : up())}
+          className="-outline-offset-1"
+        />
+        <output className="min-w-18 shrink-0 px-2 text-center text-sm whitespace-nowrap text-muted-foreground tabular-nums">
+          {text && (resultCount > 0 ? position : 'No match')}
+        </output>
+        <IconButton
+          label="Match case"
+          icon={CaseSensitive}
+          aria-pressed={caseSensitive}
+          variant={caseSensitive ? 'primary' : 'ghost'}
+          onClick={() => setCaseSensitive(!caseSensitive)}
+        />
+        <IconButton label="Find above" shortcut="Enter" icon={ChevronUp} onClick={up} />
+        <IconButton label="Find below" shortcut="Shift+Enter" icon={ChevronDown} onClick={down} />
+        <IconButton label="Close the search" shortcut="Escape" icon={X} onClick={onClose} />
+      </div>
+    </EditMenuRegion>
+  )
+}

@@ -1,0 +1,129 @@
+import { Play, RotateCw, Square, X } from 'lucide-react'
+
+import type { ForwardSpec } from '@/bridge/commands.gen'
+import { IconButton } from '@/ui/button'
+import { classes } from '@/ui/classes'
+import { ErrorLine } from '@/ui/error-line'
+
+import { useHosts } from '../hosts/store'
+import { StatusMark } from '../session/status-mark'
+import {
+  canStart,
+  forwardsOf,
+  isSticky,
+  reconnectHost,
+  removeHost,
+  startForwards,
+  stopForward,
+  stopHost,
+  useTunnels,
+} from './store'
+
+const marks = {
+  connecting: 'connecting',
+  reconnecting: 'connecting',
+  open: 'connected',
+  lost: 'error',
+  failed: 'error',
+  stopped: 'disconnected',
+} as const
+
+/** A host with all its forwards, those that run and those that could. */
+export function HostForwards({ hostId }: { hostId: string }) {
+  const host = useHosts(({ hosts }) => hosts.get(hostId))
+  const live = useTunnels(({ running }) => running.find(tunnels => tunnels.hostId === hostId))
+  const outcome = useTunnels(({ used }) => used[hostId])
+  const name = host?.name ?? live?.hostName ?? 'Deleted host'
+  const state = live?.state ?? (outcome?.error ? 'failed' : 'stopped')
+  const stored = host ? forwardsOf(host) : []
+  const running = new Map(live?.forwards.map(forward => [forward.id, forward]))
+  // One that runs shows as it runs, also when it has been changed or deleted since.
+  const forwards = new Map<string, ForwardSpec>([
+    ...stored.map(forward => [forward.id, forward] as const),
+    ...running,
+  ])
+
+  return (
+    <section aria-label={name} className="border-t border-border py-2 pr-2 pl-4">
+      <div className="flex h-8 items-center gap-2">
+        <StatusMark status={marks[state]} />
+        <bdi title={name} className="truncate font-medium">
+          {name}
+        </bdi>
+        <span className="grow text-sm text-muted-foreground">{state}</span>
+        <div className="flex">
+          {host && state === 'lost' && (
+            <IconButton label={`Reconnect ${name}`} icon={RotateCw} onClick={() => reconnectHost(host)} />
+          )}
+          <IconButton label={`Remove ${name} from the list`} icon={X} onClick={() => removeHost(hostId)} />
+          <StartOrStop
+            name={name}
+            isRunning={live !== undefined}
+            onStart={
+              host && stored.some(forward => canStart(host, forward)) ? () => startForwards(host) : undefined
+            }
+            onStop={() => stopHost(hostId)}
+          />
+        </div>
+      </div>
+      <ErrorLine>{live ? live.error : outcome?.error}</ErrorLine>
+      <ul className="pl-4">
+        {[...forwards.values()].map(forward => {
+          const { id, localPort } = forward
+          const status = running.get(id)
+          const sticks = status?.sticksToSession ?? (host && isSticky(host, forward))
+          const note = [forward.name, sticks && 'with a terminal'].filter(Boolean).join(', ')
+          return (
+            <li key={id}>
+              <div className="flex h-8 items-center gap-2">
+                <span
+                  title={routeText(forward)}
+                  className={classes(
+                    'max-w-56 shrink-0 truncate font-mono text-sm select-text',
+                    !status && 'text-muted-foreground',
+                  )}
+                >
+                  {routeText(forward)}
+                </span>
+                <bdi title={note} className="grow truncate text-sm text-muted-foreground">
+                  {note}
+                </bdi>
+                <StartOrStop
+                  name={`port ${localPort}`}
+                  isRunning={status !== undefined}
+                  onStart={host && canStart(host, forward) ? () => startForwards(host, [forward]) : undefined}
+                  onStop={() => stopForward(hostId, id)}
+                />
+              </div>
+              <ErrorLine>
+                {status ? status.error : outcome?.failed.find(failure => failure.id === id)?.message}
+              </ErrorLine>
+            </li>
+          )
+        })}
+      </ul>
+    </section>
+  )
+}
+
+const routeText = ({ localPort, targetHost, targetPort }: ForwardSpec) =>
+  `${localPort} → ${targetHost.includes(':') ? `[${targetHost}]` : targetHost}:${targetPort}`
+
+/** One button for both, so that it keeps the focus. */
+function StartOrStop({
+  name,
+  isRunning,
+  onStart,
+  onStop,
+}: {
+  name: string
+  isRunning: boolean
+  onStart: (() => void) | undefined
+  onStop: () => void
+}) {
+  return isRunning ? (
+    <IconButton label={`Stop ${name}`} icon={Square} onClick={onStop} />
+  ) : (
+    <IconButton label={`Start ${name}`} icon={Play} disabled={!onStart} onClick={onStart} />
+  )
+}

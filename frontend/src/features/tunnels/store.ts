@@ -1,0 +1,194 @@
+import { create } from 'zustand'
+
+import { callCommand, errorText, listenEvent, type Release } from '@/bridge'
+import type { ForwardFailure, ForwardSpec, HostTunnels } from '@/bridge/commands.gen'
+import { reportFailure, toast } from '@/ui/notices'
+
+import { useAccount } from '../account/store'
+import {
+  attend,
+  cancelAttempt,
+  connectInput,
+  recordUse,
+  wasGivenUp,
+  wasRefused,
+} from '../connecting/attempts'
+import {
+  chosenIdentity,
+  forgetUnusedLogin,
+  identityFor,
+  needsLogin,
+  questionFor,
+  saveLogin,
+  type Asked,
+  type Login,
+} from '../connecting/logins'
+import type { Host } from '../hosts/types'
+import { useSessionStore } from '../session/store'
+import { stickyForwardsOf } from '../settings/host-choices'
+
+/** How the last start of a host went. The back end forgets what did not start. */
+export interface Outcome {
+  error?: string
+  failed: ForwardFailure[]
+}
+
+interface Request {
+  /** None: the host is only connected anew. */
+  forwards: ForwardSpec[]
+  /** The terminal with which they end. */
+  sessionId?: string
+}
+
+interface Tunnels {
+  /** The back end's list. */
+  running: HostTunnels[]
+  /** The hosts that have been used for forwards, by their ids. They stay until they are removed. */
+  used: Record<string, Outcome>
+  /** A start that waits for somebody to say with what to sign in. */
+  waiting: { host: Host; request: Request; asked: Asked } | undefined
+}
+
+const nothing: Tunnels = { running: [], used: {}, waiting: undefined }
+
+export const useTunnels = create<Tunnels>(() => nothing)
+
+const set = useTunnels.setState
+
+/** The starts that are under way: the ids of their hosts by those of their connections. */
+const attempts = new Map<string, string>()
+
+useAccount.subscribe((now, before) => {
+  if (now.account?.userId !== before.account?.userId) set(nothing)
+})
+
+/** The list and its changes come in the order in which they were made. */
+export async function followTunnels(): Promise<Release> {
+  const release = await listenEvent('tunnels-changed', ({ payload }) => take(payload))
+  await callCommand('tunnel_list').then(take, reportFailure('Could not read the port forwards'))
+  return release
+}
+
+function take(running: HostTunnels[]) {
+  const { used } = useTunnels.getState()
+  const added = running.filter(({ hostId }) => !used[hostId]).map(({ hostId }) => [hostId, { failed: [] }])
+  set({ running, used: { ...used, ...Object.fromEntries(added) } })
+}
+
+const noteOutcome = (hostId: string, outcome: Outcome) =>
+  set(({ used }) => ({ used: { ...used, [hostId]: outcome } }))
+
+/** The record may hold other kinds of forwards, of other programs. */
+export const forwardsOf = (host: Host): ForwardSpec[] =>
+  (host.portForwards ?? [])
+    .filter(({ kind = 'local' }) => kind === 'local')
+    .map(({ id, name, localPort, targetHost, targetPort }) => ({
+      id,
+      name,
+      localPort,
+      targetHost,
+      targetPort,
+    }))
+
+export const isSticky = (host: Host, { id }: ForwardSpec) => stickyForwardsOf(host.id).includes(id)
+
+const terminalsOf = (host: Host) =>
+  useSessionStore
+    .getState()
+    .getTabs()
+    .filter(({ type, hostId, status }) => type === 'ssh' && hostId === host.id && status === 'connected')
+    .flatMap(({ sshSessionId }) => sshSessionId ?? [])
+
+/** Those that stick to terminals can only run while there is one. */
+export const canStart = (host: Host, forward: ForwardSpec) =>
+  !isSticky(host, forward) || terminalsOf(host).length > 0
+
+export async function startForwards(host: Host, forwards = forwardsOf(host)) {
+  const lasting = forwards.filter(forward => !isSticky(host, forward))
+  const sticky = forwards.filter(forward => isSticky(host, forward))
+  if (!forwards.some(forward => canStart(host, forward)))
+    toast.info(`The forwards of ${host.name} start with its terminal`)
+  if (lasting.length > 0 && !(await start(host, { forwards: lasting }))) return
+  if (sticky.length > 0)
+    for (const sessionId of terminalsOf(host)) await start(host, { forwards: sticky, sessionId })
+}
+
+/** For a terminal that has just connected. */
+export function startStickyForwards(host: Host, sessionId: string) {
+  const forwards = forwardsOf(host).filter(forward => isSticky(host, forward))
+  if (forwards.length > 0) void start(host, { forwards, sessionId })
+}
+
+export const reconnectHost = (host: Host) => void start(host, { forwards: [] })
+
+/** Goes on with the start that waits, or drops it. */
+export function answerLogin(login: Login | undefined) {
+  const { waiting } = useTunnels.getState()
+  set({ waiting: undefined })
+  if (waiting && login) void start(waiting.host, waiting.request, login)
+}
+
+/** True when the host was reached. What went wrong stands beside it and in a notice. */
+async function start(host: Host, request: Request, login?: Login): Promise<boolean> {
+  const connectionId = crypto.randomUUID()
+  const askForLogin = async (refusal?: { tried: Login | undefined }) =>
+    set({ waiting: { host, request, asked: await questionFor(host, refusal) } })
+  const isOther = ({ id }: ForwardFailure) => !request.forwards.some(forward => forward.id === id)
+  const otherFailures = () => useTunnels.getState().used[host.id]?.failed.filter(isOther) ?? []
+  noteOutcome(host.id, { failed: otherFailures() })
+  attempts.set(connectionId, host.id)
+  try {
+    const identityId = await (login ? identityFor(host, login) : chosenIdentity(host))
+    const isOpen = useTunnels
+      .getState()
+      .running.some(({ hostId, state }) => hostId === host.id && state === 'open')
+    if (!identityId && needsLogin(host) && !isOpen) {
+      await askForLogin()
+      return false
+    }
+    const input = { ...connectInput(host, connectionId, identityId), ...request }
+    // The answer's list is no newer than the last event, and may be older.
+    const { failed, opened } = await attend(host, connectionId, () => callCommand('tunnel_start', { input }))
+    if (failed.length > 0) noteOutcome(host.id, { failed: [...otherFailures(), ...failed] })
+    for (const { localPort, message } of failed)
+      toast.error(`Could not forward port ${localPort}`, { description: message })
+    if (opened) recordUse(host)
+    if (opened && login) saveLogin(host, login)
+    return true
+  } catch (failure) {
+    const error = errorText(failure)
+    if (wasGivenUp(error) || !attempts.has(connectionId)) return false
+    noteOutcome(host.id, { error, failed: [] })
+    if (wasRefused(error)) await askForLogin({ tried: login })
+    else reportFailure(`Could not forward ports through ${host.name}`)(failure)
+    return false
+  } finally {
+    attempts.delete(connectionId)
+  }
+}
+
+export const stopForward = (hostId: string, forwardId: string) =>
+  void callCommand('tunnel_stop', { hostEntryId: hostId, forwardId }).catch(
+    reportFailure('Could not stop the forward'),
+  )
+
+export async function stopHost(hostId: string) {
+  for (const [connectionId, id] of attempts) {
+    if (id !== hostId) continue
+    attempts.delete(connectionId)
+    cancelAttempt(connectionId)
+  }
+  await callCommand('tunnel_stop_host', { hostEntryId: hostId }).catch(
+    reportFailure('Could not stop the forwards'),
+  )
+  noteOutcome(hostId, { failed: [] })
+  forgetUnusedLogin(hostId)
+}
+
+/** From the list; the host keeps its forwards. */
+export async function removeHost(hostId: string) {
+  await stopHost(hostId)
+  const { running, used } = useTunnels.getState()
+  const { [hostId]: _, ...others } = used
+  if (!running.some(host => host.hostId === hostId)) set({ used: others })
+}
