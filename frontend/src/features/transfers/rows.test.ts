@@ -1,0 +1,87 @@
+import { expect, test } from 'vitest'
+
+import { filesByUrgency, innerRow, rowsOf, statusText, tallyOf, timeLeft } from './rows'
+import type { Batch, Job } from './types'
+
+const job = (part: Partial<Job>): Job => ({
+  jobId: crypto.randomUUID(),
+  sessionId: 's',
+  direction: 'upload',
+  localPath: '/home/a',
+  remotePath: '/srv/a',
+  status: 'queued',
+  totalBytes: 2048,
+  transferredBytes: 0,
+  drop: 0,
+  hasMoved: false,
+  statusHeard: 0,
+  bytesHeard: 0,
+  ...part,
+})
+
+const site = { batchId: 'b', direction: 'upload', displayName: 'site', remoteRootPath: '/srv/site', drop: 1 }
+
+function folderOf(parts: Partial<Job>[]) {
+  const jobs = parts.map(part => job({ parentBatchId: 'b', ...part }))
+  return rowsOf(jobs, new Map([['b', { ...site, totalFiles: jobs.length } as Batch]]), [])[0]!
+}
+
+const done = { status: 'completed', transferredBytes: 2048 } as const
+const skipped = { status: 'completed' } as const
+
+test.each<[Partial<Job>, string]>([
+  [{ transferredBytes: 1024 }, 'Waiting'],
+  [{ status: 'running', transferredBytes: 1024 }, '1.0 KB of 2.0 KB'],
+  [{ status: 'running', transferredBytes: 1024, totalBytes: undefined }, '1.0 KB'],
+  [{ status: 'running', transferredBytes: 2048 }, 'Checking the copy'],
+  [{ status: 'running', transferredBytes: 2048, direction: 'download' }, '2.0 KB of 2.0 KB'],
+  [{ status: 'paused' }, 'Paused'],
+  [{ status: 'conflict' }, 'Exists already'],
+  [{ status: 'failed', errorMessage: 'No space left on device' }, 'No space left on device'],
+  [done, 'Done'],
+  [skipped, 'Skipped'],
+  [{ status: 'completed', totalBytes: 0 }, 'Done'],
+  [{ status: 'cancelled' }, 'Cancelled'],
+])('a file with %j says "%s"', (part, text) =>
+  expect(statusText(rowsOf([job(part)], new Map(), [])[0]!)).toBe(text),
+)
+
+test.each<[Partial<Job>[], string]>([
+  [[], 'Done'],
+  [[{}, {}], 'Waiting, 0 of 2'],
+  [[done, { status: 'running' }, {}], '1 of 3'],
+  [[done, { status: 'running', transferredBytes: 2048 }], 'Checking the copy'],
+  [[done, { status: 'paused' }], 'Paused, 1 of 2'],
+  [[done, { status: 'failed' }], '1 of 2'],
+  [[done, { status: 'cancelled' }], 'Cancelled, 1 of 2'],
+  [[done, done], 'Done'],
+  [[done, skipped], 'Done, 1 skipped'],
+  [[skipped, skipped], 'Skipped'],
+])('a folder with %j says "%s"', (parts, text) => expect(statusText(folderOf(parts))).toBe(text))
+
+test('an open folder begins with the files that need somebody', () => {
+  const statuses = ['completed', 'queued', 'running', 'conflict', 'failed'] as const
+  const folder = folderOf(statuses.map(status => ({ status, remotePath: `/srv/site/css/${status}` })))
+  expect(filesByUrgency(folder).map(file => innerRow(folder, file).name)).toEqual(
+    statuses.toReversed().map(status => `css/${status}`),
+  )
+})
+
+test('bytes that will be sent again count neither as done nor as moved', () => {
+  const half = { transferredBytes: 1024 }
+  const parts: Partial<Job>[] = [
+    done,
+    skipped,
+    half,
+    { ...half, status: 'running' },
+    { ...half, status: 'failed' },
+  ]
+  expect(tallyOf(parts.map(job))).toMatchObject({ total: 10240, done: 5120, left: 3072, moved: 3072 })
+})
+
+test.each([
+  [0.2, '1 s left'],
+  [59.6, '1 min left'],
+  [3590, '1 h 0 min left'],
+  [7500, '2 h 5 min left'],
+])('%d seconds are "%s"', (seconds, text) => expect(timeLeft(seconds)).toBe(text))

@@ -1,0 +1,185 @@
+// Orders of events and answers that a real server brings about only by chance, and sizes that it takes long for.
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+
+import { fakeShell } from '@/bridge/fake-shell'
+
+import type { TransferJob } from './awaited'
+
+let listed: TransferJob[]
+let onList: () => void
+let shell: ReturnType<typeof fakeShell>
+let store: typeof import('./store')
+let actions: typeof import('./actions')
+let mirror: typeof import('./mirror')
+let ledger: typeof import('./ledger')
+
+const argsOf = (command: string) =>
+  shell.calls.filter(call => call.command === command).map(({ args }) => args as any)
+const jobOf = (jobId: string) => ledger.ledger.jobs.get(jobId)!
+
+function send(event: string, payload: unknown) {
+  for (const listen of argsOf('plugin:event|listen'))
+    if (listen.event === event) shell.send(listen.handler, { payload })
+}
+
+function list(part: Partial<TransferJob>): string {
+  const jobId = `j${listed.length}`
+  const paths = { localPath: `/home/${jobId}`, remotePath: `/srv/${jobId}` }
+  const start = { status: 'queued', totalBytes: 100, transferredBytes: 0 } as const
+  listed.push({ jobId, sessionId: 's', direction: 'upload', ...paths, ...start, ...part })
+  return jobId
+}
+
+async function watch() {
+  mirror.watchSession('s')
+  await vi.advanceTimersByTimeAsync(0)
+}
+
+beforeEach(async () => {
+  listed = []
+  onList = () => {}
+  shell = fakeShell((command, args) => {
+    if (command === 'sftp_list_transfer_batches') return []
+    if (command === 'sftp_enqueue_upload') return list(args)
+    if (command === 'sftp_enqueue_download') return list({ ...args, direction: 'download' })
+    if (command !== 'sftp_list_jobs') return null
+    const copy = listed.filter(job => job.sessionId === args.sessionId).map(job => ({ ...job }))
+    onList()
+    return copy
+  })
+  vi.resetModules()
+  store = await import('./store')
+  actions = await import('./actions')
+  mirror = await import('./mirror')
+  ledger = await import('./ledger')
+  vi.useFakeTimers()
+})
+afterEach(() => void vi.useRealTimers())
+
+test('a list that is older than an event does not take it back', async () => {
+  list({ status: 'running', transferredBytes: 10 })
+  await watch()
+  onList = () => {
+    send('sftp-job-progress-j0', { transferredBytes: 100 })
+    send('sftp-job-status-j0', { status: 'completed' })
+  }
+  await mirror.readList('s')
+  expect(jobOf('j0')).toMatchObject({ status: 'completed', transferredBytes: 100 })
+})
+
+test('a job whose bytes moved before the page listened never looks skipped', async () => {
+  list({})
+  await watch()
+  Object.assign(listed[0]!, { status: 'completed', transferredBytes: 100 })
+  send('sftp-job-status-j0', { status: 'completed' })
+  expect(jobOf('j0').status).not.toBe('completed')
+  await vi.advanceTimersByTimeAsync(300)
+  expect(jobOf('j0')).toMatchObject({ status: 'completed', transferredBytes: 100 })
+})
+
+test('a large folder costs few subscriptions, few lists and few drawings, and nothing once it is done', async () => {
+  for (let i = 0; i < 20_000; i++) list({ parentBatchId: 'b', status: i < 2 ? 'running' : 'queued' })
+  await watch()
+  const drawn = vi.fn()
+  ledger.useRevision.subscribe(drawn)
+  for (let time = 0; time < 10_000; time += 10) {
+    send('sftp-job-progress-j0', { transferredBytes: time })
+    send('sftp-job-status-j1', { status: 'running' })
+    await vi.advanceTimersByTimeAsync(10)
+  }
+  expect(shell.handlers.size).toBeLessThan(50)
+  expect(argsOf('sftp_list_jobs').length).toBeLessThanOrEqual(6)
+  expect(drawn.mock.calls.length).toBeLessThanOrEqual(41)
+
+  for (const job of listed) job.status = 'completed'
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(jobOf('j19999').status).toBe('completed')
+  expect([shell.handlers.size, vi.getTimerCount()]).toEqual([0, 0])
+})
+
+test('a list that is slow to read takes a tenth of the time', async () => {
+  list({ status: 'running' })
+  onList = () => void vi.advanceTimersByTime(1000)
+  await watch()
+  onList = () => {}
+  await vi.advanceTimersByTimeAsync(8900)
+  expect(argsOf('sftp_list_jobs')).toHaveLength(1)
+  await vi.advanceTimersByTimeAsync(150)
+  expect(argsOf('sftp_list_jobs')).toHaveLength(2)
+})
+
+test.each([
+  ['pause', ['j3', 'j2', 'j1']],
+  ['cancel', ['j5', 'j4', 'j3', 'j2', 'j1']],
+  ['resume', ['j4']],
+  ['retry', ['j6', 'j7']],
+] as const)('%s for all goes to %j', async (action, jobIds) => {
+  const statuses = [
+    'completed',
+    'running',
+    'queued',
+    'queued',
+    'paused',
+    'conflict',
+    'failed',
+    'cancelled',
+  ] as const
+  for (const status of statuses) list({ status })
+  await watch()
+  await actions.act(action, actions.everything())
+  expect(argsOf(`sftp_${action}_job`).map(({ jobId }) => jobId)).toEqual(jobIds)
+})
+
+test('on a new session only the jobs that had moved bytes overwrite', async () => {
+  for (const direction of ['upload', 'download'] as const)
+    for (const transferredBytes of [50, 0]) list({ direction, transferredBytes, status: 'failed' })
+  await watch()
+  // A retry on the lost session sets the count back.
+  for (const job of listed) job.transferredBytes = 0
+  store.followSession('s', 'new')
+  await vi.advanceTimersByTimeAsync(0)
+  await Promise.all([1, 2].map(() => actions.act('retry', actions.everything())))
+
+  expect([...ledger.ledger.jobs.keys()]).toEqual(['j4', 'j5', 'j6', 'j7'])
+  expect(argsOf('sftp_enqueue_upload').map(args => [args.sessionId, args.conflictPolicy])).toEqual([
+    ['new', 'overwrite'],
+    ['new', undefined],
+  ])
+  for (const job of listed.slice(6)) job.status = 'conflict'
+  await mirror.readList('new')
+  expect(argsOf('sftp_resolve_conflict')).toEqual([{ jobId: 'j6', policy: 'overwrite' }])
+  expect(actions.nextQuestion()?.jobId).toBe('j7')
+})
+
+test('an answer for the rest of a folder holds for questions to come, and for no other folder', async () => {
+  for (const status of ['conflict', 'conflict', 'queued'] as const) list({ status, parentBatchId: 'b' })
+  list({ status: 'conflict', parentBatchId: 'other' })
+  await watch()
+  listed[0]!.status = 'completed'
+  await actions.answer(jobOf('j0'), 'skip', true)
+  listed[1]!.status = 'completed'
+  await vi.advanceTimersByTimeAsync(0)
+  send('sftp-job-status-j2', { status: 'conflict' })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(argsOf('sftp_resolve_conflict').map(({ jobId }) => jobId)).toEqual(['j0', 'j1', 'j2'])
+  expect(actions.nextQuestion()?.jobId).toBe('j3')
+})
+
+test.each(['../x', 'a/.bashrc', '..', ''])(
+  'a server that calls a file %j gets nothing written',
+  async name => {
+    await store.download('s', [{ name, path: `/srv/${name}`, isDir: false }], '/home')
+    expect(argsOf('sftp_enqueue_download')).toEqual([])
+    expect(actions.everything().requests[0]?.refusal).toContain("can't be the name")
+  },
+)
+
+test('cancelling also stops the files that were not handed over yet', async () => {
+  const entries = ['a', 'b', 'c'].map(name => ({ name, path: `/home/${name}`, isDir: false }))
+  const uploading = store.upload('s', entries, '/srv')
+  expect(store.unfinishedCount('s')).toBe(3)
+  await store.cancelUnfinished('s')
+  await uploading
+  expect(listed.map(job => job.remotePath)).toEqual(['/srv/a'])
+  expect(argsOf('sftp_cancel_job')).toEqual([{ jobId: 'j0' }])
+})
