@@ -1,12 +1,14 @@
 #include "sftp/elevation/pump.h"
 
 #include "utils/log.h"
+#include "utils/tasks.h"
 
 namespace velith::sftp::elevation {
 
-Result<std::unique_ptr<ssh::Channel>, ElevationError>
-open_exec(ssh::SshConnection& connection, const std::string& command_line, const std::stop_token& stop) {
-    auto channel = connection.exec("env LC_MESSAGES=C " + command_line, stop);
+Result<std::unique_ptr<ssh::Channel>, ElevationError> open_exec(ssh::SshConnection& connection,
+                                                                const std::string& command_line) {
+    auto channel = connection.exec("env LC_MESSAGES=C " + command_line, tasks::program_end(),
+                                   std::chrono::steady_clock::now() + start_deadline);
     if (channel)
         return std::move(*channel);
     const auto& error = channel.error();

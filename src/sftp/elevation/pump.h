@@ -7,8 +7,8 @@
 namespace velith::sftp::elevation {
 
 // Starts the command line, with messages that don't depend on the account's language.
-Result<std::unique_ptr<ssh::Channel>, ElevationError>
-open_exec(ssh::SshConnection& connection, const std::string& command_line, const std::stop_token& stop);
+Result<std::unique_ptr<ssh::Channel>, ElevationError> open_exec(ssh::SshConnection& connection,
+                                                                const std::string& command_line);
 
 // The only reader of a command's channel. It works on the thread that calls it, one at a time.
 class Pump {

@@ -70,8 +70,8 @@ Result<std::string, ElevationError> run_script(ssh::SshConnection& connection, c
                                                std::string_view script, const ScriptLimits& limits) {
     const auto ready_marker = nonce("READY");
     auto [line, prompt_marker, password] = TRY(command_for(root, script_program(ready_marker)));
+    const auto channel = TRY(open_exec(connection, line));
     const tasks::TimeLimit starting(tasks::program_end(), limits.start);
-    const auto channel = TRY(open_exec(connection, line, starting.token()));
     Collect output(ready_marker, limits.output);
     Pump pump(*channel, output, prompt_marker, std::exchange(password, std::nullopt));
     const auto give_up = [&](ElevationError error) {
