@@ -28,11 +28,15 @@ Result<void, IoError> rename_to_free_name(const std::filesystem::path& from,
     TRY(check_path(to));
     if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
         return {};
-    if (errno != EINVAL)
-        return Fail(IoError::last());
     // Some file systems can't refuse by themselves.
-    if (own_status(to))
-        return Fail(IoError::from_code(EEXIST));
+    if (errno != EEXIST && errno != EINVAL)
+        return Fail(IoError::last());
+    // The entry isn't in its own way: where case doesn't count, that is how "a" becomes "A".
+    if (const auto there = own_status(to)) {
+        const auto moved = TRY(own_status(from));
+        if (there->st_dev != moved.st_dev || there->st_ino != moved.st_ino)
+            return Fail(IoError::from_code(EEXIST));
+    }
     if (std::rename(from.c_str(), to.c_str()) < 0)
         return Fail(IoError::last());
     return {};

@@ -87,7 +87,10 @@ Result<void, IoError> create_folders(const std::filesystem::path& path) {
 
 Result<void, IoError> create_parents(const std::filesystem::path& path) {
     TRY(check_path(path));
-    return path.has_parent_path() ? create_folders(path.parent_path()) : Result<void, IoError>();
+    std::error_code unknown; // the attempt says what is wrong
+    if (!path.has_parent_path() || std::filesystem::exists(path.parent_path(), unknown))
+        return {};
+    return create_folders(path.parent_path());
 }
 
 std::string worded(const IoError& error, std::string_view path, std::string_view not_found,

@@ -26,7 +26,8 @@ TEST_F(LocalEntries, AreMadeWithTheFoldersAboveThem) {
     put("file", "kept");
     EXPECT_EQ(create_file(path("./file")), quoted("File already exists: " + path("./file")));
     EXPECT_EQ(content("file"), "kept");
-    EXPECT_EQ(create_file(path("file/x")), R"("Failed to create parent directories: Not a directory")");
+    EXPECT_EQ(create_file(path("file/x")), R"("Failed to create file: Not a directory")");
+    EXPECT_EQ(create_file(path("file/x/y")), R"("Failed to create parent directories: Not a directory")");
     EXPECT_EQ(create_dir(path("c/d/")), "null");
     EXPECT_EQ(create_dir(path("c/d")), "null");
     EXPECT_TRUE(std::filesystem::is_directory(path("c/d")));
@@ -44,6 +45,19 @@ TEST_F(LocalEntries, MoveToFreeNamesAlone) {
     EXPECT_EQ(rename(path("new"), path("no/x")), R"("Failed to rename: No such file or directory")");
     EXPECT_EQ(rename(path("new"), path("x") + '\0'),
               R"("Failed to rename: the path contains a NUL character")");
+}
+
+TEST_F(LocalEntries, AreNotInTheirOwnWay) {
+    put("folder/file", "kept");
+    link("folder", "way");
+    link("folder/file", "link");
+    EXPECT_EQ(rename(path("folder/file"), path("folder/file")), "null");
+    EXPECT_EQ(rename(path("folder/file"), path("way/file")), "null");
+    // A link to it is another entry.
+    EXPECT_EQ(rename(path("link"), path("folder/file")), R"("Failed to rename: File exists")");
+    EXPECT_EQ(rename(path("folder/file"), path("link")), R"("Failed to rename: File exists")");
+    EXPECT_EQ(rename(path("folder"), path("folder/inside")), R"("Failed to rename: Invalid argument")");
+    EXPECT_EQ(content("folder/file"), "kept");
 }
 
 TEST_F(LocalEntries, AreLinksThemselvesAndNotTheirTargets) {

@@ -57,7 +57,8 @@ TEST_F(LocalTextFiles, WriteOverWhatIsThere) {
     EXPECT_EQ(write(path("link"), ""), "null");
     EXPECT_EQ(content("new/folder/file"), "");
     EXPECT_EQ(write(path("new"), "x"), R"("Failed to write file: Is a directory")");
-    EXPECT_EQ(write(path("link/x"), "x"), R"("Failed to create parent directories: Not a directory")");
+    EXPECT_EQ(write(path("link/x"), "x"), R"("Failed to write file: Not a directory")");
+    EXPECT_EQ(write(path("link/x/y"), "x"), R"("Failed to create parent directories: Not a directory")");
     EXPECT_EQ(write(path("link") + '\0', "x"),
               R"("Failed to create parent directories: the path contains a NUL character")");
 }
