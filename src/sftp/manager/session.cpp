@@ -26,8 +26,8 @@ void StoredSftpSession::hang_up(const std::string& description) {
     if (const auto backend = elevated_backend())
         backend->sftp->close();
     sftp->close();
-    if (ssh)
-        ssh->close(description);
+    if (ssh && !ssh->close(description))
+        log::warn("[SFTP] The host did not take the disconnect in time; closed on this side");
     jump_chain_.close();
 }
 

@@ -49,8 +49,8 @@ Result<Terminal, std::string> open_terminal(const shell::App& app, std::uint64_t
     auto shell = connection.host->open_shell({.columns = 80, .rows = 120}, attempt.stop_token());
     if (!shell) {
         const auto& error = shell.error();
-        const bool has_channel = error.kind == ConnectionError::Kind::refused && error.code == 0;
-        const auto* failure = has_channel ? "Failed to request shell" : "Failed to open SSH channel";
+        const auto* failure =
+            error.is_refused_request() ? "Failed to request shell" : "Failed to open SSH channel";
         if (error.kind != ConnectionError::Kind::cancelled)
             log::error("[SSH] Authentication failed: {}: {}", failure, error.text);
         return Fail("Failed to connect: " + names.target_error(failure));

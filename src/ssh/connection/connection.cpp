@@ -278,11 +278,13 @@ std::optional<ConnectionLoss> SshConnection::loss() const {
     return thread_->loss();
 }
 
-void SshConnection::close(const std::string& text) {
+bool SshConnection::close(const std::string& text) {
     thread_->close(text);
-    if (!thread_->wait_until_released(std::chrono::steady_clock::now() + goodbye_patience))
+    const bool is_in_time = thread_->wait_until_released(std::chrono::steady_clock::now() + goodbye_patience);
+    if (!is_in_time)
         log::warn("[SSH] The host did not take the disconnect within {}s; closed on this side",
                   goodbye_patience.count());
+    return is_in_time;
 }
 
 } // namespace velith::ssh

@@ -86,8 +86,8 @@ class SshConnection {
     bool wait_for_end(const std::stop_token& stop) const;
     // Why it ended; nothing while it runs and when this side closed it.
     std::optional<ConnectionLoss> loss() const;
-    // Says goodbye; returns after 5 s at the latest.
-    void close(const std::string& text = "");
+    // Says goodbye; returns after 5 s at the latest, with false when the host hasn't taken it by then.
+    bool close(const std::string& text = "");
 
   private:
     explicit SshConnection(std::shared_ptr<ConnectionThread> thread) : thread_(std::move(thread)) {}
