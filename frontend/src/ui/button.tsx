@@ -1,5 +1,5 @@
 import type { LucideIcon } from 'lucide-react'
-import type { ComponentProps } from 'react'
+import type { ComponentProps, MouseEvent } from 'react'
 
 import { classes } from './classes'
 import { Spinner } from './spinner'
@@ -22,6 +22,13 @@ interface Look {
 const base =
   'inline-flex h-8 shrink-0 items-center justify-center rounded-md whitespace-nowrap transition-colors duration-(--duration-instant) disabled:opacity-50'
 
+/** A button that was disabled instead would lose the focus. */
+const whileBusy = {
+  'aria-busy': true,
+  'aria-disabled': true,
+  onClick: (event: MouseEvent) => event.preventDefault(),
+}
+
 export function Button({
   variant = 'secondary',
   icon: Icon,
@@ -34,8 +41,7 @@ export function Button({
     <button
       type="button"
       {...rest}
-      disabled={busy || rest.disabled}
-      aria-busy={busy}
+      {...(busy && whileBusy)}
       className={classes(base, looks[variant], 'relative gap-2 px-3 font-medium', className)}
     >
       {Icon ? busy ? <Spinner /> : <Icon size={16} aria-hidden /> : null}
@@ -69,8 +75,7 @@ export function IconButton({
       <button
         type="button"
         {...rest}
-        disabled={busy || rest.disabled}
-        aria-busy={busy}
+        {...(busy && whileBusy)}
         aria-label={label}
         className={classes(base, looks[variant], 'w-8', className)}
       >

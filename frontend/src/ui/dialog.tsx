@@ -1,10 +1,11 @@
 import { X } from 'lucide-react'
 import { Dialog as Primitive } from 'radix-ui'
-import type { ComponentProps, FormEvent, ReactNode } from 'react'
+import { useRef, type ComponentProps, type FormEvent, type ReactNode } from 'react'
 
 import { IconButton } from './button'
 import { classes } from './classes'
 import { ErrorLine } from './error-line'
+import { focusOwner, returnFocus } from './focus'
 
 type WindowProps = {
   open: boolean
@@ -15,6 +16,11 @@ type WindowProps = {
 
 /** A window in the window, below the title bar. Whoever fills it gives it a `DialogTitle` and a `DialogClose`. */
 export function DialogWindow({ open, onOpenChange, className, children, ...rest }: WindowProps) {
+  // Read while it is drawn: once it is there, one of its own fields has the focus.
+  const opener = useRef<HTMLElement>(null)
+  const wasOpen = useRef(false)
+  if (open && !wasOpen.current) opener.current = focusOwner()
+  wasOpen.current = open
   return (
     <Primitive.Root open={open} onOpenChange={onOpenChange}>
       <Primitive.Portal>
@@ -22,10 +28,14 @@ export function DialogWindow({ open, onOpenChange, className, children, ...rest 
         <Primitive.Content
           {...rest}
           data-open={open ? '' : undefined}
-          // A press on a notice, on the edit menu or on the title bar is none on the page behind.
+          onCloseAutoFocus={event => {
+            event.preventDefault()
+            returnFocus(opener.current)
+          }}
           onEscapeKeyDown={event => {
             if (document.activeElement?.matches('[data-takes-escape]')) event.preventDefault()
           }}
+          // A press on a notice, on the edit menu or on the title bar is none on the page behind.
           onPointerDownOutside={event => {
             if (!(event.target as Element).matches('.dialog-backdrop')) event.preventDefault()
           }}
@@ -42,7 +52,7 @@ export function DialogWindow({ open, onOpenChange, className, children, ...rest 
 }
 
 export const DialogTitle = ({ children }: { children: ReactNode }) => (
-  <Primitive.Title className="text-lg font-semibold">{children}</Primitive.Title>
+  <Primitive.Title className="line-clamp-2 text-lg font-semibold wrap-anywhere">{children}</Primitive.Title>
 )
 
 export const DialogClose = () => (
@@ -85,10 +95,10 @@ export function Dialog({
       className={classes('w-120 flex-col', className)}
     >
       <header className="flex items-start gap-2 px-6 pt-5 pb-1">
-        <div className="grow">
+        <div className="min-w-0 grow">
           <DialogTitle>{title}</DialogTitle>
           {description && (
-            <Primitive.Description className="mt-1 text-muted-foreground">
+            <Primitive.Description className="mt-1 text-muted-foreground wrap-anywhere">
               {description}
             </Primitive.Description>
           )}
@@ -96,7 +106,7 @@ export function Dialog({
         <DialogClose />
       </header>
       <Body className="flex min-h-0 flex-col" {...(onSubmit ? { onSubmit: submit, noValidate: true } : {})}>
-        <div className="flex min-h-0 flex-col gap-4 overflow-y-auto px-6 py-3">{children}</div>
+        <div className="flex min-h-0 flex-col gap-4 overflow-y-auto px-6 py-3 empty:py-1">{children}</div>
         <footer className="flex flex-col gap-3 px-6 pt-2 pb-5">
           <ErrorLine>{error}</ErrorLine>
           {buttons && <div className="flex justify-end gap-2">{buttons}</div>}

@@ -4,6 +4,7 @@ import { createContext, useContext, useId, useState, type ComponentProps, type R
 import { IconButton } from './button'
 import { classes } from './classes'
 import { ErrorLine } from './error-line'
+import { reportFailure } from './notices'
 
 const FieldContext = createContext<{ id: string; describedBy: string | undefined; invalid: boolean } | null>(
   null,
@@ -21,13 +22,15 @@ interface FieldProps {
   label: string
   hint?: ReactNode
   error?: string | undefined
+  /** For a field too narrow for its error: the id of the line that says it elsewhere, while there is one. */
+  faultId?: string
   className?: string
   children: ReactNode
 }
 
 /** A control with its label above and, below it, what is wrong or a hint. */
-export function Field({ label, hint, error, className, children }: FieldProps) {
-  const { id, note, control } = useParts({ hint, error, children })
+export function Field({ label, className, ...parts }: FieldProps) {
+  const { id, note, control } = useParts(parts)
   return (
     <div className={classes('flex min-w-0 flex-col gap-1', className)}>
       <label htmlFor={id} className="text-sm font-medium">
@@ -40,8 +43,8 @@ export function Field({ label, hint, error, className, children }: FieldProps) {
 }
 
 /** The same in a line, for a list of choices: the control stands at the right. */
-export function FieldRow({ label, hint, error, className, children }: FieldProps) {
-  const { id, note, control } = useParts({ hint, error, children })
+export function FieldRow({ label, className, ...parts }: FieldProps) {
+  const { id, note, control } = useParts(parts)
   return (
     <div className={classes('flex min-h-8 items-center justify-between gap-6', className)}>
       <div className="min-w-0">
@@ -55,7 +58,17 @@ export function FieldRow({ label, hint, error, className, children }: FieldProps
   )
 }
 
-function useParts({ hint, error, children }: Pick<FieldProps, 'hint' | 'error' | 'children'>) {
+/** Several controls under one label. */
+export function FieldGroup({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <div role="group" aria-label={label} className="flex flex-col gap-1">
+      <span className="text-sm font-medium">{label}</span>
+      {children}
+    </div>
+  )
+}
+
+function useParts({ hint, error, faultId, children }: Omit<FieldProps, 'label'>) {
   const id = useId()
   const noteId = `${id}-note`
   const note = error ? (
@@ -67,7 +80,11 @@ function useParts({ hint, error, children }: Pick<FieldProps, 'hint' | 'error' |
       </p>
     )
   )
-  const field = { id, describedBy: error || hint ? noteId : undefined, invalid: Boolean(error) }
+  const field = {
+    id,
+    describedBy: faultId || (note ? noteId : undefined),
+    invalid: Boolean(error || faultId),
+  }
   return { id, note, control: <FieldContext value={field}>{children}</FieldContext> }
 }
 
@@ -88,7 +105,7 @@ export function TextInput({ className, ...rest }: ComponentProps<'input'>) {
   )
 }
 
-/** Shows its text only while the eye is pressed in. */
+/** Shows its text only while the eye is pressed in. `reveal` fetches a text that isn't there yet. */
 export function PasswordInput({
   reveal,
   className,
@@ -104,8 +121,12 @@ export function PasswordInput({
         disabled={rest.disabled}
         className="absolute top-0 right-0"
         onClick={async () => {
-          if (!isShown) await reveal?.()
-          setShown(!isShown)
+          try {
+            if (!isShown) await reveal?.()
+            setShown(!isShown)
+          } catch (failure) {
+            reportFailure('Could not read the password')(failure)
+          }
         }}
       />
     </div>

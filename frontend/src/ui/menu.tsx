@@ -48,20 +48,22 @@ function Entries({ kind, entries }: { kind: Kind; entries: MenuEntries }) {
     )
     if (items)
       return (
-        <Menu.Sub key={label}>
+        <Menu.Sub key={i}>
           <Menu.SubTrigger disabled={disabled} className={classes(itemLook, 'data-[state=open]:bg-accent')}>
             {content}
             <ChevronRight size={14} aria-hidden />
           </Menu.SubTrigger>
           <Menu.Portal>
-            <Menu.SubContent className={classes(surfaceLook, 'max-h-96 min-w-48 overflow-y-auto p-1')}>
+            <Menu.SubContent
+              className={classes(surfaceLook, 'max-h-96 max-w-96 min-w-48 overflow-y-auto p-1')}
+            >
               <Entries kind={kind} entries={items} />
             </Menu.SubContent>
           </Menu.Portal>
         </Menu.Sub>
       )
     return (
-      <Menu.Item key={label} disabled={disabled} onSelect={onSelect} className={itemLook}>
+      <Menu.Item key={i} disabled={disabled} onSelect={onSelect} className={itemLook}>
         {content}
       </Menu.Item>
     )

@@ -1,15 +1,8 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
-import {
-  useEffect,
-  useId,
-  useRef,
-  type DragEvent,
-  type KeyboardEvent,
-  type MouseEvent,
-  type ReactNode,
-} from 'react'
+import { useEffect, useId, useRef, type KeyboardEvent, type MouseEvent, type ReactNode } from 'react'
 
 import { classes } from './classes'
+import { focusHome } from './focus'
 import { ContextMenu, type MenuEntries } from './menu'
 
 const rowHeight = 40
@@ -28,7 +21,8 @@ interface Props<T> {
   menuOf?: (item: T) => MenuEntries
   /** Keys that the list itself has no use for. */
   onKey?: (event: KeyboardEvent, item: T | undefined) => void
-  dragOf?: (item: T) => { onDragStart?: (event: DragEvent) => void; dropOn?: (() => void) | undefined }
+  /** With it the selected rows can be dragged. */
+  onDrag?: (isDragging: boolean) => void
   className?: string
 }
 
@@ -37,7 +31,7 @@ interface Props<T> {
  * extends, Ctrl adds single rows, Enter opens.
  */
 export function RecordList<T>(props: Props<T>) {
-  const { label, items, keyOf, render, active, selected, onSelect, onOpen, menuOf, onKey, dragOf } = props
+  const { label, items, keyOf, render, active, selected, onSelect, onOpen, menuOf, onKey, onDrag } = props
   const list = useRef<HTMLDivElement>(null)
   const anchor = useRef<string | null>(null)
   const id = useId()
@@ -62,19 +56,32 @@ export function RecordList<T>(props: Props<T>) {
     const item = items[Math.max(0, Math.min(items.length - 1, to))]
     if (!item) return
     const key = keyOf(item)
-    const start = items.findIndex(item => keyOf(item) === anchor.current)
-    if (extends_ && start >= 0) return onSelect(key, range(start, items.indexOf(item)))
+    if (extends_ && at >= 0) {
+      if (selected.size <= 1) anchor.current = active
+      const start = items.findIndex(item => keyOf(item) === anchor.current)
+      return onSelect(key, range(start < 0 ? at : start, items.indexOf(item)))
+    }
     anchor.current = key
     onSelect(key, new Set([key]))
   }
 
   const press = (event: MouseEvent, i: number, key: string) => {
+    const isPlain = event.button !== 0 || !(event.shiftKey || event.ctrlKey)
+    // The others stay selected for a menu or a drag.
+    if (isPlain) return selected.has(key) ? onSelect(key, selected) : go(i, false)
     if (event.shiftKey) return go(i, true)
-    if (!event.ctrlKey) return go(i, false)
     const next = new Set(selected)
     if (!next.delete(key)) next.add(key)
     anchor.current = key
     onSelect(key, next)
+  }
+
+  const openMenu = () => {
+    const row = document.getElementById(`${id}-${at}`)
+    if (!row) return
+    const { left, bottom } = row.getBoundingClientRect()
+    const place = { clientX: left + 32, clientY: bottom, bubbles: true, cancelable: true }
+    row.dispatchEvent(new window.MouseEvent('contextmenu', place))
   }
 
   const keyDown = (event: KeyboardEvent) => {
@@ -96,14 +103,18 @@ export function RecordList<T>(props: Props<T>) {
       onSelect(active, range(0, items.length - 1))
     } else if (event.key === 'Enter' && items[at]) {
       event.preventDefault()
-      onOpen(items[at])
+      if (!event.repeat) onOpen(items[at])
+    } else if (event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey)) {
+      event.preventDefault()
+      openMenu()
     } else {
       onKey?.(event, items[at])
     }
   }
 
-  return (
+  const view = (
     <div
+      {...focusHome}
       ref={list}
       role="listbox"
       aria-label={label}
@@ -114,14 +125,16 @@ export function RecordList<T>(props: Props<T>) {
       onFocus={event => {
         if (event.target === list.current && at < 0) go(0, false)
       }}
+      onContextMenu={event => {
+        if (!(event.target as Element).closest('[role=option]')) event.preventDefault()
+      }}
       className={classes('group/list min-h-0 grow overflow-y-auto outline-none', props.className)}
     >
       <div className="relative" style={{ height: rows.getTotalSize() }}>
         {rows.getVirtualItems().map(({ index, key, start }) => {
           const item = items[index] as T
           const name = key as string
-          const drag = dragOf?.(item)
-          const row = (
+          return (
             <div
               key={name}
               id={`${id}-${index}`}
@@ -130,32 +143,28 @@ export function RecordList<T>(props: Props<T>) {
               aria-setsize={items.length}
               aria-posinset={index + 1}
               data-active={name === active || undefined}
-              draggable={Boolean(drag?.onDragStart)}
-              onDragStart={drag?.onDragStart}
-              onDragOver={event => {
-                if (drag?.dropOn) event.preventDefault()
+              draggable={onDrag !== undefined}
+              onDragStart={event => {
+                event.dataTransfer.setData('application/x-velith-rows', name) // without data no drag begins
+                event.dataTransfer.effectAllowed = 'move'
+                onDrag?.(true)
               }}
-              onDrop={drag?.dropOn}
-              onMouseDown={event => {
-                if (event.button === 0) press(event, index, name)
-                else if (!selected.has(name)) go(index, false)
+              onDragEnd={() => onDrag?.(false)}
+              onMouseDown={event => press(event, index, name)}
+              onClick={event => {
+                if (!event.shiftKey && !event.ctrlKey) go(index, false)
               }}
               onDoubleClick={() => onOpen(item)}
-              style={{ transform: `translateY(${start}px)` }}
+              style={{ top: start }}
               className="absolute inset-x-0 h-10 rounded-md hover:bg-accent/50 hover:text-accent-foreground aria-selected:bg-accent aria-selected:text-accent-foreground group-focus-visible/list:data-active:outline-2 group-focus-visible/list:data-active:-outline-offset-2 group-focus-visible/list:data-active:outline-ring/50 group-focus-visible/list:data-active:outline-solid"
             >
               {render(item)}
             </div>
           )
-          return menuOf ? (
-            <ContextMenu key={name} entries={menuOf(item)}>
-              {row}
-            </ContextMenu>
-          ) : (
-            row
-          )
         })}
       </div>
     </div>
   )
+  if (!menuOf) return view
+  return <ContextMenu entries={items[at] ? menuOf(items[at]) : []}>{view}</ContextMenu>
 }

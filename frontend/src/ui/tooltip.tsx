@@ -1,25 +1,31 @@
 import { Tooltip as Primitive } from 'radix-ui'
-import type { ReactNode } from 'react'
+import { useState, type ReactNode } from 'react'
 
 import { Keys } from './keys'
 
 export const TooltipProvider = ({ children }: { children: ReactNode }) => (
-  <Primitive.Provider delayDuration={0}>{children}</Primitive.Provider>
+  <Primitive.Provider delayDuration={0} disableHoverableContent>
+    {children}
+  </Primitive.Provider>
 )
 
 export function Tooltip({
   text,
   shortcut,
   side = 'bottom',
+  showsIf = () => true,
   children,
 }: {
   text: ReactNode
   shortcut?: string
   side?: 'top' | 'right' | 'bottom' | 'left'
+  /** Asked each time that it would open. */
+  showsIf?: () => boolean
   children: ReactNode
 }) {
+  const [isOpen, setOpen] = useState(false)
   return (
-    <Primitive.Root>
+    <Primitive.Root open={isOpen} onOpenChange={open => setOpen(open && showsIf())}>
       <Primitive.Trigger asChild>{children}</Primitive.Trigger>
       <Primitive.Portal>
         <Primitive.Content

@@ -2,8 +2,8 @@ import { useRef, useState } from 'react'
 
 import { errorText } from '@/bridge'
 
-/** For a form that goes once its action has succeeded, as a dialog does: one action at a time. */
-export function useSubmission(onDone: () => void = () => {}) {
+/** One action at a time. With `onDone` the form goes once its action has succeeded, and is busy until then. */
+export function useSubmission(onDone?: () => void) {
   const [state, setState] = useState({ busy: false, error: '' })
   const isBusy = useRef(false)
   const submit = async (action: () => Promise<unknown>) => {
@@ -12,7 +12,8 @@ export function useSubmission(onDone: () => void = () => {}) {
     setState({ busy: true, error: '' })
     try {
       await action()
-      onDone()
+      if (onDone) onDone()
+      else setState({ busy: false, error: '' })
     } catch (failure) {
       setState({ busy: false, error: errorText(failure) })
     } finally {

@@ -20,7 +20,7 @@ export function parseAddress(text: string): Address {
   const named = /^([^:]+):(\d+)$/.exec(rest)
   const found = bracketed ?? named
   address.host = found?.[1] ?? rest
-  if (found?.[2] && isPort(Number(found[2]))) address.port = Number(found[2])
+  if (found?.[2]) address.port = Number(found[2])
   return address
 }
 
@@ -32,7 +32,15 @@ function decodeURIComponentOr(text: string): string {
   }
 }
 
-export const isPort = (port: number) => Number.isInteger(port) && port >= 1 && port <= 65535
+export const portFault = (text: string) =>
+  /^\d{1,5}$/.test(text) && Number(text) >= 1 && Number(text) <= 65535
+    ? ''
+    : 'A port is a whole number from 1 to 65535.'
+
+export function addressFault(text: string): string {
+  if (text.trim() === '') return 'An address is needed.'
+  return /\s/.test(text.trim()) ? 'An address has no blanks.' : ''
+}
 
 /** root@10.0.0.5, with the port only when it isn't the usual one. */
 export function addressText({

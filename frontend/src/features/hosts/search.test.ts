@@ -37,7 +37,7 @@ test.each([
   ['::1', { host: '::1' }],
   ['ssh://me%40home@web1/', { username: 'me@home', host: 'web1' }],
   [' web1 ', { host: 'web1' }],
-  ['web1:99999', { host: 'web1' }],
+  ['web1:99999', { host: 'web1', port: 99999 }],
 ])('an address is taken apart: %s', (text, address) => {
   expect(parseAddress(text)).toEqual(address)
 })

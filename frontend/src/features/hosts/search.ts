@@ -9,10 +9,30 @@ export const inOrder = <T extends { name: string; sortOrder: number }>(items: re
 /** The folders from the outermost to this one. A parent that is missing, or lies in itself, ends the path. */
 export function folderPath(folders: ReadonlyMap<string, Folder>, id: string | null): Folder[] {
   const path: Folder[] = []
-  for (let folder = id ? folders.get(id) : undefined; folder && !path.includes(folder);)
-    folder = path.unshift(folder) && folder.parentId ? folders.get(folder.parentId) : undefined
+  let folder = folders.get(id ?? '')
+  while (folder && !path.includes(folder)) {
+    path.unshift(folder)
+    folder = folders.get(folder.parentId ?? '')
+  }
   return path
 }
+
+/** True for the folder itself and everything in it. */
+export const liesIn = (folders: ReadonlyMap<string, Folder>, id: string | null, outer: string) =>
+  folderPath(folders, id).some(folder => folder.id === outer)
+
+/** All folders by their whole paths, each below its parent. */
+export const folderChoices = (folders: ReadonlyMap<string, Folder>) =>
+  [...folders.keys()]
+    .map(id => ({
+      value: id,
+      label: folderPath(folders, id)
+        .map(({ name }) => name)
+        .join(' / '),
+    }))
+    .toSorted((a, b) => byName(a.label, b.label))
+
+export const wordsOf = (text: string) => text.toLowerCase().split(/\s+/).filter(Boolean)
 
 /** Hosts in which every word occurs, the best first: names before addresses, beginnings before the middle. */
 export function searchHosts(
@@ -20,7 +40,7 @@ export function searchHosts(
   folders: ReadonlyMap<string, Folder>,
   text: string,
 ): Host[] {
-  const words = text.toLowerCase().split(/\s+/).filter(Boolean)
+  const words = wordsOf(text)
   if (words.length === 0) return inOrder(hosts)
   const rated = hosts.flatMap(host => {
     const name = host.name.toLowerCase()

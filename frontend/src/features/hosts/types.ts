@@ -15,8 +15,16 @@ export interface DetectedOs {
   version?: string
 }
 
+/** Where a host stands and when it was used. None of it is sealed. */
+export interface Place {
+  folderId: string | null
+  favorite: boolean
+  sortOrder: number
+  lastUsedAt: number | null
+}
+
 /** What is known of a host without its secrets. */
-export interface Host {
+export interface Host extends Place {
   id: string
   name: string
   host: string
@@ -32,10 +40,23 @@ export interface Host {
   os?: DetectedOs
   passwordLength?: number
   createdAt: number
-  folderId: string | null
-  favorite: boolean
-  sortOrder: number
-  lastUsedAt: number | null
+}
+
+/** What a host's record holds. */
+export interface HostPayload {
+  name: string
+  host: string
+  port: number
+  username: string
+  authType: SignIn
+  password?: string | null
+  sshKeyId?: string | null
+  identityId?: string | null
+  tags?: string[] | null
+  notes?: string | null
+  jumpHostIds?: string[] | null
+  portForwards?: PortForward[] | null
+  os?: DetectedOs | null
 }
 
 export interface Folder {
@@ -50,4 +71,5 @@ export interface Folder {
 export interface Unreadable {
   id: string
   reason: string
+  kind: 'host' | 'folder'
 }

@@ -57,9 +57,11 @@ export async function query<Row>(sql: string, params: Value[] = []): Promise<Row
 export const list = (table: RecordTable) =>
   query<SealedRow>(`SELECT * FROM ${table} WHERE "cacheOwnerUserId" = ?1`, [currentUserId()])
 
-export async function find(table: RecordTable, id: string): Promise<SealedRow | undefined> {
+export async function find(table: RecordTable, id: string): Promise<SealedRow> {
   const owned = `SELECT * FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND "id" = ?2`
-  return (await query<SealedRow>(owned, [currentUserId(), id]))[0]
+  const [row] = await query<SealedRow>(owned, [currentUserId(), id])
+  if (!row) throw new Error('This entry is no longer there')
+  return row
 }
 
 /** All of them or none. */
@@ -67,7 +69,7 @@ export async function batch(statements: Statement[]): Promise<void> {
   if (statements.length > 0) await callCommand('cache_execute_sql_batch', { statements })
 }
 
-export function inserting(table: RecordTable, id: string, sealed: Sealed, columns: Columns = {}): Statement {
+function inserting(table: RecordTable, id: string, sealed: Sealed, columns: Columns = {}): Statement {
   const owner = currentUserId()
   const now = Date.now()
   const row: Columns = {
@@ -112,6 +114,15 @@ export const removing = (table: RecordTable, id: string): Statement => ({
   method: 'run',
 })
 
+/** Which identity signs in to a host that has none of its own. */
+export const overridesTable = 'cache_user_host_auth_overrides'
+
+export const removingOverrides = (column: 'hostId' | 'identityId', id: string): Statement => ({
+  sql: `DELETE FROM ${overridesTable} WHERE "cacheOwnerUserId" = ?1 AND ${quoted(column)} = ?2 AND "source" = 'device'`,
+  params: [currentUserId(), id],
+  method: 'run',
+})
+
 export const pickSealed = (row: Sealed): Sealed & Columns => ({
   encryptedCek: row.encryptedCek,
   cekNonce: row.cekNonce,
@@ -136,6 +147,33 @@ export async function seal(id: string, payload: object): Promise<Sealed> {
     expectedUserId: userId,
     personalWorkspaceId: userId,
   })
+}
+
+/** Seals a new record and stores it. Members without a value are left out. */
+export async function add(
+  table: RecordTable,
+  id: string,
+  payload: object,
+  columns?: Columns,
+): Promise<SealedRow> {
+  const members = Object.entries(payload).filter(([, value]) => value !== null)
+  const sealed = await seal(id, { ...Object.fromEntries(members), createdAt: Date.now(), schemaVersion: 1 })
+  await batch([inserting(table, id, sealed, columns)])
+  return find(table, id)
+}
+
+/** Changes members of a folder, key or identity; null removes one. Gives the row as it is stored now. */
+export async function amend(table: RecordTable, row: SealedRow, changes: object): Promise<SealedRow> {
+  const sealed = await callCommand('vm_update_entry', {
+    input: {
+      ...envelope(row),
+      entryId: row.id,
+      updatesJson: JSON.stringify(changes),
+      expectedUserId: currentUserId(),
+    },
+  })
+  await batch([resealing(table, row.id, sealed)])
+  return { ...row, ...pickSealed(sealed) }
 }
 
 const queues = new Map<string, Promise<unknown>>()

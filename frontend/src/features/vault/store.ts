@@ -4,17 +4,17 @@ import { callCommand, errorText } from '@/bridge'
 
 import { byName } from '../hosts/search'
 import {
+  add,
+  amend,
   batch,
+  eachOf,
   envelope,
   find,
-  inserting,
   inTurn,
   list,
-  pickSealed,
   removing,
-  resealing,
+  removingOverrides,
   sameAccount,
-  seal,
   type RecordTable,
   type SealedRow,
 } from '../records/records'
@@ -31,6 +31,9 @@ export interface Entry {
   createdAt: number
   hasCertificate?: boolean
   certValidBefore?: number
+  /** Of an identity. */
+  sshKeyId?: string
+  tags?: string[]
 }
 
 export interface KeyPayload {
@@ -49,10 +52,10 @@ export interface KeyPayload {
 export interface IdentityPayload {
   label: string
   username: string
-  password?: string | undefined
-  sshKeyId?: string | undefined
-  notes?: string | undefined
-  tags?: string[] | undefined
+  password?: string | null
+  sshKeyId?: string | null
+  notes?: string | null
+  tags?: string[] | null
 }
 
 interface Vault {
@@ -82,97 +85,84 @@ export function useEntryOptions(entryType: EntryType) {
     .map(({ entryId, label }) => ({ value: entryId, label }))
 }
 
-interface Loaded {
-  entryId: string
-  success: boolean
-  metadata?: unknown
-  error?: string | null
+async function load(entryType: EntryType, rows: SealedRow[]) {
+  const opened: Entry[] = []
+  const unreadable: Vault['unreadable'][number][] = []
+  if (rows.length === 0) return { opened, unreadable }
+  const command = entryType === 'ssh-key' ? 'vm_load_key_entries' : 'vm_load_identity_entries'
+  const results = await callCommand(command, { encryptedEntries: rows.map(envelope) })
+  await eachOf(results, 8, async ({ entryId, success, metadata, error }) => {
+    if (success && metadata) opened.push(await completed(metadata as Entry))
+    else unreadable.push({ id: entryId, reason: error ?? 'Unknown reason', entryType })
+  })
+  return { opened, unreadable }
 }
 
-async function load(entryType: EntryType, rows: SealedRow[]): Promise<Loaded[]> {
-  const encryptedEntries = rows.map(envelope)
-  if (encryptedEntries.length === 0) return []
-  return entryType === 'ssh-key'
-    ? callCommand('vm_load_key_entries', { encryptedEntries })
-    : callCommand('vm_load_identity_entries', { encryptedEntries })
+/** The summary of an identity says nothing of its key and tags. */
+async function completed(entry: Entry): Promise<Entry> {
+  if (entry.entryType !== 'identity') return entry
+  const { sshKeyId, tags } = await callCommand('vm_get_entry_data', {
+    entryId: entry.entryId,
+    includeSensitive: false,
+  })
+  return { ...entry, sshKeyId, tags }
 }
+
+export const forgetVault = () => set(nothing)
 
 export async function loadVault(): Promise<void> {
-  set({ ...nothing })
+  forgetVault()
   try {
-    const loaded = await sameAccount('loading the vault', async () => {
-      const entries = new Map<string, Entry>()
-      const unreadable: Vault['unreadable'][number][] = []
-      for (const entryType of ['ssh-key', 'identity'] as const)
-        for (const { entryId, success, metadata, error } of await load(
-          entryType,
-          await list(tables[entryType]),
-        ))
-          if (success && metadata) entries.set(entryId, metadata as Entry)
-          else unreadable.push({ id: entryId, reason: error ?? 'Unknown reason', entryType })
-      return { entries, unreadable }
+    const loadAll = async (entryType: EntryType) => load(entryType, await list(tables[entryType]))
+    const kinds = await sameAccount('loading the vault', () =>
+      Promise.all([loadAll('ssh-key'), loadAll('identity')]),
+    )
+    set({
+      status: 'ready',
+      entries: new Map(kinds.flatMap(({ opened }) => opened).map(entry => [entry.entryId, entry])),
+      unreadable: kinds.flatMap(({ unreadable }) => unreadable),
     })
-    set({ status: 'ready', ...loaded })
   } catch (failure) {
     set({ status: 'failed', error: errorText(failure) })
   }
 }
 
-export const forgetVault = () => set({ ...nothing })
-
 async function open(entryType: EntryType, row: SealedRow): Promise<Entry> {
   // Loading leaves an entry that is known alone, also when it has changed.
   await callCommand('vm_unload_entry', { entryId: row.id }).catch(() => {})
-  const [loaded] = await load(entryType, [row])
-  if (!loaded?.success) throw new Error(loaded?.error ?? 'The entry could not be opened')
-  const entry = loaded.metadata as Entry
+  const { opened, unreadable } = await sameAccount('opening an entry', () => load(entryType, [row]))
+  const [entry] = opened
+  if (!entry) throw new Error(unreadable[0]?.reason)
   set(({ entries }) => ({ entries: new Map(entries).set(entry.entryId, entry) }))
   return entry
 }
 
-export function createEntry(
+export async function createEntry(
   entryType: EntryType,
   payload: KeyPayload | IdentityPayload,
-  id: string = crypto.randomUUID(),
 ): Promise<Entry> {
-  return sameAccount('adding an entry', async userId => {
-    const sealed = await seal(id, { type: entryType, ...payload, createdAt: Date.now(), schemaVersion: 1 })
-    await batch([inserting(tables[entryType], id, sealed)])
-    const row = { id, ...pickSealed(sealed), userId, teamId: null, personalWorkspaceId: userId }
-    return open(entryType, { ...row, favorite: 0, createdAt: 0, updatedAt: 0 })
-  })
+  return open(entryType, await add(tables[entryType], crypto.randomUUID(), { type: entryType, ...payload }))
 }
 
 /** Only the members that are given change; null removes one. */
-export const updateEntry = (entry: Entry, changes: object): Promise<Entry> =>
-  inTurn(entry.entryId, () =>
-    sameAccount('changing an entry', async userId => {
-      const table = tables[entry.entryType]
-      const row = await find(table, entry.entryId)
-      if (!row) throw new Error('This entry is no longer there')
-      try {
-        const sealed = await callCommand('vm_update_entry', {
-          input: { ...changeOf(entry, changes), ...envelope(row), expectedUserId: userId },
-        })
-        await batch([resealing(table, entry.entryId, sealed)])
-        return await open(entry.entryType, { ...row, ...pickSealed(sealed) })
-      } catch (failure) {
-        // The back end has let go of the entry before it looked at the change.
-        await open(entry.entryType, row).catch(() => {})
-        throw failure
-      }
-    }),
-  )
+export const updateEntry = (
+  { entryId, entryType }: Entry,
+  changes: Partial<KeyPayload | IdentityPayload>,
+): Promise<Entry> =>
+  inTurn(entryId, async () => {
+    const row = await find(tables[entryType], entryId)
+    const changed = await amend(tables[entryType], row, changes).catch(async failure => {
+      // The back end has let go of the entry before it looked at the change.
+      await open(entryType, row).catch(() => {})
+      throw failure
+    })
+    return open(entryType, changed)
+  })
 
-const changeOf = ({ entryId, entryType }: Entry, changes: object) => ({
-  entryId,
-  entryType,
-  updatesJson: JSON.stringify(changes),
-})
-
-export async function removeEntries(entries: readonly Pick<Entry, 'entryId' | 'entryType'>[]): Promise<void> {
-  await batch(entries.map(({ entryId, entryType }) => removing(tables[entryType], entryId)))
-  const gone = new Set(entries.map(({ entryId }) => entryId))
+export async function removeEntries(entryType: EntryType, ids: readonly string[]): Promise<void> {
+  // A host that remembered one of them asks again.
+  await batch(ids.flatMap(id => [removing(tables[entryType], id), removingOverrides('identityId', id)]))
+  const gone = new Set(ids)
   set(state => ({
     entries: new Map([...state.entries].filter(([id]) => !gone.has(id))),
     unreadable: state.unreadable.filter(({ id }) => !gone.has(id)),

@@ -1,0 +1,47 @@
+import { useState } from 'react'
+
+import { Button } from '@/ui/button'
+import { Dialog } from '@/ui/dialog'
+import { Field, TextInput } from '@/ui/field'
+import { useSubmission } from '@/ui/use-submission'
+
+import { createFolder, renameFolder } from './folders'
+import type { Folder } from './types'
+
+export function FolderDialog({
+  folder,
+  parentId,
+  onAdded,
+  onClose,
+}: {
+  folder: Folder | undefined
+  parentId: string | null
+  onAdded: (folder: Folder) => void
+  onClose: () => void
+}) {
+  const [text, setText] = useState(folder?.name ?? '')
+  const { busy, error, submit } = useSubmission(onClose)
+  const name = text.trim()
+  const save = () => (folder ? renameFolder(folder.id, name) : createFolder(name, parentId).then(onAdded))
+  return (
+    <Dialog
+      open
+      onOpenChange={onClose}
+      title={folder ? 'Rename folder' : 'New folder'}
+      error={error}
+      onSubmit={() => submit(save)}
+      buttons={
+        <>
+          <Button onClick={onClose}>Cancel</Button>
+          <Button type="submit" variant="primary" busy={busy} disabled={!name}>
+            {folder ? 'Rename' : 'Create folder'}
+          </Button>
+        </>
+      }
+    >
+      <Field label="Name">
+        <TextInput value={text} maxLength={80} onChange={event => setText(event.target.value)} />
+      </Field>
+    </Dialog>
+  )
+}

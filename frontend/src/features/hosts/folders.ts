@@ -1,0 +1,104 @@
+// What changes the tree of folders and hosts.
+import { callCommand } from '@/bridge'
+
+import {
+  add,
+  amend,
+  batch,
+  find,
+  inTurn,
+  removing,
+  removingOverrides,
+  sameAccount,
+  updating,
+} from '../records/records'
+import { setSessionLog, setStickyForwards } from '../settings/host-choices'
+import { folderPath, liesIn } from './search'
+import { changed, folderOf, folderTable, hostTable, useHosts } from './store'
+import type { Folder } from './types'
+
+const set = useHosts.setState
+
+const changeFolder = (id: string, change: Partial<Folder>) =>
+  set(({ folders }) => ({ folders: changed(folders, [id], change) }))
+
+export async function createFolder(name: string, parentId: string | null): Promise<Folder> {
+  const row = await sameAccount('adding a folder', () =>
+    add(folderTable, crypto.randomUUID(), { name }, { parentId }),
+  )
+  const folder = folderOf(row, name)
+  set(({ folders }) => ({ folders: new Map(folders).set(folder.id, folder) }))
+  return folder
+}
+
+export const renameFolder = (id: string, name: string): Promise<void> =>
+  inTurn(id, async () => {
+    await amend(folderTable, await find(folderTable, id), { name })
+    changeFolder(id, { name })
+  })
+
+export async function favourFolder(id: string, favorite: boolean): Promise<void> {
+  await batch([updating(folderTable, id, { favorite: Number(favorite) })])
+  changeFolder(id, { favorite })
+}
+
+/** A folder can't move into itself. */
+export const canMove = (ids: readonly string[], target: string | null) =>
+  !ids.some(id => liesIn(useHosts.getState().folders, target, id))
+
+/** Hosts and folders alike, all or none. */
+export async function moveRecords(ids: readonly string[], target: string | null): Promise<void> {
+  if (!canMove(ids, target)) throw new Error("A folder can't move into itself.")
+  const { folders } = useHosts.getState()
+  await batch(
+    ids.map(id =>
+      folders.has(id)
+        ? updating(folderTable, id, { parentId: target })
+        : updating(hostTable, id, { folderId: target }),
+    ),
+  )
+  set(({ hosts, folders }) => ({
+    hosts: changed(hosts, ids, { folderId: target }),
+    folders: changed(folders, ids, { parentId: target }),
+  }))
+}
+
+/** Hosts, folders and what can't be read, all or none. What lies in a folder moves up to the next one that stays. */
+export async function removeRecords(ids: readonly string[]): Promise<void> {
+  const { hosts, folders, unreadable } = useHosts.getState()
+  const gone = new Set(ids)
+  const isFolder = (id: string) =>
+    folders.has(id) || unreadable.some(row => row.id === id && row.kind === 'folder')
+  const goes = (id: string | null) => id !== null && gone.has(id)
+  const heirOf = (id: string | null) =>
+    folderPath(folders, id).findLast(({ id }) => !gone.has(id))?.id ?? null
+
+  await batch([
+    ...[...hosts.values()]
+      .filter(({ folderId }) => goes(folderId))
+      .map(({ id, folderId }) => updating(hostTable, id, { folderId: heirOf(folderId) })),
+    ...[...folders.values()]
+      .filter(({ parentId }) => goes(parentId))
+      .map(({ id, parentId }) => updating(folderTable, id, { parentId: heirOf(parentId) })),
+    ...ids.flatMap(id =>
+      isFolder(id) ? [removing(folderTable, id)] : [removing(hostTable, id), removingOverrides('hostId', id)],
+    ),
+  ])
+
+  const left = <T>(records: ReadonlyMap<string, T>, settle: (record: T) => T) =>
+    new Map([...records].filter(([id]) => !gone.has(id)).map(([id, record]) => [id, settle(record)]))
+  set(state => ({
+    hosts: left(state.hosts, host =>
+      goes(host.folderId) ? { ...host, folderId: heirOf(host.folderId) } : host,
+    ),
+    folders: left(state.folders, folder =>
+      goes(folder.parentId) ? { ...folder, parentId: heirOf(folder.parentId) } : folder,
+    ),
+    unreadable: state.unreadable.filter(({ id }) => !gone.has(id)),
+  }))
+  for (const hostId of ids.filter(id => hosts.has(id))) {
+    await callCommand('host_unload', { hostId })
+    await setSessionLog(hostId, undefined)
+    await setStickyForwards(hostId, [])
+  }
+}

@@ -1,0 +1,150 @@
+// A host as its dialog holds it: as texts, and perhaps wrong.
+import { tagsOf, tagsText } from '../records/tags'
+import { addressFault, parseAddress, portFault } from './address'
+import type { Host, HostPayload, PortForward, SignIn } from './types'
+
+export const usualUser = 'root'
+
+export interface Draft {
+  name: string
+  host: string
+  port: string
+  username: string
+  folderId: string | null
+  authType: SignIn
+  /** Null while the stored one stays. So are the notes. */
+  password: string | null
+  notes: string | null
+  sshKeyId: string
+  identityId: string
+  tags: string
+  jumpHostIds: string[]
+  forwards: ForwardDraft[]
+  sessionLog: 'on' | 'off' | undefined
+}
+
+export interface ForwardDraft {
+  /** It may have members that a later version wrote. */
+  stored?: PortForward
+  id: string
+  name: string
+  localPort: string
+  targetHost: string
+  targetPort: string
+  sticks: boolean
+}
+
+export const newDraft = (folderId: string | null): Draft => ({
+  name: '',
+  host: '',
+  port: '22',
+  username: '',
+  folderId,
+  authType: 'password',
+  password: '',
+  notes: '',
+  sshKeyId: '',
+  identityId: '',
+  tags: '',
+  jumpHostIds: [],
+  forwards: [],
+  sessionLog: undefined,
+})
+
+export const newForward = (): ForwardDraft => ({
+  id: crypto.randomUUID(),
+  name: '',
+  localPort: '',
+  targetHost: 'localhost',
+  targetPort: '',
+  sticks: false,
+})
+
+export const draftOf = (host: Host, sticky: readonly string[], sessionLog: Draft['sessionLog']): Draft => ({
+  name: host.name,
+  host: host.host,
+  port: String(host.port),
+  username: host.username,
+  folderId: host.folderId,
+  authType: host.authType,
+  password: null,
+  notes: null,
+  sshKeyId: host.sshKeyId ?? '',
+  identityId: host.identityId ?? '',
+  tags: tagsText(host.tags),
+  jumpHostIds: host.jumpHostIds ?? [],
+  forwards: (host.portForwards ?? []).map(stored => ({
+    stored,
+    id: stored.id,
+    name: stored.name ?? '',
+    localPort: String(stored.localPort),
+    targetHost: stored.targetHost,
+    targetPort: String(stored.targetPort),
+    sticks: sticky.includes(stored.id),
+  })),
+  sessionLog,
+})
+
+/** The text of the address field may bring a user and a port with it. */
+export function withAddress(draft: Draft, text: string): Draft {
+  const { host, port = draft.port, username = draft.username } = parseAddress(text)
+  return { ...draft, host, port: String(port), username }
+}
+
+export function forwardFaults(forward: ForwardDraft, all: readonly ForwardDraft[]) {
+  const isTaken = all.find(({ localPort }) => Number(localPort) === Number(forward.localPort)) !== forward
+  return {
+    localPort: portFault(forward.localPort) || (isTaken ? 'Another forward has this local port.' : ''),
+    targetHost: addressFault(forward.targetHost),
+    targetPort: portFault(forward.targetPort),
+  }
+}
+
+export const hasForwardFaults = ({ forwards }: Draft) =>
+  forwards.some(forward => Object.values(forwardFaults(forward, forwards)).some(Boolean))
+
+export const faultsOf = (draft: Draft) => ({
+  host: addressFault(draft.host),
+  port: portFault(draft.port),
+  sshKeyId: draft.authType === 'publicKey' && !draft.sshKeyId ? 'Choose a key.' : '',
+  identityId: draft.authType === 'identity' && !draft.identityId ? 'Choose an identity.' : '',
+})
+
+/** An identity brings its own user, and so does whoever is asked. */
+export const needsUser = ({ authType }: Draft) => authType !== 'identity' && authType !== 'none'
+
+export function payloadOf(draft: Draft): HostPayload {
+  const password = draft.authType === 'password' ? draft.password : ''
+  return {
+    name: draft.name.trim() || draft.host.trim(),
+    host: draft.host.trim(),
+    port: Number(draft.port),
+    username: draft.username.trim() || (needsUser(draft) ? usualUser : ''),
+    authType: draft.authType,
+    sshKeyId: draft.authType === 'publicKey' ? draft.sshKeyId : null,
+    identityId: draft.authType === 'identity' ? draft.identityId : null,
+    tags: tagsOf(draft.tags),
+    jumpHostIds: draft.jumpHostIds,
+    portForwards: draft.forwards.map(forwardOf),
+    ...(password !== null && { password: password || null }),
+    ...(draft.notes !== null && { notes: draft.notes || null }),
+  }
+}
+
+const forwardOf = ({ stored, id, name, localPort, targetHost, targetPort }: ForwardDraft): PortForward => ({
+  kind: 'local',
+  ...stored,
+  id,
+  name: name.trim() || undefined,
+  localPort: Number(localPort),
+  targetHost: targetHost.trim(),
+  targetPort: Number(targetPort),
+})
+
+/** What was edited and nothing else: the rest of the host may have changed while the dialog was open. */
+export function changesOf(before: Draft, after: Draft): Partial<HostPayload> {
+  const old = new Map(Object.entries(payloadOf(before)))
+  const differs = ([name, value]: [string, unknown]) =>
+    JSON.stringify(value) !== JSON.stringify(old.get(name))
+  return Object.fromEntries(Object.entries(payloadOf(after)).filter(differs))
+}

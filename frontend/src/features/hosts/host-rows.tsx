@@ -1,0 +1,57 @@
+import { Folder as FolderIcon, Star } from 'lucide-react'
+import { memo } from 'react'
+
+import { classes } from '@/ui/classes'
+import { CutText } from '@/ui/cut-text'
+import { LastCell, quietLook, rowLook, TagsCell, UnreadableRow } from '@/ui/list-page'
+import { timeAgo } from '@/ui/time'
+import { dropLook } from '@/ui/use-drop-target'
+import { counted } from '@/ui/words'
+
+import { addressText } from './address'
+import { HostIcon } from './host-icon'
+import type { Item } from './items'
+import { useFolderTarget } from './moving'
+import type { Folder, Host } from './types'
+
+export const Row = memo(function Row({ item }: { item: Item }) {
+  if (item.kind === 'unreadable') return <UnreadableRow reason={item.reason} />
+  return item.kind === 'folder' ? (
+    <FolderRow folder={item.folder} count={item.count} />
+  ) : (
+    <HostRow host={item.host} />
+  )
+})
+
+function FolderRow({ folder, count }: { folder: Folder; count: number }) {
+  return (
+    <div {...useFolderTarget(folder.id)} className={classes(rowLook, dropLook)}>
+      <FolderIcon size={16} aria-hidden />
+      <Name {...folder} />
+      <span className={classes(quietLook, 'col-[3/-1] text-right tabular-nums')}>
+        {counted(count, 'host')}
+      </span>
+    </div>
+  )
+}
+
+function HostRow({ host }: { host: Host }) {
+  return (
+    <div className={rowLook}>
+      <HostIcon os={host.os} />
+      <Name {...host} />
+      <CutText className={classes(quietLook, 'font-mono')}>{addressText(host)}</CutText>
+      <TagsCell tags={host.tags} />
+      <LastCell>{host.lastUsedAt ? timeAgo(host.lastUsedAt) : ''}</LastCell>
+    </div>
+  )
+}
+
+const Name = ({ name, favorite }: { name: string; favorite: boolean }) => (
+  <span className="flex min-w-0 items-center gap-2">
+    <CutText className="font-medium">{name}</CutText>
+    {favorite && (
+      <Star size={12} className="shrink-0" fill="currentColor" role="img" aria-label="Favourite" />
+    )}
+  </span>
+)

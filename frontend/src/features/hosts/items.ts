@@ -1,0 +1,45 @@
+import { folderPath, inOrder, searchHosts } from './search'
+import type { Folder, Host, Unreadable } from './types'
+
+/** A row of the hosts page. */
+export type Item = { key: string } & (
+  | { kind: 'folder'; folder: Folder; count: number }
+  | { kind: 'host'; host: Host }
+  | { kind: 'unreadable'; reason: string }
+)
+
+interface Records {
+  hosts: readonly Host[]
+  folders: ReadonlyMap<string, Folder>
+  unreadable: readonly Unreadable[]
+}
+
+const hostItem = (host: Host): Item => ({ kind: 'host', key: host.id, host })
+
+export const itemsFound = ({ hosts, folders }: Records, text: string) =>
+  searchHosts(hosts, folders, text).map(hostItem)
+
+/** Folders first. What has lost its parent stands at the top level, and what can't be read at its end. */
+export function itemsIn({ hosts, folders, unreadable }: Records, folderId: string | null): Item[] {
+  const isHere = (parent: string | null) => (parent && folders.has(parent) ? parent : null) === folderId
+  const counts = new Map<string, number>()
+  for (const host of hosts)
+    for (const { id } of folderPath(folders, host.folderId)) counts.set(id, (counts.get(id) ?? 0) + 1)
+  return [
+    ...inOrder([...folders.values()].filter(({ parentId }) => isHere(parentId))).map((folder): Item => ({
+      kind: 'folder',
+      key: folder.id,
+      folder,
+      count: counts.get(folder.id) ?? 0,
+    })),
+    ...inOrder(hosts.filter(host => isHere(host.folderId))).map(hostItem),
+    ...(folderId ? [] : unreadable).map(({ id, reason }): Item => ({ kind: 'unreadable', key: id, reason })),
+  ]
+}
+
+export const hostsAmong = (items: readonly Item[]) =>
+  items.flatMap(item => (item.kind === 'host' ? item.host : []))
+
+/** The ids of those that have a place. */
+export const movableAmong = (items: readonly Item[]) =>
+  items.flatMap(({ kind, key }) => (kind === 'unreadable' ? [] : key))

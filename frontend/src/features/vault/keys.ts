@@ -1,0 +1,95 @@
+// Where keys come from and where they go.
+import { callCommand, listenWindowEvent, useSubscription } from '@/bridge'
+import { reportFailure, toast } from '@/ui/notices'
+
+import type { KeyPayload } from './store'
+
+export type KeyMaterial = Omit<KeyPayload, 'label'>
+
+const typeNames: Record<string, string> = { ed25519: 'Ed25519', rsa: 'RSA', ecdsa: 'ECDSA' }
+
+export const keyTypeName = (keyType = '') => typeNames[keyType.toLowerCase()] ?? keyType
+
+export async function generatedKey(
+  keyType: string,
+  comment: string,
+  passphrase: string,
+): Promise<KeyMaterial> {
+  const key = await callCommand('ssh_generate_keypair', {
+    keyType,
+    comment: comment.trim() || null,
+    passphrase: passphrase || null,
+  })
+  return { ...key, comment: key.comment || undefined, passphrase: passphrase || undefined }
+}
+
+/** A key from a file brings the certificate that lies beside it, if that is one for this key. */
+export async function importedKey(content: string, passphrase: string, path?: string): Promise<KeyMaterial> {
+  const key = await callCommand('ssh_import_key', { content, passphrase: passphrase || null })
+  return {
+    keyType: key.key_type,
+    privateKey: key.private_key,
+    publicKey: key.public_key,
+    fingerprint: key.fingerprint,
+    passphrase: passphrase || undefined,
+    comment: key.comment ?? undefined,
+    originalPrivateKey: key.original_private_key ?? undefined,
+    originalFormat: key.original_format ?? undefined,
+    certificate: path && (await certificateBeside(path, key.public_key)),
+  }
+}
+
+async function certificateBeside(keyFilePath: string, publicKey: string): Promise<string | undefined> {
+  try {
+    const found = await callCommand('ssh_check_companion_certificate', { keyFilePath })
+    if (!found) return undefined
+    const { matchesKey } = await callCommand('ssh_validate_certificate', {
+      certificate: found.content,
+      publicKey,
+    })
+    return matchesKey ? found.content : undefined
+  } catch (failure) {
+    reportFailure('Could not read the certificate beside the key')(failure)
+    return undefined
+  }
+}
+
+export async function copyPublicKey(entryId: string) {
+  try {
+    const { publicKey = '' } = await callCommand('vm_get_entry_data', { entryId, includeSensitive: false })
+    await callCommand('plugin:clipboard-manager|write_text', { text: publicKey })
+    toast.success('Public key copied')
+  } catch (failure) {
+    reportFailure('Could not copy to the clipboard')(failure)
+  }
+}
+
+const exportFailed = reportFailure('Could not export the key')
+
+/** The web view puts what it is offered into the user's folder for downloads. */
+export async function exportKey(entryId: string) {
+  try {
+    const { data, filename } = await callCommand('vm_export_key_bundle', { entryId })
+    const link = document.createElement('a')
+    link.href = URL.createObjectURL(new Blob([Uint8Array.fromBase64(data)], { type: 'application/zip' }))
+    link.download = filename
+    link.click()
+    setTimeout(() => URL.revokeObjectURL(link.href), 60_000)
+  } catch (failure) {
+    exportFailed(failure)
+  }
+}
+
+export function useExportNotices() {
+  useSubscription(
+    () =>
+      listenWindowEvent('download-finished', ({ payload }) =>
+        toast.success('Key exported', { description: payload.path }),
+      ),
+    [],
+  )
+  useSubscription(
+    () => listenWindowEvent('download-failed', ({ payload }) => exportFailed(payload.error)),
+    [],
+  )
+}

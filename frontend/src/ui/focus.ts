@@ -1,0 +1,23 @@
+/** Marks where the keys of a page go while nothing else has asked for them. The last one in sight counts. */
+export const focusHome = { 'data-focus-home': true }
+
+export function focusPage() {
+  if (document.querySelector('[role=dialog][data-open], [role=alertdialog][data-open]')) return
+  const homes = [...document.querySelectorAll<HTMLElement>('[data-focus-home]')]
+  homes.findLast(home => home.offsetParent !== null)?.focus()
+}
+
+export const isFocusLost = () => [null, document.body].includes(document.activeElement as HTMLElement)
+
+/** What has the focus now; for an item of a menu, which is gone in a moment, the button of that menu. */
+export function focusOwner(): HTMLElement | null {
+  const menu = document.activeElement?.closest('[role=menu]')
+  if (menu) return document.getElementById(menu.getAttribute('aria-labelledby') ?? '')
+  return document.activeElement as HTMLElement | null
+}
+
+/** After something on top has closed, unless what it did has given the focus a place already. */
+export function returnFocus(owner: HTMLElement | null) {
+  if (isFocusLost()) owner?.focus()
+  if (isFocusLost()) focusPage()
+}
