@@ -29,6 +29,8 @@ const whenRedrawn = answer => failure => {
   throw failure
 }
 
+const elementKey = 'element-6066-11e4-a52e-4f735466cecf'
+
 const candidates = {
   textbox: 'input:not([type=checkbox]), textarea',
   checkbox: '[role=checkbox]',
@@ -149,8 +151,13 @@ export async function openWindow(...args) {
     /** Types into the field of that name, in place of what is there. */
     type: (name, text) =>
       window.use('textbox', name, async field => {
-        await window.ask('POST', `${field}/clear`, {})
-        await window.ask('POST', `${field}/value`, { text })
+        // The page doesn't hear of it when the driver clears a field.
+        const element = { [elementKey]: field.split('/').at(-1) }
+        await window.ask('POST', '/execute/sync', {
+          script: "arguments[0].focus(); arguments[0].select(); document.execCommand('delete')",
+          args: [element],
+        })
+        if (text) await window.ask('POST', `${field}/value`, { text })
       }),
     sees: text =>
       until(() => window.run(text => document.body.innerText.includes(text), text).catch(() => false)),

@@ -89,7 +89,7 @@ function useParts({ hint, error, faultId, children }: Omit<FieldProps, 'label'>)
 }
 
 export const controlLook =
-  'w-full min-w-0 rounded-md border border-input bg-muted placeholder:text-muted-foreground aria-invalid:border-destructive disabled:opacity-50'
+  'w-full min-w-0 rounded-md border border-input bg-muted placeholder:font-light placeholder:text-muted-foreground aria-invalid:border-destructive disabled:opacity-50'
 
 export function TextInput({ className, ...rest }: ComponentProps<'input'>) {
   return (

@@ -7,6 +7,14 @@ import { ContextMenu, type MenuEntries } from './menu'
 
 const rowHeight = 40
 
+const optionLook = classes(
+  'absolute inset-x-0 h-10 rounded-md hover:bg-accent/50 hover:text-accent-foreground',
+  'aria-selected:bg-accent aria-selected:text-accent-foreground',
+  // In light themes the fill of a selected row is hardly another colour than the page.
+  'before:absolute before:inset-y-3 before:w-0.5 before:rounded-full aria-selected:before:bg-primary',
+  '-outline-offset-2 group-focus-visible/list:data-active:outline-2 group-focus-visible/list:data-active:before:hidden',
+)
+
 interface Props<T> {
   /** What a screen reader calls the list. */
   label: string
@@ -156,7 +164,7 @@ export function RecordList<T>(props: Props<T>) {
               }}
               onDoubleClick={() => onOpen(item)}
               style={{ top: start }}
-              className="absolute inset-x-0 h-10 rounded-md hover:bg-accent/50 hover:text-accent-foreground aria-selected:bg-accent aria-selected:text-accent-foreground group-focus-visible/list:data-active:outline-2 group-focus-visible/list:data-active:-outline-offset-2 group-focus-visible/list:data-active:outline-ring/50 group-focus-visible/list:data-active:outline-solid"
+              className={optionLook}
             >
               {render(item)}
             </div>
