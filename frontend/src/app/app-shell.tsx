@@ -5,6 +5,7 @@ import { Outlet, useNavigate } from 'react-router'
 import { listenWindowEvent, useSubscription } from '@/bridge'
 import { LocalEditorDialog } from '@/features/editor/local-editor-dialog'
 import { initFileSavedListener } from '@/features/editor/store'
+import { followFileSessions } from '@/features/files/connect'
 import { Prompts } from '@/features/prompts/prompts'
 import { PaneArea } from '@/features/session/pane-area'
 import { useSessionStore } from '@/features/session/store'
@@ -55,6 +56,7 @@ export function AppShell() {
   useActiveTab()
   useEffect(initFileSavedListener, [])
   useEffect(() => void followRunningSessions().catch(reportFailure('Could not read the tabs')), [])
+  useEffect(() => void followFileSessions().catch(reportFailure('Could not read the tabs')), [])
   useSubscription(() => listenWindowEvent('main-window:show-hosts', toHosts), [])
   useSubscription(
     () => listenWindowEvent('main-window:open-settings', ({ payload }) => openSettingsAt(payload.section)),

@@ -1,6 +1,7 @@
-import { KeyRound, Server, type LucideIcon } from 'lucide-react'
+import { FolderOpen, KeyRound, Server, type LucideIcon } from 'lucide-react'
 import type { ComponentType } from 'react'
 
+import { FilesPage } from '@/features/files/files-page'
 import { HostsPage } from '@/features/hosts/hosts-page'
 import { VaultPage } from '@/features/vault/vault-page'
 import type { Settings } from '@/features/settings/settings'
@@ -20,6 +21,7 @@ export type Area = KnownArea & { page: ComponentType }
 const known: KnownArea[] = [
   { path: '/hosts', label: 'Hosts', icon: Server, startPage: 'hosts', page: HostsPage },
   { path: '/vault', label: 'Vault', icon: KeyRound, startPage: 'vault', page: VaultPage },
+  { path: '/sftp', label: 'SFTP', icon: FolderOpen, startPage: 'sftp', page: FilesPage },
 ]
 
 /** Those that have a page. The others stand nowhere. */

@@ -1,4 +1,4 @@
-import { Check } from 'lucide-react'
+import { Check, Minus } from 'lucide-react'
 import { Checkbox as Primitive } from 'radix-ui'
 import type { ReactNode } from 'react'
 
@@ -8,11 +8,12 @@ export function Checkbox({
   disabled,
   children,
 }: {
-  checked: boolean
+  checked: boolean | 'indeterminate'
   onChange: (checked: boolean) => void
   disabled?: boolean
   children: ReactNode
 }) {
+  const Mark = checked === 'indeterminate' ? Minus : Check
   return (
     <label className="flex items-start gap-2">
       <Primitive.Root
@@ -22,7 +23,7 @@ export function Checkbox({
         className="mt-0.5 grid size-4 shrink-0 place-items-center rounded-[4px] border border-muted-foreground bg-muted disabled:opacity-50 data-[state=checked]:border-primary data-[state=checked]:bg-primary data-[state=checked]:text-primary-foreground"
       >
         <Primitive.Indicator>
-          <Check size={12} strokeWidth={3} aria-hidden />
+          <Mark size={12} strokeWidth={3} aria-hidden />
         </Primitive.Indicator>
       </Primitive.Root>
       <span>{children}</span>

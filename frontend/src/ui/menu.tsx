@@ -72,22 +72,38 @@ function Entries({ kind, entries }: { kind: Kind; entries: MenuEntries }) {
 
 const menuLook = classes(surfaceLook, 'max-w-80 min-w-48 p-1')
 
+const instead = (action: (() => void) | undefined) => (event: Event) => {
+  if (!action) return
+  event.preventDefault()
+  action()
+}
+
 export function Menu({
   trigger,
   entries,
   align = 'end',
   side,
+  onClosed,
 }: {
   trigger: ReactNode
   entries: MenuEntries
   align?: 'start' | 'center' | 'end'
   side?: 'top' | 'right' | 'bottom' | 'left'
+  /** Says where the focus goes, which else is the trigger. */
+  onClosed?: () => void
 }) {
   return (
     <Dropdown.Root modal={false}>
       <Dropdown.Trigger asChild>{trigger}</Dropdown.Trigger>
       <Dropdown.Portal>
-        <Dropdown.Content align={align} side={side} sideOffset={4} collisionPadding={8} className={menuLook}>
+        <Dropdown.Content
+          align={align}
+          side={side}
+          sideOffset={4}
+          collisionPadding={8}
+          className={menuLook}
+          onCloseAutoFocus={instead(onClosed)}
+        >
           <Entries kind={Dropdown} entries={entries} />
         </Dropdown.Content>
       </Dropdown.Portal>
@@ -110,15 +126,7 @@ export function ContextMenu({
     <Context.Root modal={false}>
       <Context.Trigger asChild>{children}</Context.Trigger>
       <Context.Portal>
-        <Context.Content
-          collisionPadding={8}
-          className={menuLook}
-          onCloseAutoFocus={event => {
-            if (!onClosed) return
-            event.preventDefault()
-            onClosed()
-          }}
-        >
+        <Context.Content collisionPadding={8} className={menuLook} onCloseAutoFocus={instead(onClosed)}>
           <Entries kind={Context} entries={entries} />
         </Context.Content>
       </Context.Portal>

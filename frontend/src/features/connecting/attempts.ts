@@ -71,10 +71,18 @@ export function recordUse(host: Host) {
   placeHosts(ids, { lastUsedAt: Date.now() }).catch(ignore)
 }
 
+const isAboutJumpHost = (failure: string) => /Jump host \d+\/\d+ /.test(failure)
+
 /** By the target: another password would be no help against a jump host that refuses. */
 export const wasRefused = (failure: string) =>
-  failure.endsWith('Authentication failed') && !/Jump host \d+\/\d+ /.test(failure)
+  failure.endsWith('Authentication failed') && !isAboutJumpHost(failure)
+
+/** A file session can't sign in with a security key. */
+export const needsOtherIdentity = (failure: string) =>
+  /FIDO2 .* is not supported for SFTP/.test(failure) && !isAboutJumpHost(failure)
 
 /** Somebody has cancelled, or locked the vault: they need not be told. */
 export const wasGivenUp = (failure: string) =>
-  /^Connection cancelled\.?$|^The tunnel was stopped\.$|The signed-in account changed while/.test(failure)
+  /(^|Invalid input: )Connection cancelled\.?$|^The tunnel was stopped\.$|The signed-in account changed while/.test(
+    failure,
+  )

@@ -14,9 +14,10 @@ import { useConnectionStore } from '../session/connections'
 import { useKeepsFocus } from '../session/focus'
 import { closePane } from '../session/tab-actions'
 import type { Tab } from '../session/types'
+import { needsOtherIdentity } from './attempts'
 import type { Connector } from './connector'
 import { LoginCard } from './login-card'
-import { useLogins } from './logins'
+import { askForLogin, useLogins } from './logins'
 
 /** What a tab shows on the way to its host; its children once it has a session. */
 export function ConnectionStages({
@@ -96,6 +97,10 @@ function Connecting({ tab, host }: { tab: Tab; host: Host | undefined }) {
 function Failed({ tab, host, connector }: { tab: Tab; host: Host | undefined; connector: Connector }) {
   const [isEditing, setEditing] = useState(false)
   const { errorMessage } = tab.metadata
+  const remedy =
+    host && needsOtherIdentity(errorMessage ?? '')
+      ? { label: 'Choose an identity', start: () => askForLogin(tab.id, host) }
+      : { label: 'Try again', start: () => connector.reconnect(tab) }
   return (
     <>
       <EmptyState
@@ -115,9 +120,9 @@ function Failed({ tab, host, connector }: { tab: Tab; host: Host | undefined; co
             <Button
               variant="primary"
               data-pane-focus
-              onClick={() => void connector.reconnect(tab).catch(reportFailure('Could not connect'))}
+              onClick={() => void remedy.start().catch(reportFailure('Could not connect'))}
             >
-              Try again
+              {remedy.label}
             </Button>
           </>
         }

@@ -28,6 +28,7 @@ export interface Attempt {
 
 /** What differs between a terminal and a file session. */
 interface SessionKind {
+  type: 'ssh' | 'sftp'
   /** Opens a session and gives it to the tab, in place of the one that the tab had. */
   open: (attempt: Attempt) => Promise<void>
   /** Ends the session of a tab that closes. */
@@ -41,6 +42,13 @@ export function connectorOf(kind: SessionKind) {
   const connect = (tabId: string, host: Host) => connectTab(kind, tabId, host)
   return {
     connect,
+
+    /** Turns a new tab or pane into one of this kind. */
+    async takeOver(tabId: string, host: Host): Promise<void> {
+      const { title, type: tabType, status, hostId, ...metadata } = hostTab(kind.type, host)
+      await useSessionStore.getState().updateTab(tabId, { title, tabType, status, hostId, metadata })
+      await connect(tabId, host)
+    },
 
     /** With what somebody has typed or chosen in the tab. */
     signIn: (tabId: string, host: Host, login: Login) => connectTab(kind, tabId, host, login),
@@ -60,7 +68,7 @@ export function connectorOf(kind: SessionKind) {
 }
 
 /** A tab that is about to connect to the host. */
-export function hostTab(type: 'ssh' | 'sftp', host: Host) {
+export function hostTab(type: SessionKind['type'], host: Host) {
   return {
     title: useSessionStore.getState().generateUniqueTitle(host.name, host.id),
     type,

@@ -1,20 +1,14 @@
 import { create } from 'zustand'
 
-import { shell } from '@/bridge'
+import { callCommand } from '@/bridge'
+import type { SftpSessionInfo } from '@/bridge/commands.gen'
 
 import { useHosts } from '../hosts/store'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 
 export interface FileSession {
-  info: {
-    sessionId: string
-    remoteHome: string
-    hostname: string
-    username: string
-    port: number
-    privilegeMode: string
-  }
+  info: SftpSessionInfo
   hostId: string
   hostName: string
   /** The tab or pane that shows it. */
@@ -29,7 +23,7 @@ export const useFileSessions = create<{ sessions: Readonly<Record<string, FileSe
 
 const ignore = () => {}
 
-const put = (session: FileSession) =>
+export const putSession = (session: FileSession) =>
   useFileSessions.setState(({ sessions }) => ({
     sessions: { ...sessions, [session.info.sessionId]: session },
   }))
@@ -40,14 +34,14 @@ export const getSession = (sessionId: string): FileSession | undefined =>
 /** Learns of a session from its tab, which outlives the page. */
 export function restoreSession({ id, title, status, hostId, sftpSessionId, metadata }: Tab) {
   if (!sftpSessionId || !hostId || getSession(sftpSessionId)) return
-  put({
+  putSession({
     info: {
       sessionId: sftpSessionId,
       remoteHome: metadata.remoteHome ?? '/',
       hostname: metadata.hostname ?? '',
       username: metadata.username ?? '',
       port: metadata.port ?? 22,
-      privilegeMode: metadata.privilegeMode ?? 'standard',
+      privilegeMode: metadata.privilegeMode === 'elevated' ? 'elevated' : 'standard',
     },
     hostId,
     hostName: useHosts.getState().hosts.get(hostId)?.name ?? title,
@@ -59,7 +53,7 @@ export function restoreSession({ id, title, status, hostId, sftpSessionId, metad
 /** Hangs up. A dead host takes its time, so nobody waits. */
 export function closeSession(sessionId: string) {
   useFileSessions.setState(({ sessions: { [sessionId]: _, ...sessions } }) => ({ sessions }))
-  void shell().call('sftp_close_session', { sessionId }).catch(ignore)
+  void callCommand('sftp_close_session', { sessionId }).catch(ignore)
 }
 
 export const lostText = 'The connection to the server was lost'
@@ -72,7 +66,7 @@ export const meansLost = (text: string) =>
 export function noteFailure(sessionId: string, text: string) {
   const session = getSession(sessionId)
   if (!session || session.isLost || !meansLost(text)) return
-  put({ ...session, isLost: true })
+  putSession({ ...session, isLost: true })
   void useSessionStore.getState().updateTab(session.tabId, { status: 'disconnected' }).catch(ignore)
 }
 

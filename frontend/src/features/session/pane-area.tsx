@@ -6,6 +6,7 @@ import { classes } from '@/ui/classes'
 import { Menu } from '@/ui/menu'
 import { reportFailure } from '@/ui/notices'
 
+import { FilesTab } from '../files/files-tab'
 import { useKeys, useShortcuts } from '../settings/shortcut-store'
 import { LogMark } from '../terminal/session-logs'
 import { TerminalPane } from '../terminal/terminal-pane'
@@ -26,6 +27,7 @@ import type { Tab, TabType } from './types'
 const views: Partial<Record<TabType, ComponentType<{ tab: Tab; isFocused: boolean }>>> = {
   welcome: NewTabPage,
   ssh: TerminalPane,
+  sftp: FilesTab,
 }
 
 /** The active tab with all its panes. */

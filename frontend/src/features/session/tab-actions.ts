@@ -1,5 +1,6 @@
 import { reportFailure } from '@/ui/notices'
 
+import { filesConnector } from '../files/connect'
 import { terminalConnector } from '../terminal/connect'
 import { focusedPaneOf, focusPane } from './focus'
 import { cycle, neighbourOf, paneTabIds } from './pane-tree'
@@ -13,6 +14,7 @@ const blank = { title: 'New tab', type: 'welcome', status: 'connected' } as cons
 /** Ends what the tab holds. Nobody waits for a host that no longer answers. */
 function disconnect(tab: Tab) {
   if (tab.type === 'ssh') terminalConnector.disconnect(tab)
+  if (tab.type === 'sftp') filesConnector.disconnect(tab)
 }
 
 export const canBePane = ({ type }: Tab) => ['ssh', 'sftp', 'welcome'].includes(type)

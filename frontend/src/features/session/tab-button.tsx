@@ -1,4 +1,4 @@
-import { Pencil, Plus, X } from 'lucide-react'
+import { Pencil, FolderOpen, Plus, X } from 'lucide-react'
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 
 import { classes } from '@/ui/classes'
@@ -140,6 +140,7 @@ export function TabButton({
 function TabIcon({ tab }: { tab: Tab }) {
   const os = useHosts(({ hosts }) => (tab.hostId ? hosts.get(tab.hostId)?.os : undefined))
   if (tab.type === 'ssh') return <HostIcon os={os} size={14} />
+  if (tab.type === 'sftp') return <FolderOpen size={14} className="shrink-0" aria-hidden />
   return <Plus size={14} className="shrink-0" aria-hidden />
 }
 

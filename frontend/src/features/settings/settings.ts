@@ -76,6 +76,7 @@ export const settings = {
   showSidebarToggle: flag(false),
   sidebarCollapsed: flag(false),
   allowMixedTabs: flag(false),
+  showHiddenFiles: flag(false),
   scrolling: group({
     speed: choice('normal', 'very-slow', 'slow', 'fast', 'very-fast'),
     smoothing: choice('medium', 'off', 'short', 'long'),

@@ -15,18 +15,12 @@ import { followSessionLogs, tellLogFailure } from './session-logs'
 const ignore = () => {}
 const sessions = () => useSessionStore.getState()
 
-export const terminalConnector = connectorOf({ open, end })
+export const terminalConnector = connectorOf({ type: 'ssh', open, end })
 
 /** Opens a terminal in a tab of its own. */
 export async function openTerminal(host: Host): Promise<void> {
   const tab = await sessions().createTab(hostTab('ssh', host))
   await Promise.all([sessions().setActiveTab(tab.id), terminalConnector.connect(tab.id, host)])
-}
-
-export async function turnIntoTerminal(tabId: string, host: Host): Promise<void> {
-  const { title, type: tabType, status, hostId, ...metadata } = hostTab('ssh', host)
-  await sessions().updateTab(tabId, { title, tabType, status, hostId, metadata })
-  await terminalConnector.connect(tabId, host)
 }
 
 async function open({ tabId, host, input, isWanted }: Attempt): Promise<void> {

@@ -1,4 +1,4 @@
-import { ClipboardPaste, Copy, CornerDownLeft, Radio, Search, Unplug } from 'lucide-react'
+import { ClipboardPaste, Copy, CornerDownLeft, FolderOpen, Radio, Search, Unplug } from 'lucide-react'
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 
 import { callCommand } from '@/bridge'
@@ -7,6 +7,8 @@ import { ContextMenu } from '@/ui/menu'
 import { reportFailure } from '@/ui/notices'
 
 import { ConnectionStages } from '../connecting/connection-stages'
+import { openFilesBeside } from '../files/connect'
+import { useHosts } from '../hosts/store'
 import { useQuietKeys } from '../prompts/quiet-keys'
 import { returnToPane, useKeepsFocus } from '../session/focus'
 import { usePaneEntries } from '../session/pane-menu'
@@ -47,6 +49,7 @@ function Surface({ tab, screen, isFocused }: Props & { screen: TerminalScreen })
   const [isFinding, setFinding] = useState(false)
   const [hasSelection, setHasSelection] = useState(false)
   const paneEntries = usePaneEntries(tab)
+  const host = useHosts(({ hosts }) => hosts.get(tab.hostId ?? ''))
   const { term } = screen
 
   useLayoutEffect(() => {
@@ -81,6 +84,11 @@ function Surface({ tab, screen, isFocused }: Props & { screen: TerminalScreen })
           { label: 'Paste', icon: ClipboardPaste, shortcut: keysFor('paste'), onSelect: paste },
           { label: 'Find', icon: Search, shortcut: keysFor('find'), onSelect: find },
           'line',
+          host && {
+            label: 'Open files',
+            icon: FolderOpen,
+            onSelect: () => openFilesBeside(tab, host).catch(reportFailure('Could not open the files')),
+          },
           ...paneEntries,
         ]}
       >

@@ -1,0 +1,154 @@
+import { callCommand, errorText } from '@/bridge'
+import { reportFailure, toast } from '@/ui/notices'
+
+import { openFile, openLocalFile } from '../editor/store'
+import { download, upload } from '../transfers/store'
+import type { Browser, Naming } from './browser'
+import { countOf, formatCount } from './format'
+import { joinPath, liesIn, nameOf, parentOf } from './paths'
+import type { Entry, Side } from './side'
+import { readAgain } from './store'
+
+export async function open(browser: Browser, { name, path, isDir }: Entry) {
+  const { side, path: folder } = browser.getState()
+  try {
+    const isFolder = isDir || (await side.leadsToFolder(path))
+    if (!isFolder) return edit(side, path)
+    if (browser.getState().path === folder) await browser.go(path)
+  } catch (failure) {
+    reportFailure(`Could not open ${name}`)(failure)
+  }
+}
+
+export function edit({ sessionId }: Side, path: string) {
+  void (sessionId ? openFile({ sessionId, remotePath: path }) : openLocalFile(path))
+}
+
+/** What it is called to bring entries from one side to the other; nothing between two servers. */
+export function wayBetween(from: Side, to: Side): 'Move' | 'Upload' | 'Download' | undefined {
+  if (from.sessionId === to.sessionId) return 'Move'
+  if (!from.sessionId) return 'Upload'
+  return to.sessionId ? undefined : 'Download'
+}
+
+export function transfer(from: Side, entries: readonly Entry[], to: Side, folder: string) {
+  if (entries.length === 0) return
+  if (from.sessionId) void download(from.sessionId, entries, folder)
+  else if (to.sessionId) void upload(to.sessionId, entries, folder)
+}
+
+export async function downloadTo(sessionId: string, entries: readonly Entry[]) {
+  const defaultPath = await callCommand('local_get_downloads_dir')
+  const options = { title: 'Download to', directory: true, defaultPath }
+  const path = await callCommand('plugin:dialog|open', { options })
+  if (typeof path === 'string')
+    await download(sessionId, entries, await callCommand('local_canonicalize', { path }))
+}
+
+export async function uploadChosenFiles(sessionId: string, folder: string) {
+  const chosen = await callCommand('plugin:dialog|open', {
+    options: { title: 'Upload files', multiple: true },
+  })
+  if (chosen) await uploadPaths(sessionId, [chosen].flat(), folder)
+}
+
+export async function uploadPaths(sessionId: string, paths: readonly string[], folder: string) {
+  const entries = await Promise.all(paths.map(path => callCommand('local_get_path_info', { path })))
+  await upload(sessionId, entries, folder)
+}
+
+export const copyPaths = (entries: readonly Entry[]) =>
+  callCommand('plugin:clipboard-manager|write_text', { text: entries.map(({ path }) => path).join('\n') })
+
+/** Creates or renames an entry; it has the focus then. */
+export async function giveName(browser: Browser, naming: Naming, name: string) {
+  const { side, path: folder } = browser.getState()
+  const path = joinPath(folder, name)
+  if (naming.kind === 'rename') await side.rename(naming.entry.path, path)
+  else await (naming.kind === 'file' ? side.createFile(path) : side.createFolder(path))
+  await browser.readAgain()
+  const { path: shown, naming: current, view } = browser.getState()
+  if (current === naming) browser.setState({ naming: undefined })
+  if (shown === folder) browser.reveal(name)
+  if (name.startsWith('.') && !view.showsHidden)
+    toast.info(`${name} is hidden`, { description: 'Ctrl+H shows hidden files.' })
+}
+
+export async function remove(browser: Browser, entries: readonly Entry[]) {
+  const { side } = browser.getState()
+  await whileLeaving(browser, entries, () => forEach('delete', entries, ({ path }) => side.remove(path)))
+}
+
+/** A folder can't go into itself, and what is there already needn't. */
+export const canMove = (entries: readonly Entry[], folder: string) =>
+  entries.every(({ path }) => !liesIn(folder, path) && parentOf(path) !== folder)
+
+export async function move(browser: Browser, entries: readonly Entry[], folder: string) {
+  const movedPath = ({ name }: Entry) => joinPath(folder, name)
+  // The session can be another one by the time that somebody undoes it.
+  const rename = (from: string, to: string) => browser.getState().side.rename(from, to)
+  const tell = (folder: string) => {
+    const { sessionId } = browser.getState().side
+    readAgain(sessionId ? { sessionId, folder } : { local: true, folder })
+  }
+  const moved = await whileLeaving(browser, entries, () =>
+    forEach('move', entries, entry => rename(entry.path, movedPath(entry))),
+  )
+  if (moved.length === 0) return
+  tell(folder)
+  const undo = async () => {
+    await forEach('move back', moved, entry => rename(movedPath(entry), entry.path))
+    tell(folder)
+    tell(parentOf(moved[0]!.path))
+  }
+  toast(`Moved ${moved.length === 1 ? moved[0]!.name : countOf(moved.length, 'item')} to ${nameOf(folder)}`, {
+    duration: 10_000,
+    action: { label: 'Undo', onClick: () => void undo() },
+  })
+}
+
+/** The rows are dimmed until a listing shows what is left of them. */
+async function whileLeaving<T>(
+  browser: Browser,
+  entries: readonly Entry[],
+  work: () => Promise<T>,
+): Promise<T> {
+  const paths = new Set(entries.map(({ path }) => path))
+  browser.setState(({ leaving }) => ({ leaving: new Set([...leaving, ...paths]) }))
+  const result = await work()
+  await browser.readAgain()
+  browser.setState(({ leaving }) => ({ leaving: new Set([...leaving].filter(path => !paths.has(path))) }))
+  return result
+}
+
+const atOnce = 16
+const failuresListed = 5
+
+/** Does it to each entry, many at a time, and gives those where it worked. One notice lists the others. */
+export async function forEach(
+  verb: string,
+  entries: readonly Entry[],
+  work: (entry: Entry) => Promise<unknown>,
+) {
+  const done: Entry[] = []
+  const failures: string[] = []
+  const waiting = entries.values()
+  const worker = async () => {
+    for (const entry of waiting)
+      await work(entry).then(
+        () => done.push(entry),
+        failure => failures.push(`${entry.name}: ${errorText(failure)}`),
+      )
+  }
+  await Promise.all(Array.from({ length: atOnce }, worker))
+  if (failures.length > 0) {
+    const lines = failures.slice(0, failuresListed)
+    if (failures.length > lines.length) lines.push(`and ${formatCount(failures.length - lines.length)} more`)
+    toast.error(`Could not ${verb} ${countOf(failures.length, 'item')}`, {
+      description: lines.join('\n'),
+      descriptionClassName: 'whitespace-pre-line',
+      duration: Infinity,
+    })
+  }
+  return done
+}

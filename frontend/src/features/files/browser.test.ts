@@ -1,0 +1,78 @@
+import { afterEach, expect, test, vi } from 'vitest'
+
+import { createBrowser, type Browser } from './browser'
+import { thisComputer } from './side'
+import { lostText } from './store'
+
+let browser: Browser
+afterEach(() => browser.close())
+
+/** A server that answers when it is told to, which a real one can't be. */
+async function browseHome() {
+  const asked: { path: string; answer: (names: string) => void; fail: (text: string) => void }[] = []
+  browser = createBrowser({
+    ...thisComputer,
+    sessionId: 'session',
+    list: path =>
+      new Promise((resolve, fail) => {
+        const entry = (name: string) => ({ name, path: `${path}/${name}`, isDir: false, isHidden: false })
+        asked.push({ path, fail, answer: names => resolve({ path, entries: names.split(' ').map(entry) }) })
+      }),
+  })
+  const arrival = browser.go('/home')
+  asked.shift()!.answer('a b c')
+  await arrival
+  return asked
+}
+
+const shown = () =>
+  `${browser.getState().path}: ${browser
+    .getState()
+    .rows.map(({ name }) => name)
+    .join(' ')}`
+
+test('a slow folder does not take the place of the one that was asked for after it', async () => {
+  const asked = await browseHome()
+  const arrivals = [browser.readAgain(), browser.go('/slow'), browser.go('/quick')]
+  asked[2]!.answer('q')
+  await arrivals[2]
+  asked[1]!.answer('s')
+  asked[0]!.answer('a')
+  await Promise.all(arrivals)
+  expect(shown()).toBe('/quick: q')
+  expect(browser.getState().back.map(({ path }) => path)).toEqual(['/home'])
+})
+
+test('all who ask during a reading are served by one more, since that one may be too old for them', async () => {
+  const asked = await browseHome()
+  const readings = [browser.readAgain(), browser.readAgain(), browser.readAgain()]
+  asked[0]!.answer('a b c')
+  await vi.waitUntil(() => asked[1])
+  asked[1]!.answer('a b c new')
+  await Promise.all(readings)
+  expect([shown(), asked.length]).toEqual(['/home: a b c new', 2])
+})
+
+test('a new file with the name of one that was selected and went is not selected', async () => {
+  const asked = await browseHome()
+  browser.pick(0, 'only')
+  browser.pick(1, 'range')
+  for (const names of ['a c', 'a b c']) {
+    const reading = browser.readAgain()
+    asked.pop()!.answer(names)
+    await reading
+  }
+  expect([...browser.getState().selected]).toEqual(['a'])
+})
+
+test.each([
+  [`Failed to read directory: ${lostText}`, '/home: a b c'],
+  ['Failed to list directory: Not found: SFTP session 0a-1b', '/home: a b c'],
+  [`Listing the folder /${lostText} took longer than 300 seconds.`, '/other: '],
+])('after %j the pane shows %j', async (failure, expected) => {
+  const asked = await browseHome()
+  const arrival = browser.go('/other')
+  asked[0]!.fail(failure)
+  await arrival
+  expect(shown()).toBe(expected)
+})

@@ -1,0 +1,61 @@
+import { callCommand } from '@/bridge'
+
+import { useSessionStore } from '../session/store'
+import type { Tab } from '../session/types'
+import { createBrowser, type Browser } from './browser'
+import { serverSide, thisComputer } from './side'
+import type { FileSession } from './store'
+
+const ignore = () => {}
+
+/** By the ids of their tabs; the area has a local one of its own. */
+const local = new Map<string, Browser>()
+const remote = new Map<string, Browser>()
+const area = 'area'
+
+/** A page that is loaded again finds the folders in the tab. */
+function keepFolder(tabId: string, key: 'currentDirectory' | 'localCurrentDirectory', path: string) {
+  const { getTab, updateTab } = useSessionStore.getState()
+  if (getTab(tabId)) void updateTab(tabId, { metadata: { [key]: path } }).catch(ignore)
+}
+
+export function localBrowser(tab?: Tab): Browser {
+  const id = tab?.id ?? area
+  let browser = local.get(id)
+  if (!browser) {
+    browser = createBrowser(thisComputer, path => keepFolder(id, 'localCurrentDirectory', path))
+    local.set(id, browser)
+    void browser.go(tab?.metadata.localCurrentDirectory ?? '~')
+  }
+  return browser
+}
+
+export const remoteBrowser = (tabId: string) => remote.get(tabId)
+
+/** Lets the tab show this session, in the folder that it was in. */
+export function browseSession(session: FileSession, folder: string) {
+  const { tabId } = session
+  const side = serverSide(session)
+  const known = remote.get(tabId)
+  const browser =
+    known ??
+    createBrowser(side, path => {
+      keepFolder(tabId, 'currentDirectory', path)
+      const sessionId = browser.getState().side.sessionId!
+      void callCommand('sftp_set_current_directory', { sessionId, path }).catch(ignore)
+    })
+  remote.set(tabId, browser)
+  browser.setState({ side })
+  void (known?.getState().path ? browser.readAgain() : browser.go(folder))
+}
+
+export function closeBrowsers(tabId: string) {
+  for (const browsers of [local, remote]) {
+    browsers.get(tabId)?.close()
+    browsers.delete(tabId)
+  }
+}
+
+export function closeAllBrowsers() {
+  for (const id of [...local.keys(), ...remote.keys()]) closeBrowsers(id)
+}

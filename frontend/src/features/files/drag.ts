@@ -1,0 +1,157 @@
+import type { PointerEvent as ReactPointerEvent } from 'react'
+import { create } from 'zustand'
+
+import { listenWindowEvent, useSubscription } from '@/bridge'
+import { reportFailure } from '@/ui/notices'
+
+import { canMove, move, transfer, uploadPaths, wayBetween } from './actions'
+import type { Browser } from './browser'
+import { chosenRows } from './rows'
+import type { Entry } from './side'
+
+export interface DropTarget {
+  browser: Browser
+  folder: string
+}
+
+interface Drag {
+  source: Browser
+  entries: readonly Entry[]
+  x: number
+  y: number
+}
+
+/** What is being dragged from a pane, and where it, or what comes from the desktop, would land now. */
+export const useDrag = create<{ drag?: Drag; target?: DropTarget }>(() => ({}))
+
+const zones = new WeakMap<Element, Browser>()
+
+/**
+ * The attributes of an element that takes drops for a browser: into the folder that it shows, or into the one that
+ * something inside names as its `data-drop-folder`.
+ */
+export const dropZone = (browser: Browser | undefined) => ({
+  'data-drop-zone': '',
+  ref(element: HTMLElement | null) {
+    if (element && browser) zones.set(element, browser)
+  },
+})
+
+function targetAt(element: Element | null): DropTarget | undefined {
+  const zone = element?.closest('[data-drop-zone]')
+  const browser = zone && zones.get(zone)
+  if (!element || !browser) return undefined
+  const { path, failure } = browser.getState()
+  const folder = element.closest<HTMLElement>('[data-drop-folder]')?.dataset.dropFolder ?? path
+  return path && !failure ? { browser, folder } : undefined
+}
+
+function accepts({ source, entries }: Drag, { browser, folder }: DropTarget) {
+  const way = wayBetween(source.getState().side, browser.getState().side)
+  return way === 'Move' ? canMove(entries, folder) : way !== undefined
+}
+
+function drop({ source, entries }: Drag, { browser, folder }: DropTarget) {
+  const [from, to] = [source.getState().side, browser.getState().side]
+  if (wayBetween(from, to) === 'Move') void move(source, entries, folder)
+  else transfer(from, entries, to, folder)
+}
+
+/** A hand that clicks is never quite still. */
+const slack = 6
+
+/** From a press on a row to its release: a drag of the chosen rows, or a click when the pointer has stayed. */
+export function followPress(press: ReactPointerEvent, source: Browser, onClick: () => void) {
+  const start = { x: press.clientX, y: press.clientY }
+  const following = new AbortController()
+  let drag: Drag | undefined
+  let frame = 0
+
+  const aim = (drag: Drag) => {
+    const target = targetAt(document.elementFromPoint(drag.x, drag.y))
+    useDrag.setState({ drag, target: target && accepts(drag, target) ? target : undefined })
+  }
+  const scroll = () => {
+    if (drag && scrollNearEdge(drag)) aim(drag)
+    frame = requestAnimationFrame(scroll)
+  }
+  const end = () => {
+    following.abort()
+    cancelAnimationFrame(frame)
+    useDrag.setState({ drag: undefined, target: undefined })
+  }
+
+  const moved = ({ clientX: x, clientY: y, buttons }: PointerEvent) => {
+    // The release went to something else, a dialog of the desktop perhaps.
+    if (buttons === 0) return end()
+    if (!drag && Math.hypot(x - start.x, y - start.y) < slack) return
+    const state = source.getState()
+    drag = { source, entries: drag?.entries ?? chosenRows(state.rows, state), x, y }
+    frame ||= requestAnimationFrame(scroll)
+    aim(drag)
+  }
+  const released = ({ clientX: x, clientY: y }: PointerEvent) => {
+    if (drag) aim({ ...drag, x, y })
+    const { target } = useDrag.getState()
+    end()
+    if (!drag) onClick()
+    else if (target) drop(drag, target)
+  }
+  const pressedKey = (event: KeyboardEvent) => {
+    if (!drag) return
+    event.stopPropagation()
+    if (event.key === 'Escape') end()
+  }
+
+  const options = { signal: following.signal, capture: true }
+  addEventListener('pointermove', moved, options)
+  addEventListener('pointerup', released, options)
+  addEventListener('pointercancel', end, options)
+  addEventListener('keydown', pressedKey, options)
+}
+
+const edge = 20
+
+/** Says whether the list under the pointer has moved. */
+function scrollNearEdge({ x, y }: Drag): boolean {
+  const list = document.elementFromPoint(x, y)?.closest('[data-file-scroller]')
+  if (!list) return false
+  const { top, bottom } = list.getBoundingClientRect()
+  const before = list.scrollTop
+  const depth = Math.min(0, y - top - edge) + Math.max(0, y - bottom + edge)
+  if (depth !== 0) list.scrollTop += depth / 2
+  return list.scrollTop !== before
+}
+
+/** What the desktop drops anywhere on the element is uploaded; onto a folder of the server, into that folder. */
+export function useDesktopDrops(area: React.RefObject<HTMLElement | null>, server: Browser | undefined) {
+  const targetOf = ({ x, y }: { x: number; y: number }): DropTarget | undefined => {
+    // The desktop counts the screen's pixels.
+    const element = document.elementFromPoint(x / devicePixelRatio, y / devicePixelRatio)
+    if (!server || !area.current?.contains(element)) return undefined
+    const target = targetAt(element)
+    const { path, failure } = server.getState()
+    if (target?.browser === server) return target
+    return path && !failure ? { browser: server, folder: path } : undefined
+  }
+  const show = (target?: DropTarget) => {
+    if (target || useDrag.getState().target?.browser === server) useDrag.setState({ target })
+  }
+
+  useSubscription(
+    () => listenWindowEvent('window-drag-over', ({ payload }) => show(targetOf(payload.position))),
+    [server],
+  )
+  useSubscription(() => listenWindowEvent('window-drag-leave', () => show()), [server])
+  useSubscription(
+    () =>
+      listenWindowEvent('window-drag-drop', ({ payload: { paths, position } }) => {
+        show()
+        const target = targetOf(position)
+        const sessionId = target?.browser.getState().side.sessionId
+        if (target && sessionId)
+          uploadPaths(sessionId, paths, target.folder).catch(reportFailure('Could not upload'))
+      }),
+    [server],
+  )
+}

@@ -1,0 +1,237 @@
+import { useVirtualizer } from '@tanstack/react-virtual'
+import { CircleAlert, FolderOpen, Search } from 'lucide-react'
+import {
+  useId,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  type KeyboardEvent,
+  type MouseEvent,
+  type PointerEvent,
+} from 'react'
+import { useStore } from 'zustand'
+
+import { Button } from '@/ui/button'
+import { EmptyState, Loading } from '@/ui/empty-state'
+import { ContextMenu, type MenuEntries } from '@/ui/menu'
+
+import { open } from './actions'
+import type { Browser } from './browser'
+import { commandFor, folderCommands, rowCommands, type Pane } from './commands'
+import { followPress, useDrag } from './drag'
+import { FileRow, rowHeight } from './file-row'
+import { countOf } from './format'
+import { handle, pressedKeys, selectionKeys } from './keys'
+import { NameField } from './name-field'
+import { indexOf } from './rows'
+
+const padding = 4
+
+/** Room to click below the last row. */
+const freeSpace = rowHeight
+
+const placeOf = ({ target }: MouseEvent) =>
+  Number((target as Element).closest<HTMLElement>('[data-place]')?.dataset.place ?? -1)
+
+/** The rows of a folder, however many: only those in sight are in the document. */
+export function FileList({
+  pane,
+  label,
+  focus,
+  onTab,
+}: {
+  pane: Pane
+  label: string
+  focus: () => void
+  onTab: () => void
+}) {
+  const { browser } = pane
+  const { rows, selected, focused, leaving, naming, scrollWish, failure } = useStore(browser)
+  const dropFolder = useDrag(({ target }) => (target?.browser === browser ? target.folder : undefined))
+  const [menu, setMenu] = useState<MenuEntries>([])
+  const scroller = useRef<HTMLDivElement>(null)
+  const list = useRef<HTMLDivElement>(null)
+  const id = useId()
+  const selectionKey = useMemo(() => selectionKeys(browser), [browser])
+  const at = useMemo(() => indexOf(rows, focused), [rows, focused])
+
+  // A new entry is named above the first row.
+  const paddingStart = padding + (naming && naming.kind !== 'rename' ? rowHeight : 0)
+  const topOf = (place: number) => paddingStart + place * rowHeight
+  const inSight = useVirtualizer({
+    count: rows.length,
+    getScrollElement: () => scroller.current,
+    estimateSize: () => rowHeight,
+    initialOffset: browser.scroll.top,
+    overscan: 8,
+    paddingStart,
+    paddingEnd: freeSpace,
+  })
+
+  // A list that comes back into view stands where it stood.
+  const grantedWish = useRef(scrollWish)
+  useLayoutEffect(() => {
+    const element = scroller.current!
+    const isNew = grantedWish.current !== scrollWish
+    grantedWish.current = scrollWish
+    if (!isNew) element.scrollTop = browser.scroll.top
+    else if ('top' in scrollWish) element.scrollTop = scrollWish.top
+    else scrollIntoSight(element, topOf(at))
+    browser.scroll.top = element.scrollTop
+  }, [scrollWish])
+
+  function pointerDown(event: PointerEvent) {
+    const place = placeOf(event)
+    const row = rows[place]
+    if (!row) return event.ctrlKey || event.shiftKey || browser.setState({ selected: new Set() })
+    if (event.button === 0 && (event.ctrlKey || event.shiftKey))
+      return browser.pick(place, event.shiftKey ? 'range' : 'toggle')
+    // A press on one of many may be the start of dragging them all.
+    browser.pick(place, selected.has(row.name) ? 'focus' : 'only')
+    if (event.button === 0 && !leaving.has(row.path))
+      followPress(event, browser, () => browser.pick(place, 'only'))
+  }
+
+  function openMenuByKey() {
+    const target = document.getElementById(`${id}-${at}`) ?? list.current!
+    const box = (target === list.current ? scroller.current! : target).getBoundingClientRect()
+    const place = { clientX: box.left + 32, clientY: box.top + rowHeight }
+    target.dispatchEvent(new window.MouseEvent('contextmenu', { ...place, bubbles: true, cancelable: true }))
+  }
+
+  function keyDown(event: KeyboardEvent) {
+    if (event.target !== list.current) return
+    const keys = pressedKeys(event)
+    const own: Record<string, (() => void) | undefined> = {
+      Tab: onTab,
+      Backspace: browser.goUp,
+      ContextMenu: openMenuByKey,
+      'Shift+F10': openMenuByKey,
+      Enter: failure ? browser.readAgain : undefined,
+      Escape() {
+        if (browser.getState().view.filter) browser.changeView({ filter: '' })
+        else browser.setState({ selected: new Set() })
+      },
+    }
+    const rowsInSight = Math.floor(scroller.current!.clientHeight / rowHeight)
+    handle(event, selectionKey(event, rowsInSight) ?? own[keys] ?? commandFor(rowCommands(pane), keys))
+  }
+
+  return (
+    <div
+      ref={scroller}
+      data-file-scroller
+      className="relative min-h-0 grow overflow-x-hidden overflow-y-scroll"
+      onScroll={event => (browser.scroll.top = event.currentTarget.scrollTop)}
+    >
+      <ContextMenu entries={menu} onClosed={focus}>
+        <div
+          ref={list}
+          role="listbox"
+          aria-label={label}
+          aria-multiselectable
+          aria-activedescendant={at >= 0 ? `${id}-${at}` : undefined}
+          tabIndex={0}
+          data-pane-focus
+          style={rows.length > 0 ? { height: inSight.getTotalSize() } : undefined}
+          className="group/list relative flex min-h-full outline-none"
+          onKeyDown={keyDown}
+          onPointerDown={pointerDown}
+          onDoubleClick={event => {
+            const row = rows[placeOf(event)]
+            if (row && !leaving.has(row.path) && !event.ctrlKey && !event.shiftKey) void open(browser, row)
+          }}
+          onContextMenu={event => {
+            const commands = placeOf(event) >= 0 ? rowCommands(pane) : []
+            setMenu(commands.length > 0 ? commands : folderCommands(browser))
+          }}
+        >
+          {rows.length === 0 && !naming && (
+            <NoRows browser={browser} takesDrops={pane.other !== undefined} focus={focus} />
+          )}
+          {inSight.getVirtualItems().map(({ index }) => {
+            const entry = rows[index]!
+            return (
+              <FileRow
+                key={index}
+                id={`${id}-${index}`}
+                entry={entry}
+                place={index}
+                count={rows.length}
+                top={topOf(index)}
+                isSelected={selected.has(entry.name)}
+                isFocused={index === at}
+                isLeaving={leaving.has(entry.path)}
+                isDropTarget={entry.path === dropFolder}
+              />
+            )
+          })}
+        </div>
+      </ContextMenu>
+      {naming && (
+        <NameField
+          key={naming.kind === 'rename' ? naming.entry.path : naming.kind}
+          browser={browser}
+          naming={naming}
+          top={naming.kind === 'rename' ? topOf(Math.max(0, indexOf(rows, naming.entry.name))) : padding}
+          focusList={() => list.current?.focus({ preventScroll: true })}
+        />
+      )}
+    </div>
+  )
+}
+
+/** By as little as it takes; a row far away comes to the middle. */
+function scrollIntoSight(scroller: HTMLElement, rowTop: number) {
+  const { scrollTop, clientHeight } = scroller
+  const nearest = Math.min(rowTop - padding, Math.max(scrollTop, rowTop + rowHeight + padding - clientHeight))
+  scroller.scrollTop = Math.abs(nearest - scrollTop) > clientHeight ? rowTop - clientHeight / 2 : nearest
+}
+
+function NoRows({
+  browser,
+  takesDrops,
+  focus,
+}: {
+  browser: Browser
+  takesDrops: boolean
+  focus: () => void
+}) {
+  const { path, failure, entries, view, back } = useStore(browser)
+  const filter = view.filter.trim()
+  const andFocus = (action: () => unknown) => () => {
+    focus()
+    action()
+  }
+  if (!path) return <Loading text="Reading the folder" />
+  if (failure)
+    return (
+      <EmptyState
+        icon={CircleAlert}
+        title="Could not read this folder"
+        text={failure}
+        action={
+          <>
+            <Button onClick={andFocus(back.length > 0 ? browser.goBack : browser.goUp)}>Back</Button>
+            <Button variant="primary" onClick={andFocus(browser.readAgain)}>
+              Try again
+            </Button>
+          </>
+        }
+      />
+    )
+  if (filter) return <EmptyState icon={Search} title={`Nothing matches "${filter}".`} />
+  return (
+    <EmptyState
+      icon={FolderOpen}
+      title="This folder is empty"
+      text={
+        <>
+          {takesDrops && <span className="block">Drop files here</span>}
+          {entries.length > 0 && `Ctrl+H shows ${countOf(entries.length, 'hidden item')}`}
+        </>
+      }
+    />
+  )
+}

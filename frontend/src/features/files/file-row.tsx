@@ -1,0 +1,132 @@
+import { ChevronDown, ChevronUp } from 'lucide-react'
+import { memo } from 'react'
+import { useStore } from 'zustand'
+
+import { classes } from '@/ui/classes'
+
+import type { Browser } from './browser'
+import { FileIcon } from './file-icon'
+import { exactDate, exactSize, formatDate, formatSize } from './format'
+import type { Column } from './rows'
+import type { Entry } from './side'
+
+export const rowHeight = 28
+
+/** One grid for titles and rows. In a narrow pane the permissions go first, then the time. */
+const grid = classes(
+  'grid h-7 items-center gap-x-3 px-2',
+  'grid-cols-[minmax(0,1fr)_60px] @min-[320px]:grid-cols-[minmax(0,1fr)_60px_80px] @min-[480px]:grid-cols-[minmax(0,1fr)_60px_80px_80px]',
+)
+
+const cells: Record<Column, string> = {
+  name: 'flex',
+  size: 'flex justify-end',
+  modified: 'hidden justify-end @min-[320px]:flex',
+  permissions: 'hidden justify-end @min-[480px]:flex',
+}
+
+const titles: Record<Column, string> = {
+  name: 'Name',
+  size: 'Size',
+  modified: 'Modified',
+  permissions: 'Permissions',
+}
+
+export function ColumnTitles({ browser }: { browser: Browser }) {
+  const view = useStore(browser, state => state.view)
+  const Arrow = view.isDescending ? ChevronDown : ChevronUp
+  return (
+    <div className="shrink-0 border-y border-border pr-2 pl-1 text-sm text-muted-foreground">
+      <div className={grid}>
+        {(Object.keys(titles) as Column[]).map(column => {
+          const isSorted = view.column === column
+          const order = view.isDescending ? 'descending' : 'ascending'
+          return (
+            <button
+              key={column}
+              type="button"
+              aria-label={isSorted ? `${titles[column]}, sorted ${order}` : `Sort by ${column}`}
+              onClick={() => browser.changeView({ column, isDescending: isSorted && !view.isDescending })}
+              className={classes(
+                cells[column],
+                'items-center gap-1 rounded-xs hover:text-foreground',
+                isSorted && 'text-foreground',
+              )}
+            >
+              {titles[column]}
+              {isSorted && (
+                <Arrow
+                  size={12}
+                  className={classes('shrink-0', column !== 'name' && 'order-first')}
+                  aria-hidden
+                />
+              )}
+            </button>
+          )
+        })}
+      </div>
+    </div>
+  )
+}
+
+interface RowProps {
+  id: string
+  entry: Entry
+  place: number
+  count: number
+  top: number
+  isSelected: boolean
+  isFocused: boolean
+  isLeaving: boolean
+  isDropTarget: boolean
+}
+
+export const FileRow = memo(function FileRow(props: RowProps) {
+  const { id, entry, place, count, top, isSelected, isFocused, isLeaving, isDropTarget } = props
+  const { name, path, isDir, size, modified, permissions } = entry
+  const exact = [
+    name,
+    size !== undefined && exactSize(size),
+    modified !== undefined && exactDate(modified),
+    permissions,
+  ]
+  const detail = classes(
+    'text-sm whitespace-nowrap tabular-nums',
+    !isSelected && 'text-muted-foreground group-hover/row:text-current',
+  )
+  return (
+    <div
+      id={id}
+      role="option"
+      aria-label={name}
+      aria-selected={isSelected}
+      aria-disabled={isLeaving || undefined}
+      aria-setsize={count}
+      aria-posinset={place + 1}
+      data-place={place}
+      data-drop-folder={isDir && !isLeaving ? path : undefined}
+      title={exact.filter(Boolean).join('\n')}
+      style={{ top }}
+      className={classes(
+        grid,
+        'group/row absolute inset-x-1 rounded-sm -outline-offset-2',
+        isSelected
+          ? 'bg-accent text-accent-foreground group-focus/list:bg-primary/20'
+          : 'hover:bg-accent/50 hover:text-accent-foreground',
+        isFocused && !isDropTarget && 'group-focus/list:outline-2',
+        isDropTarget && 'outline-2 outline-primary',
+        isLeaving && 'opacity-40',
+      )}
+    >
+      <span className={classes(cells.name, 'items-center gap-2')}>
+        <FileIcon entry={entry} />
+        <bdi className="overflow-hidden text-ellipsis whitespace-pre">{name.replaceAll('\n', '↵')}</bdi>
+      </span>
+      <span className={classes(cells.size, detail)}>{size !== undefined && formatSize(size)}</span>
+      <span className={classes(cells.modified, detail)}>
+        {modified !== undefined && formatDate(modified)}
+      </span>
+      <span className={classes(cells.permissions, detail, 'font-mono')}>{permissions}</span>
+    </div>
+  )
+})

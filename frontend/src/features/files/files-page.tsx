@@ -1,0 +1,21 @@
+import { HostFinder } from '../hosts/host-finder'
+import { useSessionStore } from '../session/store'
+import { localBrowser } from './browsers'
+import { openFiles } from './connect'
+import { TwoSides } from './two-sides'
+
+/** This computer's files and, where a server's would be, the search for one. */
+export function FilesPage() {
+  const local = localBrowser()
+  const isInFront = useSessionStore(store => (store.getActiveTab()?.type ?? 'page') === 'page')
+  return (
+    <TwoSides local={local} server={undefined} serverName="Server" isFocused={isInFront}>
+      {() => (
+        <HostFinder
+          heading={<h1 className="text-lg font-semibold">Open a host's files</h1>}
+          onOpen={host => openFiles(host, local.getState().path)}
+        />
+      )}
+    </TwoSides>
+  )
+}

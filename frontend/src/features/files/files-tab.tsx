@@ -1,0 +1,87 @@
+import { ShieldAlert, Unplug } from 'lucide-react'
+
+import { Button } from '@/ui/button'
+import { reportFailure } from '@/ui/notices'
+
+import { ConnectionStages } from '../connecting/connection-stages'
+import { useLogins } from '../connecting/logins'
+import { HostIcon } from '../hosts/host-icon'
+import { useHosts } from '../hosts/store'
+import type { Tab } from '../session/types'
+import { localBrowser, remoteBrowser } from './browsers'
+import { filesConnector } from './connect'
+import { FilePane } from './file-pane'
+import { lostText, useFileSessions, type FileSession } from './store'
+import { TwoSides } from './two-sides'
+
+/** A tab or pane with a host's files beside those of this computer. */
+export function FilesTab({ tab, isFocused }: { tab: Tab; isFocused: boolean }) {
+  const session = useFileSessions(({ sessions }) => sessions[tab.sftpSessionId ?? ''])
+  const isAsked = useLogins(({ asked }) => tab.id in asked)
+  const local = localBrowser(tab)
+  const server = session && remoteBrowser(tab.id)
+  const reconnect = () => void filesConnector.reconnect(tab).catch(reportFailure('Could not connect'))
+
+  return (
+    <TwoSides
+      local={local}
+      server={session?.isLost ? undefined : server}
+      serverName={tab.title}
+      stage={`${tab.status} ${isAsked} ${session?.info.sessionId}`}
+      isFocused={isFocused}
+    >
+      {toOtherSide => (
+        <ConnectionStages tab={tab} connector={filesConnector} isFocused={isFocused}>
+          {server && (
+            <FilePane
+              browser={server}
+              other={session.isLost ? undefined : local}
+              title={<ServerTitle session={session} />}
+              band={session.isLost && <LostBand onReconnect={reconnect} />}
+              onReconnect={session.isLost ? reconnect : undefined}
+              toOtherSide={toOtherSide}
+            />
+          )}
+        </ConnectionStages>
+      )}
+    </TwoSides>
+  )
+}
+
+function ServerTitle({ session: { hostId, hostName, info } }: { session: FileSession }) {
+  const os = useHosts(({ hosts }) => hosts.get(hostId)?.os)
+  return (
+    <>
+      <HostIcon os={os} />
+      <bdi className="truncate" title={`${info.username}@${info.hostname}`}>
+        {hostName}
+      </bdi>
+      {info.privilegeMode === 'elevated' ? (
+        <span
+          title="Everything here is done as root"
+          className="flex h-5 shrink-0 items-center gap-1 rounded-sm bg-warning px-1.5 text-xs font-medium text-warning-foreground"
+        >
+          <ShieldAlert size={12} aria-hidden />
+          root
+        </span>
+      ) : (
+        <bdi className="shrink-2 truncate text-sm font-normal text-muted-foreground">{info.username}</bdi>
+      )}
+    </>
+  )
+}
+
+function LostBand({ onReconnect }: { onReconnect: () => void }) {
+  return (
+    <div
+      role="alert"
+      className="flex shrink-0 items-center gap-2 border-t border-border bg-card px-3 py-2 text-card-foreground"
+    >
+      <Unplug size={16} className="shrink-0 text-destructive-mark" aria-hidden />
+      <span className="grow">{lostText}</span>
+      <Button variant="primary" title="F5" aria-keyshortcuts="F5" onClick={onReconnect}>
+        Reconnect
+      </Button>
+    </div>
+  )
+}

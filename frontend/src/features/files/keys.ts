@@ -1,0 +1,58 @@
+import type { KeyboardEvent } from 'react'
+
+import { keysOf } from '../settings/shortcuts'
+import type { Browser } from './browser'
+import { findTyped, indexOf, type Picking } from './rows'
+
+/** "Alt+Up", "Ctrl+L". A key that has a name goes by it, wherever the keyboard has it. */
+export function pressedKeys({ key, code, ctrlKey, altKey, shiftKey, metaKey }: KeyboardEvent): string {
+  return keysOf({ key, code: key.length > 1 ? key : code, ctrlKey, altKey, shiftKey, metaKey }) ?? ''
+}
+
+/** Runs what the keys stand for, if anything, and keeps them from everybody else then. */
+export function handle(event: KeyboardEvent, action: (() => void) | undefined) {
+  if (!action) return
+  event.preventDefault()
+  event.stopPropagation()
+  action()
+}
+
+/** After a pause this long, typing begins a new name. */
+const typingPause = 1000
+
+/** The keys that move and select in a list. It remembers what is being typed. */
+export function selectionKeys(browser: Browser) {
+  let typed = { text: '', path: '', time: 0 }
+
+  return (event: KeyboardEvent, rowsInSight: number): (() => void) | undefined => {
+    const { rows, focused, path } = browser.getState()
+    const { key, ctrlKey, shiftKey, altKey, metaKey, timeStamp } = event
+    if (altKey || metaKey) return undefined
+    const at = indexOf(rows, focused)
+    const page = Math.max(1, rowsInSight - 1)
+    const ways: Record<string, number> = {
+      ArrowDown: at + 1,
+      ArrowUp: at - 1,
+      PageDown: at + page,
+      PageUp: at - page,
+      Home: 0,
+      End: rows.length - 1,
+    }
+    const to = ways[key]
+    const how: Picking = shiftKey ? 'range' : ctrlKey ? 'focus' : 'only'
+    const before = path === typed.path && timeStamp - typed.time < typingPause ? typed.text : ''
+
+    if (key === ' ' && (ctrlKey || !before)) return () => browser.pick(at, 'toggle')
+    if ([...key].length === 1 && !ctrlKey)
+      return () => {
+        typed = { text: before + key, path, time: timeStamp }
+        const found = findTyped(rows, at, typed.text)
+        if (found >= 0) browser.pick(found, 'only')
+      }
+    if (key !== 'Shift') typed.text = ''
+    if (to !== undefined) return () => browser.pick(to, how)
+    if (pressedKeys(event) === 'Ctrl+A')
+      return () => browser.setState({ selected: new Set(rows.map(({ name }) => name)) })
+    return undefined
+  }
+}

@@ -1,0 +1,103 @@
+import { useId, useLayoutEffect, useRef, useState } from 'react'
+
+import { errorText } from '@/bridge'
+import { classes } from '@/ui/classes'
+import { ErrorLine } from '@/ui/error-line'
+import { TextInput } from '@/ui/field'
+import { reportFailure } from '@/ui/notices'
+import { Spinner } from '@/ui/spinner'
+import { surfaceLook } from '@/ui/surface'
+
+import { giveName } from './actions'
+import type { Browser, Naming } from './browser'
+import { FileIcon } from './file-icon'
+import { nameRefusal, splitEnding } from './paths'
+
+const labels = { file: 'Name of the new file', folder: 'Name of the new folder', rename: 'New name' }
+
+/** Lies over the row that gets a name. It is no part of the row, which leaves the document when it scrolls away. */
+export function NameField({
+  browser,
+  naming,
+  top,
+  focusList,
+}: {
+  browser: Browser
+  naming: Naming
+  top: number
+  focusList: () => void
+}) {
+  const entry = naming.kind === 'rename' ? naming.entry : { name: '', isDir: naming.kind === 'folder' }
+  const [name, setName] = useState(entry.name)
+  const [fault, setFault] = useState('')
+  const [isBusy, setBusy] = useState(false)
+  const input = useRef<HTMLInputElement>(null)
+  const note = useRef<HTMLDivElement>(null)
+  const faultId = useId()
+  const isCurrent = () => browser.getState().naming === naming
+  const close = () => browser.setState({ naming: undefined })
+
+  useLayoutEffect(() => {
+    const field = input.current!
+    field.focus()
+    field.setSelectionRange(0, (entry.isDir ? entry.name : splitEnding(entry.name)[0]).length)
+    return () => {
+      if (document.activeElement === field) focusList()
+    }
+  }, [])
+
+  useLayoutEffect(() => void note.current?.scrollIntoView({ block: 'nearest' }), [fault])
+
+  // Hidden and filtered entries have their names too.
+  const refusal = () =>
+    nameRefusal(name, name => browser.getState().entries.some(other => other.name === name))
+
+  function submit() {
+    if (isBusy) return
+    if (naming.kind === 'rename' && name === entry.name) return close()
+    const refused = refusal()
+    if (refused) return setFault(refused)
+    setBusy(true)
+    giveName(browser, naming, name).catch(failure => {
+      if (!isCurrent()) return reportFailure(`Could not use the name ${name}`)(failure)
+      setBusy(false)
+      setFault(errorText(failure))
+    })
+  }
+
+  return (
+    <div style={{ top }} className="absolute inset-x-1 z-10 flex h-7 items-center gap-0.5 bg-background px-2">
+      {isBusy ? <Spinner /> : <FileIcon entry={{ name, isDir: entry.isDir }} />}
+      <TextInput
+        ref={input}
+        aria-label={labels[naming.kind]}
+        aria-invalid={fault !== '' || undefined}
+        aria-describedby={fault ? faultId : undefined}
+        readOnly={isBusy}
+        value={name}
+        className="h-7! rounded-sm! px-[5px]! -outline-offset-2"
+        onChange={event => {
+          setName(event.target.value)
+          setFault('')
+        }}
+        onKeyDown={event => {
+          event.stopPropagation()
+          if (event.key === 'Enter' && !event.nativeEvent.isComposing) submit()
+          if (event.key === 'Escape') close()
+        }}
+        onBlur={event => {
+          // Another window and the field's own menu take the focus only for a while.
+          if (!isCurrent() || isBusy || !document.hasFocus() || event.relatedTarget?.closest('[role=menu]'))
+            return
+          if (fault || refusal()) close()
+          else submit()
+        }}
+      />
+      {fault && (
+        <div ref={note} className={classes(surfaceLook, 'absolute top-8 right-2 left-6.5 px-2 py-1')}>
+          <ErrorLine id={faultId}>{fault}</ErrorLine>
+        </div>
+      )}
+    </div>
+  )
+}

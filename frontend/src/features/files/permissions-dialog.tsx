@@ -1,0 +1,147 @@
+import { useState } from 'react'
+
+import { callCommand } from './awaited'
+import { Button } from '@/ui/button'
+import { Checkbox } from '@/ui/checkbox'
+import { Dialog } from '@/ui/dialog'
+import { Field, TextInput } from '@/ui/field'
+import { useSubmission } from '@/ui/use-submission'
+
+import { forEach } from './actions'
+import type { Browser } from './browser'
+import { countOf } from './format'
+import { applyBoxes, boxesOf, modeOf, octalOf, parseOctal, withBox } from './permissions'
+import { askServer, entryAt, type Entry } from './side'
+
+const holders = ['Owner', 'Group', 'Others']
+const rights = ['Read', 'Write', 'Execute']
+
+const modeOfEntry = ({ permissions, isDir }: Entry) =>
+  modeOf(permissions ?? (isDir ? 'rwxr-xr-x' : 'rw-r--r--'))
+
+/** A link is listed with all nine bits, but it is its target that changes: that must not be given them. */
+export const withTargetModes = (sessionId: string, entries: readonly Entry[]) =>
+  Promise.all(
+    entries.map(async entry => {
+      const target = entry.permissions === 'rwxrwxrwx' ? await entryAt(sessionId, entry.path) : null
+      return target ? { ...entry, permissions: target.permissions } : entry
+    }),
+  )
+
+export function PermissionsDialog({
+  browser,
+  entries,
+  onClose,
+}: {
+  browser: Browser
+  entries: readonly Entry[]
+  onClose: () => void
+}) {
+  const [boxes, setBoxes] = useState(() => boxesOf(entries.map(modeOfEntry)))
+  const [octal, setOctal] = useState(octalOf(boxes))
+  const [showsFault, setShowsFault] = useState(false)
+  const { busy, error, submit } = useSubmission(onClose)
+  const isSound = octal === octalOf(boxes) || parseOctal(octal) !== undefined
+
+  const change = (entry: Entry) => {
+    const sessionId = browser.getState().side.sessionId!
+    const mode = applyBoxes(boxes, modeOfEntry(entry))
+    const listedUid = entry.uid ?? null
+    return askServer(sessionId, callCommand('sftp_chmod', { sessionId, path: entry.path, mode, listedUid }))
+  }
+  const apply = async () => {
+    await (entries.length === 1 ? change(entries[0]!) : forEach('change the permissions of', entries, change))
+    await browser.readAgain()
+  }
+
+  const box = (holder: string, right: string, bit: number) => (
+    <Checkbox
+      checked={boxes.mixed & bit ? 'indeterminate' : (boxes.on & bit) !== 0}
+      onChange={isOn => {
+        const changed = withBox(boxes, bit, isOn)
+        setBoxes(changed)
+        setOctal(octalOf(changed))
+      }}
+    >
+      <span className="sr-only">{`${holder}: ${right.toLowerCase()}`}</span>
+    </Checkbox>
+  )
+
+  return (
+    <Dialog
+      open
+      onOpenChange={onClose}
+      title="Permissions"
+      description={
+        <bdi className="block truncate">
+          {entries.length === 1 ? entries[0]!.name : countOf(entries.length, 'item')}
+        </bdi>
+      }
+      error={error}
+      onSubmit={() => (isSound ? submit(apply) : setShowsFault(true))}
+      buttons={
+        <>
+          <Button onClick={onClose}>Cancel</Button>
+          <Button type="submit" variant="primary" busy={busy}>
+            Change permissions
+          </Button>
+        </>
+      }
+    >
+      <div className="flex items-start gap-6">
+        <table className="w-72 shrink-0 table-fixed">
+          <thead>
+            <tr className="text-sm">
+              <td />
+              {rights.map(right => (
+                <th key={right} scope="col" className="font-medium">
+                  {right}
+                </th>
+              ))}
+            </tr>
+          </thead>
+          <tbody>
+            {holders.map((holder, row) => (
+              <tr key={holder} className="h-9">
+                <th scope="row" className="text-left font-normal">
+                  {holder}
+                </th>
+                {rights.map((right, column) => (
+                  <td key={right}>
+                    <div className="ml-2 flex justify-center">
+                      {box(holder, right, 0o400 >> (row * 3 + column))}
+                    </div>
+                  </td>
+                ))}
+              </tr>
+            ))}
+          </tbody>
+        </table>
+        <Field
+          label="Octal"
+          className="grow"
+          error={showsFault && !isSound ? 'Three digits from 0 to 7.' : undefined}
+        >
+          <TextInput
+            autoFocus
+            className="font-mono"
+            inputMode="numeric"
+            placeholder={boxes.mixed ? 'Mixed' : undefined}
+            value={octal}
+            onFocus={event => event.target.select()}
+            onBlur={() => setShowsFault(true)}
+            onChange={({ target: { value } }) => {
+              setOctal(value)
+              setBoxes(parseOctal(value) ?? boxes)
+              setShowsFault(false)
+            }}
+          />
+        </Field>
+      </div>
+      <p className="text-sm text-muted-foreground">
+        Special bits (set-user-ID, set-group-ID, sticky) are removed.
+        {boxes.mixed !== 0 && ' Where a box shows a dash, each item keeps what it has.'}
+      </p>
+    </Dialog>
+  )
+}

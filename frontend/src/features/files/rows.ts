@@ -1,0 +1,98 @@
+import type { Entry } from './side'
+
+export type Column = 'name' | 'size' | 'modified' | 'permissions'
+
+export interface View {
+  column: Column
+  isDescending: boolean
+  filter: string
+  showsHidden: boolean
+}
+
+const sortKeys = {
+  size: ({ size }: Entry) => size ?? 0,
+  modified: ({ modified }: Entry) => modified ?? 0,
+  permissions: ({ permissions }: Entry) => permissions ?? '',
+}
+
+/** The rows of a listing, which comes in the order of names: that order needs no work, and it breaks ties. */
+export function rowsOf(
+  entries: readonly Entry[],
+  { column, isDescending, filter, showsHidden }: View,
+): Entry[] {
+  const wanted = filter.trim().toLowerCase()
+  const shown = entries.filter(
+    ({ name, isHidden }) => (showsHidden || !isHidden) && (!wanted || name.toLowerCase().includes(wanted)),
+  )
+  const inOrder = (group: Entry[]) => {
+    if (column === 'name') return isDescending ? group.reverse() : group
+    const keyOf = sortKeys[column]
+    const direction = isDescending ? -1 : 1
+    return group.sort((a, b) => (keyOf(a) === keyOf(b) ? 0 : keyOf(a) < keyOf(b) ? -direction : direction))
+  }
+  return inOrder(shown.filter(entry => entry.isDir)).concat(inOrder(shown.filter(entry => !entry.isDir)))
+}
+
+export const indexOf = (rows: readonly Entry[], name: string | undefined) =>
+  name === undefined ? -1 : rows.findIndex(row => row.name === name)
+
+/** Where the focus is once the rows have changed: on its row, else on the next that is left, else on the one before. */
+export function focusAfter(before: readonly Entry[], after: readonly Entry[], focused: string | undefined) {
+  if (indexOf(after, focused) >= 0) return focused
+  const left = new Set(after.map(row => row.name))
+  const at = Math.max(0, indexOf(before, focused))
+  const heir =
+    before.find((row, i) => i >= at && left.has(row.name)) ?? before.findLast(row => left.has(row.name))
+  return (heir ?? after[0])?.name
+}
+
+export interface Selection {
+  /** Names, so that they hold when the folder is read again. */
+  selected: ReadonlySet<string>
+  focused: string | undefined
+  /** Where a range begins. */
+  anchor: string | undefined
+}
+
+export const only = (name: string): Selection => ({ selected: new Set([name]), focused: name, anchor: name })
+
+export type Picking = 'only' | 'range' | 'toggle' | 'focus'
+
+/** The selection after a click or a key on the row at that place, or at the nearest end. */
+export function pick(rows: readonly Entry[], selection: Selection, place: number, how: Picking): Selection {
+  const { selected, focused, anchor } = selection
+  const to = Math.max(0, Math.min(rows.length - 1, place))
+  const name = rows[to]?.name
+  if (name === undefined) return { selected, focused, anchor }
+  if (how === 'focus') return { selected, focused: name, anchor }
+  if (how === 'toggle') {
+    const toggled = new Set(selected)
+    if (!toggled.delete(name)) toggled.add(name)
+    return { selected: toggled, focused: name, anchor: name }
+  }
+  const from = [indexOf(rows, anchor), indexOf(rows, focused)].find(at => at >= 0)
+  if (how === 'only' || from === undefined) return only(name)
+  const range = rows.slice(Math.min(from, to), Math.max(from, to) + 1)
+  return { selected: new Set(range.map(row => row.name)), focused: name, anchor: rows[from]!.name }
+}
+
+export const selectedRows = (rows: readonly Entry[], selected: Selection['selected']) =>
+  selected.size === 0 ? [] : rows.filter(row => selected.has(row.name))
+
+/** What an action takes: never a row that the filter hides, and without a selection the focused one. */
+export function chosenRows(rows: readonly Entry[], { selected, focused }: Selection): Entry[] {
+  const chosen = selectedRows(rows, selected)
+  return chosen.length > 0 ? chosen : rows.filter(row => row.name === focused)
+}
+
+/** The row that begins with what was typed, from the focused one on. One letter again and again goes round. */
+export function findTyped(rows: readonly Entry[], focused: number, typed: string): number {
+  const text = typed.toLowerCase()
+  const findFrom = (start: number, beginning: string) => {
+    const begins = (row: Entry) => row.name.toLowerCase().startsWith(beginning)
+    const later = rows.findIndex((row, i) => i >= start && begins(row))
+    return later >= 0 ? later : rows.findIndex(begins)
+  }
+  const found = findFrom(text.length > 1 ? focused : focused + 1, text)
+  return found < 0 && new Set(text).size === 1 ? findFrom(focused + 1, text[0]!) : found
+}

@@ -1,0 +1,94 @@
+import { errorText } from '@/bridge'
+import { callCommand, type SftpFileEntry } from './awaited'
+
+import { noteFailure, type FileSession } from './store'
+
+/** An entry of either side; only servers name an owner. */
+export type Entry = SftpFileEntry
+
+/** The files of this computer or of a server, as a pane needs them. */
+export interface Side {
+  /** None on this computer. */
+  sessionId?: string
+  /** As it stands in a sentence. */
+  name: string
+  home: () => Promise<string>
+  /** The answer's path has no links in it. */
+  list: (path: string) => Promise<{ path: string; entries: Entry[] }>
+  /** Listings show a link as a file, wherever it leads. */
+  leadsToFolder: (path: string) => Promise<boolean>
+  createFile: (path: string) => Promise<unknown>
+  createFolder: (path: string) => Promise<unknown>
+  rename: (from: string, to: string) => Promise<unknown>
+  remove: (path: string) => Promise<unknown>
+}
+
+export const thisComputer: Side = {
+  name: 'this computer',
+  home: () => callCommand('local_get_home_dir'),
+  async list(wanted) {
+    // Downloads into a folder that is reached through a link are refused.
+    const path = await callCommand('local_canonicalize', { path: wanted })
+    return { path, entries: await callCommand('local_list_dir', { path }) }
+  },
+  async leadsToFolder(path) {
+    const { isDir, isSymlink } = await callCommand('local_get_path_info', { path })
+    if (!isSymlink) return isDir
+    return callCommand('local_list_dir', { path }).then(
+      () => true,
+      () => false,
+    )
+  },
+  createFile: path => callCommand('local_create_file', { path }),
+  createFolder: path => callCommand('local_create_dir', { path }),
+  rename: (oldPath, newPath) => callCommand('local_rename', { oldPath, newPath }),
+  remove: path => callCommand('local_delete', { path }),
+}
+
+/** Every failure of a server is looked at: it may be the first sign that the session is gone. */
+export async function askServer<T>(sessionId: string, answer: Promise<T>): Promise<T> {
+  try {
+    return await answer
+  } catch (failure) {
+    noteFailure(sessionId, errorText(failure))
+    throw failure
+  }
+}
+
+/** What stands at the path, or at the end of the links from there. */
+export const entryAt = (sessionId: string, path: string) =>
+  askServer(sessionId, callCommand('sftp_check_exists', { sessionId, path }))
+
+export function serverSide({ info: { sessionId, remoteHome }, hostName }: FileSession): Side {
+  const ask = <T>(answer: Promise<T>) => askServer(sessionId, answer)
+
+  /** A server answers "Failure" for a name that is taken, and some would replace what is there. */
+  async function refuseTaken(path: string) {
+    if (await entryAt(sessionId, path)) throw new Error(`${path} exists already.`)
+  }
+  const explainTaken = (path: string) => async (failure: unknown) => {
+    const isTaken = await entryAt(sessionId, path).catch(() => null)
+    throw isTaken ? new Error(`${path} exists already. ${errorText(failure)}`) : failure
+  }
+
+  return {
+    sessionId,
+    name: hostName,
+    home: async () => remoteHome,
+    list: path =>
+      ask(callCommand('sftp_list_dir', { sessionId, path })).catch(async (failure: unknown) => {
+        // Of a file the server only says "No such file".
+        const isFile = errorText(failure).endsWith('No such file') && (await entryAt(sessionId, path))
+        throw isFile ? new Error(`This is a file, not a folder. ${errorText(failure)}`) : failure
+      }),
+    leadsToFolder: async path => (await entryAt(sessionId, path))?.isDir ?? false,
+    createFile: path => ask(callCommand('sftp_create_file', { sessionId, path })).catch(explainTaken(path)),
+    createFolder: path => ask(callCommand('sftp_mkdir', { sessionId, path })).catch(explainTaken(path)),
+    async rename(from, to) {
+      // Where case doesn't count, the entry itself would be found in the way.
+      if (from.toLowerCase() !== to.toLowerCase()) await refuseTaken(to)
+      await ask(callCommand('sftp_rename', { sessionId, from, to }))
+    },
+    remove: path => ask(callCommand('sftp_delete', { sessionId, path })),
+  }
+}

@@ -1,0 +1,205 @@
+import { Monitor } from 'lucide-react'
+import {
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type FocusEvent,
+  type PointerEvent,
+  type ReactNode,
+  type RefObject,
+} from 'react'
+import { create } from 'zustand'
+
+import { classes } from '@/ui/classes'
+
+import type { Browser } from './browser'
+import { dropZone, useDesktopDrops } from './drag'
+import { FilePane } from './file-pane'
+
+type Where = 'local' | 'server'
+
+/** Below this width one side shows at a time. */
+const widthForBoth = 700
+const leastSide = 240
+
+/** The local side's share of the width. */
+const useShare = create(() => ({ share: 0.5 }))
+
+/** The side that had the keyboard, for when its tab comes back. */
+const lastSides = new WeakMap<Browser, Where>()
+
+interface Props {
+  local: Browser
+  /** Once there is a session that can be used. */
+  server: Browser | undefined
+  serverName: string
+  /** What stands on the server's side. */
+  children: (toOtherSide: () => void) => ReactNode
+  /** Changes when something else comes to stand there, which may then want the keyboard. */
+  stage?: string
+  isFocused: boolean
+}
+
+/** This computer's files, and beside them the server's or the way to it. */
+export function TwoSides({ local, server, serverName, children, stage, isFocused }: Props) {
+  const area = useRef<HTMLDivElement>(null)
+  const isNarrow = useIsNarrow(area)
+  const share = useShare(state => state.share)
+  const [active, setActive] = useState(lastSides.get(local) ?? 'server')
+  const shows = (where: Where) => !isNarrow || active === where
+
+  useDesktopDrops(area, server)
+  useReadOnReturn(local)
+
+  useLayoutEffect(() => {
+    lastSides.set(local, active)
+    const side = area.current!.querySelector<HTMLElement>(`[data-files-side=${active}]`)
+    if (isFocused && side) focusInside(side)
+  }, [active, isFocused, stage])
+
+  const sideProps = (where: Where) => ({
+    'data-files-side': where,
+    // Whoever hands the keyboard to this tab or page gives it to the side that had it.
+    ...(active === where && { 'data-pane-focus': true, 'data-focus-home': true }),
+    tabIndex: -1,
+    onFocus({ target, currentTarget }: FocusEvent<HTMLElement>) {
+      setActive(where)
+      if (target === currentTarget) focusInside(currentTarget)
+    },
+  })
+
+  return (
+    <div ref={area} className="flex size-full min-w-0 flex-col">
+      {isNarrow && (
+        <div
+          role="group"
+          aria-label="Side"
+          className="mx-3 mt-2 flex shrink-0 gap-1 rounded-md bg-muted p-0.5"
+        >
+          <SideButton browser={local} isActive={active === 'local'} onClick={() => setActive('local')}>
+            This computer
+          </SideButton>
+          <SideButton browser={server} isActive={active === 'server'} onClick={() => setActive('server')}>
+            {serverName}
+          </SideButton>
+        </div>
+      )}
+      <div className="flex min-h-0 grow">
+        {shows('local') && (
+          <div
+            {...sideProps('local')}
+            style={{
+              width: isNarrow ? '100%' : `clamp(${leastSide}px, ${share * 100}%, 100% - ${leastSide}px)`,
+            }}
+            className="shrink-0 outline-none"
+          >
+            <FilePane
+              browser={local}
+              other={server}
+              toOtherSide={() => setActive('server')}
+              title={
+                <>
+                  <Monitor size={16} className="shrink-0" aria-hidden />
+                  <span className="truncate">This computer</span>
+                </>
+              }
+            />
+          </div>
+        )}
+        {!isNarrow && <Divider area={area} share={share} />}
+        {shows('server') && (
+          <div {...sideProps('server')} className="flex min-w-0 grow basis-0 overflow-y-auto outline-none">
+            {children(() => setActive('local'))}
+          </div>
+        )}
+      </div>
+    </div>
+  )
+}
+
+function focusInside(side: HTMLElement) {
+  const { activeElement } = document
+  if (activeElement !== side && side.contains(activeElement)) return
+  if (activeElement?.closest('[role=dialog], [role=alertdialog], [role=menu]')) return
+  const target = side.querySelector<HTMLElement>('[data-pane-focus]') ?? side
+  target.focus({ preventScroll: true })
+}
+
+function useIsNarrow(area: RefObject<HTMLElement | null>) {
+  const [isNarrow, setNarrow] = useState(false)
+  useLayoutEffect(() => {
+    const element = area.current!
+    // A page behind a tab has no width at all.
+    const measure = () => element.clientWidth > 0 && setNarrow(element.clientWidth < widthForBoth)
+    measure()
+    const observer = new ResizeObserver(measure)
+    observer.observe(element)
+    return () => observer.disconnect()
+  }, [])
+  return isNarrow
+}
+
+/** Other programs change local files while somebody is away from this window or this tab. */
+function useReadOnReturn(local: Browser) {
+  useEffect(() => {
+    const read = () => void local.readAgain()
+    if (local.getState().path) read()
+    addEventListener('focus', read)
+    return () => removeEventListener('focus', read)
+  }, [local])
+}
+
+function SideButton({
+  browser,
+  isActive,
+  onClick,
+  children,
+}: {
+  browser: Browser | undefined
+  isActive: boolean
+  onClick: () => void
+  children: string
+}) {
+  return (
+    <button
+      type="button"
+      aria-pressed={isActive}
+      onClick={onClick}
+      {...dropZone(browser)}
+      className={classes(
+        'h-7 min-w-0 grow basis-0 truncate rounded-sm px-2',
+        isActive ? 'bg-accent font-medium text-accent-foreground' : 'hover:bg-accent/50',
+      )}
+    >
+      <bdi>{children}</bdi>
+    </button>
+  )
+}
+
+function Divider({ area, share }: { area: RefObject<HTMLElement | null>; share: number }) {
+  const moveTo = (share: number) => {
+    const least = leastSide / area.current!.clientWidth
+    useShare.setState({ share: Math.min(1 - least, Math.max(least, share)) })
+  }
+  const follow = ({ currentTarget, pointerId, clientX }: PointerEvent) => {
+    const { left, width } = area.current!.getBoundingClientRect()
+    if (currentTarget.hasPointerCapture(pointerId)) moveTo((clientX - left) / width)
+  }
+  return (
+    <div
+      role="separator"
+      aria-label="Width of the sides"
+      aria-orientation="vertical"
+      aria-valuenow={Math.round(share * 100)}
+      tabIndex={0}
+      onMouseDown={event => event.preventDefault()}
+      onPointerDown={event => event.currentTarget.setPointerCapture(event.pointerId)}
+      onPointerMove={follow}
+      onDoubleClick={() => moveTo(0.5)}
+      onKeyDown={({ key }) => moveTo(share + ({ ArrowLeft: -0.05, ArrowRight: 0.05 }[key] ?? 0))}
+      // The room to grab it lies to the right: to the left is the list's scroll bar.
+      className="relative z-10 w-px shrink-0 cursor-col-resize bg-border outline-offset-0 before:absolute before:inset-y-0 before:left-0 before:w-2"
+    />
+  )
+}

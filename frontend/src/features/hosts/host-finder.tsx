@@ -1,0 +1,136 @@
+import { FolderOpen, Search, Server } from 'lucide-react'
+import { useMemo, useRef, useState, type ReactNode } from 'react'
+
+import { Button, IconButton } from '@/ui/button'
+import { EmptyState } from '@/ui/empty-state'
+import { reportFailure } from '@/ui/notices'
+import { RecordList } from '@/ui/record-list'
+import { SearchField } from '@/ui/search-field'
+
+import { cycle } from '../session/pane-tree'
+import { addressText } from './address'
+import { HostDialog } from './host-dialog'
+import { HostIcon } from './host-icon'
+import { inOrder, searchHosts } from './search'
+import { useHosts } from './store'
+import type { Host } from './types'
+
+type Opener = (host: Host) => Promise<void>
+
+/** A search over the hosts, with the last used ones below it. */
+export function HostFinder({
+  heading,
+  firstId,
+  onOpen,
+  onOpenFiles,
+}: {
+  heading?: ReactNode
+  /** The host that Enter alone opens. */
+  firstId?: string | null
+  onOpen: Opener
+  /** Where opening a host means its terminal. */
+  onOpenFiles?: Opener
+}) {
+  const { status, hosts, folders } = useHosts()
+  const [text, setText] = useState('')
+  const [active, setActive] = useState<string | null>(null)
+  const [isAdding, setAdding] = useState(false)
+  const isOpening = useRef(false)
+  const wanted = text.trim()
+  const found = useMemo(() => {
+    if (wanted) return searchHosts([...hosts.values()], folders, wanted)
+    const rank = (host: Host) => (host.id === firstId ? Number.MAX_VALUE : (host.lastUsedAt ?? 0))
+    return inOrder([...hosts.values()]).sort((a, b) => rank(b) - rank(a))
+  }, [hosts, folders, wanted, firstId])
+  const chosen = found.find(({ id }) => id === active) ?? found[0]
+
+  const open = (host: Host, opener = onOpen) => {
+    if (isOpening.current) return
+    isOpening.current = true
+    opener(host)
+      .catch(reportFailure('Could not connect'))
+      .finally(() => (isOpening.current = false))
+  }
+
+  return (
+    <div
+      className="mx-auto flex min-h-0 w-full max-w-140 flex-col gap-2 px-4 before:h-[8%] before:shrink-0"
+      onKeyDownCapture={event => {
+        if (event.key !== 'Enter' || !event.ctrlKey || !onOpenFiles || !chosen || isAdding) return
+        event.stopPropagation()
+        open(chosen, onOpenFiles)
+      }}
+    >
+      {heading}
+      <SearchField
+        data-pane-focus
+        aria-label="Find a host"
+        placeholder="Find a host"
+        value={text}
+        onChange={event => {
+          setText(event.target.value)
+          setActive(null)
+        }}
+        onKeyDown={event => {
+          if (event.key === 'Escape') setText('')
+          if (!chosen) return
+          if (event.key === 'Enter') open(chosen)
+          const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+          if (!step) return
+          event.preventDefault()
+          setActive(cycle(found, chosen, step)!.id)
+        }}
+      />
+      {chosen ? (
+        <RecordList
+          label={wanted ? 'Hosts' : 'Last used'}
+          items={found}
+          keyOf={host => host.id}
+          active={chosen.id}
+          selected={new Set([chosen.id])}
+          onSelect={setActive}
+          onOpen={host => open(host)}
+          render={host => (
+            <div className="group/host grid h-full grid-cols-[16px_1fr_1fr_auto] items-center gap-3 px-2">
+              <HostIcon os={host.os} />
+              <bdi className="truncate font-medium">{host.name}</bdi>
+              <bdi className="truncate font-mono text-sm">{addressText(host)}</bdi>
+              {onOpenFiles && (
+                <IconButton
+                  label="Open files"
+                  shortcut="Ctrl+Enter"
+                  icon={FolderOpen}
+                  tabIndex={-1}
+                  className={host === chosen ? undefined : 'invisible group-hover/host:visible'}
+                  onClick={() => open(host, onOpenFiles)}
+                />
+              )}
+            </div>
+          )}
+        />
+      ) : (
+        status === 'ready' && (
+          <div>
+            <EmptyState
+              icon={wanted ? Search : Server}
+              title={wanted ? `Nothing matches "${wanted}".` : 'No hosts yet'}
+              action={
+                <Button variant="primary" onClick={() => setAdding(true)}>
+                  New host
+                </Button>
+              }
+            />
+          </div>
+        )
+      )}
+      {isAdding && (
+        <HostDialog
+          host={undefined}
+          address={wanted || undefined}
+          folderId={null}
+          onClose={() => setAdding(false)}
+        />
+      )}
+    </div>
+  )
+}
