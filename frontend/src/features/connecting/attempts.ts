@@ -73,9 +73,12 @@ export function recordUse(host: Host) {
 
 const isAboutJumpHost = (failure: string) => /Jump host \d+\/\d+ /.test(failure)
 
+// A terminal's refusal ends with these two words. A file session's goes on with the cause.
+const refusal =
+  /Authentication failed($|: (Password|Public key) authentication failed$|: The server takes none of)/
+
 /** By the target: another password would be no help against a jump host that refuses. */
-export const wasRefused = (failure: string) =>
-  failure.endsWith('Authentication failed') && !isAboutJumpHost(failure)
+export const wasRefused = (failure: string) => refusal.test(failure) && !isAboutJumpHost(failure)
 
 /** A file session can't sign in with a security key. */
 export const needsOtherIdentity = (failure: string) =>
