@@ -31,6 +31,7 @@ void QueueSink::take(ByteView bytes, bool is_error) {
         auto part = bytes.subspan(at, std::min(piece, bytes.size() - at));
         state->events.push_back({kind, Bytes(part.begin(), part.end()), 0, {}});
     }
+    state.unlock(); // or the reader wakes only to wait for the lock
     state_->notify();
 }
 
@@ -63,6 +64,7 @@ void QueueSink::sent(std::size_t size) {
     if (writing_->sent < writing_->bytes.size())
         return;
     std::erase(state->writes, writing_);
+    state.unlock();
     state_->notify();
 }
 
