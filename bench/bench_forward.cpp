@@ -1,13 +1,13 @@
 // bench_forward velith|ssh plenty|beside
 //   plenty  milliseconds for 500 MB down, for 500 MB up and for 400 short connections through a forward
-//   beside  milliseconds for one short connection while an upload fills a line of 1 MB/s, the median of 3
+//   beside  milliseconds for one short connection while an upload fills a line of 1 MB/s
 #include "long_line.h"
 #include "ssh/tunnel/commands/commands.h"
 #include "ssh/tunnel/manager.h"
 #include "ssh_peers.h"
 #include "support/comes_true.h"
 
-#include <algorithm>
+#include <array>
 
 using namespace velith;
 using namespace velith::support;
@@ -98,7 +98,8 @@ int main(int, char** arguments) {
                                  R"("targetHost":"127.0.0.1","targetPort":{}}}]}}}})",
                                  port, service));
     } else {
-        const auto command = fmt::format("{} -N -L {}:127.0.0.1:{} 2>/dev/null",
+        // Without a terminal it holds small packets back, and each connection takes 70 ms.
+        const auto command = fmt::format("{} -tt -L {}:127.0.0.1:{} 2>/dev/null",
                                          ssh_command(way, server.key_file()), port, service);
         ::popen(command.c_str(), "re");
     }
@@ -108,9 +109,7 @@ int main(int, char** arguments) {
     if (is_beside) {
         tasks::spawn([=] { visit(port, upload); });
         std::this_thread::sleep_for(std::chrono::seconds(1));
-        std::array times{time_of(port, answer), time_of(port, answer), time_of(port, answer)};
-        std::ranges::sort(times);
-        std::printf("%f\n", times[1]);
+        std::printf("%f\n", time_of(port, answer));
     } else {
         const std::array times{time_of(port, download), time_of(port, upload), time_of(port, answer, 400)};
         std::printf("%f %f %f\n", times[0], times[1], times[2]);

@@ -148,6 +148,8 @@ class Bench {
     double echo() {
         const auto terminal = open({"s"});
         terminal->type("cat\n");
+        // All that it prints must be there for the one look, or each key would be taken for the one before.
+        std::this_thread::sleep_for(std::chrono::milliseconds(500));
         terminal->look();
         std::vector<double> times;
         for (int i = 0; i < 300; ++i) {

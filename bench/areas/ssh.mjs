@@ -40,5 +40,5 @@ compare(
   ['bench/bench_forward', 'velith', 'beside'],
   ['bench/bench_forward', 'ssh', 'beside'],
   [['an answer beside an upload at 1 MB/s', 'ms', 0.1]],
-  3,
+  5,
 )
