@@ -6,7 +6,7 @@ import { createServer } from 'node:net'
 export const program = process.env.VELITH_PROGRAM
 export const pause = time => new Promise(resolve => setTimeout(resolve, time))
 
-async function freePort() {
+export async function freePort() {
   const server = createServer().listen(0, '127.0.0.1')
   await once(server, 'listening')
   const { port } = server.address()
@@ -43,7 +43,9 @@ const candidates = {
   switch: '[role=switch]',
 }
 
-export async function openWindow(...args) {
+export const openWindow = (...args) => openProgram(program, ...args)
+
+export async function openProgram(binary, ...args) {
   const port = await freePort()
   const driver = spawn('WebKitWebDriver', [`--port=${port}`], {
     stdio: ['ignore', 'ignore', 'inherit'],
@@ -58,7 +60,7 @@ export async function openWindow(...args) {
     return value
   }
   await until(() => send('GET', '/status').catch(() => false))
-  const options = { binary: program, args: ['--automation', ...args] }
+  const options = { binary, args: ['--automation', ...args] }
   const capabilities = { alwaysMatch: { 'webkitgtk:browserOptions': options } }
   const session = `/session/${(await send('POST', '/session', { capabilities })).sessionId}`
 

@@ -1,56 +1,28 @@
 import assert from 'node:assert/strict'
-import { spawn } from 'node:child_process'
-import { randomUUID } from 'node:crypto'
-import { once } from 'node:events'
 import { readFileSync, statSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { after, before, test } from 'node:test'
 
-import { run } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
+import { loadHost, startServer } from './server.mjs'
 
 let window
 let server
-let port
-let fingerprint
 
 before(async () => {
-  server = spawn(process.env.SSH_SERVER, { stdio: ['pipe', 'pipe', 'inherit'] })
-  const [line] = await once(server.stdout, 'data')
-  let keyFile
-  ;[port, keyFile] = String(line).trim().split(' ')
-  fingerprint = run('ssh-keygen', ['-lf', `${dirname(keyFile)}/host_key.pub`]).split(' ')[1]
+  server = await startServer()
   window = await openWindow()
   await window.openVault()
 })
 after(async () => {
-  server.stdin.end()
+  server.stop()
   await window.close()
 })
 
 const call = (command, args) => window.call(command, args)
 
-async function loadHost(host) {
-  const owner = await call('km_get_user_id')
-  const id = randomUUID()
-  const record = await call('km_create_vault_entry', {
-    payloadJson: JSON.stringify({ createdAt: 1, schemaVersion: 1, host: '127.0.0.1', port: +port, ...host }),
-    entryId: id,
-    expectedUserId: owner,
-    personalWorkspaceId: owner,
-  })
-  const metadata = await call('host_load', { encryptedHost: { id, ...record, personalWorkspaceId: owner } })
-  assert.equal(metadata.name, host.name)
-  return id
-}
-
 test('a host of the vault opens a terminal once its key is trusted', async () => {
-  const hostEntryId = await loadHost({
-    name: 'web',
-    username: 'anna',
-    authType: 'password',
-    password: 'secret',
-  })
+  const hostEntryId = await loadHost(window, server, 'web')
   // All in the page, as a terminal of it would.
   const { answer, questions } = await window.run(async hostEntryId => {
     const [connectionId, sessionId] = ['c1', 's1']
@@ -72,7 +44,7 @@ test('a host of the vault opens a terminal once its key is trusted', async () =>
   assert.deepEqual(JSON.parse(answer), { connectionId: 'c1', sessionId: 's1', sessionLog: null })
   assert.deepEqual(
     questions.map(({ kind, fingerprint, expected, hostName }) => [kind, fingerprint, expected, hostName]),
-    [['firstUse', fingerprint, null, 'web']],
+    [['firstUse', server.fingerprint, null, 'web']],
   )
 
   const send = text => call('ssh_send_data', { sessionId: 's1', data: [...Buffer.from(text)] })
@@ -82,12 +54,7 @@ test('a host of the vault opens a terminal once its key is trusted', async () =>
 })
 
 test('what a terminal prints is kept in a file of the user alone', async () => {
-  const hostEntryId = await loadHost({
-    name: 'my host!!',
-    username: 'anna',
-    authType: 'password',
-    password: 'secret',
-  })
+  const hostEntryId = await loadHost(window, server, 'my host!!')
   const answer = await window.run(async hostEntryId => {
     const [connectionId, sessionId] = ['c2', 's2']
     globalThis.printed = ''

@@ -1,0 +1,38 @@
+// An SSH server on this computer, for the user "anna" with the password "secret".
+import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { once } from 'node:events'
+import { readFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+
+import { run } from './device.mjs'
+
+export async function startServer() {
+  const server = spawn(process.env.SSH_SERVER, { stdio: ['pipe', 'pipe', 'inherit'] })
+  const [line] = await once(server.stdout, 'data')
+  const [port, keyFile] = String(line).trim().split(' ')
+  const folder = dirname(keyFile)
+  return {
+    port: Number(port),
+    fingerprint: run('ssh-keygen', ['-lf', `${folder}/host_key.pub`]).split(' ')[1],
+    goodbyes: () => readFileSync(`${folder}/log`, 'utf8').split('Received disconnect').length - 1,
+    stop: () => server.stdin.end(),
+  }
+}
+
+/** Gives the back end a host that leads there, as the page does before it connects; answers with its id. */
+export async function loadHost(window, { port }, name) {
+  const owner = await window.call('km_get_user_id')
+  const id = randomUUID()
+  const login = { username: 'anna', authType: 'password', password: 'secret' }
+  const record = await window.call('km_create_vault_entry', {
+    payloadJson: JSON.stringify({ createdAt: 1, schemaVersion: 1, name, host: '127.0.0.1', port, ...login }),
+    entryId: id,
+    expectedUserId: owner,
+    personalWorkspaceId: owner,
+  })
+  const encryptedHost = { id, ...record, personalWorkspaceId: owner }
+  assert.equal((await window.call('host_load', { encryptedHost })).name, name)
+  return id
+}
