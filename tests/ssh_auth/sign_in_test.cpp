@@ -4,6 +4,7 @@
 #include "ssh/keys/container.h"
 #include "ssh/keys/wire.h"
 #include "support/odd_ssh_server.h"
+#include "support/program_end.h"
 #include "support/ssh_server.h"
 
 #include <gtest/gtest.h>

@@ -3,6 +3,7 @@
 #include "support/connecting_program.h"
 #include "support/footprint.h"
 #include "support/odd_ssh_server.h"
+#include "support/program_end.h"
 #include "support/ssh_server.h"
 #include "support/written_log.h"
 

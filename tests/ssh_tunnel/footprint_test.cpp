@@ -34,6 +34,8 @@ bool sleeps_for(std::chrono::milliseconds time) {
 }
 
 TEST_F(Footprint, OfIdleTerminalsIsNoWork) {
+    if (__has_feature(thread_sanitizer))
+        GTEST_SKIP() << "the sanitizer has a thread that never sleeps for long";
     ASSERT_TRUE(app_.stores().open("settings.local.json"));
     ASSERT_TRUE(app_.stores().set("settings.local.json", "sshKeepalive", json::parse(R"("off")").value()));
     ASSERT_TRUE(connect("h1", "h1").contains("sessionId")); // now the key is known

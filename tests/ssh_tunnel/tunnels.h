@@ -4,6 +4,7 @@
 #include "ssh/tunnel/manager.h"
 #include "support/comes_true.h"
 #include "support/connecting_program.h"
+#include "support/program_end.h"
 #include "support/ssh_server.h"
 
 #include <gtest/gtest.h>

@@ -96,8 +96,11 @@ test('whoever closes the window is asked about forwards; quitting leaves logs co
   const windows = () => spawnSync('xdotool', search, { encoding: 'utf8' }).stdout.split('\n').filter(Boolean)
   const [main] = windows()
   const closeAndAnswer = async (...keys) => {
-    await window.click('button', 'Close')
-    const question = await until(() => windows().find(id => id !== main))
+    // Again and again: the question before may be gone from the screen, but not answered yet.
+    const question = await until(async () => {
+      await window.call('plugin:window|close', { label: 'main' })
+      return windows().find(id => id !== main)
+    })
     assert.ok(windows().includes(main))
     run('xdotool', ['windowactivate', '--sync', question, 'key', ...keys])
     await until(() => !windows().includes(question))
