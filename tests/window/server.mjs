@@ -17,6 +17,8 @@ export async function startServer() {
     port: Number(port),
     fingerprint: run('ssh-keygen', ['-lf', `${folder}/host_key.pub`]).split(' ')[1],
     goodbyes: () => readFileSync(`${folder}/log`, 'utf8').split('Received disconnect').length - 1,
+    userKey: readFileSync(keyFile, 'utf8'),
+    log: () => readFileSync(`${folder}/log`, 'utf8'),
     stop: () => server.stdin.end(),
   }
 }

@@ -1,0 +1,88 @@
+// What a person does with terminals, by real keys and a real pointer.
+import { execFileSync } from 'node:child_process'
+
+import { until } from './driver.mjs'
+
+const desktop = (...args) => execFileSync('xdotool', args.map(String), { encoding: 'utf8' })
+
+export const press = (...keys) => desktop('key', ...keys)
+export const write = text => desktop('type', '--delay', 2, '--', text)
+export const enter = line => {
+  write(line)
+  press('Return')
+}
+
+/** The name of what has the keyboard, as a screen reader would say it. */
+export const focusOf = window =>
+  window.run(() => {
+    const element = document.activeElement
+    const pane = element.closest('.xterm') && element.closest('section')
+    if (pane) return `terminal ${pane.ariaLabel}`
+    return element === document.body ? '' : (element.ariaLabel ?? (element.labels?.[0] ?? element).textContent)
+  })
+
+export const focusIsOn = (window, name) =>
+  until(
+    () => focusOf(window),
+    focus => focus === name,
+  )
+
+/** The text of each terminal that shows. */
+export const screensOf = window =>
+  window.run(() =>
+    [...document.querySelectorAll('.xterm-rows')].map(rows => rows.innerText.replaceAll('\u00a0', ' ')),
+  )
+
+export const shows = (window, text) =>
+  until(
+    () => screensOf(window),
+    screens => screens.some(screen => screen.includes(text)),
+  )
+
+/** The terminal of that title has the keyboard, and its shell waits. */
+export async function hasPrompt(window, title) {
+  await focusIsOn(window, `terminal ${title}`)
+  await until(() => window.run(() => /[$#]\s*$/.test(document.activeElement.closest('.xterm').querySelector('.xterm-rows').innerText)))
+}
+
+/** Picks a host in the new tab or pane that these keys open. */
+export async function pick(window, name, keys = 'ctrl+shift+t') {
+  press(keys)
+  await focusIsOn(window, 'Find a host')
+  write(name)
+  await until(() => window.run(name => document.activeElement.value === name, name))
+  press('Return')
+}
+
+/** Stores a host that leads to the server and signs in with its key, which asks no question; gives its id. */
+export async function storeHost(window, server, name, more = {}) {
+  const key = await window.call('ssh_import_key', { content: server.userKey })
+  const sshKeyId = await window.storeRecord('cache_encrypted_keys', {
+    type: 'ssh-key',
+    label: `Key of ${name}`,
+    keyType: key.key_type,
+    privateKey: key.private_key,
+    publicKey: key.public_key,
+    fingerprint: key.fingerprint,
+  })
+  const login = { username: 'anna', authType: 'publicKey', sshKeyId }
+  const host = { name, host: '127.0.0.1', port: server.port, ...login, ...more }
+  return window.storeRecord('cache_encrypted_host', host)
+}
+
+export const changeSetting = (window, key, value) =>
+  window.call('plugin:store|set', { store: 'settings.local.json', key, value })
+
+export const pointer = {
+  /** Moves to a place in an element, given in parts of its width and height. */
+  async moveTo(window, selector, [across, down] = [0.5, 0.5]) {
+    const box = await until(() =>
+      window.run(selector => document.querySelector(selector)?.getBoundingClientRect().toJSON(), selector),
+    )
+    const place = [box.x + box.width * across, box.y + box.height * down]
+    desktop('getactivewindow', 'mousemove', '--window', '%1', ...place.map(Math.round))
+  },
+  down: () => desktop('mousedown', 1),
+  up: () => desktop('mouseup', 1),
+  click: (button = 1, times = 1) => desktop('click', '--repeat', times, '--delay', 30, button),
+}
