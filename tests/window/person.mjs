@@ -18,7 +18,9 @@ export const focusOf = window =>
     const element = document.activeElement
     const pane = element.closest('.xterm') && element.closest('section')
     if (pane) return `terminal ${pane.ariaLabel}`
-    return element === document.body ? '' : (element.ariaLabel ?? (element.labels?.[0] ?? element).textContent)
+    return element === document.body
+      ? ''
+      : (element.ariaLabel ?? (element.labels?.[0] ?? element).textContent)
   })
 
 export const focusIsOn = (window, name) =>
@@ -42,7 +44,11 @@ export const shows = (window, text) =>
 /** The terminal of that title has the keyboard, and its shell waits. */
 export async function hasPrompt(window, title) {
   await focusIsOn(window, `terminal ${title}`)
-  await until(() => window.run(() => /[$#]\s*$/.test(document.activeElement.closest('.xterm').querySelector('.xterm-rows').innerText)))
+  await until(() =>
+    window.run(() =>
+      /[$#]\s*$/.test(document.activeElement.closest('.xterm').querySelector('.xterm-rows').innerText),
+    ),
+  )
 }
 
 /** Picks a host in the new tab or pane that these keys open. */

@@ -7,9 +7,10 @@ import { LocalEditorDialog } from '@/features/editor/local-editor-dialog'
 import { initFileSavedListener } from '@/features/editor/store'
 import { followFileSessions } from '@/features/files/connect'
 import { Prompts } from '@/features/prompts/prompts'
+import { TabPages } from '@/features/session/pages'
 import { PaneArea } from '@/features/session/pane-area'
 import { useSessionStore } from '@/features/session/store'
-import { goToTab, newTab, stepTab } from '@/features/session/tab-actions'
+import { closeFocused, goToTab, newTab, stepTab } from '@/features/session/tab-actions'
 import { openSettingsAt } from '@/features/settings/dialog-store'
 import { SettingsDialog } from '@/features/settings/settings-dialog'
 import { changeSetting, useSettingsStore } from '@/features/settings/settings-store'
@@ -23,7 +24,7 @@ import { classes } from '@/ui/classes'
 import { reportFailure } from '@/ui/notices'
 import { useMedia } from '@/ui/use-media'
 
-import { homePath } from './areas'
+import { areas, homePath } from './areas'
 import { settingsSections } from './settings-sections'
 import { Sidebar } from './sidebar'
 import { useActiveTab } from './use-active-tab'
@@ -47,6 +48,7 @@ export function AppShell() {
     settings: () => openSettingsAt(),
     newTab,
     ...(hasTabs && {
+      close: closeFocused,
       nextTab: () => stepTab(1),
       previousTab: () => stepTab(-1),
       goToTab: (key: string) => goToTab(Number(key)),
@@ -83,7 +85,7 @@ export function AppShell() {
           <div className={classes('min-h-0 grow', showsPanes && 'hidden')}>
             <Outlet />
           </div>
-          {showsPanes && <PaneArea key={tab.id} tab={tab} />}
+          <TabPages value={areas}>{showsPanes && <PaneArea key={tab.id} tab={tab} />}</TabPages>
         </main>
       </div>
       <SettingsDialog sections={settingsSections} />

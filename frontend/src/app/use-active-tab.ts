@@ -31,7 +31,7 @@ export function useActiveTab() {
   useEffect(() => {
     const page = pageOf(tab)
     if (page && page !== location.pathname) void navigate(page)
-  }, [tab?.id])
+  }, [tab?.id, tab?.type])
 
   useEffect(() => {
     const isNew = lastLocation.current !== location

@@ -1,10 +1,11 @@
-/** Marks where the keys of a page go while nothing else has asked for them. The last one in sight counts. */
+/** Marks where the keys of a page go while nothing else has asked for them. The last one in sight counts, and speaks for those in it. */
 export const focusHome = { 'data-focus-home': true }
 
 export function focusPage() {
   if (document.querySelector('[role=dialog][data-open], [role=alertdialog][data-open]')) return
   const homes = [...document.querySelectorAll<HTMLElement>('[data-focus-home]')]
-  homes.findLast(home => home.offsetParent !== null)?.focus()
+  const isOutermost = (home: HTMLElement) => !home.parentElement?.closest('[data-focus-home]')
+  homes.findLast(home => home.offsetParent !== null && isOutermost(home))?.focus()
 }
 
 export const isFocusLost = () => [null, document.body].includes(document.activeElement as HTMLElement)

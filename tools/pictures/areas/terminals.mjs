@@ -1,3 +1,4 @@
+import { until } from '../../../tests/window/driver.mjs'
 import { startLine } from '../../../tests/window/line.mjs'
 import {
   changeSetting,
@@ -26,7 +27,7 @@ async function open(window, name, command, keys) {
   await pick(window, name, keys)
   await hasPrompt(window, name)
   enter(String.raw`PS1='\[\e[1;32m\]anna@${name}\[\e[0m\]:\[\e[1;34m\]\w\[\e[0m\]$ '; clear; ${command}`)
-  await shows(window, `anna@${name}`)
+  await shows(window, `anna@${name}:~$`)
 }
 
 async function fourPanes(window) {
@@ -40,8 +41,18 @@ async function fourPanes(window) {
 
 await inWindow(async window => {
   await window.openVault()
-  const forward = (id, name, localPort, targetHost, targetPort) => ({ kind: 'local', id, name, localPort, targetHost, targetPort })
-  const jumpHostIds = [await storeHost(window, server, 'entry'), await storeHost(window, server, 'inner-gate')]
+  const forward = (id, name, localPort, targetHost, targetPort) => ({
+    kind: 'local',
+    id,
+    name,
+    localPort,
+    targetHost,
+    targetPort,
+  })
+  const jumpHostIds = [
+    await storeHost(window, server, 'entry'),
+    await storeHost(window, server, 'inner-gate'),
+  ]
   await storeHost(window, silent, 'worker-a', { jumpHostIds })
   for (const name of ['app-1', 'app-2', 'queue', 'cache']) await storeHost(window, server, name)
   await storeHost(window, fragile, 'far-away')
@@ -112,7 +123,7 @@ await inWindow(async window => {
   await window.click('button', 'Port forwarding, 2 ports, with errors')
   await take(window, 'port-forwards', { sizes: [large, small] })
   press('Escape')
-  await window.click('button', 'Dismiss').catch(() => {})
+  await until(() => window.run(() => !document.querySelector('[data-sonner-toast]')))
 
   await fourPanes(window)
   await take(window, 'four-panes', { sizes: [large, small] })

@@ -2,6 +2,7 @@ import { Check, Circle, CircleAlert, Unplug } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 
 import { Button } from '@/ui/button'
+import { CutText } from '@/ui/cut-text'
 import { EmptyState } from '@/ui/empty-state'
 import { reportFailure } from '@/ui/notices'
 import { Spinner } from '@/ui/spinner'
@@ -79,7 +80,7 @@ function Connecting({ tab, host }: { tab: Tab; host: Host | undefined }) {
               {!stage && <Circle size={16} className="shrink-0 p-0.5 text-muted-foreground" aria-hidden />}
               {stage === 'signedIn' && <Check size={16} className="shrink-0 text-success-mark" aria-hidden />}
               {stage && stage !== 'signedIn' && <Spinner />}
-              <bdi className="grow truncate">{hosts.get(id)?.name ?? 'Unknown host'}</bdi>
+              <CutText className="grow">{hosts.get(id)?.name ?? 'Unknown host'}</CutText>
               <span className="shrink-0 text-sm text-muted-foreground">
                 {stage && (stage === 'connecting' && isAboutKey ? 'checking its key' : stageWords[stage])}
               </span>

@@ -63,7 +63,7 @@ export async function chosenIdentity(host: Host): Promise<string | undefined> {
 /** Gives the identity that signs in. What isn't to be remembered lives in the back end alone. */
 export async function identityFor(host: Host, login: Login): Promise<string> {
   const { username, password, keep, storedIn } = login
-  const payload = { label: `${username} on ${host.name}`, username, password }
+  const payload = { label: `${username}@${host.name}`, username, password }
   await forgetForNow(host.id)
   if (keep && !storedIn) {
     const identityId = login.identityId ?? (await createEntry('identity', payload)).entryId

@@ -2,6 +2,7 @@ import { FolderOpen, Search, Server } from 'lucide-react'
 import { useMemo, useRef, useState, type ReactNode } from 'react'
 
 import { Button, IconButton } from '@/ui/button'
+import { CutText } from '@/ui/cut-text'
 import { EmptyState } from '@/ui/empty-state'
 import { reportFailure } from '@/ui/notices'
 import { RecordList } from '@/ui/record-list'
@@ -93,8 +94,8 @@ export function HostFinder({
           render={host => (
             <div className="group/host grid h-full grid-cols-[16px_1fr_1fr_auto] items-center gap-3 px-2">
               <HostIcon os={host.os} />
-              <bdi className="truncate font-medium">{host.name}</bdi>
-              <bdi className="truncate font-mono text-sm">{addressText(host)}</bdi>
+              <CutText className="font-medium">{host.name}</CutText>
+              <CutText className="font-mono text-sm">{addressText(host)}</CutText>
               {onOpenFiles && (
                 <IconButton
                   label="Open files"

@@ -1,4 +1,5 @@
 import {
+  ArrowRightLeft,
   Copy,
   Folder,
   FolderInput,
@@ -14,6 +15,7 @@ import {
 import type { MenuEntries, MenuItem } from '@/ui/menu'
 import { reportFailure } from '@/ui/notices'
 
+import { forwardsOf, startForwards } from '../tunnels/store'
 import { canMove, favourFolder } from './folders'
 import { hostsAmong, movableAmong, type Item } from './items'
 import { move } from './moving'
@@ -60,6 +62,11 @@ export function rowMenu(item: Item, chosen: readonly Item[], actions: Actions): 
     )
   return [
     connecting,
+    forwardsOf(item.host).length > 0 && {
+      label: 'Start port forwards',
+      icon: ArrowRightLeft,
+      onSelect: () => void startForwards(item.host),
+    },
     { label: 'Edit', ...editing },
     { label: 'Duplicate', icon: Copy, onSelect: () => void duplicate() },
     moving,

@@ -4,6 +4,7 @@ import { callCommand } from '@/bridge'
 import { Button } from '@/ui/button'
 import { reportFailure } from '@/ui/notices'
 
+import { addressText } from '../hosts/address'
 import { useVault } from '../vault/store'
 import { PromptDialog } from './prompt-dialog'
 import { dropPrompt, type Prompt } from './store'
@@ -45,7 +46,9 @@ export function HostKeyPrompt({ prompt }: { prompt: Prompt & { about: 'hostKey' 
       description={
         <span className="flex flex-wrap items-baseline gap-x-2 wrap-anywhere">
           <bdi className="font-medium text-foreground">{hostName}</bdi>
-          <bdi className="font-mono text-sm select-text">{placeText(hostname, port)}</bdi>
+          <bdi className="font-mono text-sm select-text">
+            {addressText({ host: hostname, port, username: '' })}
+          </bdi>
           {hop && `jump host ${hop.index} of ${hop.count}`}
         </span>
       }
@@ -70,16 +73,11 @@ export function HostKeyPrompt({ prompt }: { prompt: Prompt & { about: 'hostKey' 
       ) : (
         <p className="flex gap-2 text-muted-foreground">
           <ShieldQuestion size={16} className="mt-0.5 shrink-0" aria-hidden />
-          Whoever runs the server can tell you its fingerprint. Compare the two.
+          Ask whoever runs the server for its fingerprint, and compare.
         </p>
       )}
     </PromptDialog>
   )
-}
-
-function placeText(hostname: string, port: number) {
-  if (port === 22) return hostname
-  return hostname.includes(':') ? `[${hostname}]:${port}` : `${hostname}:${port}`
 }
 
 /** Whole and on a line of its own: it is there to be compared. */

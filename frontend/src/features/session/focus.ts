@@ -1,6 +1,8 @@
 import { useEffect, type DependencyList } from 'react'
 import { create } from 'zustand'
 
+import { focusPage, isFocusLost } from '@/ui/focus'
+
 import { paneTabIds } from './pane-tree'
 import { useSessionStore } from './store'
 import type { Tab } from './types'
@@ -28,39 +30,27 @@ export const useFocusedPane = (tab: Tab) => useFocusOrder(({ order }) => latestO
 const focusedPane = () => document.querySelector('[data-focused-pane]')
 
 /**
- * Hands the keyboard to the pane that shows: to what it marks with `data-pane-focus`, else to its list or its first
- * field.
+ * The area passes the keyboard to the focused pane: to what that marks with `data-pane-focus`, else to its list or
+ * its first field.
  */
-export function returnToPane() {
+export function passFocusOn() {
   const wanted = ['[data-pane-focus]', '[role=listbox]', 'input']
   const found = wanted.map(selector => focusedPane()?.querySelector<HTMLElement>(selector))
   found.find(Boolean)?.focus()
 }
 
-const hasDialog = () => document.querySelector('[data-open]') !== null
-
-/** The keyboard has fallen to nothing: what had it is gone. */
-function recover() {
-  if (document.activeElement === document.body && !hasDialog()) returnToPane()
-}
-
-/** For a pane that shows something else when these change. */
+/** For a pane that shows something else when these change: what had the keyboard may be gone then. */
 export function useKeepsFocus(isFocused: boolean, shown: DependencyList) {
   useEffect(() => {
-    if (isFocused) recover()
+    if (!isFocused) return
+    if (isFocusLost()) focusPage()
+    else if (document.activeElement?.matches('[data-pane-area]')) passFocusOn()
   }, shown)
 }
 
-/** Gives the keyboard to a pane when its turn comes, and again after a dialog or a menu whose opener has gone. */
+/** Gives the keyboard to a pane when its turn comes. */
 export function usePaneFocus(paneId: string) {
   useEffect(() => {
-    if (!focusedPane()?.contains(document.activeElement) && !hasDialog()) returnToPane()
+    if (!focusedPane()?.contains(document.activeElement)) focusPage()
   }, [paneId])
-
-  useEffect(() => {
-    // They hand the focus back themselves, a turn after they have gone.
-    const layers = new MutationObserver(() => setTimeout(recover, 10))
-    layers.observe(document.body, { childList: true })
-    return () => layers.disconnect()
-  }, [])
 }

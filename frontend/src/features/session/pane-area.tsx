@@ -3,6 +3,8 @@ import { useState, type ComponentType } from 'react'
 
 import { IconButton } from '@/ui/button'
 import { classes } from '@/ui/classes'
+import { CutText } from '@/ui/cut-text'
+import { focusHome, focusPage } from '@/ui/focus'
 import { Menu } from '@/ui/menu'
 import { reportFailure } from '@/ui/notices'
 
@@ -13,7 +15,7 @@ import { TerminalPane } from '../terminal/terminal-pane'
 import { Divider } from './divider'
 import { watchDrag } from './drag'
 import { PlacementPreview } from './drag-preview'
-import { focusPane, useFocusedPane, useKeepsFocus, usePaneFocus } from './focus'
+import { focusPane, passFocusOn, useFocusedPane, useKeepsFocus, usePaneFocus } from './focus'
 import { NewTabPage } from './new-tab-page'
 import { boxOf, directionalNeighbour, layoutRects, type Direction, type Rect } from './pane-geometry'
 import { usePaneEntries } from './pane-menu'
@@ -38,18 +40,19 @@ export function PaneArea({ tab }: { tab: Tab }) {
   const { panes, splits } = layoutRects(rootOf(tab), ratios)
 
   usePaneFocus(focused.id)
-  useShortcuts({
-    close: () => closePane(focused),
-    ...(canBePane(focused) && {
-      splitRight: () => splitPane(focused, 'row'),
-      splitDown: () => splitPane(focused, 'column'),
-      focusPane: key => {
-        const next = directionalNeighbour(panes, focused.id, key.toLowerCase() as Direction)
-        if (next) focusPane(next)
-      },
-      broadcast: () => toggleBroadcast(focused),
-    }),
-  })
+  useShortcuts(
+    !canBePane(focused)
+      ? {}
+      : {
+          splitRight: () => splitPane(focused, 'row'),
+          splitDown: () => splitPane(focused, 'column'),
+          focusPane: key => {
+            const next = directionalNeighbour(panes, focused.id, key.toLowerCase() as Direction)
+            if (next) focusPane(next)
+          },
+          broadcast: () => toggleBroadcast(focused),
+        },
+  )
 
   const moveDivider = (splitId: string, ratio: number) =>
     setRatios(ratios => ({ ...ratios, [splitId]: ratio }))
@@ -67,7 +70,13 @@ export function PaneArea({ tab }: { tab: Tab }) {
   }
 
   return (
-    <div data-pane-area className="relative min-h-0 grow">
+    <div
+      data-pane-area
+      {...focusHome}
+      tabIndex={-1}
+      onFocus={event => event.target === event.currentTarget && passFocusOn()}
+      className="relative min-h-0 grow outline-none"
+    >
       {Object.entries(panes).map(
         ([id, rect]) =>
           tabs[id] && (
@@ -134,20 +143,23 @@ function PaneHeader({ pane, isFocused }: { pane: Tab; isFocused: boolean }) {
       )}
     >
       <div
-        title={pane.title}
         onPointerDown={event => watchDrag(event, { paneTabId: pane.id }, pane.title)}
         // The keyboard stays with what the pane shows.
         onMouseDown={event => event.preventDefault()}
         className="flex h-full min-w-0 grow cursor-grab items-center gap-2 pl-2"
       >
         {hasConnection(pane) && <StatusMark status={pane.status} />}
-        <bdi className={classes('truncate', isFocused && 'font-medium')}>{pane.title}</bdi>
+        <CutText className={classes(isFocused && 'font-medium')}>{pane.title}</CutText>
         {hasConnection(pane) && pane.status !== 'connected' && (
           <span className="text-muted-foreground">{statusWords[pane.status]}</span>
         )}
         <LogMark sessionId={pane.sshSessionId} />
       </div>
-      <Menu trigger={<IconButton label="More" icon={Ellipsis} className="size-6!" />} entries={entries} />
+      <Menu
+        trigger={<IconButton label="More" icon={Ellipsis} className="size-6!" />}
+        entries={entries}
+        onClosed={focusPage}
+      />
       <IconButton
         label="Close pane"
         shortcut={closeKeys}

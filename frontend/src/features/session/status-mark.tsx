@@ -11,7 +11,8 @@ export const statusWords = {
 
 /** Each has a form of its own: colour never speaks alone. */
 const looks = {
-  connecting: 'rounded-full border border-warning-mark! bg-linear-to-r from-warning-mark from-50% to-transparent to-50%',
+  connecting:
+    'rounded-full border border-warning-mark! bg-linear-to-r from-warning-mark from-50% to-transparent to-50%',
   connected: 'rounded-full bg-success-mark',
   disconnected: 'rounded-full border border-current!',
   error: 'scale-90 rotate-45 bg-destructive-mark',

@@ -78,6 +78,12 @@ export function closePane(pane: Tab) {
   )
 }
 
+/** The pane that has the keyboard, or the active tab when it has no others. */
+export function closeFocused() {
+  const tab = sessions().getActiveTab()
+  if (tab) closePane(sessions().getTab(focusedPaneOf(tab)) ?? tab)
+}
+
 /** The new pane asks for its host, and offers that of the divided one first. */
 export function splitPane(pane: Tab, orientation: Orientation) {
   void sessions()

@@ -1,7 +1,9 @@
-import { Pencil, FolderOpen, Plus, X } from 'lucide-react'
+import { FolderOpen, PanelsTopLeft, Pencil, Search, X } from 'lucide-react'
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 
 import { classes } from '@/ui/classes'
+import { CutText } from '@/ui/cut-text'
+import { focusPage } from '@/ui/focus'
 import { ContextMenu, type MenuEntries } from '@/ui/menu'
 import { reportFailure } from '@/ui/notices'
 
@@ -9,7 +11,7 @@ import { HostIcon } from '../hosts/host-icon'
 import { useHosts } from '../hosts/store'
 import { LogMark } from '../terminal/session-logs'
 import { idOf, useDrag, watchDrag } from './drag'
-import { returnToPane, useFocusedPane } from './focus'
+import { useFocusedPane } from './focus'
 import { usePaneEntries } from './pane-menu'
 import { paneTabIds } from './pane-tree'
 import { hasConnection, StatusMark, statusWords } from './status-mark'
@@ -45,7 +47,7 @@ export function TabButton({
     if (isActive) button.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   }, [isActive])
 
-  const open = () => (isActive ? returnToPane() : activateTab(tab.id))
+  const open = () => (isActive ? focusPage() : activateTab(tab.id))
   const keyDown = (event: KeyboardEvent) => {
     const actions: Record<string, () => void> = {
       Enter: open,
@@ -60,7 +62,7 @@ export function TabButton({
   // The field may only come once the menu has let go of the focus.
   const menuClosed = () => {
     if (wantsName.current) setRenaming(true)
-    else returnToPane()
+    else focusPage()
     wantsName.current = false
   }
 
@@ -93,8 +95,8 @@ export function TabButton({
         onDoubleClick={() => setRenaming(true)}
         onKeyDown={keyDown}
         className={classes(
-          'group/tab @container h-8 w-45 min-w-11 rounded-md -outline-offset-2 hover:text-accent-foreground',
-          isActive ? 'bg-accent text-accent-foreground' : 'text-muted-foreground hover:bg-accent/60',
+          'group/tab @container h-8 w-45 rounded-md -outline-offset-2 hover:text-accent-foreground',
+          isActive ? 'min-w-30 bg-accent text-accent-foreground' : 'min-w-11 text-muted-foreground hover:bg-accent/60',
           isRenaming && 'shrink-0',
           isDragged && 'opacity-50',
         )}
@@ -104,16 +106,14 @@ export function TabButton({
           {isRenaming ? (
             <NameField tab={tab} title={title} onDone={() => setRenaming(false)} />
           ) : (
-            <span className="flex min-w-0 grow items-center gap-1.5 @max-[72px]:hidden">
-              <bdi title={title} className="truncate">
-                {title}
-              </bdi>
+            <span className="flex min-w-0 items-center @max-[72px]:hidden">
+              <CutText>{title}</CutText>
               {panes > 1 && (
-                <span className="shrink-0 text-xs tabular-nums @max-[150px]:hidden">{panes} panes</span>
+                <span className="shrink-0 tabular-nums @max-[150px]:hidden">, {panes} panes</span>
               )}
             </span>
           )}
-          {panes === 1 && <LogMark sessionId={pane.sshSessionId} className="@max-[72px]:hidden" />}
+          {panes === 1 && <LogMark sessionId={pane.sshSessionId} className="@max-[100px]:hidden" />}
           {hasConnection(pane) && <StatusMark status={pane.status} />}
           <button
             type="button"
@@ -125,7 +125,7 @@ export function TabButton({
               closeTabs([tab])
             }}
             className={classes(
-              '-mr-0.5 shrink-0 rounded-sm p-0.5 group-hover/tab:opacity-100 hover:bg-background/40 @max-[119px]:hidden',
+              '-mr-0.5 ml-auto shrink-0 rounded-sm p-0.5 group-hover/tab:opacity-100 hover:bg-background/40 @max-[119px]:hidden',
               !isActive && 'opacity-0',
             )}
           >
@@ -141,7 +141,8 @@ function TabIcon({ tab }: { tab: Tab }) {
   const os = useHosts(({ hosts }) => (tab.hostId ? hosts.get(tab.hostId)?.os : undefined))
   if (tab.type === 'ssh') return <HostIcon os={os} size={14} />
   if (tab.type === 'sftp') return <FolderOpen size={14} className="shrink-0" aria-hidden />
-  return <Plus size={14} className="shrink-0" aria-hidden />
+  if (tab.type === 'page') return <PanelsTopLeft size={14} className="shrink-0" aria-hidden />
+  return <Search size={14} className="shrink-0" aria-hidden />
 }
 
 function useCloseEntries(tab: Tab): MenuEntries {
@@ -185,7 +186,7 @@ function NameField({ tab, title, onDone }: { tab: Tab; title: string; onDone: ()
         event.preventDefault()
         isDropped.current = event.key === 'Escape'
         event.currentTarget.closest<HTMLElement>('[role=tab]')?.focus()
-        returnToPane()
+        focusPage()
       }}
       className="w-0 grow bg-transparent outline-none"
     />

@@ -4,6 +4,7 @@ import { useEffect, useState } from 'react'
 import { callCommand, errorText } from '@/bridge'
 import type { LogFolder } from '@/bridge/commands.gen'
 import { Button } from '@/ui/button'
+import { CutText } from '@/ui/cut-text'
 import { ErrorLine } from '@/ui/error-line'
 import { FieldRow } from '@/ui/field'
 import { Switch } from '@/ui/switch'
@@ -56,12 +57,9 @@ function Folder() {
     <div role="group" aria-label="Folder" className="flex flex-col gap-2">
       <div>
         <p className="font-medium">Folder</p>
-        <bdi
-          title={folder?.path}
-          className="block h-5 truncate font-mono text-sm text-muted-foreground select-text"
-        >
-          {folder?.path}
-        </bdi>
+        <CutText className="block h-5 font-mono text-sm text-muted-foreground select-text">
+          {folder?.path ?? ''}
+        </CutText>
       </div>
       <div className="flex gap-2">
         <Button onClick={() => run('session_log_open_folder')}>Open folder</Button>

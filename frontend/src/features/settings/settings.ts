@@ -67,6 +67,10 @@ export const terminalFonts = [
   '"Courier New", monospace',
 ] as const
 
+/** Most desktops have another font under the name of "Courier New", with cells of uneven width. */
+export const withShippedFont = (family: string) =>
+  family.replace(', "Courier New"', ', "JetBrains Mono", "Courier New"')
+
 export const fontSizes = { least: 8, most: 32 }
 
 /** The settings of this device, by their names in its store. The back end reads some of them on its own. */

@@ -4,14 +4,16 @@ import { Stepper } from '@/ui/stepper'
 
 import { Group } from './section'
 import { SessionLogs } from './session-logs'
-import { fontSizes, terminalFonts, type Settings } from './settings'
+import { fontSizes, terminalFonts, withShippedFont, type Settings } from './settings'
 import { changeSetting, useSettingsStore } from './settings-store'
 
 type Cursor = Settings['terminal']['cursorStyle']
 
 const fonts = terminalFonts.map(value => ({
   value,
-  label: <span style={{ fontFamily: value }}>{value.split(',')[0]?.replaceAll('"', '')}</span>,
+  label: (
+    <span style={{ fontFamily: withShippedFont(value) }}>{value.split(',')[0]?.replaceAll('"', '')}</span>
+  ),
 }))
 
 const scrollbacks = [1000, 5000, 10_000, 50_000, 100_000]
@@ -76,8 +78,8 @@ function Preview() {
   return (
     <pre
       aria-hidden
-      style={{ fontFamily, fontSize, lineHeight: 1.4 }}
-      className="h-28 shrink-0 overflow-hidden rounded-md border border-border bg-background p-3 text-foreground"
+      style={{ fontFamily: withShippedFont(fontFamily), fontSize, lineHeight: 1.4 }}
+      className="h-21 shrink-0 overflow-hidden rounded-md border border-border bg-background p-3 text-foreground"
     >
       {prompt}systemctl is-active nginx{'\n'}
       <span className="text-(--terminal-yellow)">active</span>

@@ -3,6 +3,7 @@ import type { ITerminalOptions, ITheme } from '@xterm/xterm'
 
 import { readThemeToken, toHexColor } from '@/ui/theme-tokens'
 
+import { withShippedFont } from '../settings/settings'
 import { useSettingsStore } from '../settings/settings-store'
 
 const names = ['black', 'red', 'green', 'yellow', 'blue', 'magenta', 'cyan', 'white'] as const
@@ -47,17 +48,14 @@ export function findMarks(): ISearchOptions['decorations'] {
   }
 }
 
-/** Most desktops have another font under the name of "Courier New", with cells of uneven width. */
-const withShippedFont = (family: string) =>
-  family.replace(', "Courier New"', ', "JetBrains Mono", "Courier New"')
-
 /** Cells are measured by the font, so the options come once it is there. */
 export async function terminalOptions(): Promise<ITerminalOptions> {
   const { terminal } = useSettingsStore.getState()
   const fontFamily = withShippedFont(terminal.fontFamily)
   await Promise.allSettled(['', 'bold'].map(weight => document.fonts.load(`${weight} 1em ${fontFamily}`)))
   if (terminal !== useSettingsStore.getState().terminal) return terminalOptions()
-  return { ...terminal, fontFamily, theme: terminalTheme() }
+  // The bright colours of light themes are too pale for the prompts and folders that shells write in bold.
+return { ...terminal, fontFamily, theme: terminalTheme(), drawBoldTextInBrightColors: false }
 }
 
 /** The colours are those of the root's classes, which the page puts on some time after the setting has changed. */

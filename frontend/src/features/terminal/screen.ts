@@ -13,6 +13,7 @@ import { onAppearanceChange, terminalOptions } from './appearance'
 import { listenersOf } from './broadcast'
 import { Credit } from './credit'
 import { pasteSelectionOnMiddleClick } from './middle-click'
+import './screen.css'
 import { Typing } from './typing'
 
 const ignore = () => {}

@@ -3,6 +3,8 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 
 import { callCommand } from '@/bridge'
 import { Button } from '@/ui/button'
+import { CutText } from '@/ui/cut-text'
+import { focusPage } from '@/ui/focus'
 import { ContextMenu } from '@/ui/menu'
 import { reportFailure } from '@/ui/notices'
 
@@ -10,7 +12,7 @@ import { ConnectionStages } from '../connecting/connection-stages'
 import { openFilesBeside } from '../files/connect'
 import { useHosts } from '../hosts/store'
 import { useQuietKeys } from '../prompts/quiet-keys'
-import { returnToPane, useKeepsFocus } from '../session/focus'
+import { useKeepsFocus } from '../session/focus'
 import { usePaneEntries } from '../session/pane-menu'
 import { useSessionStore } from '../session/store'
 import { closePane, toggleBroadcast } from '../session/tab-actions'
@@ -78,7 +80,7 @@ function Surface({ tab, screen, isFocused }: Props & { screen: TerminalScreen })
   return (
     <div className="relative min-h-0 grow overflow-hidden">
       <ContextMenu
-        onClosed={() => (findField.current ? findField.current.focus() : returnToPane())}
+        onClosed={() => (findField.current ? findField.current.focus() : focusPage())}
         entries={[
           { label: 'Copy', icon: Copy, shortcut: keysFor('copy'), disabled: !hasSelection, onSelect: copy },
           { label: 'Paste', icon: ClipboardPaste, shortcut: keysFor('paste'), onSelect: paste },
@@ -151,12 +153,11 @@ function Ended({ tab, screen }: { tab: Tab; screen: TerminalScreen | undefined }
   return (
     <div
       role="status"
+      data-toast-avoid
       className="flex shrink-0 items-center gap-2 border-t border-border bg-card px-3 py-2 text-card-foreground"
     >
       <Unplug size={16} className="shrink-0 text-muted-foreground" aria-hidden />
-      <bdi title={text} className="grow truncate select-text">
-        {text}
-      </bdi>
+      <CutText className="grow select-text">{text}</CutText>
       <Button variant="ghost" onClick={() => closePane(tab)}>
         Close
       </Button>

@@ -1,9 +1,11 @@
-import { Play, RotateCw, Square, X } from 'lucide-react'
+import { CircleStop, Play, RotateCw, SquareTerminal, X } from 'lucide-react'
 
 import type { ForwardSpec } from '@/bridge/commands.gen'
 import { IconButton } from '@/ui/button'
 import { classes } from '@/ui/classes'
+import { CutText } from '@/ui/cut-text'
 import { ErrorLine } from '@/ui/error-line'
+import { Tooltip } from '@/ui/tooltip'
 
 import { useHosts } from '../hosts/store'
 import { StatusMark } from '../session/status-mark'
@@ -28,6 +30,8 @@ const marks = {
   stopped: 'disconnected',
 } as const
 
+const stickyNote = 'Only while a terminal is open'
+
 /** A host with all its forwards, those that run and those that could. */
 export function HostForwards({ hostId }: { hostId: string }) {
   const host = useHosts(({ hosts }) => hosts.get(hostId))
@@ -44,12 +48,10 @@ export function HostForwards({ hostId }: { hostId: string }) {
   ])
 
   return (
-    <section aria-label={name} className="border-t border-border py-2 pr-2 pl-4">
+    <section aria-label={name} className="border-t border-input py-2 pr-2 pl-4">
       <div className="flex h-8 items-center gap-2">
         <StatusMark status={marks[state]} />
-        <bdi title={name} className="truncate font-medium">
-          {name}
-        </bdi>
+        <CutText className="font-medium">{name}</CutText>
         <span className="grow text-sm text-muted-foreground">{state}</span>
         <div className="flex">
           {host && state === 'lost' && (
@@ -72,22 +74,29 @@ export function HostForwards({ hostId }: { hostId: string }) {
           const { id, localPort } = forward
           const status = running.get(id)
           const sticks = status?.sticksToSession ?? (host && isSticky(host, forward))
-          const note = [forward.name, sticks && 'with a terminal'].filter(Boolean).join(', ')
+
           return (
             <li key={id}>
               <div className="flex h-8 items-center gap-2">
-                <span
-                  title={routeText(forward)}
+                <CutText
                   className={classes(
-                    'max-w-56 shrink-0 truncate font-mono text-sm select-text',
+                    'max-w-56 shrink-0 font-mono text-sm select-text',
                     !status && 'text-muted-foreground',
                   )}
                 >
                   {routeText(forward)}
-                </span>
-                <bdi title={note} className="grow truncate text-sm text-muted-foreground">
-                  {note}
-                </bdi>
+                </CutText>
+                <CutText className="grow text-sm text-muted-foreground">{forward.name ?? ''}</CutText>
+                {sticks && (
+                  <Tooltip text={stickyNote}>
+                    <SquareTerminal
+                      size={14}
+                      role="img"
+                      aria-label={stickyNote}
+                      className="shrink-0 text-muted-foreground"
+                    />
+                  </Tooltip>
+                )}
                 <StartOrStop
                   name={`port ${localPort}`}
                   isRunning={status !== undefined}
@@ -122,7 +131,7 @@ function StartOrStop({
   onStop: () => void
 }) {
   return isRunning ? (
-    <IconButton label={`Stop ${name}`} icon={Square} onClick={onStop} />
+    <IconButton label={`Stop ${name}`} icon={CircleStop} onClick={onStop} />
   ) : (
     <IconButton label={`Start ${name}`} icon={Play} disabled={!onStart} onClick={onStart} />
   )

@@ -4,6 +4,7 @@ import { useSubscription } from '@/bridge'
 import { Button } from '@/ui/button'
 import { DialogClose, DialogTitle, DialogWindow } from '@/ui/dialog'
 import { Popover } from '@/ui/popover'
+import { counted } from '@/ui/words'
 
 import { LoginCard } from '../connecting/login-card'
 import { HostForwards } from './host-forwards'
@@ -17,7 +18,7 @@ export function TunnelsPopover() {
   if (hostIds.length === 0) return null
 
   const ports = running.flatMap(({ forwards }) => forwards)
-  const count = ports.length === 1 ? '1 port' : `${ports.length} ports`
+  const count = counted(ports.length, 'port')
   const hasTrouble =
     running.some(({ state }) => state === 'lost' || state === 'reconnecting') ||
     ports.some(({ error }) => error) ||
