@@ -25,8 +25,9 @@ class LongLine {
                 auto far = std::make_shared<Descriptor>(ssh::dial_tcp("127.0.0.1", port, {}).value());
                 fcntl(far->get(), F_SETFL, 0); // it comes as one that never waits
                 narrow(*far);
-                const int on = 1;
-                setsockopt(near->get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+                const int on = 1; // a line holds no small packets back
+                for (const auto& end : {near, far})
+                    setsockopt(end->get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
                 carry(near, far);
                 carry(far, near);
             }
