@@ -8,6 +8,7 @@ import { initFileSavedListener } from '@/features/editor/store'
 import { followFileSessions } from '@/features/files/connect'
 import { Prompts } from '@/features/prompts/prompts'
 import { TabPages } from '@/features/session/pages'
+import { CloseQuestion } from '@/features/session/close-question'
 import { PaneArea } from '@/features/session/pane-area'
 import { useSessionStore } from '@/features/session/store'
 import { closeFocused, goToTab, newTab, stepTab } from '@/features/session/tab-actions'
@@ -92,6 +93,7 @@ export function AppShell() {
       <TransferPanel />
       <ConflictDialog />
       <LocalEditorDialog />
+      <CloseQuestion />
       <Prompts />
     </div>
   )

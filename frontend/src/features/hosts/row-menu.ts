@@ -15,6 +15,7 @@ import {
 import type { MenuEntries, MenuItem } from '@/ui/menu'
 import { reportFailure } from '@/ui/notices'
 
+import { openFiles } from '../files/connect'
 import { forwardsOf, startForwards } from '../tunnels/store'
 import { canMove, favourFolder } from './folders'
 import { hostsAmong, movableAmong, type Item } from './items'
@@ -62,6 +63,11 @@ export function rowMenu(item: Item, chosen: readonly Item[], actions: Actions): 
     )
   return [
     connecting,
+    {
+      label: 'Open files',
+      icon: FolderOpen,
+      onSelect: () => void openFiles(item.host).catch(reportFailure('Could not open the files')),
+    },
     forwardsOf(item.host).length > 0 && {
       label: 'Start port forwards',
       icon: ArrowRightLeft,

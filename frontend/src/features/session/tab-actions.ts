@@ -2,8 +2,9 @@ import { reportFailure } from '@/ui/notices'
 
 import { filesConnector } from '../files/connect'
 import { terminalConnector } from '../terminal/connect'
+import { askBeforeLoss } from './close-question'
 import { focusedPaneOf, focusPane } from './focus'
-import { cycle, neighbourOf, paneTabIds } from './pane-tree'
+import { cycle, neighbourOf, paneTabIds, rootOf } from './pane-tree'
 import { useSessionStore } from './store'
 import type { Orientation, Tab } from './types'
 
@@ -40,14 +41,33 @@ function closeOnce(tabId: string, close: () => Promise<unknown>, failure: string
     .finally(() => closing.delete(tabId))
 }
 
-/** With everything in their panes. */
+const panesOf = (tab: Tab) => paneTabIds(tab).flatMap(id => sessions().getTab(id) ?? [])
+
+/** They could save nothing without the sessions of these panes, so they close with them. */
+const editorsOf = (panes: readonly Tab[]) =>
+  sessions()
+    .getCurrentWindowTabs()
+    .filter(({ id, metadata: { fileSessionId } }) => {
+      const closes = (pane: Tab) => fileSessionId && pane.sftpSessionId === fileSessionId
+      return panes.some(closes) && !panes.some(pane => pane.id === id)
+    })
+
+/** Asks first when transfers or unsaved changes would be lost. */
+export function askToCloseTabs(tabs: readonly Tab[]) {
+  const panes = tabs.flatMap(panesOf)
+  const editors = editorsOf(panes)
+  const what = tabs.length === 1 ? tabs[0]!.title : `${tabs.length} tabs`
+  askBeforeLoss(what, [...panes, ...editors], () => closeTabs([...tabs, ...editors]))
+}
+
+/** With everything in their panes, and without a question. */
 export function closeTabs(tabs: readonly Tab[]) {
   leaveForNeighbour(tabs.map(({ id }) => id))
   for (const tab of tabs)
     closeOnce(
       tab.id,
       () => {
-        for (const pane of paneTabIds(tab).flatMap(id => sessions().getTab(id) ?? [])) disconnect(pane)
+        for (const pane of panesOf(tab)) disconnect(pane)
         return sessions().closeTab(tab.id)
       },
       'Could not close the tab',
@@ -65,8 +85,16 @@ function leaveForNeighbour(going: string[]) {
 
 export function closePane(pane: Tab) {
   const owner = sessions().getPaneRoot(pane.id)
-  if (!owner?.panes) return closeTabs([pane])
-  const neighbour = neighbourOf(owner.panes.root, pane.id)
+  if (!owner?.panes) return askToCloseTabs([pane])
+  const editors = editorsOf([pane])
+  askBeforeLoss(pane.title, [pane, ...editors], () => {
+    closeTabs(editors)
+    closePaneOf(owner, pane)
+  })
+}
+
+function closePaneOf(owner: Tab, pane: Tab) {
+  const neighbour = neighbourOf(rootOf(owner), pane.id)
   if (neighbour && focusedPaneOf(owner) === pane.id) focusPane(neighbour)
   closeOnce(
     pane.id,

@@ -16,7 +16,7 @@ import { usePaneEntries } from './pane-menu'
 import { paneTabIds } from './pane-tree'
 import { hasConnection, StatusMark, statusWords } from './status-mark'
 import { useSessionStore } from './store'
-import { activateTab, closeTabs } from './tab-actions'
+import { activateTab, askToCloseTabs } from './tab-actions'
 import type { Tab } from './types'
 
 /** A tab of the strip. One with panes speaks for the pane that has the keyboard. */
@@ -53,7 +53,7 @@ export function TabButton({
       Enter: open,
       ' ': open,
       F2: () => setRenaming(true),
-      Delete: () => closeTabs([tab]),
+      Delete: () => askToCloseTabs([tab]),
     }
     if (event.target !== event.currentTarget || !actions[event.key]) return
     event.preventDefault()
@@ -89,14 +89,16 @@ export function TabButton({
         onMouseUp={event => {
           if (event.button !== 1) return
           event.preventDefault() // the web view would paste the selection
-          closeTabs([tab])
+          askToCloseTabs([tab])
         }}
         onClick={() => !isRenaming && open()}
         onDoubleClick={() => setRenaming(true)}
         onKeyDown={keyDown}
         className={classes(
           'group/tab @container h-8 w-45 rounded-md -outline-offset-2 hover:text-accent-foreground',
-          isActive ? 'min-w-30 bg-accent text-accent-foreground' : 'min-w-11 text-muted-foreground hover:bg-accent/60',
+          isActive
+            ? 'min-w-30 bg-accent text-accent-foreground'
+            : 'min-w-11 text-muted-foreground hover:bg-accent/60',
           isRenaming && 'shrink-0',
           isDragged && 'opacity-50',
         )}
@@ -122,7 +124,7 @@ export function TabButton({
             onPointerDown={event => event.stopPropagation()}
             onClick={event => {
               event.stopPropagation()
-              closeTabs([tab])
+              askToCloseTabs([tab])
             }}
             className={classes(
               '-mr-0.5 ml-auto shrink-0 rounded-sm p-0.5 group-hover/tab:opacity-100 hover:bg-background/40 @max-[119px]:hidden',
@@ -152,7 +154,7 @@ function useCloseEntries(tab: Tab): MenuEntries {
     ids.length > 0 && {
       label,
       icon: X,
-      onSelect: () => closeTabs(ids.flatMap(id => useSessionStore.getState().getTab(id) ?? [])),
+      onSelect: () => askToCloseTabs(ids.flatMap(id => useSessionStore.getState().getTab(id) ?? [])),
     }
   return [
     closing('Close', [tab.id]),

@@ -55,7 +55,7 @@ export async function terminalOptions(): Promise<ITerminalOptions> {
   await Promise.allSettled(['', 'bold'].map(weight => document.fonts.load(`${weight} 1em ${fontFamily}`)))
   if (terminal !== useSettingsStore.getState().terminal) return terminalOptions()
   // The bright colours of light themes are too pale for the prompts and folders that shells write in bold.
-return { ...terminal, fontFamily, theme: terminalTheme(), drawBoldTextInBrightColors: false }
+  return { ...terminal, fontFamily, theme: terminalTheme(), drawBoldTextInBrightColors: false }
 }
 
 /** The colours are those of the root's classes, which the page puts on some time after the setting has changed. */
