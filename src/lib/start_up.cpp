@@ -48,6 +48,10 @@ void make_ssh_sessions(StartUp& start_up) {
     start_up.hooks.close_session_logs = [&logs] { logs.close_all(std::chrono::seconds(2)); };
 }
 
+void make_sftp_sessions(StartUp& start_up) {
+    start_up.app.manage<sftp::SftpSessionManager>(start_up.app);
+}
+
 void make_tunnels(StartUp& start_up) {
     const auto& app = start_up.app;
     auto& tunnels = start_up.app.manage<ssh::tunnel::TunnelManager>();
@@ -154,7 +158,7 @@ void take_off_frame(StartUp& start_up) {
 
 constexpr Step shared_state[] = {
     {"SSH sessions", make_ssh_sessions},
-    {"SFTP sessions", make<sftp::SftpSessionManager>},
+    {"SFTP sessions", make_sftp_sessions},
     {"file watchers", make<sftp::FileWatcherManager>},
     {"vault", make<vault::VaultManagerState>},
     {"pending export keys", make<account_scope::PendingExportKeyState>},

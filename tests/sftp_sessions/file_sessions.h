@@ -55,7 +55,7 @@ class FileSessions : public testing::Test, protected support::ConnectingProgram 
         return call(command, fmt::format(R"({{"sessionId":"{}"{}}})", session_id, more));
     }
 
-    SftpSessionManager& files_ = app_.manage<SftpSessionManager>();
+    SftpSessionManager& files_ = app_.manage<SftpSessionManager>(app_);
     std::function<void()> on_question_ = [this] { answer_question(); };
     shell::Subscription questions_ =
         app_.listen("ssh-fingerprint-question-c1", [this](const std::string&) { on_question_(); });

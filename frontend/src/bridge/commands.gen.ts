@@ -126,9 +126,22 @@ export interface Commands {
   session_split_pane: { args: { tabId: string; orientation: 'row' | 'column'; newFirst?: boolean | null; config: CreateTabConfig }; answer: Tab }
   session_update_tab: { args: { tabId: string; updates: TabUpdates }; answer: Tab }
   settings_decrypt: { args: { record: EncryptedSettingsRecord; expectedUserId: string }; answer: string }
+  sftp_cancel_job: { args: { jobId: string }; answer: null }
+  sftp_clear_finished_jobs: { args: { sessionId: string }; answer: null }
   sftp_close_session: { args: { sessionId: string }; answer: null }
+  sftp_enqueue_directory_download: { args: { sessionId: string; remotePath: string; localPath: string }; answer: TransferBatch }
+  sftp_enqueue_directory_upload: { args: { sessionId: string; localPath: string; remotePath: string }; answer: TransferBatch }
+  sftp_enqueue_download: { args: { sessionId: string; remotePath: string; localPath: string; parentBatchId?: string | null }; answer: string }
+  sftp_enqueue_upload: { args: { sessionId: string; localPath: string; remotePath: string; parentBatchId?: string | null; conflictPolicy?: 'overwrite' | 'overwriteIfNewer' | 'skip' | 'rename' | 'ask' | null }; answer: string }
+  sftp_get_job_conflict: { args: { jobId: string }; answer: JobConflictPayload | null }
   sftp_get_session_state: { args: { sessionId: string }; answer: string }
+  sftp_list_jobs: { args: { sessionId: string }; answer: TransferJob[] }
+  sftp_list_transfer_batches: { args: { sessionId: string }; answer: TransferBatch[] }
   sftp_open_session: { args: { input: SftpOpenSessionInput }; answer: SftpSessionInfo }
+  sftp_pause_job: { args: { jobId: string }; answer: null }
+  sftp_resolve_conflict: { args: { jobId: string; policy: 'overwrite' | 'overwriteIfNewer' | 'skip' | 'rename' | 'ask' }; answer: null }
+  sftp_resume_job: { args: { jobId: string }; answer: null }
+  sftp_retry_job: { args: { jobId: string }; answer: null }
   sftp_set_current_directory: { args: { sessionId: string; path: string }; answer: null }
   ssh_ack_output: { args: { sessionId: string; bytes: number }; answer: null }
   ssh_cancel_connection: { args: { connectionId: string }; answer: null }
@@ -181,6 +194,9 @@ export interface Events {
   'session-window-closed': WindowClosed
   'session-window-created': WindowCreated
   'session-window-type-set': WindowTypeSet
+  [event: `sftp-job-conflict-${string}`]: JobConflictPayload
+  [event: `sftp-job-progress-${string}`]: JobProgressPayload
+  [event: `sftp-job-status-${string}`]: JobStatusPayload
   [event: `ssh-data-${string}`]: Uint8Array
   [event: `ssh-disconnected-${string}`]: SessionEnd | null
   [event: `ssh-fingerprint-mismatch-${string}`]: HostKeyQuestion
@@ -280,6 +296,13 @@ export interface CertificateValidation {
 export interface CompanionCertificate {
   content: string
   metadata: CertificateMetadata
+}
+
+export interface ConflictFileInfo {
+  name: string
+  path: string
+  size: number
+  modified?: number
 }
 
 export interface ConnectionLoss {
@@ -611,6 +634,23 @@ export interface InspectedFolder {
 export interface InspectedHost {
   metadata: SshHostMetadata
   withheld: WithheldField[]
+}
+
+export interface JobConflictPayload {
+  jobId: string
+  source: ConflictFileInfo
+  target: ConflictFileInfo
+  parentBatchId?: string
+}
+
+export interface JobProgressPayload {
+  transferredBytes: number
+  totalBytes?: number
+}
+
+export interface JobStatusPayload {
+  status: 'queued' | 'running' | 'paused' | 'completed' | 'failed' | 'cancelled' | 'conflict'
+  errorMessage?: string
 }
 
 export interface JumpProgress {
@@ -1048,6 +1088,34 @@ export interface TabUpdates {
   sftpSessionId?: string | null
   hostId?: string | null
   metadata?: TabMetadataArgument | null
+}
+
+export interface TransferBatch {
+  batchId: string
+  sessionId: string
+  direction: 'upload' | 'download'
+  displayName: string
+  localRootPath: string
+  remoteRootPath: string
+  totalFiles: number
+  totalDirectories: number
+  totalBytes: number
+  createdAt: number
+}
+
+export interface TransferJob {
+  jobId: string
+  sessionId: string
+  direction: 'upload' | 'download'
+  localPath: string
+  remotePath: string
+  status: 'queued' | 'running' | 'paused' | 'completed' | 'failed' | 'cancelled' | 'conflict'
+  totalBytes?: number
+  transferredBytes: number
+  errorMessage?: string
+  conflictPolicy?: 'overwrite' | 'overwriteIfNewer' | 'skip' | 'rename' | 'ask'
+  parentBatchId?: string
+  currentFile?: string
 }
 
 export interface TunnelStartInput {

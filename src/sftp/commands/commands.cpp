@@ -4,6 +4,7 @@ namespace velith::sftp {
 
 void register_commands(shell::Commands& commands) {
     register_session_commands(commands);
+    register_transfer_commands(commands);
 }
 
 } // namespace velith::sftp

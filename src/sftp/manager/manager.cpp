@@ -15,7 +15,9 @@ AppError unknown(const std::string& session_id) {
 
 } // namespace
 
-SftpSessionManager::SftpSessionManager() {
+SftpSessionManager::SftpSessionManager(shell::App app, StallLimit stall_limit)
+    : transfer_queue_(std::move(app), std::bind_front(&SftpSessionManager::get_active_sftp, this),
+                      stall_limit) {
     log::info("[SFTP] Creating new SftpSessionManager");
 }
 
@@ -84,6 +86,7 @@ Result<void, AppError> SftpSessionManager::close_session(const std::string& sess
 
 std::vector<std::string> SftpSessionManager::close_all_for_owner(std::uint64_t epoch) {
     auto taken = std::exchange(*table_.lock(), Table{.owner_epoch = epoch}).sessions;
+    transfer_queue_.cancel_running_jobs();
     std::vector<std::string> session_ids;
     for (const auto& [id, session] : taken)
         session_ids.push_back(id);

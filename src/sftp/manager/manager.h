@@ -3,6 +3,7 @@
 #include "account_scope/stale_owner.h"
 #include "error/app_error.h"
 #include "sftp/manager/session.h"
+#include "sftp/transfer/queue.h"
 
 #include <map>
 #include <vector>
@@ -12,7 +13,9 @@ namespace velith::sftp {
 // The open file sessions of the signed-in account.
 class SftpSessionManager {
   public:
-    SftpSessionManager();
+    explicit SftpSessionManager(shell::App app, StallLimit stall_limit = {});
+
+    TransferQueue& transfer_queue() { return transfer_queue_; }
 
     Result<std::shared_ptr<StoredSftpSession>, AppError> get_session(const std::string& session_id);
     Result<std::shared_ptr<SftpClient>, AppError> get_active_sftp(const std::string& session_id);
@@ -27,7 +30,7 @@ class SftpSessionManager {
                                                                   std::shared_ptr<StoredSftpSession> session);
 
     Result<void, AppError> close_session(const std::string& session_id);
-    // Gives their ids at once, and hangs them up in the background.
+    // Gives their ids at once, cancels the transfers that run, and hangs them up in the background.
     std::vector<std::string> close_all_for_owner(std::uint64_t epoch);
 
   private:
@@ -38,6 +41,7 @@ class SftpSessionManager {
     };
 
     Guarded<Table> table_{Rank::sftp_sessions};
+    TransferQueue transfer_queue_; // last: its threads look into the table
 };
 
 } // namespace velith::sftp

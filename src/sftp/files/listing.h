@@ -1,0 +1,21 @@
+#pragma once
+
+#include "error/app_error.h"
+#include "sftp/client/client.h"
+#include "sftp/types/session.h"
+
+namespace velith::sftp {
+
+inline constexpr std::chrono::seconds listing_time_limit{300};
+
+// As the server sent them. The label names the caller in the log.
+Result<std::vector<DirEntry>, AppError> read_remote_dir(SftpClient& sftp, const std::string& path,
+                                                        std::chrono::seconds limit, std::string_view label);
+
+// Under the path that the server resolves it to: folders first, each group by its names in lower case.
+Result<SftpDirListing, AppError> list_dir(SftpClient& sftp, const std::string& path);
+
+// Follows links. Nothing when the server doesn't tell of it, for whatever reason.
+std::optional<SftpFileEntry> check_remote_exists(SftpClient& sftp, const std::string& path);
+
+} // namespace velith::sftp

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "sftp/transfer/job_run.h"
+
+#include <variant>
+
+namespace velith::sftp {
+
+namespace preflight {
+
+struct Proceed {
+    bool found_nothing = false; // at the destination, just now
+};
+
+struct Skip {};
+
+struct Failed {
+    std::string message;
+};
+
+// The payload is the question for the user.
+using Outcome = std::variant<Proceed, Skip, Failed, JobConflictPayload>;
+
+} // namespace preflight
+
+// Looks at both ends of a job and applies its policy. A free name becomes the job's destination here.
+preflight::Outcome conflict_preflight(JobRun& run);
+
+} // namespace velith::sftp

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "error/app_error.h"
+#include "utils/result.h"
+
+#include <filesystem>
+#include <unordered_set>
+
+// The server chooses the names in a folder that is downloaded. None of them may lead out of the folder that
+// the user chose, neither by its text nor through a link that is on the disk already.
+namespace velith::sftp {
+
+Result<void, AppError> reject_traversal_in_local_path(std::string_view path);
+Result<std::filesystem::path, AppError> join_under_download_root(const std::filesystem::path& root,
+                                                                 std::string_view relative);
+
+AppError download_through_link(const std::filesystem::path& link);
+
+class DownloadLinkCheck {
+  public:
+    explicit DownloadLinkCheck(const std::filesystem::path& root);
+
+    // Looks from the root down, as far as the path exists: ask for each folder just before making it.
+    Result<void, AppError> refuse_links(const std::filesystem::path& path);
+
+  private:
+    std::filesystem::path root_;
+    std::unordered_set<std::string> checked_dirs_;
+};
+
+} // namespace velith::sftp

@@ -1,0 +1,156 @@
+#include "sftp/transfer/enqueue.h"
+
+#include "local_fs/paths.h"
+#include "sftp/files/failure.h"
+#include "sftp/paths/paths.h"
+#include "sftp/transfer/download_safety.h"
+#include "sftp/transfer/file_status.h"
+#include "sftp/transfer/folder_walk.h"
+#include "utils/id.h"
+
+#include <fmt/core.h>
+
+namespace velith::sftp {
+
+using enum SftpTransferDirection;
+
+namespace {
+
+TransferJob new_job(SftpTransferDirection direction, TransferRequest request,
+                    std::optional<std::uint64_t> size) {
+    return {.jobId = id::generate(),
+            .sessionId = std::move(request.session_id),
+            .direction = direction,
+            .localPath = std::move(request.local_path),
+            .remotePath = std::move(request.remote_path),
+            .status = JobStatus::Queued,
+            .totalBytes = size,
+            .conflictPolicy = request.conflict_policy,
+            .parentBatchId = std::move(request.parent_batch_id)};
+}
+
+bool is_folder(const std::optional<FileStatus>& status) {
+    return status && status->kind == FileStatus::Kind::folder;
+}
+
+std::optional<std::uint64_t> size_of(const std::optional<FileStatus>& status) {
+    return status ? std::optional(status->size) : std::nullopt;
+}
+
+std::string display_name(std::string_view folder) {
+    const auto name = remote_name(folder.substr(0, folder.find_last_not_of('/') + 1));
+    return std::string(name.empty() ? folder : name);
+}
+
+TransferBatch new_batch(SftpTransferDirection direction, const TransferRequest& request,
+                        const FolderTree& tree) {
+    return {.batchId = id::generate(),
+            .sessionId = request.session_id,
+            .direction = direction,
+            .displayName = display_name(direction == Upload ? request.local_path : request.remote_path),
+            .localRootPath = request.local_path,
+            .remoteRootPath = request.remote_path,
+            .totalFiles = tree.files.size(),
+            .totalDirectories = tree.directories.size(),
+            .totalBytes = tree.total_bytes,
+            .createdAt = system_time().utc_ms()};
+}
+
+Result<void, AppError> ensure_remote_directory(SftpClient& sftp, const std::string& path) {
+    auto found = sftp.stat(path);
+    if (!found) {
+        if (sftp.make_dir(path))
+            return {};
+        found = sftp.stat(path); // somebody else may have been faster
+    }
+    if (!TRY(step(found, "enqueue_directory_upload", "Failed to create remote directory")).is_dir())
+        return Fail(AppError::InvalidInput(
+            fmt::format("Cannot upload folder because '{}' is a file on the remote host.", path)));
+    return {};
+}
+
+// Makes the folders, and gives the place of each file. Every name is judged before anything is made.
+Result<std::vector<std::string>, AppError> prepare_directory_download(const std::string& root,
+                                                                      const FolderTree& tree) {
+    TRY(reject_traversal_in_local_path(root));
+    std::vector<std::string> folders{root};
+    for (const auto& relative : tree.directories)
+        folders.push_back(TRY(join_under_download_root(root, relative)));
+    std::vector<std::string> files;
+    for (const auto& file : tree.files)
+        files.push_back(TRY(join_under_download_root(root, file.relative_path)));
+
+    DownloadLinkCheck links(root);
+    for (const auto& folder : folders) {
+        TRY(links.refuse_links(folder));
+        if (const auto made = local_fs::create_folders(folder); !made)
+            return Fail(IoError{made.error().code, fmt::format("Failed to create local directory '{}': {}",
+                                                               folder, made.error().text)});
+    }
+    for (const auto& file : files)
+        TRY(links.refuse_links(file));
+    return files;
+}
+
+} // namespace
+
+Result<std::string, AppError> enqueue_upload(TransferQueue& queue, const TransferRequest& request) {
+    TRY(queue.client_of(request.session_id));
+    const auto source = local_status(request.local_path, Links::follow);
+    if (is_folder(source))
+        return Fail(AppError::InvalidInput("Directory transfer not supported yet."));
+    return queue.enqueue(new_job(Upload, request, size_of(source)));
+}
+
+Result<std::string, AppError> enqueue_download(TransferQueue& queue, const TransferRequest& request) {
+    TRY(reject_traversal_in_local_path(request.local_path));
+    const auto sftp = TRY(queue.client_of(request.session_id));
+    const auto source = remote_status(*sftp, request.remote_path, Links::follow);
+    if (is_folder(source))
+        return Fail(AppError::InvalidInput("Use enqueue_directory_download for directories."));
+    return queue.enqueue(new_job(Download, request, size_of(source)));
+}
+
+Result<TransferBatch, AppError> enqueue_directory_upload(TransferQueue& queue,
+                                                         const TransferRequest& request) {
+    const auto is_open = [&]() -> Result<void, AppError> {
+        TRY(queue.client_of(request.session_id));
+        return {};
+    };
+    TRY(is_open());
+    auto tree = TRY(collect_local_tree(request.local_path, is_open));
+    const auto batch = new_batch(Upload, request, tree);
+
+    const auto sftp = TRY(queue.client_of(request.session_id));
+    TRY(ensure_remote_directory(*sftp, request.remote_path));
+    for (const auto& relative : tree.directories)
+        TRY(ensure_remote_directory(*sftp, remote_child_path(request.remote_path, relative)));
+
+    std::vector<TransferJob> jobs;
+    for (auto& file : tree.files) {
+        auto remote_path = remote_child_path(request.remote_path, file.relative_path);
+        jobs.push_back(
+            new_job(Upload, {request.session_id, std::move(file.path), std::move(remote_path), batch.batchId},
+                    file.size));
+    }
+    queue.enqueue_batch(batch, std::move(jobs));
+    return batch;
+}
+
+Result<TransferBatch, AppError> enqueue_directory_download(TransferQueue& queue,
+                                                           const TransferRequest& request) {
+    const auto sftp = TRY(queue.client_of(request.session_id));
+    auto tree = TRY(collect_remote_tree(*sftp, request.remote_path));
+    const auto batch = new_batch(Download, request, tree);
+    auto local_paths = TRY(prepare_directory_download(request.local_path, tree));
+
+    std::vector<TransferJob> jobs;
+    for (std::size_t i = 0; auto& file : tree.files)
+        jobs.push_back(new_job(
+            Download, {request.session_id, std::move(local_paths[i++]), std::move(file.path), batch.batchId},
+            file.size));
+    queue.enqueue_batch(batch, std::move(jobs));
+    return batch;
+}
+
+} // namespace velith::sftp

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "sftp/transfer/queue.h"
+
+// From what the user chose to jobs in the queue. A failure queues nothing; folders that were made stay.
+namespace velith::sftp {
+
+struct TransferRequest {
+    std::string session_id;
+    std::string local_path;
+    std::string remote_path;
+    std::optional<std::string> parent_batch_id;
+    std::optional<ConflictPolicy> conflict_policy;
+};
+
+// They give the job's id. A source that can't be read is told by the job.
+Result<std::string, AppError> enqueue_upload(TransferQueue& queue, const TransferRequest& request);
+Result<std::string, AppError> enqueue_download(TransferQueue& queue, const TransferRequest& request);
+
+// What is in the source lands directly in the destination. They return after the whole walk.
+Result<TransferBatch, AppError> enqueue_directory_upload(TransferQueue& queue,
+                                                         const TransferRequest& request);
+Result<TransferBatch, AppError> enqueue_directory_download(TransferQueue& queue,
+                                                           const TransferRequest& request);
+
+} // namespace velith::sftp

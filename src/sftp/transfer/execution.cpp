@@ -1,0 +1,226 @@
+#include "sftp/transfer/execution.h"
+
+#include "local_fs/paths.h"
+#include "sftp/files/failure.h"
+#include "sftp/transfer/buffer_pool.h"
+#include "sftp/transfer/download_safety.h"
+#include "sftp/transfer/failures.h"
+#include "sftp/transfer/file_status.h"
+#include "sftp/transfer/sha256.h"
+#include "utils/descriptor.h"
+#include "utils/files.h"
+#include "utils/log.h"
+
+#include <fcntl.h>
+
+namespace velith::sftp {
+
+namespace {
+
+constexpr std::size_t buffer_size = 131'072;
+constexpr std::size_t kept_buffers = 24;
+
+constexpr std::string_view in_upload = "execute_job_upload";
+constexpr std::string_view in_download = "execute_job_download";
+constexpr std::string_view in_hash = "compute_remote_hash";
+
+using Reader = std::function<Result<std::size_t, IoError>(Bytes&)>;
+using Writer = std::function<Result<void, IoError>(ByteView)>;
+
+// Like step(), but the error reaches the user as it is.
+template <class T>
+Result<T, IoError> logged(Result<T, IoError> result, std::string_view where, std::string_view what) {
+    if (!result)
+        log::error("[SFTP] {}: {}: {}", where, what, result.error().text);
+    return result;
+}
+
+template <class T>
+Result<T, IoError> logged(const Answer<T>& answer, std::string_view where, std::string_view what) {
+    if (!answer)
+        return logged<T>(Result<T, IoError>(Fail(as_io_error(answer.error()))), where, what);
+    if constexpr (std::is_void_v<T>)
+        return {};
+    else
+        return *answer;
+}
+
+// A run that was given up as stalled may wake much later, and must leave the file to the next one.
+Result<void, IoError> go_on(const JobRun& run) {
+    if (run.cancel.stop_requested() || run.stalled.stop_requested())
+        return Fail(cancellation("Transfer cancelled"));
+    return {};
+}
+
+bool wants_removal(const JobRun& run) {
+    return run.cancel.stop_requested() && !run.stalled.stop_requested();
+}
+
+Result<void, IoError> copy(JobRun& run, BufferPool& pool, const Reader& read, const Writer& write) {
+    for (;;) {
+        TRY(go_on(run));
+        auto buffer = pool.get_buffer();
+        const auto size = TRY(read(buffer));
+        if (size > 0)
+            TRY(write(ByteView(buffer).first(size)));
+        pool.return_buffer(std::move(buffer));
+        if (size == 0)
+            return {};
+        run.activity.touch();
+    }
+}
+
+// A pipe that has taken the file's place since the check would make a plain open wait for ever.
+Result<Descriptor, IoError> open_local(const std::string& path, int flags) {
+    TRY(local_fs::check_path(path));
+    for (;;) {
+        if (Descriptor file(::open(path.c_str(), flags | O_CLOEXEC | O_NONBLOCK, 0666)); file)
+            return file;
+        if (errno != EINTR)
+            return Fail(IoError::last());
+    }
+}
+
+Result<std::size_t, IoError> read_local(const Descriptor& file, Bytes& buffer) {
+    for (;;) {
+        if (const auto size = ::read(file.get(), buffer.data(), buffer.size()); size >= 0)
+            return static_cast<std::size_t>(size);
+        if (errno != EINTR) // would be taken for a cancel
+            return Fail(IoError::last());
+    }
+}
+
+// A network drive may say only now that it is full.
+Result<void, IoError> close_local(Descriptor file) {
+    if (::close(file.release()) < 0 && errno != EINTR)
+        return Fail(IoError::last());
+    return {};
+}
+
+Reader reader_of(RemoteFile& file, const JobRun& run, std::string_view where) {
+    return [&file, &run, where](Bytes& buffer) {
+        return logged(file.read(buffer, run.stalled), where, "Failed to read remote file");
+    };
+}
+
+Result<RemoteFile, AppError> open_remote(const JobRun& run, std::optional<std::uint64_t> size,
+                                         std::string_view where) {
+    auto file = TRY(step(run.sftp->open(run.job.remotePath, OpenMode::read, {}, run.stalled), where,
+                         "Failed to open remote file"));
+    if (size)
+        file.expect_size(*size);
+    return file;
+}
+
+Result<RemoteFile, AppError> create_upload_target(JobRun& run, bool found_nothing) {
+    const auto& path = run.job.remotePath;
+    const auto found =
+        found_nothing ? std::nullopt : remote_status(*run.sftp, path, Links::keep, run.stalled);
+    if (found && found->kind == FileStatus::Kind::link)
+        return Fail(AppError::InvalidInput("Refusing to upload through a symbolic link: " + path));
+    TRY(go_on(run)); // the last moment at which the old file is whole
+    auto file =
+        run.sftp->open(path, found ? OpenMode::create_or_truncate : OpenMode::create_new, {}, run.stalled);
+    // A server whose answer is late has emptied the file all the same.
+    if (file || (found && file.error().kind != SftpError::Kind::status))
+        run.set_owns_destination(true);
+    return step(std::move(file), in_upload, "Failed to create remote file");
+}
+
+Result<Descriptor, AppError> create_download_target(JobRun& run) {
+    const auto& path = run.job.localPath;
+    const auto found = local_status(path, Links::keep);
+    if (found && found->kind == FileStatus::Kind::link)
+        return Fail(download_through_link(path));
+    TRY(go_on(run)); // the last moment at which the old file is whole
+    auto file = TRY(logged(open_local(path, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW), in_download,
+                           "Failed to create local file"));
+    run.set_owns_destination(true);
+    return file;
+}
+
+void remove_uploaded(JobRun& run) {
+    if (run.sftp->remove(run.job.remotePath, run.stalled))
+        run.set_owns_destination(false);
+}
+
+Result<std::string, AppError> compute_remote_hash(JobRun& run, std::uint64_t size, BufferPool& pool) {
+    log::debug("[SFTP] compute_remote_hash: Computing hash for {}", run.job.remotePath);
+    auto file = TRY(open_remote(run, size, in_hash));
+    Sha256 digest;
+    const auto read = copy(run, pool, reader_of(file, run, in_hash), [&](ByteView bytes) {
+        digest.add(bytes);
+        return Result<void, IoError>();
+    });
+    if (!read && run.cancel.stop_requested()) {
+        log::warn("[SFTP] compute_remote_hash: Cancelled while hashing (partial hash discarded)");
+        return Fail(cancellation("Hash computation cancelled"));
+    }
+    if (!read)
+        return Fail(read.error());
+    auto hash = digest.finish();
+    log::debug("[SFTP] compute_remote_hash: Hash for {} is {}", run.job.remotePath, hash);
+    return hash;
+}
+
+} // namespace
+
+Result<void, AppError> execute_job_upload(JobRun& run, bool found_nothing) {
+    BufferPool pool(buffer_size, kept_buffers);
+    const auto source =
+        TRY(logged(open_local(run.job.localPath, O_RDONLY), in_upload, "Failed to open local file"));
+    auto target = TRY(create_upload_target(run, found_nothing));
+
+    Sha256 digest;
+    std::uint64_t transferred = 0;
+    const auto read = [&](Bytes& buffer) {
+        return logged(read_local(source, buffer), in_upload, "Failed to read local file");
+    };
+    const auto write = [&](ByteView bytes) -> Result<void, IoError> {
+        TRY(logged(target.write_all(bytes, run.stalled), in_upload, "Write failed"));
+        digest.add(bytes);
+        run.report_progress(transferred += bytes.size());
+        return {};
+    };
+    if (const auto copied = copy(run, pool, read, write); !copied) {
+        if (!wants_removal(run))
+            return Fail(copied.error());
+        remove_uploaded(run);
+        return Fail(cancellation("Transfer cancelled"));
+    }
+    TRY(logged(target.flush(run.stalled), in_upload, "Failed to flush"));
+
+    if (TRY(compute_remote_hash(run, transferred, pool)) != digest.finish()) {
+        remove_uploaded(run);
+        return Fail(IoError::other("Hash mismatch after upload"));
+    }
+    run.set_owns_destination(false);
+    log::info("[SFTP Queue] Upload job {} completed ({} bytes)", run.job.jobId, transferred);
+    return {};
+}
+
+Result<void, AppError> execute_job_download(JobRun& run) {
+    BufferPool pool(buffer_size, kept_buffers);
+    auto source = TRY(open_remote(run, run.job.totalBytes, in_download));
+    auto target = TRY(create_download_target(run));
+
+    std::uint64_t transferred = 0;
+    const auto write = [&](ByteView bytes) -> Result<void, IoError> {
+        TRY(logged(write_all(target.get(), as_text(bytes)), in_download, "Write failed"));
+        run.report_progress(transferred += bytes.size());
+        return {};
+    };
+    if (const auto copied = copy(run, pool, reader_of(source, run, in_download), write); !copied) {
+        if (!wants_removal(run))
+            return Fail(copied.error());
+        if (::unlink(run.job.localPath.c_str()) == 0)
+            run.set_owns_destination(false);
+        return Fail(cancellation("Transfer cancelled"));
+    }
+    TRY(logged(close_local(std::move(target)), in_download, "Failed to flush"));
+    run.set_owns_destination(false);
+    log::info("[SFTP Queue] Download job {} completed ({} bytes)", run.job.jobId, transferred);
+    return {};
+}
+
+} // namespace velith::sftp

@@ -1,0 +1,27 @@
+#include "sftp/transfer/failures.h"
+
+#include "utils/text.h"
+
+namespace velith::sftp {
+
+IoError cancellation(std::string text) {
+    return {EINTR, std::move(text)};
+}
+
+bool is_cancelled_error(const AppError& error) {
+    if (const auto* io = error.as<IoError>())
+        return io->code == EINTR;
+    const auto* ssh = error.as<SshError>();
+    return ssh && text::lower(ssh->display()).contains("cancelled");
+}
+
+bool is_timed_out(const AppError& error) {
+    const auto* io = error.as<IoError>();
+    return io && io->code == ETIMEDOUT;
+}
+
+IoError as_io_error(const SftpError& error) {
+    return {error.kind == SftpError::Kind::timeout ? ETIMEDOUT : 0, error.text};
+}
+
+} // namespace velith::sftp

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "error/app_error.h"
+#include "sftp/client/sftp_error.h"
+
+namespace velith::sftp {
+
+// How a run tells that its token was fired.
+IoError cancellation(std::string text);
+bool is_cancelled_error(const AppError& error);
+bool is_timed_out(const AppError& error);
+
+IoError as_io_error(const SftpError& error);
+
+} // namespace velith::sftp

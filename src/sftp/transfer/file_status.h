@@ -1,0 +1,26 @@
+#pragma once
+
+#include "sftp/client/client.h"
+
+namespace velith::sftp {
+
+// What transfers want to know of a file, on either side.
+struct FileStatus {
+    enum class Kind { regular, folder, link, special }; // special: pipes, sockets and devices
+
+    Kind kind = Kind::regular;
+    std::uint64_t size = 0;
+    std::optional<std::int64_t> modified; // in seconds
+};
+
+FileStatus status_from(const Attributes& attributes);
+FileStatus status_from(const struct stat& status);
+
+enum class Links { follow, keep };
+
+// Nothing when the question fails, for whatever reason.
+std::optional<FileStatus> local_status(const std::string& path, Links links);
+std::optional<FileStatus> remote_status(SftpClient& sftp, const std::string& path, Links links,
+                                        const std::stop_token& stop = {});
+
+} // namespace velith::sftp

@@ -1,0 +1,187 @@
+#include "sftp/transfer/folder_walk.h"
+
+#include "local_fs/paths.h"
+#include "sftp/files/failure.h"
+#include "sftp/files/listing.h"
+#include "sftp/paths/paths.h"
+#include "sftp/transfer/file_status.h"
+
+#include <algorithm>
+#include <deque>
+#include <fmt/core.h>
+#include <ranges>
+
+namespace velith::sftp {
+
+namespace {
+
+using Kind = FileStatus::Kind;
+
+constexpr std::size_t most_questions_under_way = 64;
+constexpr std::string_view in_remote_walk = "collect_remote_tree";
+
+struct Place {
+    std::string path;
+    std::string relative_path; // empty for the root
+    std::size_t depth = 0;
+
+    Place child(std::string child_path, const std::string& name) const {
+        auto relative = relative_path + '/' + name;
+        relative.erase(0, relative.find_first_not_of('/'));
+        return {std::move(child_path), std::move(relative), depth + 1};
+    }
+};
+
+template <class Item, class Path = std::identity>
+void sort_by_path(std::vector<Item>& items, Path path_of = {}) {
+    std::vector<std::pair<PathOrder, Item>> ordered;
+    ordered.reserve(items.size());
+    for (auto& item : items) {
+        PathOrder order(std::invoke(path_of, item));
+        ordered.emplace_back(std::move(order), std::move(item));
+    }
+    std::ranges::sort(ordered, {}, &std::pair<PathOrder, Item>::first);
+    std::ranges::move(ordered | std::views::values, items.begin());
+}
+
+// Without recursion: the depth of a tree must not be that of the stack.
+class Walk {
+  public:
+    explicit Walk(const std::string& root) : to_list_{{root}} {}
+
+    std::optional<Place> next_folder() {
+        if (to_list_.empty())
+            return std::nullopt;
+        auto folder = std::move(to_list_.back());
+        to_list_.pop_back();
+        return folder;
+    }
+
+    void add_folder(Place folder) {
+        tree_.directories.push_back(folder.relative_path);
+        to_list_.push_back(std::move(folder));
+    }
+
+    void add_file(Place file, std::uint64_t size) {
+        tree_.files.push_back({std::move(file.path), std::move(file.relative_path), size});
+        tree_.total_bytes += size;
+    }
+
+    std::size_t entries() const { return tree_.directories.size() + tree_.files.size(); }
+
+    FolderTree finish() {
+        sort_by_path(tree_.directories);
+        sort_by_path(tree_.files, &FolderTree::File::relative_path);
+        return std::move(tree_);
+    }
+
+  private:
+    std::vector<Place> to_list_;
+    FolderTree tree_;
+};
+
+// From the last name to the first: folders come off the stack the other way round.
+std::vector<Place> children(const Place& folder, std::vector<std::string> names) {
+    sort_by_path(names);
+    std::vector<Place> places;
+    for (const auto& name : names | std::views::reverse)
+        places.push_back(folder.child(remote_child_path(folder.path, name), name));
+    return places;
+}
+
+template <class... Arguments>
+auto refusal(fmt::format_string<Arguments...> text, Arguments&&... arguments) {
+    return Fail(AppError::InvalidInput(fmt::format(text, std::forward<Arguments>(arguments)...)));
+}
+
+Result<FileStatus, AppError> inspect_local(const std::string& path) {
+    const auto status = local_fs::own_status(path);
+    if (!status)
+        return Fail(IoError::other(fmt::format("Failed to inspect '{}': {}", path, status.error().text)));
+    if (S_ISLNK(status->st_mode))
+        return refusal("Folder upload does not support symbolic links: {}", path);
+    return status_from(*status);
+}
+
+Result<std::vector<std::string>, AppError> local_names(const std::string& folder) {
+    std::vector<std::string> names;
+    std::error_code failed;
+    for (std::filesystem::directory_iterator entry(folder, failed), end; !failed && entry != end;
+         entry.increment(failed))
+        names.push_back(entry->path().filename());
+    if (failed)
+        return Fail(IoError::other(fmt::format("Failed to read '{}': {}", folder, failed.message())));
+    return names;
+}
+
+Result<std::vector<std::string>, AppError> remote_names(SftpClient& sftp, const std::string& folder) {
+    auto entries = TRY(read_remote_dir(sftp, folder, listing_time_limit, in_remote_walk));
+    std::vector<std::string> names;
+    for (auto& entry : entries)
+        names.push_back(std::move(entry.name));
+    return names;
+}
+
+// A link that leads to no file stays a link. One about which the server says nothing might be a file that the
+// download would lack.
+Answer<FileStatus> inspect_remote(SftpClient& sftp, const std::string& path, Pending<Attributes> question) {
+    const auto own = status_from(TRY(question({})));
+    if (own.kind != Kind::link)
+        return own;
+    const auto target = sftp.stat(path);
+    if (!target && target.error().kind != SftpError::Kind::status)
+        return Fail(target.error());
+    return target && target->is_regular() ? status_from(*target) : own;
+}
+
+} // namespace
+
+Result<FolderTree, AppError> collect_local_tree(const std::string& root,
+                                                const std::function<Result<void, AppError>()>& is_wanted) {
+    if (TRY(inspect_local(root)).kind != Kind::folder)
+        return refusal("Folder upload requires a directory: {}", root);
+    Walk walk(root);
+    while (const auto folder = walk.next_folder()) {
+        TRY(is_wanted());
+        for (auto& entry : children(*folder, TRY(local_names(folder->path)))) {
+            const auto status = TRY(inspect_local(entry.path));
+            if (status.kind == Kind::folder)
+                walk.add_folder(std::move(entry));
+            else if (status.kind == Kind::regular)
+                walk.add_file(std::move(entry), status.size);
+            else
+                return refusal("Folder upload only supports regular files and directories: {}", entry.path);
+        }
+    }
+    return walk.finish();
+}
+
+Result<FolderTree, AppError> collect_remote_tree(SftpClient& sftp, const std::string& root,
+                                                 std::size_t most_entries) {
+    if (!TRY(step(sftp.stat(root), in_remote_walk, "Failed to inspect remote directory")).is_dir())
+        return refusal("Folder download requires a directory: {}", root);
+    Walk walk(root);
+    while (const auto folder = walk.next_folder()) {
+        auto entries = children(*folder, TRY(remote_names(sftp, folder->path)));
+        std::deque<Pending<Attributes>> questions;
+        for (std::size_t asked = 0; auto& entry : entries) {
+            if (walk.entries() >= most_entries)
+                return refusal("Folder download stopped: more than {} entries in {}", most_entries, root);
+            while (asked < entries.size() && questions.size() < most_questions_under_way)
+                questions.push_back(sftp.begin_lstat(entries[asked++].path));
+            const auto status = TRY(step(inspect_remote(sftp, entry.path, std::move(questions.front())),
+                                         in_remote_walk, "Failed to inspect remote entry"));
+            questions.pop_front();
+            if (status.kind == Kind::folder && entry.depth > MAX_DOWNLOAD_DEPTH)
+                return refusal("Folder download stopped: deeper than {} levels in {}", MAX_DOWNLOAD_DEPTH,
+                               root);
+            if (status.kind == Kind::folder)
+                walk.add_folder(std::move(entry));
+            else if (status.kind == Kind::regular)
+                walk.add_file(std::move(entry), status.size);
+        }
+    }
+    return walk.finish();
+}
+
+} // namespace velith::sftp

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "error/app_error.h"
+#include "sftp/client/client.h"
+
+namespace velith::sftp {
+
+// All that is below a folder, sorted: a folder comes before what is in it. Names are bytes.
+struct FolderTree {
+    struct File {
+        std::string path;
+        std::string relative_path;
+        std::uint64_t size = 0;
+    };
+
+    std::vector<std::string> directories; // relative
+    std::vector<File> files;
+    std::uint64_t total_bytes = 0;
+};
+
+// Refuses a tree with anything but files and folders in it. Ends as soon as `is_wanted` fails.
+Result<FolderTree, AppError> collect_local_tree(const std::string& root,
+                                                const std::function<Result<void, AppError>()>& is_wanted);
+
+// A server can make up a tree without end.
+inline constexpr std::size_t MAX_DOWNLOAD_ENTRIES = 200'000;
+inline constexpr std::size_t MAX_DOWNLOAD_DEPTH = 64;
+
+// A link to a file counts as that file. Other links, pipes, sockets and devices are left out.
+Result<FolderTree, AppError> collect_remote_tree(SftpClient& sftp, const std::string& root,
+                                                 std::size_t most_entries = MAX_DOWNLOAD_ENTRIES);
+
+} // namespace velith::sftp

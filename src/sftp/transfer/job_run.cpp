@@ -1,0 +1,53 @@
+#include "sftp/transfer/job_run.h"
+
+#include <algorithm>
+
+namespace velith::sftp {
+
+void JobRun::report_progress(std::uint64_t transferred) {
+    {
+        const auto state = queue->lock();
+        if (stalled.stop_requested())
+            return;
+        if (auto* stored = state->find(job.jobId))
+            stored->record.transferredBytes = transferred;
+    }
+    (void)app.emit("sftp-job-progress-" + job.jobId,
+                   JobProgressPayload{transferred, job.totalBytes.value_or(0)});
+}
+
+void JobRun::set_owns_destination(bool owns) {
+    owns_destination = owns;
+    const auto state = queue->lock();
+    if (auto* stored = state->find(job.jobId))
+        stored->owns_destination = owns;
+}
+
+bool JobRun::claim_destination(const std::string& path) {
+    const auto path_of =
+        job.direction == SftpTransferDirection::Upload ? &TransferJob::remotePath : &TransferJob::localPath;
+    auto renamed = job;
+    renamed.*path_of = path;
+    const auto wanted = destination_of(renamed);
+
+    const auto state = queue->lock();
+    auto& slots = state->transfer_slots;
+    if (std::ranges::find(slots, wanted, destination_of) != slots.end())
+        return false;
+    if (const auto given = state->given_names.find(wanted); given != state->given_names.end()) {
+        const auto* holder = state->find(given->second);
+        if (holder && holder->record.status != JobStatus::Completed)
+            return false;
+    }
+    job = std::move(renamed);
+    if (stalled.stop_requested())
+        return true;
+    state->given_names[wanted] = job.jobId;
+    *std::ranges::find(slots, job.jobId, &TransferJob::jobId) = job;
+    if (auto* stored = state->find(job.jobId))
+        stored->record.*path_of = path;
+    queue->notify(); // somebody may wait for the old name
+    return true;
+}
+
+} // namespace velith::sftp

@@ -1,0 +1,174 @@
+#include "sftp/transfer/queue.h"
+
+#include "utils/log.h"
+
+#include <unordered_set>
+
+namespace velith::sftp {
+
+using enum JobStatus;
+
+namespace {
+
+void warn_cannot(std::string_view action, const TransferJob& job) {
+    log::warn("[SFTP Queue] Cannot {} job {} with status {}", action, job.jobId, case_name(job.status));
+}
+
+} // namespace
+
+TransferQueue::TransferQueue(shell::App app, ClientOfSession client_of, StallLimit stall_limit)
+    : client_of_(std::move(client_of)),
+      state_(std::make_shared<Watched<QueueState>>(Rank::transfer_queue, std::move(app))) {
+    for (auto& worker : workers_)
+        worker = tasks::Task([this, stall_limit](const std::stop_token& stop) {
+            work_on_jobs(state_, client_of_, stall_limit, stop);
+        });
+}
+
+std::string TransferQueue::enqueue(TransferJob job) {
+    auto job_id = job.jobId;
+    log::info("[SFTP Queue] Job {} enqueued", job_id);
+    state_->lock()->add(std::move(job));
+    state_->notify();
+    return job_id;
+}
+
+void TransferQueue::enqueue_batch(const TransferBatch& batch, std::vector<TransferJob> jobs) {
+    log::info("[SFTP Queue] Batch {} registered", batch.batchId);
+    for (const auto& job : jobs)
+        log::info("[SFTP Queue] Job {} enqueued", job.jobId);
+    const auto state = state_->lock();
+    state->batches.push_back(batch);
+    for (auto& job : jobs)
+        state->add(std::move(job));
+    state_->notify();
+}
+
+std::vector<TransferJob> TransferQueue::list_jobs(const std::string& session_id) {
+    std::vector<TransferJob> jobs;
+    const auto state = state_->lock();
+    for (const auto& [place, job] : state->job_order)
+        if (job->record.sessionId == session_id)
+            jobs.push_back(job->record);
+    return jobs;
+}
+
+std::vector<TransferJob> TransferQueue::list_all_jobs() {
+    std::vector<TransferJob> jobs;
+    const auto state = state_->lock();
+    for (const auto& [place, job] : state->job_order)
+        jobs.push_back(job->record);
+    return jobs;
+}
+
+std::vector<TransferBatch> TransferQueue::list_batches(const std::string& session_id) {
+    auto batches = state_->lock()->batches;
+    std::erase_if(batches, [&](const TransferBatch& batch) { return batch.sessionId != session_id; });
+    return batches;
+}
+
+std::optional<JobConflictPayload> TransferQueue::get_job_conflict(const std::string& job_id) {
+    const auto state = state_->lock();
+    const auto found = state->pending_conflicts.find(job_id);
+    if (found == state->pending_conflicts.end())
+        return std::nullopt;
+    return found->second;
+}
+
+void TransferQueue::clear_finished_jobs(const std::string& session_id) {
+    const auto state = state_->lock();
+    const auto goes = [&](const StoredJob& job) {
+        return job.record.sessionId == session_id && is_finished(job.record.status);
+    };
+    std::erase_if(state->job_order, [&](const auto& entry) { return goes(*entry.second); });
+    const auto jobs = std::erase_if(state->jobs, [&](const auto& entry) { return goes(entry.second); });
+    std::erase_if(state->given_names, [&](const auto& entry) { return !state->find(entry.second); });
+
+    std::unordered_set<std::string_view> with_jobs;
+    for (const auto& [id, job] : state->jobs)
+        if (job.record.parentBatchId)
+            with_jobs.insert(*job.record.parentBatchId);
+    const auto batches = std::erase_if(state->batches, [&](const TransferBatch& batch) {
+        return batch.sessionId == session_id && (batch.totalFiles == 0 || !with_jobs.contains(batch.batchId));
+    });
+    log::info("[SFTP Queue] Cleared {} finished jobs and {} finished batches for session {}", jobs, batches,
+              session_id);
+}
+
+Result<void, AppError> TransferQueue::change_job(const std::string& job_id,
+                                                 const std::function<void(QueueState&, StoredJob&)>& change) {
+    const auto state = state_->lock();
+    auto* job = state->find(job_id);
+    if (!job)
+        return Fail(AppError::NotFound("Job not found: " + job_id));
+    change(*state, *job);
+    state_->notify();
+    return {};
+}
+
+Result<void, AppError> TransferQueue::pause_job(const std::string& job_id) {
+    return change_job(job_id, [&](QueueState& state, StoredJob& job) {
+        if (job.record.status != Queued && job.record.status != Running)
+            return warn_cannot("pause", job.record);
+        state.fire_token(job_id);
+        state.set_job_status(job, Paused);
+    });
+}
+
+Result<void, AppError> TransferQueue::resume_job(const std::string& job_id) {
+    return change_job(job_id, [&](QueueState& state, StoredJob& job) {
+        if (job.record.status == Conflict) {
+            job.record.conflictPolicy = ConflictPolicy::Overwrite;
+            log::info("[SFTP Queue] Conflict resumed for job {} with Overwrite policy", job_id);
+        } else if (job.record.status != Paused) {
+            return warn_cannot("resume", job.record);
+        }
+        state.set_job_status(job, Queued);
+    });
+}
+
+Result<void, AppError> TransferQueue::cancel_job(const std::string& job_id) {
+    return change_job(job_id, [&](QueueState& state, StoredJob& job) {
+        if (is_finished(job.record.status))
+            return warn_cannot("cancel", job.record);
+        state.fire_token(job_id);
+        // A running one is told as cancelled when its file is gone.
+        if (job.record.status != Running)
+            state.set_job_status(job, Cancelled);
+    });
+}
+
+Result<void, AppError> TransferQueue::resolve_conflict(const std::string& job_id, ConflictPolicy policy) {
+    return change_job(job_id, [&](QueueState& state, StoredJob& job) {
+        if (job.record.status != Conflict)
+            return warn_cannot("resolve conflict for", job.record);
+        job.record.conflictPolicy = policy;
+        state.set_job_status(job, Queued);
+        log::info("[SFTP Queue] Conflict resolved for job {} with policy {}", job_id, case_name(policy));
+    });
+}
+
+Result<void, AppError> TransferQueue::retry_job(const std::string& job_id) {
+    bool is_still_running = false;
+    TRY(change_job(job_id, [&](QueueState& state, StoredJob& job) {
+        is_still_running = state.has_active_token(job_id);
+        if (is_still_running)
+            return;
+        if (job.record.status != Failed && job.record.status != Cancelled)
+            return warn_cannot("retry", job.record);
+        job.record.transferredBytes = 0;
+        state.set_job_status(job, Queued);
+    }));
+    if (is_still_running)
+        return Fail(AppError::InvalidInput(fmt::format("Job {} is still running; cannot retry yet", job_id)));
+    return {};
+}
+
+void TransferQueue::cancel_running_jobs() {
+    const auto state = state_->lock();
+    ++state->owner_changes;
+    for (auto& [job_id, token] : state->cancel_tokens)
+        token.request_stop();
+}
+
+} // namespace velith::sftp

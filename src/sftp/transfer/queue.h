@@ -1,0 +1,58 @@
+#pragma once
+
+#include "sftp/transfer/worker.h"
+#include "utils/tasks.h"
+
+#include <array>
+
+namespace velith::sftp {
+
+// The uploads and downloads of all sessions, and the two threads that run them. Nothing here waits for a
+// transfer. An action that a job's status doesn't allow changes nothing and is no failure.
+class TransferQueue {
+  public:
+    TransferQueue(shell::App app, ClientOfSession client_of, StallLimit stall_limit = {});
+
+    Result<std::shared_ptr<SftpClient>, AppError> client_of(const std::string& session_id) const {
+        return client_of_(session_id);
+    }
+
+    std::string enqueue(TransferJob job);
+    // In one step: a batch without jobs counts as finished.
+    void enqueue_batch(const TransferBatch& batch, std::vector<TransferJob> jobs);
+
+    std::vector<TransferJob> list_jobs(const std::string& session_id);
+    std::vector<TransferJob> list_all_jobs();
+    std::vector<TransferBatch> list_batches(const std::string& session_id);
+    std::optional<JobConflictPayload> get_job_conflict(const std::string& job_id);
+    // With the batches that this leaves empty.
+    void clear_finished_jobs(const std::string& session_id);
+
+    Result<void, AppError> pause_job(const std::string& job_id);
+    // From its first byte. Out of a conflict it overwrites.
+    Result<void, AppError> resume_job(const std::string& job_id);
+    Result<void, AppError> cancel_job(const std::string& job_id);
+    Result<void, AppError> resolve_conflict(const std::string& job_id, ConflictPolicy policy);
+    Result<void, AppError> retry_job(const std::string& job_id);
+
+    // For a change of account, once its sessions are gone.
+    void cancel_running_jobs();
+
+  private:
+    Result<void, AppError> change_job(const std::string& job_id,
+                                      const std::function<void(QueueState&, StoredJob&)>& change);
+
+    ClientOfSession client_of_;
+    SharedQueueState state_;
+    std::array<tasks::Task, 2> workers_;
+};
+
+// As log lines have them: "Queued", "OverwriteIfNewer".
+template <class Enum>
+std::string case_name(Enum value) {
+    std::string name(json::word_of(value));
+    name[0] += 'A' - 'a';
+    return name;
+}
+
+} // namespace velith::sftp

@@ -1,0 +1,46 @@
+#include "sftp/transfer/queue_state.h"
+
+namespace velith::sftp {
+
+StoredJob* QueueState::find(const std::string& job_id) {
+    const auto found = jobs.find(job_id);
+    return found == jobs.end() ? nullptr : &found->second;
+}
+
+void QueueState::add(TransferJob job) {
+    auto& stored = jobs[job.jobId];
+    stored = {.record = std::move(job), .place = next_place++};
+    job_order.emplace_hint(job_order.end(), stored.place, &stored);
+    if (stored.record.status == JobStatus::Queued)
+        scheduler.add(stored.place, stored.record);
+}
+
+void QueueState::set_job_status(StoredJob& job, JobStatus status, std::optional<std::string> message) {
+    auto& record = job.record;
+    if (record.status == JobStatus::Queued)
+        scheduler.withdraw(job.place, record);
+    if (record.status == JobStatus::Conflict)
+        pending_conflicts.erase(record.jobId);
+    record.status = status;
+    record.errorMessage = std::move(message);
+    if (status == JobStatus::Queued)
+        scheduler.add(job.place, record);
+    (void)app.emit("sftp-job-status-" + record.jobId, JobStatusPayload{status, record.errorMessage});
+}
+
+void QueueState::set_pending_conflict(StoredJob& job, JobConflictPayload conflict) {
+    set_job_status(job, JobStatus::Conflict);
+    (void)app.emit("sftp-job-conflict-" + job.record.jobId, conflict);
+    pending_conflicts[job.record.jobId] = std::move(conflict);
+}
+
+void QueueState::fire_token(const std::string& job_id) {
+    if (const auto token = cancel_tokens.find(job_id); token != cancel_tokens.end())
+        token->second.request_stop();
+}
+
+bool is_finished(JobStatus status) {
+    return status == JobStatus::Completed || status == JobStatus::Failed || status == JobStatus::Cancelled;
+}
+
+} // namespace velith::sftp

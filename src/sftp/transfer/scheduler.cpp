@@ -1,0 +1,78 @@
+#include "sftp/transfer/scheduler.h"
+
+#include <algorithm>
+
+namespace velith::sftp {
+
+namespace {
+
+bool is_held_back(const TransferJob& job, std::span<const TransferJob> running) {
+    return std::ranges::find(running, destination_of(job), destination_of) != running.end();
+}
+
+bool runs_a_job(const std::string& session_id, std::span<const TransferJob> running) {
+    return std::ranges::find(running, session_id, &TransferJob::sessionId) != running.end();
+}
+
+} // namespace
+
+Destination destination_of(const TransferJob& job) {
+    if (job.direction == SftpTransferDirection::Upload)
+        return {job.sessionId, job.remotePath};
+    return {"", job.localPath};
+}
+
+bool may_start(const std::string& job_id, const std::map<std::string, TransferJob>& jobs,
+               std::span<const std::string> job_order) {
+    const auto own = jobs.find(job_id);
+    if (own == jobs.end())
+        return false;
+    std::vector<TransferJob> running;
+    for (const auto& [id, job] : jobs)
+        if (job.status == JobStatus::Running)
+            running.push_back(job);
+    if (is_held_back(own->second, running))
+        return false;
+
+    const auto& session_id = own->second.sessionId;
+    const auto waits = [&](const TransferJob& job) {
+        return job.status == JobStatus::Queued && !is_held_back(job, running);
+    };
+    for (const auto& id : job_order) {
+        if (id == job_id)
+            break;
+        const auto earlier = jobs.find(id);
+        if (earlier != jobs.end() && earlier->second.sessionId == session_id && waits(earlier->second))
+            return false;
+    }
+    const bool others_wait = std::ranges::any_of(
+        jobs, [&](const auto& entry) { return entry.second.sessionId != session_id && waits(entry.second); });
+    return !others_wait || !runs_a_job(session_id, running);
+}
+
+void Scheduler::add(std::uint64_t place, const TransferJob& job) {
+    by_session_[job.sessionId].emplace(place, &job);
+}
+
+void Scheduler::withdraw(std::uint64_t place, const TransferJob& job) {
+    auto& waiting = by_session_[job.sessionId];
+    waiting.erase(place);
+    if (waiting.empty())
+        by_session_.erase(job.sessionId);
+}
+
+const TransferJob* Scheduler::next(std::span<const TransferJob> running) const {
+    Waiting firsts;
+    for (const auto& [session_id, waiting] : by_session_) {
+        const auto first = std::ranges::find_if(
+            waiting, [&](const auto& entry) { return !is_held_back(*entry.second, running); });
+        if (first != waiting.end())
+            firsts.insert(*first);
+    }
+    for (const auto& [place, job] : firsts)
+        if (firsts.size() == 1 || !runs_a_job(job->sessionId, running))
+            return job;
+    return nullptr;
+}
+
+} // namespace velith::sftp

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "utils/clock.h"
+
+#include <atomic>
+#include <functional>
+#include <stop_token>
+
+namespace velith::sftp {
+
+// When a job last got on: tells a slow transfer from one that is stuck.
+class TransferActivity {
+  public:
+    explicit TransferActivity(const Clock& clock) : clock_(clock), last_progress_(clock.monotonic()) {}
+
+    void touch() { last_progress_ = clock_.monotonic(); }
+
+    std::chrono::steady_clock::duration idle_for() const {
+        const auto now = clock_.monotonic(); // first: a thread that is held up here must not see a stall
+        return now - last_progress_.load();
+    }
+
+  private:
+    const Clock& clock_;
+    std::atomic<std::chrono::steady_clock::time_point> last_progress_;
+};
+
+// False when the activity wasn't touched for the whole limit. Then the work's token is asked to stop, and
+// nobody waits for its end: nothing interrupts a call into a dead network drive. So it owns what it uses.
+[[nodiscard]] bool with_stall_watchdog(std::chrono::steady_clock::duration limit,
+                                       const TransferActivity& activity,
+                                       std::move_only_function<void(std::stop_token)> work);
+
+} // namespace velith::sftp

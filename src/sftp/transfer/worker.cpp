@@ -1,0 +1,134 @@
+#include "sftp/transfer/worker.h"
+
+#include "sftp/transfer/conflict_check.h"
+#include "sftp/transfer/execution.h"
+#include "sftp/transfer/failures.h"
+#include "utils/log.h"
+
+namespace velith::sftp {
+
+namespace {
+
+struct Ending {
+    JobStatus status = JobStatus::Completed;
+    std::optional<std::string> message;         // when it has failed
+    std::optional<JobConflictPayload> question; // when it stops at a conflict
+};
+
+const TransferJob* next_job(const QueueState& state) {
+    return state.scheduler.next(state.transfer_slots);
+}
+
+// Nothing when this job isn't started after all.
+std::shared_ptr<JobRun> start_next(const SharedQueueState& queue, const ClientOfSession& client_of,
+                                   const Clock& clock, const std::stop_source& cancel,
+                                   const std::stop_token& stop) {
+    auto state = queue->lock();
+    if (!queue->wait(state, stop, {}, next_job))
+        return nullptr;
+    const auto session_id = next_job(*state)->sessionId;
+    const auto owner_changes = state->owner_changes;
+    state.unlock();
+    const auto client = client_of(session_id);
+
+    // Meanwhile the other thread may have taken the job, and a change of account found no token to fire.
+    state = queue->lock();
+    const auto* next = next_job(*state);
+    if (!next || next->sessionId != session_id || state->owner_changes != owner_changes)
+        return nullptr;
+    auto& job = *state->find(next->jobId);
+    queue->notify(); // its going can open the way for another session's job
+    if (!client) {
+        state->set_job_status(job, JobStatus::Failed, "SFTP session no longer exists");
+        return nullptr;
+    }
+    state->set_job_status(job, JobStatus::Running);
+    state->transfer_slots.push_back(job.record);
+    state->cancel_tokens.emplace(job.record.jobId, cancel);
+    return std::shared_ptr<JobRun>(new JobRun{.job = job.record,
+                                              .owns_destination = job.owns_destination,
+                                              .sftp = *client,
+                                              .queue = queue,
+                                              .app = state->app,
+                                              .activity = TransferActivity(clock),
+                                              .cancel = cancel.get_token()});
+}
+
+Ending ending_of(const std::string& job_id, const AppError& error) {
+    if (is_cancelled_error(error))
+        return {JobStatus::Cancelled};
+    if (is_timed_out(error))
+        log::warn("[SFTP Queue] Job {} stalled; freeing its slot", job_id);
+    return {JobStatus::Failed, error.display()};
+}
+
+Ending check_and_execute(JobRun& run) {
+    const auto outcome = conflict_preflight(run);
+    const auto& job_id = run.job.jobId;
+    if (const auto* question = std::get_if<JobConflictPayload>(&outcome))
+        return {.status = JobStatus::Conflict, .question = *question};
+    if (const auto* failed = std::get_if<preflight::Failed>(&outcome)) {
+        log::warn("[SFTP Queue] Job {} failed during preflight", job_id);
+        return {JobStatus::Failed, failed->message};
+    }
+    if (std::holds_alternative<preflight::Skip>(outcome)) {
+        log::info("[SFTP Queue] Job {} skipped (conflict policy)", job_id);
+        return {JobStatus::Completed};
+    }
+    const auto executed = run.job.direction == SftpTransferDirection::Upload
+                              ? execute_job_upload(run, std::get<preflight::Proceed>(outcome).found_nothing)
+                              : execute_job_download(run);
+    return executed ? Ending{JobStatus::Completed} : ending_of(job_id, executed.error());
+}
+
+Ending run_watched(const std::shared_ptr<JobRun>& run, const std::string& job_id,
+                   std::chrono::seconds limit) {
+    const auto ending = std::make_shared<Ending>();
+    const bool has_ended = with_stall_watchdog(limit, run->activity, [run, ending](std::stop_token stalled) {
+        run->stalled = std::move(stalled);
+        *ending = check_and_execute(*run);
+    });
+    if (has_ended)
+        return *ending;
+    return ending_of(job_id, IoError{ETIMEDOUT, fmt::format("Transfer stalled: no progress for {} seconds",
+                                                            limit.count())});
+}
+
+void record(QueueState& state, const std::string& job_id, Ending ending) {
+    // Nobody is asked about a job that they have just stopped.
+    if (ending.question && state.cancel_tokens.at(job_id).stop_requested())
+        ending = {JobStatus::Cancelled};
+    state.cancel_tokens.erase(job_id);
+    std::erase_if(state.transfer_slots, [&](const TransferJob& job) { return job.jobId == job_id; });
+
+    auto* job = state.find(job_id);
+    if (!job || is_finished(job->record.status))
+        return;
+    // It was paused, and perhaps resumed already. A run that the pause came too late for keeps its result.
+    if (job->record.status != JobStatus::Running && ending.status == JobStatus::Cancelled)
+        return;
+    if (ending.question)
+        state.set_pending_conflict(*job, std::move(*ending.question));
+    else
+        state.set_job_status(*job, ending.status, std::move(ending.message));
+}
+
+} // namespace
+
+void work_on_jobs(const SharedQueueState& queue, const ClientOfSession& client_of, StallLimit stall_limit,
+                  const std::stop_token& stop) {
+    while (!stop.stop_requested()) {
+        std::stop_source cancel;
+        const auto run = start_next(queue, client_of, *stall_limit.clock, cancel, stop);
+        if (!run)
+            continue;
+        const std::stop_callback leave_no_half_file(stop, [&] { cancel.request_stop(); });
+        const auto job_id = run->job.jobId;
+        auto ending = run_watched(run, job_id, stall_limit.time);
+        record(*queue->lock(), job_id, std::move(ending));
+        queue->notify();
+        log::info("[SFTP Queue] Worker for job {} finished", job_id);
+    }
+}
+
+} // namespace velith::sftp

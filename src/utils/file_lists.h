@@ -1,0 +1,45 @@
+#pragma once
+
+#include "utils/text.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+// What the listings of this computer and of a server have in common.
+namespace velith {
+
+// "rwxr-xr-x" for 0755.
+inline std::string format_permissions_unix(std::uint32_t mode) {
+    std::string text = "rwxrwxrwx";
+    for (std::size_t i = 0; i < text.size(); ++i)
+        if (!(mode & (0400u >> i)))
+            text[i] = '-';
+    return text;
+}
+
+// Each of the two groups by its names in lower case.
+template <class Entry>
+std::vector<Entry> folders_first(std::vector<Entry> entries) {
+    struct Rank {
+        bool is_file;
+        std::string lower_name;
+        std::size_t place; // keeps equal names in order
+
+        auto operator<=>(const Rank&) const = default;
+    };
+
+    std::vector<Rank> ranks;
+    ranks.reserve(entries.size());
+    for (const auto& entry : entries)
+        ranks.push_back({!entry.isDir, text::lower(entry.name), ranks.size()});
+    std::ranges::sort(ranks);
+    std::vector<Entry> result;
+    result.reserve(entries.size());
+    for (const auto& rank : ranks)
+        result.push_back(std::move(entries[rank.place]));
+    return result;
+}
+
+} // namespace velith

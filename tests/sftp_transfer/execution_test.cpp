@@ -1,0 +1,221 @@
+#include "support/command.h"
+#include "transfers.h"
+
+#include <sys/resource.h>
+
+namespace velith::sftp {
+
+using support::ScriptedSftpServer;
+using support::SftpRequest;
+
+INSTANTIATE_TEST_SUITE_P(Transfers, EitherWay, testing::Values(Upload, Download),
+                         [](const auto& info) { return case_name(info.param); });
+
+TEST_P(EitherWay, AFileArrivesWholeWithAnEventForEachStep) {
+    put(from_ / "a", noise(300'000));
+    EXPECT_EQ(run(job("1", way_, "a")), "completed");
+    EXPECT_EQ(heard("1"), (Texts{"running", "131072/300000", "262144/300000", "300000/300000", "completed"}));
+    EXPECT_EQ(stored("1").transferredBytes, 300'000);
+    EXPECT_TRUE(content_of(to_ / "a") == noise(300'000));
+    until([&] { return server_.real.open_below(there_.path()) == 0; });
+}
+
+TEST_P(EitherWay, AnEmptyFileEmptiesItsDestinationWithoutProgress) {
+    put(from_ / "a", "");
+    put(to_ / "a", "old");
+    run(job("1", way_, "a", ConflictPolicy::Overwrite));
+    EXPECT_EQ(heard("1"), (Texts{"running", "completed"}));
+    EXPECT_EQ(content_of(to_ / "a"), "");
+}
+
+TEST_P(EitherWay, TheSizeAtQueueingCutsNothingOff) {
+    const auto unknown = job("unknown", way_, "a");
+    put(from_ / "a", "12345");
+    run(unknown);
+    EXPECT_EQ(heard("unknown"), (Texts{"running", "5/0", "completed"}));
+
+    put(from_ / "b", "short");
+    const auto grown = job("grown", way_, "b");
+    put(from_ / "b", noise(400'000));
+    EXPECT_EQ(run(grown), "completed");
+    EXPECT_TRUE(content_of(to_ / "b") == noise(400'000));
+}
+
+TEST_P(EitherWay, AMissingSourceLeavesTheDestinationAlone) {
+    put(to_ / "a", "old");
+    EXPECT_EQ(run(job("1", way_, "a", ConflictPolicy::Overwrite)),
+              way_ == Upload ? "failed: IO error: No such file or directory"
+                             : "failed: IO error: Failed to open remote file: No such file");
+    EXPECT_EQ(content_of(to_ / "a"), "old");
+}
+
+TEST_P(EitherWay, NothingIsWrittenThroughALink) {
+    put(from_ / "a", "new");
+    put(to_ / "precious", "old");
+    create_symlink(to_ / "precious", to_ / "a");
+    EXPECT_EQ(run(job("1", way_, "a", ConflictPolicy::Overwrite)),
+              fmt::format("failed: Invalid input: Refusing to {} through a symbolic link: {}",
+                          json::word_of(way_), (to_ / "a").native()));
+    EXPECT_EQ(content_of(to_ / "a"), "old");
+}
+
+TEST_P(EitherWay, APathWithANulIsNotTakenForAShorterOne) {
+    put(here_ / "a", "here");
+    put(there_ / "b", "there");
+    auto odd = job("1", way_, "b", ConflictPolicy::Overwrite);
+    odd.localPath = (here_ / "a").native() + '\0' + "x";
+    EXPECT_EQ(run(odd), "failed: IO error: the path contains a NUL character");
+    EXPECT_EQ(content_of(here_ / "a") + content_of(there_ / "b"), "herethere");
+}
+
+TEST_P(EitherWay, ACancelBeforeTheOpenLeavesTheOldFile) {
+    put(from_ / "a", "new");
+    put(to_ / "a", "old");
+    server_.hold(there_ / "a");
+    start(job("1", way_, "a", ConflictPolicy::Overwrite));
+    server_.await_held(there_ / "a");
+    ASSERT_TRUE(queue_.cancel_job("1"));
+    server_.release(there_ / "a");
+    EXPECT_EQ(outcome("1"), "cancelled");
+    EXPECT_EQ(content_of(to_ / "a"), "old");
+}
+
+TEST_P(EitherWay, ACancelMidwayRemovesTheHalfAndIsToldAfterwards) {
+    put(from_ / "a", noise(900'000));
+    start_and_hold_midway(job("1", way_, "a"));
+    ASSERT_TRUE(queue_.cancel_job("1"));
+    EXPECT_EQ(stored("1").status, Running);
+    EXPECT_EQ(call("sftp_retry_job", {{"jobId", "1"}}),
+              "Failed to retry job: Invalid input: Job 1 is still running; cannot retry yet");
+    go_on_->set();
+    EXPECT_EQ(outcome("1"), "cancelled");
+    EXPECT_EQ(heard("1"), (Texts{"running", "131072/900000", "cancelled"}));
+    EXPECT_FALSE(exists(to_ / "a"));
+
+    // The half is gone, so what stands there now is somebody else's.
+    put(to_ / "a", "another's");
+    ASSERT_TRUE(queue_.retry_job("1"));
+    EXPECT_EQ(outcome("1"), "conflict");
+    EXPECT_EQ(stored("1").transferredBytes, 0);
+}
+
+TEST_P(EitherWay, ALostConnectionFailsTheJobWithItsReason) {
+    put(from_ / "a", noise(40'000'000));
+    start_and_hold_midway(job("1", way_, "a"));
+    server_.real.kill();
+    go_on_->set();
+    EXPECT_EQ(outcome("1"), "failed: IO error: The connection to the server was lost");
+
+    const support::SftpServer again;
+    open_session("new", again.client);
+    EXPECT_EQ(run(job("2", way_, "a", ConflictPolicy::Overwrite, "new")), "completed");
+    EXPECT_TRUE(content_of(to_ / "a") == content_of(from_ / "a"));
+}
+
+TEST_F(Transfers, AnUploadThatFailedOnAFullDiskIsWholeAfterARetry) {
+    for (const auto policy :
+         {ConflictPolicy::OverwriteIfNewer, ConflictPolicy::Skip, ConflictPolicy::Rename}) {
+        const auto name = case_name(policy);
+        const support::SftpServer small(
+            fmt::format("trap '' XFSZ; ulimit -S -f 200; echo $$ > {}/pid; exec", here_.path().native()));
+        open_session(name, small.client);
+        put(here_ / name, noise(300'000));
+        EXPECT_EQ(run(job(name, Upload, name, policy, name)), "failed: IO error: Failure");
+        EXPECT_EQ(file_size(there_ / name), 102'400);
+
+        support::output_of("prlimit --fsize=unlimited --pid " + content_of(here_ / "pid"));
+        ASSERT_TRUE(queue_.retry_job(name));
+        EXPECT_EQ(outcome(name), "completed");
+        EXPECT_TRUE(content_of(there_ / name) == noise(300'000)) << name;
+    }
+}
+
+TEST_F(Transfers, ADownloadThatFailedOnAFullDiskIsWholeAfterARetry) {
+    put(there_ / "a", noise(300'000));
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit usual;
+    ::getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit small{200'000, usual.rlim_max};
+    ::setrlimit(RLIMIT_FSIZE, &small);
+    const auto failure = run(job("1", Download, "a", ConflictPolicy::Skip));
+    ::setrlimit(RLIMIT_FSIZE, &usual);
+    EXPECT_EQ(failure, "failed: IO error: File too large");
+
+    ASSERT_TRUE(queue_.retry_job("1"));
+    EXPECT_EQ(outcome("1"), "completed");
+    EXPECT_TRUE(content_of(here_ / "a") == noise(300'000));
+}
+
+TEST_F(Transfers, AHalfThatCouldNotBeRemovedStaysTheJobsOwn) {
+    ScriptedSftpServer keeping([](SftpRequest& request) -> std::optional<Bytes> {
+        if (request.type == PacketType::remove)
+            return request.status(StatusCode::permission_denied);
+        return std::nullopt;
+    });
+    open_session("k", keeping.client());
+    put(here_ / "a", noise(900'000));
+    start_and_hold_midway(job("1", Upload, "a", ConflictPolicy::Skip, "k"));
+    ASSERT_TRUE(queue_.cancel_job("1"));
+    go_on_->set();
+    EXPECT_EQ(outcome("1"), "cancelled");
+    ASSERT_TRUE(queue_.retry_job("1"));
+    EXPECT_EQ(outcome("1"), "completed");
+    EXPECT_TRUE(content_of(there_ / "a") == noise(900'000));
+}
+
+TEST_F(Transfers, AnUploadThatArrivesChangedIsRemoved) {
+    ScriptedSftpServer changing([](SftpRequest& request) {
+        if (request.type == PacketType::write)
+            request.packet.back() ^= 1;
+        return std::nullopt;
+    });
+    open_session("c", changing.client());
+    put(here_ / "a", "text");
+    EXPECT_EQ(run(job("1", Upload, "a", {}, "c")), "failed: IO error: Hash mismatch after upload");
+    EXPECT_FALSE(exists(there_ / "a"));
+}
+
+TEST_F(Transfers, ACancelWhileTheCopyIsCheckedLeavesTheWholeFile) {
+    ScriptedSftpServer cancelling([&](SftpRequest& request) {
+        if (request.type == PacketType::read)
+            (void)queue_.cancel_job("1");
+        return std::nullopt;
+    });
+    open_session("c", cancelling.client());
+    put(here_ / "a", noise(300'000));
+    EXPECT_EQ(run(job("1", Upload, "a", {}, "c")), "cancelled");
+    EXPECT_TRUE(content_of(there_ / "a") == noise(300'000));
+}
+
+TEST_F(Transfers, AFileThatTheCheckCouldNotSeeIsNotReplaced) {
+    ScriptedSftpServer blind([asked = false](SftpRequest& request) mutable -> std::optional<Bytes> {
+        if (request.type == PacketType::lstat && !std::exchange(asked, true))
+            return request.status(StatusCode::failure);
+        return std::nullopt;
+    });
+    open_session("b", blind.client());
+    put(here_ / "a", "new");
+    put(there_ / "a", "old");
+    EXPECT_EQ(run(job("1", Upload, "a", {}, "b")), "failed: IO error: Failed to create remote file: Failure");
+    ASSERT_TRUE(queue_.retry_job("1"));
+    EXPECT_EQ(outcome("1"), "conflict");
+    EXPECT_EQ(content_of(there_ / "a"), "old");
+}
+
+TEST_F(Transfers, AServerThatFallsSilentFailsTheJob) {
+    auto& requests_clock = kept_clock();
+    ScriptedSftpServer silent([](SftpRequest& request) {
+        return request.type == PacketType::read ? std::optional(ScriptedSftpServer::silence) : std::nullopt;
+    });
+    open_session("q", silent.client(requests_clock));
+    put(there_ / "a", "text");
+    start(job("1", Download, "a", {}, "q"));
+    silent.await(PacketType::read);
+    until([&] {
+        requests_clock.move_by(10s);
+        return stored("1").status != Running;
+    });
+    EXPECT_EQ(outcome("1"), "failed: IO error: Timeout");
+}
+
+} // namespace velith::sftp
