@@ -18,15 +18,20 @@ inline void load_key_host(ConnectingProgram& program, const std::string& id, int
                            .jumpHostIds = std::move(jump_hosts)});
 }
 
-// For a shell; further options may follow. Only what stands in a file counts for jump hosts too.
-inline std::string ssh_command(int port, const std::string& key_file) {
+// The file's path. Only what stands in a file counts for jump hosts too.
+inline std::string ssh_config(const std::string& key_file) {
     const auto config = key_file + ".config";
     if (!std::filesystem::exists(config))
         replace_file(config, "StrictHostKeyChecking no\nUserKnownHostsFile /dev/null\nLogLevel ERROR\n"
                              "Ciphers aes128-gcm@openssh.com\nIdentitiesOnly yes\nIdentityFile " +
                                  key_file + "\n")
             .value();
-    return fmt::format("exec ssh -F {} -p {} anna@127.0.0.1", config, port);
+    return config;
+}
+
+// For a shell; further options may follow.
+inline std::string ssh_command(int port, const std::string& key_file) {
+    return fmt::format("exec ssh -F {} -p {} anna@127.0.0.1", ssh_config(key_file), port);
 }
 
 inline double ms_since(std::chrono::steady_clock::time_point start) {

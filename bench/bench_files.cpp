@@ -1,0 +1,180 @@
+// bench_files velith|sftp TASK ROUNDTRIP [FILES]: milliseconds for a task on a server that is that many
+// milliseconds away, without connecting.
+//   down, up                one file of 200 MB; since velith reads an upload back, sftp fetches it again
+//   folder_down, folder_up  so many files of 1 KiB in 20 folders
+//   list, delete            one folder of so many files
+//   list_idle, list_busy    velith alone: such a folder over 1 MB/s, without and with an upload
+#include "long_line.h"
+#include "sftp/commands/commands.h"
+#include "sftp/manager/manager.h"
+#include "ssh_peers.h"
+#include "utils/fatal.h"
+#include "utils/log.h"
+
+#include <fstream>
+
+using namespace velith;
+using namespace velith::support;
+using Path = std::filesystem::path;
+
+namespace {
+
+struct Task {
+    std::string name;
+    std::size_t files = 0;
+    Path source; // made before the clock starts
+    Path copy;
+};
+
+void make_source(const Task& task) {
+    if (task.name == "down" || task.name == "up")
+        return void(output_of("head -c 200000000 /dev/urandom > " + task.source.native()));
+    const bool is_tree = task.name.starts_with("folder");
+    for (std::size_t i = 0; i < task.files; ++i) {
+        const auto folder = is_tree ? task.source / std::to_string(i % 20) : task.source;
+        create_directories(folder);
+        std::ofstream(folder / fmt::format("file-{}.txt", i)) << (is_tree ? fmt::format("{:1024}", i) : "");
+    }
+}
+
+// A run that was quick because it failed must not count.
+void check_result(const Task& task) {
+    if (task.name == "delete")
+        output_of(fmt::format("test -z \"$(ls -A {} 2>/dev/null)\"", task.source.native()));
+    else if (!task.name.starts_with("list"))
+        output_of(fmt::format("diff -rq {} {}", task.source.native(), task.copy.native()));
+}
+
+class Velith : ConnectingProgram {
+  public:
+    Velith(int port, const std::string& key_file) {
+        sftp::register_commands(commands_);
+        files_.close_all_for_owner(sessions_.owner_epoch());
+        load_key_host(*this, "host", port, key_file);
+        const auto trust = app_.listen("ssh-fingerprint-question-c", [&](const std::string&) {
+            attempts_.confirm_fingerprint("c", {}, true);
+        });
+        const auto opened =
+            call("sftp_open_session", R"({"input":{"hostEntryId":"host","connectionId":"c"}})");
+        session_id_ = json::read<sftp::SftpSessionInfo>(opened).value().sessionId;
+    }
+
+    double measure(const Task& task) {
+        if (task.name == "list_busy") {
+            const auto large = task.copy.native() + ".large";
+            output_of("head -c 50000000 /dev/urandom > " + large);
+            ask("sftp_enqueue_upload", {{"localPath", large}, {"remotePath", task.copy}});
+            std::this_thread::sleep_for(std::chrono::seconds(3)); // until it has filled the line
+        }
+        std::vector<double> times(task.name.starts_with("list_") ? 9 : 1);
+        for (auto& time : times) {
+            const auto start = std::chrono::steady_clock::now();
+            perform(task);
+            time = ms_since(start);
+        }
+        if (task.name == "list_busy" && !unfinished_job())
+            fatal("the upload has ended too soon");
+        std::ranges::sort(times);
+        return times[times.size() / 2];
+    }
+
+  private:
+    void perform(const Task& task) {
+        if (task.name.starts_with("list"))
+            return ask("sftp_list_dir", {{"path", task.source}});
+        if (task.name == "delete")
+            return ask("sftp_delete", {{"path", task.source}});
+        const bool is_upload = task.name.ends_with("up");
+        ask(fmt::format("sftp_enqueue_{}{}", task.name.starts_with("folder") ? "directory_" : "",
+                        is_upload ? "upload" : "download"),
+            {{"localPath", is_upload ? task.source : task.copy},
+             {"remotePath", is_upload ? task.copy : task.source}});
+        while (const auto job_id = unfinished_job()) {
+            const auto changed = std::make_shared<tasks::Event>();
+            const auto subscription =
+                app_.listen("sftp-job-status-" + *job_id, [=](auto&) { changed->set(); });
+            if (unfinished_job() == job_id)
+                changed->wait();
+        }
+    }
+
+    void ask(const std::string& command, std::map<std::string, std::string> arguments) {
+        arguments["sessionId"] = session_id_;
+        const auto answer =
+            commands_.run(*commands_.find(command), command, app_, window_, json::to_text(arguments));
+        if (!answer.ok)
+            fatal(answer.text.view());
+    }
+
+    // The last one.
+    std::optional<std::string> unfinished_job() {
+        const auto jobs = files_.transfer_queue().list_all_jobs();
+        for (auto job = jobs.rbegin(); job != jobs.rend(); ++job) {
+            if (job->errorMessage)
+                fatal(*job->errorMessage);
+            if (job->status != sftp::JobStatus::Completed)
+                return job->jobId;
+        }
+        return std::nullopt;
+    }
+
+    sftp::SftpSessionManager& files_ = app_.manage<sftp::SftpSessionManager>(app_);
+    std::string session_id_;
+};
+
+double measure_sftp(int port, const std::string& key_file, const Task& task) {
+    const std::map<std::string, std::string> scripts{
+        {"down", "get {0} {1}"},
+        {"up", "put {0} {1}\nget {1} {1}.back"},
+        {"folder_down", "get -r {0} {1}"},
+        {"folder_up", "put -r {0} {1}"},
+        {"list", "ls -f {0}"},
+        {"delete", "rm {0}/*"},
+    };
+    // It answers "lpwd" without the server, before the task and after it.
+    const auto batch = task.copy.native() + ".batch";
+    std::ofstream(batch) << "lpwd\n"
+                         << fmt::format(fmt::runtime(scripts.at(task.name)), task.source.native(),
+                                        task.copy.native())
+                         << "\nlpwd\n";
+    const auto command =
+        fmt::format("exec sftp -q -b {} -F {} -P {} anna@127.0.0.1", batch, ssh_config(key_file), port);
+    std::FILE* output = ::popen(command.c_str(), "re");
+    const auto await_mark = [&] {
+        for (char line[4096]; std::fgets(line, sizeof line, output);)
+            if (std::string_view(line).starts_with("Local working directory"))
+                return;
+        fatal("sftp has failed");
+    };
+    await_mark();
+    const auto start = std::chrono::steady_clock::now();
+    await_mark();
+    return ms_since(start);
+}
+
+} // namespace
+
+int main(int count, char** arguments) {
+    ::setenv("TMPDIR", "/dev/shm", 1); // the disk is not what is compared
+    ::umask(0);                        // the server's user reads and writes the same folder
+    {
+        const TemporaryFolder folder;
+        permissions(folder.path(), std::filesystem::perms::all);
+        const Task task{arguments[2], count > 4 ? std::stoul(arguments[4]) : 0, folder / "source",
+                        folder / "copy"};
+        make_source(task);
+
+        const SshServer server;
+        const std::chrono::milliseconds round_trip(std::stoi(arguments[3]));
+        static const LongLine line(server.port(), round_trip / 2, task.name.starts_with("list_") ? 1e6 : 0);
+        const int port = round_trip.count() > 0 ? line.port() : server.port();
+        const double time = arguments[1] == std::string("sftp")
+                                ? measure_sftp(port, server.key_file(), task)
+                                : Velith(port, server.key_file()).measure(task);
+        check_result(task);
+        log::flush();
+        std::printf("%f\n", time);
+    }
+    std::fflush(stdout);
+    std::_Exit(0); // nobody ends the line
+}
