@@ -98,7 +98,8 @@ Result<WipedString, std::string> read_text_file(const std::string& path) {
     return std::move(*content);
 }
 
-Result<void, std::string> write_text_file(const std::string& path, const SecureString& content) {
+Result<void, std::string> write_text_file(const std::string& path, const SecureString& content,
+                                          std::optional<bool> secret) {
     log::debug("[LocalFS] local_write_text_file: Writing file: {}", path);
     const auto normal = normalize_path_lexical(path);
     log::debug("[LocalFS] local_write_text_file: Normalized path: {:?}", normal.native());
@@ -107,7 +108,9 @@ Result<void, std::string> write_text_file(const std::string& path, const SecureS
                    made.error().text);
         return Fail("Failed to create parent directories: " + made.error().text);
     }
-    if (const auto written = write_over(normal, content.view()); !written) {
+    const auto written =
+        secret.value_or(false) ? replace_file(normal, content.view()) : write_over(normal, content.view());
+    if (!written) {
         log::error("[LocalFS] local_write_text_file: Failed to write file: {}", written.error().text);
         return Fail(worded(written.error(), path, "", "Failed to write file"));
     }

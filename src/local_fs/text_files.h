@@ -3,12 +3,15 @@
 #include "utils/result.h"
 #include "utils/secret.h"
 
+#include <optional>
 #include <string>
 
 // Small text files, whole. They may hold keys. A failure is what the page shows.
 namespace velith::local_fs {
 
 Result<WipedString, std::string> read_text_file(const std::string& path);
-Result<void, std::string> write_text_file(const std::string& path, const SecureString& content);
+// A secret goes into a new file that only the user may read, whatever the mode of the one it replaces.
+Result<void, std::string> write_text_file(const std::string& path, const SecureString& content,
+                                          std::optional<bool> secret);
 
 } // namespace velith::local_fs

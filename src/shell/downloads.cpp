@@ -1,5 +1,6 @@
 #include "shell/downloads.h"
 
+#include "error/io_error.h"
 #include "shell/page_window.h"
 #include "shell/signals.h"
 
@@ -42,28 +43,61 @@ struct Download {
     App app;
     std::string label;
     std::string name;
-    std::filesystem::path path;
-    bool has_failed = false;
+    std::filesystem::path folder;
+    std::filesystem::path workshop;
+    std::optional<std::string> error;
 };
+
+// What a page hands out may be a private key, and the web view writes files that everybody can read. So it
+// writes in a folder of the user alone, and the file leaves that with the user's rights only.
+void prepare(Download& download) {
+    download.folder = download_folder().value_or(std::filesystem::path(g_get_home_dir()) / "Downloads");
+    std::error_code ignored; // the next step says what is wrong
+    std::filesystem::create_directories(download.folder, ignored);
+    std::string workshop = download.folder / ".velith-XXXXXX";
+    if (::mkdtemp(workshop.data()))
+        download.workshop = workshop;
+    else
+        download.error = IoError::last().text;
+}
+
+Result<std::filesystem::path, std::string> deliver(const Download& download) {
+    using std::filesystem::perms;
+    if (download.error)
+        return Fail(*download.error);
+    const auto written = download.workshop / download.name;
+    auto path = free_path(download.folder, download.name);
+    std::error_code failure;
+    std::filesystem::permissions(written, perms::owner_read | perms::owner_write, failure);
+    if (!failure)
+        std::filesystem::rename(written, path, failure);
+    if (failure)
+        return Fail(failure.message());
+    return path;
+}
 
 void start(WebKitDownload* download, App app) {
     auto state = std::make_shared<Download>(app, label_of(app, webkit_download_get_web_view(download)));
     on(download, "decide-destination", [state, download](const char* suggested) -> gboolean {
         state->name = safe_name(suggested ? suggested : "");
-        const auto folder = download_folder().value_or(std::filesystem::path(g_get_home_dir()) / "Downloads");
-        std::error_code failed; // the download says what is wrong
-        std::filesystem::create_directories(folder, failed);
-        state->path = free_path(folder, state->name);
-        webkit_download_set_destination(download, state->path.c_str());
+        prepare(*state);
+        if (state->error)
+            webkit_download_cancel(download);
+        else
+            webkit_download_set_destination(download, (state->workshop / state->name).c_str());
         return TRUE;
     });
-    on(download, "failed", [state](GError* error) {
-        state->has_failed = true;
-        (void)state->app.emit_to(state->label, "download-failed", Failed{state->name, error->message});
-    });
+    on(download, "failed", [state](GError* error) { state->error = state->error.value_or(error->message); });
+    // Also after a failure.
     on(download, "finished", [state] {
-        if (!state->has_failed)
-            (void)state->app.emit_to(state->label, "download-finished", Finished{state->name, state->path});
+        const auto path = deliver(*state);
+        std::error_code ignored;
+        if (!state->workshop.empty())
+            std::filesystem::remove_all(state->workshop, ignored);
+        if (path)
+            (void)state->app.emit_to(state->label, "download-finished", Finished{state->name, *path});
+        else
+            (void)state->app.emit_to(state->label, "download-failed", Failed{state->name, path.error()});
     });
 }
 

@@ -23,9 +23,13 @@ export async function until(ask, isWanted = answer => answer) {
   }
 }
 
-/** The driver names an element in one step and uses it in another: in between the page can drop it. */
+/** The driver names an element in one step and uses it in another: in between the page can drop or cover it. */
 const whenRedrawn = answer => failure => {
-  if (failure.cause === 'stale element reference' || /stale element/i.test(failure.message)) return answer
+  if (
+    ['stale element reference', 'element click intercepted'].includes(failure.cause) ||
+    /stale element/i.test(failure.message)
+  )
+    return answer
   throw failure
 }
 
@@ -37,6 +41,8 @@ const candidates = {
   option: '[role=option]',
   menuitem: '[role=menuitem]',
   button: 'button, [role=button]',
+  link: 'a',
+  combobox: '[role=combobox]',
   radio: '[role=radio]',
   spinbutton: '[role=spinbutton]',
   tab: '[role=tab]',
@@ -129,10 +135,16 @@ export async function openProgram(binary, ...args) {
       await window.ask('POST', '/refresh', {})
       await window.canBeUsed()
     },
-    /** Once the start-up mark has gone, people can use what is there. */
+    /** Once the start-up mark has gone, and the unlock screen unless it asks, people can use what is there. */
     canBeUsed: () =>
       until(() =>
-        window.run(() => document.querySelector('main') && !document.querySelector('.splash-mark')),
+        window.run(() => {
+          const has = selector => document.querySelector(selector) !== null
+          const isCovered =
+            has('.unlock-layer:not([inert])') &&
+            (has('[data-shell-arrival]') || !has('.unlock-layer h1, .unlock-layer h2'))
+          return has('main') && !has('.splash-mark') && !isCovered
+        }),
       ),
     /** The element that a screen reader calls so, once it is there. */
     find: (role, name) =>

@@ -72,7 +72,7 @@ export async function fillVault(window) {
       ids[folder] = await window.storeRecord(
         'cache_encrypted_folder',
         { name: folder },
-        { parentId: ids[parent] ?? null },
+        { parentId: ids[parent] ?? null, favorite: ['Production', 'Lab'].includes(folder) ? 1 : 0 },
       )
     for (const [name, address, os, tags, unusedFor] of hosts) {
       const [, username, host, port = 22] = /^(\w+)@(.+?)(?::(\d{4,}))?$/.exec(address)

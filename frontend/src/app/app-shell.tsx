@@ -1,11 +1,12 @@
 import { PanelLeft } from 'lucide-react'
 import { useEffect } from 'react'
-import { Outlet, useNavigate } from 'react-router'
+import { Outlet, useLocation, useNavigate } from 'react-router'
 
 import { listenWindowEvent, useSubscription } from '@/bridge'
 import { LocalEditorDialog } from '@/features/editor/local-editor-dialog'
 import { initFileSavedListener } from '@/features/editor/store'
 import { followFileSessions } from '@/features/files/connect'
+import { openFolder } from '@/features/hosts/store'
 import { Prompts } from '@/features/prompts/prompts'
 import { TabPages } from '@/features/session/pages'
 import { CloseQuestion } from '@/features/session/close-question'
@@ -22,6 +23,7 @@ import { ConflictDialog } from '@/features/transfers/conflict-dialog'
 import { TransferPanel } from '@/features/transfers/transfer-panel'
 import { IconButton } from '@/ui/button'
 import { classes } from '@/ui/classes'
+import { focusPage } from '@/ui/focus'
 import { reportFailure } from '@/ui/notices'
 import { useMedia } from '@/ui/use-media'
 
@@ -37,7 +39,10 @@ export function AppShell() {
   const { showSidebarToggle, sidebarCollapsed } = useSettingsStore()
   const isCompact = useMedia('(width < 1024px)')
   const hasToggle = showSidebarToggle && !isCompact
-  const toHosts = () => void navigate(homePath)
+  const toHosts = () => {
+    openFolder(null)
+    void navigate(homePath)
+  }
 
   useShortcutKeys()
   const tab = useSessionStore(store => store.getActiveTab())
@@ -57,6 +62,10 @@ export function AppShell() {
   })
   useTerminalTextSize()
   useActiveTab()
+  const { key: visit } = useLocation()
+  useEffect(() => {
+    if (!showsPanes) focusPage()
+  }, [showsPanes, visit])
   useEffect(initFileSavedListener, [])
   useEffect(() => void followRunningSessions().catch(reportFailure('Could not read the tabs')), [])
   useEffect(() => void followFileSessions().catch(reportFailure('Could not read the tabs')), [])

@@ -19,7 +19,7 @@ export function AuthLayout() {
     <SignInFrame isQuiet={isWriting || !isDrawn}>
       {!isWriting && (
         <>
-          <BrandMark data-brand-mark className="mx-auto mb-6 block size-16" />
+          <BrandMark data-brand-mark className="mx-auto mb-6 block size-16 short:hidden" />
           <PageLayers
             keyOf={matches => {
               const path = matches.at(-1)?.pathname ?? ''

@@ -10,7 +10,8 @@ import {
   Waypoints,
 } from 'lucide-react'
 
-import { AccountSection, SecuritySection } from '@/features/account/account-settings'
+import { AccountSection } from '@/features/account/account-settings'
+import { SecuritySection } from '@/features/account/security-settings'
 import { Appearance } from '@/features/settings/appearance'
 import { Behavior } from '@/features/settings/behavior'
 import { Keyboard as Shortcuts } from '@/features/settings/keyboard'

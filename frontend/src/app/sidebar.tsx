@@ -1,32 +1,29 @@
-import { Settings } from 'lucide-react'
+import { Folder as FolderIcon, Settings, type LucideIcon } from 'lucide-react'
 import { Toolbar } from 'radix-ui'
-import type { ReactElement } from 'react'
-import { NavLink } from 'react-router'
+import type { ComponentProps, ReactElement } from 'react'
+import { Link, useLocation } from 'react-router'
 
 import { AccountMenu } from '@/features/account/account-menu'
+import { useFolderTarget } from '@/features/hosts/moving'
+import { inOrder } from '@/features/hosts/search'
+import { openFolder, useHosts } from '@/features/hosts/store'
 import { useSessionStore } from '@/features/session/store'
 import { openSettingsAt } from '@/features/settings/dialog-store'
 import { useKeys } from '@/features/settings/shortcut-store'
 import { classes } from '@/ui/classes'
+import { CutText } from '@/ui/cut-text'
 import { placeLook } from '@/ui/surface'
 import { Tooltip } from '@/ui/tooltip'
+import { dropLook } from '@/ui/use-drop-target'
 
-import { areas } from './areas'
+import { areas, homePath } from './areas'
 
 /** The areas of the window; as a rail it has their icons alone. */
 export function Sidebar({ isRail }: { isRail: boolean }) {
   const settingsKeys = useKeys('settings')
+  const { pathname } = useLocation()
   // While a terminal shows, no page does.
   const isPageShown = useSessionStore(store => ['page', undefined].includes(store.getActiveTab()?.type))
-  const named = (label: string, place: ReactElement, shortcut?: string) =>
-    isRail ? (
-      <Tooltip key={label} text={label} shortcut={shortcut} side="right">
-        {place}
-      </Tooltip>
-    ) : (
-      place
-    )
-  const look = classes(placeLook, isRail && 'w-10')
   return (
     <Toolbar.Root
       asChild
@@ -37,33 +34,100 @@ export function Sidebar({ isRail }: { isRail: boolean }) {
       )}
     >
       <nav role="navigation" aria-label="Areas">
-        {areas.map(({ path, label, icon: Icon }) =>
-          named(
-            label,
-            <Toolbar.Link key={path} asChild>
-              <NavLink
-                to={path}
-                aria-label={label}
-                aria-current={isPageShown ? 'page' : 'false'}
-                className={look}
-              >
-                <Icon size={16} className="shrink-0" aria-hidden />
-                {!isRail && <span className="truncate">{label}</span>}
-              </NavLink>
-            </Toolbar.Link>,
-          ),
-        )}
+        {areas.map(({ path, label, icon }) => {
+          const place = { to: path, label, icon, isRail, isCurrent: isPageShown && pathname === path }
+          return path === homePath ? <HostPlaces key={path} {...place} /> : <Place key={path} {...place} />
+        })}
         <div className="grow" />
-        {named(
-          'Settings',
-          <Toolbar.Button aria-label="Settings" className={look} onClick={() => openSettingsAt()}>
+        <Named label="Settings" shortcut={settingsKeys} isRail={isRail}>
+          <Toolbar.Button aria-label="Settings" className={placeLook} onClick={() => openSettingsAt()}>
             <Settings size={16} className="shrink-0" aria-hidden />
             {!isRail && <span className="truncate">Settings</span>}
-          </Toolbar.Button>,
-          settingsKeys,
-        )}
+          </Toolbar.Button>
+        </Named>
         <AccountMenu isRail={isRail} />
       </nav>
     </Toolbar.Root>
   )
 }
+
+type PlaceProps = ComponentProps<typeof Link> & {
+  label: string
+  icon: LucideIcon
+  isRail: boolean
+  isCurrent: boolean
+}
+
+function Place({ label, icon: Icon, isRail, isCurrent, className, ...link }: PlaceProps) {
+  return (
+    <Named label={label} isRail={isRail}>
+      <Toolbar.Link asChild>
+        <Link
+          {...link}
+          draggable={false}
+          aria-label={label}
+          aria-current={isCurrent && 'page'}
+          className={classes(placeLook, className)}
+        >
+          <Icon size={16} className="shrink-0" aria-hidden />
+          {!isRail && <CutText>{label}</CutText>}
+        </Link>
+      </Toolbar.Link>
+    </Named>
+  )
+}
+
+/** The hosts, and below them the favourite folders. */
+function HostPlaces(all: PlaceProps) {
+  const folders = useHosts(state => state.folders)
+  const openId = useHosts(state => state.openFolderId)
+  const favourites = inOrder([...folders.values()].filter(({ favorite }) => favorite))
+  return (
+    <>
+      <FolderPlace
+        {...all}
+        folderId={null}
+        isCurrent={all.isCurrent && !favourites.some(({ id }) => id === openId)}
+      />
+      {favourites.map(({ id, name }) => (
+        <FolderPlace
+          {...all}
+          key={id}
+          folderId={id}
+          label={name}
+          icon={FolderIcon}
+          isCurrent={all.isCurrent && id === openId}
+          className={all.isRail ? undefined : 'pl-7'}
+        />
+      ))}
+    </>
+  )
+}
+
+function FolderPlace({ folderId, className, ...place }: PlaceProps & { folderId: string | null }) {
+  return (
+    <Place
+      {...place}
+      {...useFolderTarget(folderId)}
+      className={classes(className, dropLook)}
+      onClick={() => openFolder(folderId)}
+    />
+  )
+}
+
+/** On the rail a tooltip says what the icon stands for. */
+const Named = ({
+  label,
+  shortcut,
+  isRail,
+  children,
+}: {
+  label: string
+  shortcut?: string
+  isRail: boolean
+  children: ReactElement
+}) => (
+  <Tooltip text={label} shortcut={shortcut} side="right" showsIf={() => isRail}>
+    {children}
+  </Tooltip>
+)

@@ -92,7 +92,7 @@ export interface Commands {
   local_read_text_file: { args: { path: string }; answer: string }
   local_rename: { args: { oldPath: string; newPath: string }; answer: null }
   local_vault_list: { args: {}; answer: LocalVaultSummary[] }
-  local_write_text_file: { args: { path: string; content: string }; answer: null }
+  local_write_text_file: { args: { path: string; content: string; secret?: boolean | null }; answer: null }
   pending_export_key_clear: { args: { flowId: string }; answer: null }
   pending_export_key_clear_all: { args: {}; answer: null }
   pending_export_key_clear_all_except: { args: { flowId: string }; answer: null }

@@ -1,3 +1,4 @@
+import { press } from '../../../tests/window/desktop.mjs'
 import { inWindow, large, small, take } from '../camera.mjs'
 import { fillVault } from '../sample-vault.mjs'
 
@@ -19,6 +20,25 @@ await inWindow(async window => {
   await window.type('User', 'root')
   await window.sees('An address has no blanks.')
   await take(window, 'dialog-with-error', { sizes: [large, small] })
+  await window.click('button', 'Cancel')
+
+  await window.type('Search hosts', 'db1')
+  press('Down', 'Menu')
+  await window.find('menuitem', 'Duplicate')
+  await take(window, 'menu')
+
+  press('Escape', 'F2')
+  await window.click('button', 'Add a port forward')
+  await window.type('Local port', '5432')
+  await window.type('Target port', '5432')
+  await window.type('Add a jump host', 'work')
+  await take(window, 'dialog-with-more')
+  await window.click('button', 'Cancel')
+
+  await window.type('Search hosts', 'gate')
+  press('Escape', 'Escape', 'End', 'Up', 'Up', 'Up', 'Up', 'shift+Up', 'Delete')
+  await window.sees('Delete 2 hosts?')
+  await take(window, 'delete')
 })
 
 await inWindow(

@@ -5,13 +5,13 @@ import { useNavigate } from 'react-router'
 import { classes } from '@/ui/classes'
 import { ConfirmDialog } from '@/ui/confirm-dialog'
 import { Menu } from '@/ui/menu'
+import { reportFailure } from '@/ui/notices'
 import { placeLook } from '@/ui/surface'
 
 import { useSessionStore } from '../session/store'
-import { closeTabs } from '../session/tab-actions'
 import { openSettingsAt } from '../settings/dialog-store'
+import { closeVault, lock } from './guard'
 import { accountName, useAccount } from './store'
-import { lock } from './vaults'
 
 /** At the foot of the sidebar: whose vault this is, and the way out of it. */
 export function AccountMenu({ isRail }: { isRail: boolean }) {
@@ -23,11 +23,12 @@ export function AccountMenu({ isRail }: { isRail: boolean }) {
   const openTabs = () =>
     Object.values(useSessionStore.getState().state.tabs).filter(tab => tab.type === 'ssh').length
   const close = async (leave: boolean) => {
-    closeTabs(useSessionStore.getState().getCurrentWindowTabs())
-    await lock()
-    if (leave) await navigate('/auth/sign-in', { replace: true })
+    if (!leave) return lock(account)
+    await closeVault()
+    await navigate('/auth/sign-in', { replace: true })
   }
-  const ask = (leave: boolean) => (openTabs() > 0 ? setAsking({ leave }) : void close(leave))
+  const ask = (leave: boolean) =>
+    openTabs() > 0 ? setAsking({ leave }) : void close(leave).catch(reportFailure('Could not lock the vault'))
 
   return (
     <>

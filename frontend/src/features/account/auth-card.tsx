@@ -11,12 +11,24 @@ export function AuthCard({
   children?: ReactNode
 }) {
   return (
-    <section className="flex w-full flex-col gap-5">
+    <section className="flex w-full flex-col gap-5 short:gap-3">
       <header className="flex flex-col gap-1 text-center">
         <h1 className="text-lg font-semibold wrap-anywhere">{title}</h1>
         {text && <p className="text-muted-foreground">{text}</p>}
       </header>
       {children}
     </section>
+  )
+}
+
+/** The other ways that a step offers, in a line below it. */
+export function OtherWays({ children }: { children: ReactNode }) {
+  return (
+    <nav
+      aria-label="Other ways"
+      className="flex justify-center gap-5 text-sm text-muted-foreground *:rounded-sm *:hover:text-foreground"
+    >
+      {children}
+    </nav>
   )
 }

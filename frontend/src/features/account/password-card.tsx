@@ -1,4 +1,4 @@
-import { useState, type FormEvent } from 'react'
+import { useRef, useState, type FormEvent } from 'react'
 import { Link } from 'react-router'
 
 import { callCommand } from '@/bridge'
@@ -7,35 +7,51 @@ import { Checkbox } from '@/ui/checkbox'
 import { Field, PasswordInput } from '@/ui/field'
 import { useSubmission } from '@/ui/use-submission'
 
-import { AuthCard } from './auth-card'
+import { AuthCard, OtherWays } from './auth-card'
 import { accountName, type Account } from './store'
 import { autoUnlocks, rememberAutoUnlock, unlock, wrongPassword } from './vaults'
 
 /** Asks for the password of a vault; `onUnlocked` shows what lies in it. */
-export function PasswordCard({ account, onUnlocked }: { account: Account; onUnlocked: () => Promise<void> }) {
+export function PasswordCard({
+  account,
+  onBusy,
+  onUnlocked,
+  onOtherAccounts,
+}: {
+  account: Account
+  onBusy?: (isBusy: boolean) => void
+  onUnlocked: () => Promise<void> | void
+  onOtherAccounts: () => void
+}) {
   const [password, setPassword] = useState('')
   const [staysOpen, setStaysOpen] = useState(() => autoUnlocks(account.userId))
+  const field = useRef<HTMLInputElement>(null)
   const { busy, error, submit } = useSubmission()
 
   const open = (event: FormEvent) => {
     event.preventDefault()
-    if (!password) return
+    if (!password) return field.current?.focus()
     submit(async () => {
+      onBusy?.(true)
       try {
-        await unlock(account, password)
+        await unlock(account, password).catch(wrongPassword('Incorrect password. Please try again.'))
         if (staysOpen || autoUnlocks(account.userId)) await rememberAutoUnlock(account.userId, staysOpen)
         await onUnlocked()
-      } catch (failure) {
         setPassword('')
-        throw wrongPassword(failure, 'Incorrect password. Please try again.')
+      } catch (failure) {
+        field.current?.focus()
+        field.current?.select()
+        throw failure
+      } finally {
+        onBusy?.(false)
       }
     })
   }
 
-  const name = accountName(account)
+  const name = <bdi>{accountName(account)}</bdi>
   return (
     <AuthCard
-      title={account.hasPassword ? `Unlock ${name}` : `${name} did not open`}
+      title={account.hasPassword ? <>Unlock {name}</> : <>{name} did not open</>}
       text={
         account.hasPassword
           ? undefined
@@ -48,33 +64,28 @@ export function PasswordCard({ account, onUnlocked }: { account: Account; onUnlo
             <PasswordInput
               autoFocus
               value={password}
-              disabled={busy}
+              ref={field}
+              readOnly={busy}
               onChange={event => setPassword(event.target.value)}
             />
           </Field>
           <Checkbox checked={staysOpen} onChange={setStaysOpen}>
             Unlock by itself when velith starts
           </Checkbox>
-          <Button type="submit" variant="primary" busy={busy} disabled={!password}>
+          <Button type="submit" variant="primary" busy={busy}>
             Unlock
           </Button>
         </form>
       )}
-      <nav className="flex justify-center gap-4 text-sm text-muted-foreground">
-        <Link to={`/auth/local/recover?account=${account.userId}`} className="hover:text-foreground">
-          Use recovery key
-        </Link>
-        <Link to="/auth/sign-in" className="hover:text-foreground">
+      <OtherWays>
+        <Link to={`/auth/local/recover?account=${account.userId}`}>Use recovery key</Link>
+        <button type="button" onClick={onOtherAccounts}>
           Other accounts
-        </Link>
-        <button
-          type="button"
-          className="hover:text-foreground"
-          onClick={() => void callCommand('plugin:process|exit')}
-        >
+        </button>
+        <button type="button" onClick={() => void callCommand('plugin:process|exit')}>
           Quit
         </button>
-      </nav>
+      </OtherWays>
     </AuthCard>
   )
 }

@@ -1,4 +1,4 @@
-export const shortestPassword = 8
+const shortestPassword = 8
 
 /** Characters as people count them. */
 const lengthOf = (text: string) => [...text].length
@@ -10,7 +10,7 @@ export const repeatFault = (password: string, repeated: string) =>
   password === repeated ? '' : 'Passwords do not match'
 
 /** As it was written down, whatever the spaces and capitals. */
-export const recoveryWords = (text: string) => text.trim().toLowerCase().split(/\s+/)
+export const recoveryWords = (text: string) => text.toLowerCase().split(/\s+/).filter(Boolean)
 
 export function isRecoveryKey(text: string): boolean {
   const words = recoveryWords(text)

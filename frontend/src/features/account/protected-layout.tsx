@@ -1,86 +1,97 @@
 import { CircleAlert } from 'lucide-react'
-import { useCallback, useEffect, useRef, useState, type ReactNode } from 'react'
+import { useEffect, useState, type ReactNode } from 'react'
 import { useNavigate } from 'react-router'
 
-import { errorText } from '@/bridge'
-import { SignInFrame } from '@/app/sign-in-frame'
-import { BrandMark } from '@/ui/brand-mark'
+import { useStartupSplash } from '@/app/startup-splash'
 import { Button } from '@/ui/button'
-import { EmptyState, Loading } from '@/ui/empty-state'
+import { EmptyState } from '@/ui/empty-state'
 
+import { openLocalAccount, runGuard, stopGuard, useGuard } from './guard'
+import { reach } from './loading-store'
 import { PasswordCard } from './password-card'
-import { useAccount, type Account } from './store'
-import { enter, findAccountToOpen, openByItself, openDevice } from './vaults'
-
-type Stage =
-  | { name: 'opening' }
-  | { name: 'open' }
-  | { name: 'password'; account: Account }
-  | { name: 'failed'; error: string }
+import { UnlockScreen } from './unlock-screen'
+import { useUnlockTiming } from './unlock-timing'
 
 /** Lets nobody see its pages before a vault is open, and asks for the password where one is needed. */
 export function ProtectedLayout({ children }: { children: ReactNode }) {
   const navigate = useNavigate()
-  const isOpen = useAccount(({ account }) => account !== null)
-  const [stage, setStage] = useState<Stage>(isOpen ? { name: 'open' } : { name: 'opening' })
-  const isRunning = useRef(false)
-
-  const open = useCallback(async () => {
-    if (isRunning.current) return
-    isRunning.current = true
-    setStage({ name: 'opening' })
-    try {
-      await openDevice()
-      const account = await findAccountToOpen()
-      if (!account) await navigate('/auth/sign-in', { replace: true })
-      else if (await openByItself(account)) {
-        await enter(account)
-        setStage({ name: 'open' })
-      } else setStage({ name: 'password', account })
-    } catch (failure) {
-      setStage({ name: 'failed', error: errorText(failure) })
-    } finally {
-      isRunning.current = false
-    }
-  }, [navigate])
+  const stage = useGuard(({ stage }) => stage.name)
+  const isOpen = stage === 'open'
+  const isMarkMoving = useStartupSplash(({ active }) => active)
+  const { isQuiet, arrival } = useUnlockTiming(!isOpen, isMarkMoving)
 
   useEffect(() => {
-    if (!useAccount.getState().account) void open()
-  }, [open])
+    void runGuard()
+    return stopGuard
+  }, [])
+  useEffect(() => {
+    if (stage === 'no account') void navigate('/auth/sign-in', { replace: true })
+  }, [stage])
 
-  // Locked: the vault asks for its password again, and nothing may open it by itself under the person's hands.
-  useEffect(
-    () =>
-      useAccount.subscribe(({ account }, { account: before }) => {
-        if (before && !account) {
-          setStage({ name: 'password', account: before })
-        }
-      }),
-    [],
-  )
-
-  if (stage.name === 'open' && isOpen) return children
   return (
-    <SignInFrame>
-      <BrandMark data-brand-mark className="mx-auto mb-6 block size-16" />
-      {stage.name === 'password' ? (
-        <PasswordCard
-          account={stage.account}
-          onUnlocked={async () => {
-            await enter(stage.account)
-            setStage({ name: 'open' })
-          }}
-        />
-      ) : stage.name === 'failed' ? (
-        <EmptyState
-          icon={CircleAlert}
-          title="velith could not open your vault"
-          text={stage.error}
-          action={<Button onClick={() => void open()}>Try again</Button>}
-        />
-      ) : (
-        <Loading text="Unlocking your vault" />
+    <div className="grid h-screen grid-cols-[minmax(0,1fr)] *:col-start-1 *:row-start-1">
+      {arrival && (
+        // Once the vault is open the keys belong to the shell, though it can't be seen yet.
+        <div
+          className="unlock-layer z-1"
+          data-leaving={arrival === 'to' || undefined}
+          inert={arrival === 'to'}
+        >
+          <Unlocking isQuiet={isQuiet} />
+        </div>
       )}
-    </SignInFrame>
+      {isOpen && (
+        <div data-shell-arrival={arrival} className="isolate">
+          {children}
+        </div>
+      )}
+    </div>
+  )
+}
+
+function Unlocking({ isQuiet }: { isQuiet: boolean }) {
+  const navigate = useNavigate()
+  const now = useGuard(({ stage }) => stage)
+  const [isBusy, setBusy] = useState(false)
+  // What was shown last stays until the layer has gone.
+  const [stage, setStage] = useState(now)
+  if (now !== stage && now.name !== 'open') setStage(now)
+
+  if (stage.name === 'failed')
+    return (
+      <UnlockScreen
+        quiet={isQuiet}
+        screen={
+          <EmptyState
+            icon={CircleAlert}
+            title="Could not load your data"
+            text={stage.error}
+            action={
+              <Button autoFocus onClick={() => void runGuard()}>
+                Try again
+              </Button>
+            }
+          />
+        }
+      />
+    )
+  if (stage.name !== 'password') return <UnlockScreen quiet={isQuiet} />
+  const { account } = stage
+  return (
+    <UnlockScreen
+      quiet={isQuiet}
+      phase={!account.hasPassword ? undefined : isBusy || now.name === 'open' ? 'working' : 'waiting'}
+      screen={
+        <PasswordCard
+          account={account}
+          onBusy={isBusy => {
+            if (isBusy) reach('startVaultDecrypt')
+            setBusy(isBusy)
+          }}
+          onUnlocked={() => openLocalAccount(account)}
+          onOtherAccounts={() => void navigate('/auth/sign-in', { replace: true })}
+        />
+      }
+    />
   )
 }

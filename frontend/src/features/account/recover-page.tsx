@@ -1,64 +1,65 @@
-import { useEffect, useState, type FormEvent } from 'react'
+import { useState, type FormEvent } from 'react'
 import { Link, useNavigate, useSearchParams } from 'react-router'
 
 import { callCommand, errorText } from '@/bridge'
 import { Button } from '@/ui/button'
 import { ErrorLine } from '@/ui/error-line'
-import { Field, PasswordInput, TextArea } from '@/ui/field'
+import { Field, TextArea } from '@/ui/field'
 import { Select } from '@/ui/select'
+import { useSubmission } from '@/ui/use-submission'
+import { counted } from '@/ui/words'
 
-import { AuthCard } from './auth-card'
-import { isRecoveryKey, passwordFault, recoveryWords, repeatFault } from './passwords'
+import { AuthCard, OtherWays } from './auth-card'
+import { useNewPassword } from './new-password'
+import { isRecoveryKey, recoveryWords } from './passwords'
 import { accountName, type Account } from './store'
-import { enter, listAccounts } from './vaults'
+import { useAccounts } from './use-accounts'
+import { autoUnlocks, setAutoUnlock } from './vaults'
 
 /** Opens a vault with its 24 words and gives it a new password. */
 export function RecoverPage() {
   const navigate = useNavigate()
   const [query] = useSearchParams()
-  const [accounts, setAccounts] = useState<Account[]>()
-  const [userId, setUserId] = useState(query.get('account') ?? '')
+  const { accounts, error: unlisted } = useAccounts()
+  const [userId, setUserId] = useState(query.get('account'))
   const [words, setWords] = useState('')
-  const [password, setPassword] = useState('')
-  const [repeated, setRepeated] = useState('')
-  const [state, setState] = useState({ busy: false, error: '' })
+  const { password, check, fields } = useNewPassword(
+    'New password',
+    'Your recovery key keeps working after this.',
+  )
+  const { busy, error, submit } = useSubmission()
+  const account = accounts?.length === 1 ? accounts[0] : accounts?.find(account => account.userId === userId)
 
-  useEffect(() => {
-    listAccounts().then(setAccounts, failure => setState({ busy: false, error: errorText(failure) }))
-  }, [])
-
-  const account =
-    accounts?.find(account => account.userId === userId) ?? (accounts?.length === 1 ? accounts[0] : undefined)
-  const isComplete =
-    account && isRecoveryKey(words) && !passwordFault(password) && !repeatFault(password, repeated)
-
-  const submit = async (event: FormEvent) => {
+  const send = (event: FormEvent) => {
     event.preventDefault()
-    if (!isComplete || state.busy) return
-    setState({ busy: true, error: '' })
-    try {
-      await callCommand('km_local_vault_recover', {
-        input: {
-          userId: account.userId,
-          recoveryKeyMnemonic: recoveryWords(words).join(' '),
-          newPassword: password,
-        },
-      })
-      await enter({ ...account, hasPassword: true })
+    if (!account || !check()) return
+    submit(async () => {
+      await recover(account, words, password)
       await navigate('/hosts', { replace: true })
-    } catch (failure) {
-      setState({ busy: false, error: errorText(failure) || 'The vault could not be recovered.' })
-    }
+    })
   }
 
+  const back = (
+    <OtherWays>
+      <Link to="/auth/sign-in">Back</Link>
+    </OtherWays>
+  )
   if (accounts?.length === 0)
-    return <AuthCard title="Recover your vault" text="There is no account without a server on this device." />
+    return (
+      <AuthCard title="Recover your vault" text="There is no account without a server on this device.">
+        {back}
+      </AuthCard>
+    )
   return (
     <AuthCard
-      title={`Recover ${account ? accountName(account) : 'your vault'}`}
+      title={
+        <>
+          Recover <bdi>{account ? accountName(account) : 'your vault'}</bdi>
+        </>
+      }
       text="Enter the 24 words of your recovery key and choose a new password."
     >
-      <form onSubmit={event => void submit(event)} className="flex flex-col gap-4" noValidate>
+      <form onSubmit={send} className="flex flex-col gap-4 short:gap-2" noValidate>
         {accounts && accounts.length > 1 && (
           <Field label="Account">
             <Select
@@ -69,32 +70,35 @@ export function RecoverPage() {
             />
           </Field>
         )}
-        <Field label="Recovery key">
+        <Field
+          label="Recovery key"
+          hint={`${counted(recoveryWords(words).length, 'word')} of 24, without their numbers`}
+        >
           <TextArea
             autoFocus
             value={words}
             onChange={event => setWords(event.target.value)}
-            className="font-mono"
+            className="font-mono text-sm"
           />
         </Field>
-        <Field
-          label="New password"
-          hint="Your recovery key keeps working after this."
-          error={password ? passwordFault(password) : ''}
-        >
-          <PasswordInput value={password} onChange={event => setPassword(event.target.value)} />
-        </Field>
-        <Field label="Confirm new password" error={repeated ? repeatFault(password, repeated) : ''}>
-          <PasswordInput value={repeated} onChange={event => setRepeated(event.target.value)} />
-        </Field>
-        <ErrorLine>{state.error}</ErrorLine>
-        <Button type="submit" variant="primary" busy={state.busy} disabled={!isComplete}>
+        {fields}
+        <ErrorLine>{error || unlisted}</ErrorLine>
+        <Button type="submit" variant="primary" busy={busy} disabled={!account || !isRecoveryKey(words)}>
           Recover and unlock
         </Button>
       </form>
-      <Link to="/auth/sign-in" className="self-center text-sm text-muted-foreground hover:text-foreground">
-        Back
-      </Link>
+      {back}
     </AuthCard>
   )
+}
+
+async function recover({ userId }: Account, words: string, newPassword: string) {
+  const input = { userId, recoveryKeyMnemonic: recoveryWords(words).join(' '), newPassword }
+  await callCommand('km_local_vault_recover', { input }).catch(failure => {
+    throw new Error(errorText(failure) || 'The vault could not be recovered.')
+  })
+  if (autoUnlocks(userId))
+    await setAutoUnlock(userId, true).catch(failure =>
+      console.error('[Local recover] Could not keep Auto-Unlock on:', failure),
+    )
 }

@@ -11,7 +11,15 @@ export interface Account {
 /** The one that is open in this program. */
 export const useAccount = create<{ account: Account | null }>(() => ({ account: null }))
 
-export const accountName = (account: Pick<Account, 'displayName'>) => account.displayName || 'Local account'
+/** Only while it is still the open one. */
+export const changeAccount = (userId: string, part: Partial<Account>) =>
+  useAccount.setState(({ account }) =>
+    account?.userId === userId ? { account: { ...account, ...part } } : {},
+  )
+
+export const unnamed = 'Local account'
+
+export const accountName = (account: Account) => account.displayName || unnamed
 
 /** For work that only an open vault can want. */
 export function currentUserId(): string {

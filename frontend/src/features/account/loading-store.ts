@@ -1,0 +1,29 @@
+import { create } from 'zustand'
+
+/** How far the opening of the vault has come, from 0 to 100. */
+export const useLoadingStore = create(() => ({ progress: 0, statusText: 'Loading…' }))
+
+const stages = {
+  startCacheInit: [25, 'Initializing database…'],
+  startCredentialCheck: [40, 'Verifying credentials…'],
+  startEncryption: [45, 'Unlocking vault…'],
+  startVaultDecrypt: [60, 'Decrypting vault key…'],
+  startLoadingVault: [85, 'Loading credentials…'],
+  startLoadingHosts: [90, 'Loading hosts…'],
+  completeEncryption: [100, 'Welcome back!'],
+} as const
+
+export function reach(stage: keyof typeof stages) {
+  const [progress, statusText] = stages[stage]
+  useLoadingStore.setState({ progress, statusText })
+}
+
+export const phases = ['Session', 'Vault', 'Hosts']
+
+/** How many of the phases are done, and what goes on. */
+export function phaseOf(progress: number) {
+  if (progress >= 100) return { done: 3, label: 'Welcome back' }
+  if (progress >= 75) return { done: 2, label: 'Loading your hosts' }
+  if (progress >= 25) return { done: 1, label: 'Unlocking your vault' }
+  return { done: 0, label: 'Restoring your session' }
+}

@@ -1,0 +1,41 @@
+import { useState } from 'react'
+
+import { Field, PasswordInput } from '@/ui/field'
+import { useLeftFields } from '@/ui/use-left-fields'
+
+import { passwordFault, repeatFault } from './passwords'
+
+/** The two fields in which a password is chosen. */
+export function useNewPassword(label: string, hint?: string) {
+  const [password, setPassword] = useState('')
+  const [repeated, setRepeated] = useState('')
+  const { leave, shown, refuse } = useLeftFields()
+  const faults = { password: passwordFault(password), repeated: repeatFault(password, repeated) }
+  return {
+    password,
+    /** When it won't do, the fields say why. */
+    check() {
+      const isGood = !faults.password && !faults.repeated
+      if (!isGood) refuse()
+      return isGood
+    },
+    fields: (
+      <>
+        <Field label={label} hint={hint} error={shown('password', faults.password)}>
+          <PasswordInput
+            value={password}
+            onChange={event => setPassword(event.target.value)}
+            onBlur={() => password && leave('password')}
+          />
+        </Field>
+        <Field label={`Confirm ${label.toLowerCase()}`} error={shown('repeated', faults.repeated)}>
+          <PasswordInput
+            value={repeated}
+            onChange={event => setRepeated(event.target.value)}
+            onBlur={() => repeated && leave('repeated')}
+          />
+        </Field>
+      </>
+    ),
+  }
+}

@@ -1,0 +1,139 @@
+import { Copy, Save, TriangleAlert } from 'lucide-react'
+import { useState } from 'react'
+
+import { callCommand } from '@/bridge'
+import { Button } from '@/ui/button'
+import { Checkbox } from '@/ui/checkbox'
+import { Dialog } from '@/ui/dialog'
+import { Field, PasswordInput } from '@/ui/field'
+import { reportFailure, toast } from '@/ui/notices'
+import { useSubmission } from '@/ui/use-submission'
+
+import { changeAccount, type Account } from './store'
+import { confirmRecovery, wrongPassword } from './vaults'
+
+/** The words, once, and the promise that they are kept. */
+export function RecoveryKey({
+  words,
+  isSaved,
+  onSaved,
+}: {
+  words: string[]
+  isSaved: boolean
+  onSaved: (isSaved: boolean) => void
+}) {
+  const text = words.join(' ')
+  return (
+    <>
+      <div className="flex flex-col gap-2">
+        <ol
+          aria-label="Recovery key"
+          className="grid grid-cols-4 gap-x-2 gap-y-1 rounded-md border border-input bg-muted p-3 font-mono text-sm select-text short:gap-y-0 short:py-2"
+        >
+          {words.map((word, i) => (
+            <li key={i} className="flex gap-2">
+              <span className="w-4 shrink-0 text-right text-muted-foreground select-none">{i + 1}</span>
+              {word}
+            </li>
+          ))}
+        </ol>
+        <div className="grid grid-cols-2 gap-2">
+          <Button
+            autoFocus
+            icon={Copy}
+            onClick={() => void copy(text).catch(reportFailure('Could not copy the secret'))}
+          >
+            Copy
+          </Button>
+          <Button
+            icon={Save}
+            onClick={() => void save(text).catch(reportFailure('Could not save the recovery key'))}
+          >
+            Save as a file…
+          </Button>
+        </div>
+      </div>
+      <p className="flex gap-2 text-sm">
+        <TriangleAlert size={16} className="mt-0.5 shrink-0 text-warning-mark" aria-hidden />
+        Keep them away from this computer. Without your password and these words nobody can open the vault.
+      </p>
+      <Checkbox checked={isSaved} onChange={onSaved}>
+        I have saved my recovery key.
+      </Checkbox>
+    </>
+  )
+}
+
+async function copy(text: string) {
+  await callCommand('plugin:clipboard-manager|write_secret', { text })
+  toast.success('Recovery key copied')
+}
+
+async function save(text: string) {
+  const options = { title: 'Save the recovery key', defaultPath: 'velith-recovery-key.txt' }
+  const path = await callCommand('plugin:dialog|save', { options })
+  if (!path) return
+  await callCommand('local_write_text_file', { path, content: `${text}\n`, secret: true })
+  toast.success('Recovery key written', { description: path })
+}
+
+export function NewRecoveryKey({ account, onClose }: { account: Account; onClose: () => void }) {
+  const [password, setPassword] = useState('')
+  const [words, setWords] = useState<string[]>()
+  const [isSaved, setSaved] = useState(false)
+  const { busy, error, submit } = useSubmission()
+  const { userId, hasPassword } = account
+
+  const create = async () => {
+    const key = await callCommand('km_local_vault_new_recovery_key', {
+      userId,
+      password: hasPassword ? password : null,
+    }).catch(wrongPassword('Your password is incorrect.'))
+    changeAccount(userId, { recoveryConfirmed: false })
+    setWords(key.split(' '))
+  }
+  const confirm = async () => {
+    if (await confirmRecovery(userId)) toast.success('Recovery key saved')
+    onClose()
+  }
+
+  return (
+    <Dialog
+      open
+      // The old key is replaced at once: who leaves meanwhile would never see the new one.
+      onOpenChange={() => busy || onClose()}
+      title="New recovery key"
+      description={
+        words
+          ? 'Save these 24 words. They are shown only now; the old recovery key no longer works.'
+          : 'A new recovery key replaces the old one, which stops working.'
+      }
+      error={error}
+      onSubmit={() => submit(words ? confirm : create)}
+      buttons={
+        <>
+          {!words && (
+            <Button disabled={busy} onClick={onClose}>
+              Cancel
+            </Button>
+          )}
+          <Button
+            type="submit"
+            variant="primary"
+            busy={busy}
+            disabled={words ? !isSaved : hasPassword && !password}
+          >
+            {words ? 'Done' : 'Create recovery key'}
+          </Button>
+        </>
+      }
+    >
+      {words && <RecoveryKey words={words} isSaved={isSaved} onSaved={setSaved} />}
+      {!words && hasPassword && (
+        <Field label="Confirm with your password">
+          <PasswordInput value={password} onChange={event => setPassword(event.target.value)} />
+        </Field>
+      )}
+    </Dialog>
+  )
+}

@@ -1,0 +1,67 @@
+import type { ReactNode } from 'react'
+
+import { SignInFrame } from '@/app/sign-in-frame'
+import { useStartupSplash } from '@/app/startup-splash'
+import { BrandMark } from '@/ui/brand-mark'
+import { classes } from '@/ui/classes'
+
+import { phaseOf, phases, useLoadingStore } from './loading-store'
+
+/** What shows while the vault opens: the mark and how far it has come, or a `screen` that wants an answer. */
+export function UnlockScreen({
+  quiet,
+  screen,
+  phase,
+}: {
+  quiet: boolean
+  screen?: ReactNode
+  /** What the phases say above a screen; they stay away from one that is about something else. */
+  phase?: 'waiting' | 'working'
+}) {
+  const isWriting = useStartupSplash(({ writing }) => writing)
+  if (screen && !isWriting)
+    return (
+      <SignInFrame>
+        <BrandMark data-brand-mark className="mx-auto mb-6 block size-16 short:mb-3 short:size-10" />
+        {phase && <Phases isWaiting={phase === 'waiting'} className="mb-6" />}
+        {screen}
+      </SignInFrame>
+    )
+  return (
+    <SignInFrame isQuiet={quiet || isWriting}>
+      {/* Where the start-up mark is written, so that it has no way to go. */}
+      <BrandMark data-brand-mark className="mx-auto block size-24" />
+      {!quiet && <Phases className="fades-in absolute inset-x-0 top-full" />}
+    </SignInFrame>
+  )
+}
+
+function Phases({ isWaiting, className }: { isWaiting?: boolean; className: string }) {
+  const { progress, statusText } = useLoadingStore()
+  const { done, label } = isWaiting ? { done: 1, label: 'Waiting for your password' } : phaseOf(progress)
+  return (
+    <div className={classes('flex flex-col items-center gap-1 text-sm text-muted-foreground', className)}>
+      <div
+        role="progressbar"
+        aria-label="Opening the vault"
+        aria-valuenow={done}
+        aria-valuemax={phases.length}
+        aria-valuetext={isWaiting ? label : statusText}
+        className="flex gap-1"
+      >
+        {phases.map((name, i) => (
+          <span
+            key={name}
+            className={classes(
+              'w-16 border-b-2 pb-0.5 text-center transition-colors duration-(--duration-slow)',
+              i < done ? 'border-primary text-foreground' : 'border-input',
+            )}
+          >
+            {name}
+          </span>
+        ))}
+      </div>
+      <p role="status">{label}</p>
+    </div>
+  )
+}
