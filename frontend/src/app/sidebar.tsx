@@ -1,4 +1,4 @@
-import { Folder as FolderIcon, Settings, type LucideIcon } from 'lucide-react'
+import { Folder as FolderIcon, Settings } from 'lucide-react'
 import { Toolbar } from 'radix-ui'
 import type { ComponentProps, ReactElement } from 'react'
 import { Link, useLocation } from 'react-router'
@@ -34,8 +34,14 @@ export function Sidebar({ isRail }: { isRail: boolean }) {
       )}
     >
       <nav role="navigation" aria-label="Areas">
-        {areas.map(({ path, label, icon }) => {
-          const place = { to: path, label, icon, isRail, isCurrent: isPageShown && pathname === path }
+        {areas.map(({ path, label, icon: Icon }) => {
+          const place = {
+            to: path,
+            label,
+            icon: <Icon size={16} />,
+            isRail,
+            isCurrent: isPageShown && pathname === path,
+          }
           return path === homePath ? <HostPlaces key={path} {...place} /> : <Place key={path} {...place} />
         })}
         <div className="grow" />
@@ -53,12 +59,12 @@ export function Sidebar({ isRail }: { isRail: boolean }) {
 
 type PlaceProps = ComponentProps<typeof Link> & {
   label: string
-  icon: LucideIcon
+  icon: ReactElement
   isRail: boolean
   isCurrent: boolean
 }
 
-function Place({ label, icon: Icon, isRail, isCurrent, className, ...link }: PlaceProps) {
+function Place({ label, icon, isRail, isCurrent, className, ...link }: PlaceProps) {
   return (
     <Named label={label} isRail={isRail}>
       <Toolbar.Link asChild>
@@ -69,7 +75,9 @@ function Place({ label, icon: Icon, isRail, isCurrent, className, ...link }: Pla
           aria-current={isCurrent && 'page'}
           className={classes(placeLook, className)}
         >
-          <Icon size={16} className="shrink-0" aria-hidden />
+          <span className="shrink-0" aria-hidden>
+            {icon}
+          </span>
           {!isRail && <CutText>{label}</CutText>}
         </Link>
       </Toolbar.Link>
@@ -95,7 +103,7 @@ function HostPlaces(all: PlaceProps) {
           key={id}
           folderId={id}
           label={name}
-          icon={FolderIcon}
+          icon={all.isRail ? <Initial name={name} /> : <FolderIcon size={16} />}
           isCurrent={all.isCurrent && id === openId}
           className={all.isRail ? undefined : 'pl-7'}
         />
@@ -114,6 +122,13 @@ function FolderPlace({ folderId, className, ...place }: PlaceProps & { folderId:
     />
   )
 }
+
+/** On the rail all folders would look the same. */
+const Initial = ({ name }: { name: string }) => (
+  <span className="grid size-4 place-content-center rounded-[4px] border border-current text-[10px] font-semibold uppercase">
+    {[...name][0]}
+  </span>
+)
 
 /** On the rail a tooltip says what the icon stands for. */
 const Named = ({

@@ -16,7 +16,7 @@ export function SignInFrame({ isQuiet, children }: { isQuiet?: boolean; children
             isQuiet && 'opacity-0',
           )}
         />
-        <div className="relative m-auto w-full max-w-112 p-6 short:py-4">{children}</div>
+        <div className="relative m-auto w-full max-w-116 p-6 short:py-4">{children}</div>
       </main>
     </div>
   )

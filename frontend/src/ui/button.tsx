@@ -7,7 +7,8 @@ import { Tooltip } from './tooltip'
 
 const looks = {
   primary: 'bg-primary text-primary-foreground hover:bg-primary/90 active:bg-primary/80',
-  secondary: 'bg-accent text-accent-foreground hover:bg-accent/80 active:bg-accent/70',
+  secondary:
+    'inset-ring inset-ring-input bg-accent text-accent-foreground hover:bg-accent/80 active:bg-accent/70',
   ghost: 'hover:bg-accent hover:text-accent-foreground active:bg-accent/70',
   destructive: 'bg-destructive text-destructive-foreground hover:bg-destructive/90 active:bg-destructive/80',
 }

@@ -26,7 +26,7 @@ export function Segments<T extends string>({
         <RadioGroup.Item
           key={value}
           value={value}
-          className="truncate rounded-sm px-2 text-muted-foreground hover:text-foreground data-[state=checked]:bg-accent data-[state=checked]:font-medium data-[state=checked]:text-accent-foreground"
+          className="truncate rounded-sm px-2 text-muted-foreground hover:text-foreground data-[state=checked]:bg-primary data-[state=checked]:font-medium data-[state=checked]:text-primary-foreground"
         >
           {label}
         </RadioGroup.Item>

@@ -14,7 +14,7 @@ export function AuthCard({
     <section className="flex w-full flex-col gap-5 short:gap-3">
       <header className="flex flex-col gap-1 text-center">
         <h1 className="text-lg font-semibold wrap-anywhere">{title}</h1>
-        {text && <p className="text-muted-foreground">{text}</p>}
+        {text && <p className="text-balance text-muted-foreground">{text}</p>}
       </header>
       {children}
     </section>

@@ -37,12 +37,11 @@ export function PasswordCard({
         await unlock(account, password).catch(wrongPassword('Incorrect password. Please try again.'))
         if (staysOpen || autoUnlocks(account.userId)) await rememberAutoUnlock(account.userId, staysOpen)
         await onUnlocked()
-        setPassword('')
       } catch (failure) {
         field.current?.focus()
-        field.current?.select()
         throw failure
       } finally {
+        setPassword('')
         onBusy?.(false)
       }
     })

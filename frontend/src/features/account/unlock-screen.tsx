@@ -50,14 +50,14 @@ function Phases({ isWaiting, className }: { isWaiting?: boolean; className: stri
         className="flex gap-1"
       >
         {phases.map((name, i) => (
-          <span
-            key={name}
-            className={classes(
-              'w-16 border-b-2 pb-0.5 text-center transition-colors duration-(--duration-slow)',
-              i < done ? 'border-primary text-foreground' : 'border-input',
-            )}
-          >
+          <span key={name} className="flex w-16 flex-col items-center gap-1 text-xs">
             {name}
+            <span
+              className={classes(
+                'h-1 w-full rounded-full transition-colors duration-(--duration-slow)',
+                i < done ? 'bg-primary' : 'bg-input',
+              )}
+            />
           </span>
         ))}
       </div>

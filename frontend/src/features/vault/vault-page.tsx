@@ -174,7 +174,6 @@ function KindTabs({ type, onChange }: { type: EntryType; onChange: (type: EntryT
 }
 
 function Row({ entry }: { entry: Entry }) {
-  const key = useVault(({ entries }) => entries.get(entry.sshKeyId ?? ''))
   const Icon = kinds[entry.entryType].icon
   return (
     <div className={rowLook}>
@@ -185,7 +184,7 @@ function Row({ entry }: { entry: Entry }) {
       </CutText>
       <TagsCell tags={entry.hasCertificate ? ['with a certificate'] : entry.tags} />
       <LastCell>
-        {entry.entryType === 'ssh-key' ? keyTypeName(entry.keyType) : (key?.label ?? 'Password')}
+        {entry.entryType === 'ssh-key' ? keyTypeName(entry.keyType) : entry.sshKeyId ? 'SSH key' : 'Password'}
       </LastCell>
     </div>
   )
