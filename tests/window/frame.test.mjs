@@ -96,6 +96,8 @@ test('every section has something to say, and teams are nowhere', async () => {
   await go('/teams')
   await until(() => window.run(() => document.body.textContent.includes("This route doesn't exist.")))
   await go('/hosts')
+  await window.sees('No hosts yet')
+  await window.canBeUsed()
 })
 
 test('shortcuts work with real keys, and change', async () => {
