@@ -1,13 +1,9 @@
-// The real keyboard and pointer, and the desktop's own windows.
+// The desktop around the window: its file chooser, and dragging.
 import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 
 import { until } from './driver.mjs'
-
-const xdotool = (...args) => execFileSync('xdotool', args.map(String), { encoding: 'utf8' }).trim()
-
-export const press = (...keys) => xdotool('key', ...keys)
-export const write = text => xdotool('type', text)
+import { pointer, press } from './person.mjs'
 
 const activeTitle = () =>
   spawnSync('xdotool', ['getactivewindow', 'getwindowname'], { encoding: 'utf8' }).stdout.trim()
@@ -28,25 +24,19 @@ export async function chooseFile(title, path) {
   })
 }
 
-/** Where the middle of an element is on the screen. */
-export async function placeOf(window, element) {
-  const id = xdotool('search', '--onlyvisible', '--name', '^velith$')
-  const [, left, top] = /X=(\d+)\nY=(\d+)/.exec(xdotool('getwindowgeometry', '--shell', id))
-  const { x, y, width, height } = await window.ask('GET', `${element}/rect`)
-  return [+left + x + width / 2, +top + y + height / 2].map(Math.round)
-}
+const xdotool = (...args) => execFileSync('xdotool', args.map(String))
 
-/** Drags from one place to another, and lets go once that has noticed. */
-export async function drag(from, [x, y], isNoticed) {
-  xdotool('mousemove', ...from, 'mousedown', 1)
+/** Drags what is under the pointer to wherever `move` leads, and lets go once that has noticed. */
+export async function drag(move, isNoticed) {
+  pointer.down()
   try {
-    let step = 0
-    await until(() => {
-      xdotool('mousemove', x + (step++ % 8), y)
+    await until(async () => {
+      await move()
+      xdotool('mousemove_relative', 3, 0)
       return isNoticed()
     })
   } finally {
-    xdotool('mouseup', 1)
+    pointer.up()
   }
 }
 
@@ -61,6 +51,10 @@ export async function dropFile(window, path) {
   })
   const ended = once(source, 'exit')
   await once(source.stdout, 'data')
-  await drag([1230, 40], [700, 400], () => window.run(() => globalThis.isFileOver))
+  xdotool('mousemove', 1230, 40)
+  await drag(
+    () => xdotool('mousemove', 700, 400),
+    () => window.run(() => globalThis.isFileOver),
+  )
   await ended
 }

@@ -1,4 +1,4 @@
-import { press } from '../../../tests/window/desktop.mjs'
+import { press } from '../../../tests/window/person.mjs'
 import { inWindow, large, small, take } from '../camera.mjs'
 import { fillVault } from '../sample-vault.mjs'
 
