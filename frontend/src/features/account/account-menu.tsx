@@ -8,6 +8,7 @@ import { Menu } from '@/ui/menu'
 import { reportFailure } from '@/ui/notices'
 import { placeLook } from '@/ui/surface'
 
+import { lossesOf } from '../session/close-question'
 import { useSessionStore } from '../session/store'
 import { openSettingsAt } from '../settings/dialog-store'
 import { closeVault, lock } from './guard'
@@ -17,18 +18,19 @@ import { accountName, useAccount } from './store'
 export function AccountMenu({ isRail }: { isRail: boolean }) {
   const navigate = useNavigate()
   const account = useAccount(state => state.account)
-  const [asking, setAsking] = useState<{ leave: boolean }>()
+  const [asking, setAsking] = useState<{ leave: boolean; title: string; description: string }>()
   if (!account) return null
 
-  const openTabs = () =>
-    Object.values(useSessionStore.getState().state.tabs).filter(tab => tab.type === 'ssh').length
   const close = async (leave: boolean) => {
     if (!leave) return lock(account)
     await closeVault()
     await navigate('/auth/sign-in', { replace: true })
   }
-  const ask = (leave: boolean) =>
-    openTabs() > 0 ? setAsking({ leave }) : void close(leave).catch(reportFailure('Could not lock the vault'))
+  const ask = (leave: boolean) => {
+    const question = lockQuestion()
+    if (question) setAsking({ leave, ...question })
+    else close(leave).catch(reportFailure('Could not lock the vault'))
+  }
 
   return (
     <>
@@ -58,32 +60,26 @@ export function AccountMenu({ isRail }: { isRail: boolean }) {
         ]}
       />
       {asking && (
-        <CloseTerminals
-          count={openTabs()}
+        <ConfirmDialog
+          title={asking.title}
+          description={asking.description}
+          action="Lock"
           onClose={() => setAsking(undefined)}
-          close={() => close(asking.leave)}
+          onConfirm={() => close(asking.leave)}
         />
       )}
     </>
   )
 }
 
-function CloseTerminals({
-  count,
-  onClose,
-  close,
-}: {
-  count: number
-  onClose: () => void
-  close: () => Promise<void>
-}) {
-  return (
-    <ConfirmDialog
-      title={count === 1 ? 'Close the open terminal?' : `Close ${count} open terminals?`}
-      description="Locking the vault ends everything that runs in them."
-      action="Lock"
-      onConfirm={close}
-      onClose={onClose}
-    />
-  )
+/** The question before locking; nothing when no work would end with it. */
+function lockQuestion() {
+  const tabs = useSessionStore.getState().getTabs()
+  const terminals = tabs.filter(tab => tab.type === 'ssh').length
+  const losses = lossesOf(tabs)
+  if (terminals === 0) return losses ? { title: 'Lock the vault?', description: losses } : undefined
+  return {
+    title: terminals === 1 ? 'Close the open terminal?' : `Close ${terminals} open terminals?`,
+    description: `Locking the vault ends everything that runs in them. ${losses}`,
+  }
 }

@@ -37,6 +37,7 @@ async function open({ tabId, host, input, isWanted }: Attempt): Promise<void> {
   const session = { info, hostId: host.id, hostName: host.name, tabId, isLost: false }
   const currentDirectory = tab.metadata.currentDirectory ?? remoteHome
   putSession(session)
+  browseSession(session, currentDirectory)
   try {
     await updateTab(tabId, {
       status: 'connected',
@@ -48,8 +49,6 @@ async function open({ tabId, host, input, isWanted }: Attempt): Promise<void> {
     throw failure
   }
   if (!isWanted()) return closeSession(sessionId)
-  browseSession(session, currentDirectory)
-
   const before = tab.sftpSessionId
   if (!before) return
   transfersFollow(before, sessionId)

@@ -13,6 +13,7 @@ import {
 import { useStore } from 'zustand'
 
 import { Button } from '@/ui/button'
+import { classes } from '@/ui/classes'
 import { EmptyState, Loading } from '@/ui/empty-state'
 import { ContextMenu, type MenuEntries } from '@/ui/menu'
 
@@ -135,7 +136,10 @@ export function FileList({
           tabIndex={0}
           data-pane-focus
           style={rows.length > 0 ? { height: inSight.getTotalSize() } : undefined}
-          className="group/list relative flex min-h-full outline-none"
+          className={classes(
+            'group/list relative flex min-h-full -outline-offset-2',
+            rows.length > 0 && 'outline-none',
+          )}
           onKeyDown={keyDown}
           onPointerDown={pointerDown}
           onDoubleClick={event => {
