@@ -8,7 +8,6 @@
 #include "sftp/commands/commands.h"
 #include "sftp/manager/manager.h"
 #include "ssh_peers.h"
-#include "utils/fatal.h"
 #include "utils/log.h"
 
 #include <fstream>
@@ -73,7 +72,7 @@ class Velith : ConnectingProgram {
             time = ms_since(start);
         }
         if (task.name == "list_busy" && !unfinished_job())
-            fatal("the upload has ended too soon");
+            throw std::runtime_error("the upload has ended too soon");
         std::ranges::sort(times);
         return times[times.size() / 2];
     }
@@ -103,7 +102,7 @@ class Velith : ConnectingProgram {
         const auto answer =
             commands_.run(*commands_.find(command), command, app_, window_, json::to_text(arguments));
         if (!answer.ok)
-            fatal(answer.text.view());
+            throw std::runtime_error(answer.text.reveal());
     }
 
     // The last one.
@@ -111,7 +110,7 @@ class Velith : ConnectingProgram {
         const auto jobs = files_.transfer_queue().list_all_jobs();
         for (auto job = jobs.rbegin(); job != jobs.rend(); ++job) {
             if (job->errorMessage)
-                fatal(*job->errorMessage);
+                throw std::runtime_error(*job->errorMessage);
             if (job->status != sftp::JobStatus::Completed)
                 return job->jobId;
         }
@@ -144,7 +143,7 @@ double measure_sftp(int port, const std::string& key_file, const Task& task) {
         for (char line[4096]; std::fgets(line, sizeof line, output);)
             if (std::string_view(line).starts_with("Local working directory"))
                 return;
-        fatal("sftp has failed");
+        throw std::runtime_error("sftp has failed");
     };
     await_mark();
     const auto start = std::chrono::steady_clock::now();
@@ -152,29 +151,37 @@ double measure_sftp(int port, const std::string& key_file, const Task& task) {
     return ms_since(start);
 }
 
+double measure(const std::string& program, Task task, std::chrono::milliseconds round_trip) {
+    const SshServer server;
+    static const LongLine line(server.port(), round_trip / 2, task.name.starts_with("list_") ? 1e6 : 0);
+    const int port = round_trip.count() > 0 ? line.port() : server.port();
+
+    ::umask(0); // the server's user reads and writes the same folder
+    const TemporaryFolder folder;
+    permissions(folder.path(), std::filesystem::perms::all);
+    task.source = folder / "source";
+    task.copy = folder / "copy";
+    make_source(task);
+    const double time = program == "sftp" ? measure_sftp(port, server.key_file(), task)
+                                          : Velith(port, server.key_file()).measure(task);
+    check_result(task);
+    return time;
+}
+
 } // namespace
 
 int main(int count, char** arguments) {
     ::setenv("TMPDIR", "/dev/shm", 1); // the disk is not what is compared
-    ::umask(0);                        // the server's user reads and writes the same folder
-    {
-        const TemporaryFolder folder;
-        permissions(folder.path(), std::filesystem::perms::all);
-        const Task task{arguments[2], count > 4 ? std::stoul(arguments[4]) : 0, folder / "source",
-                        folder / "copy"};
-        make_source(task);
-
-        const SshServer server;
-        const std::chrono::milliseconds round_trip(std::stoi(arguments[3]));
-        static const LongLine line(server.port(), round_trip / 2, task.name.starts_with("list_") ? 1e6 : 0);
-        const int port = round_trip.count() > 0 ? line.port() : server.port();
-        const double time = arguments[1] == std::string("sftp")
-                                ? measure_sftp(port, server.key_file(), task)
-                                : Velith(port, server.key_file()).measure(task);
-        check_result(task);
-        log::flush();
-        std::printf("%f\n", time);
+    std::string result;
+    try {
+        result =
+            std::to_string(measure(arguments[1], {arguments[2], count > 4 ? std::stoul(arguments[4]) : 0},
+                                   std::chrono::milliseconds(std::stoi(arguments[3]))));
+    } catch (const std::exception& failure) { // so that no files stay in memory
+        result = failure.what();
     }
+    log::flush();
+    std::puts(result.c_str());
     std::fflush(stdout);
     std::_Exit(0); // nobody ends the line
 }

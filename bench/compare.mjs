@@ -1,16 +1,28 @@
 // Measures in turns with the peer and prints ratios of the medians.
-import { spawnSync } from 'node:child_process'
+import { execFile, spawnSync } from 'node:child_process'
+import { promisify } from 'node:util'
 
 export const folder = process.argv[2]
+
+function valuesOf(command, { stdout, stderr }) {
+  const values = stdout.trim().split('\n').at(-1).split(' ').map(Number)
+  if (!values.every(value => value > 0)) throw Error(`${command.join(' ')}: ${stdout}${stderr}`)
+  return values
+}
+
+// Programs log to their output, a line or two for each of thousands of files.
+const options = { encoding: 'utf8', maxBuffer: Infinity }
 
 /** A function gives its values; a program of the build prints them on its last line. */
 export const measure = (program, ...args) => {
   if (typeof program === 'function') return program()
-  const { stdout, stderr } = spawnSync(`${folder}/${program}`, args, { encoding: 'utf8' })
-  const values = stdout.trim().split('\n').at(-1).split(' ').map(Number)
-  if (!values.every(value => value > 0)) throw Error(`${program} ${args.join(' ')}: ${stdout}${stderr}`)
-  return values
+  return valuesOf([program, ...args], spawnSync(`${folder}/${program}`, args, options))
 }
+
+/** The same for a program beside which others may run. */
+export const measureAside = async (program, ...args) =>
+  valuesOf([program, ...args], await promisify(execFile)(`${folder}/${program}`, args, options))
+
 const median = values => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]
 
 export function compare(ours, theirs, rows, times = 11) {
