@@ -1,16 +1,8 @@
 #include "transfers.h"
 
-#include <sys/time.h>
-
 namespace velith::sftp {
 
 using enum ConflictPolicy;
-
-static void put(const Path& file, std::string_view content, time_t modified) {
-    put(file, content);
-    const timeval times[] = {{modified, 0}, {modified, 0}};
-    ::utimes(file.c_str(), times);
-}
 
 TEST_P(EitherWay, EachPolicyDealsWithAFileThatExists) {
     const struct {

@@ -202,6 +202,43 @@ TEST_F(Transfers, AFileThatTheCheckCouldNotSeeIsNotReplaced) {
     EXPECT_EQ(content_of(there_ / "a"), "old");
 }
 
+TEST_F(Transfers, AnOpenThatWasAnsweredTooLateCountsOnlyWhereTheDestinationWasKnown) {
+    const struct {
+        std::string name;
+        std::optional<std::chrono::hours> age_there; // the source is one hour old
+        std::vector<PacketType> late;
+        std::string in_the_end;
+    } cases[] = {
+        {"made", {}, {PacketType::open}, "new"},
+        {"emptied", 2h, {PacketType::open}, "new"},
+        {"unknown", 0h, {PacketType::lstat, PacketType::open}, "old"},
+    };
+
+    for (const auto& [name, age_there, late, in_the_end] : cases) {
+        put(here_ / name, "new", std::time(nullptr) - 3600);
+        if (age_there)
+            put(there_ / name, "old", std::time(nullptr) - age_there->count() * 3600);
+        std::atomic<bool> is_slow = true;
+        ScriptedSftpServer slow([&](SftpRequest& request) {
+            const bool holds = is_slow && std::ranges::count(late, request.type);
+            return holds ? std::optional(ScriptedSftpServer::silence) : std::nullopt;
+        });
+        auto& requests_clock = kept_clock();
+        open_session(name, slow.client(requests_clock));
+        start(job(name, Upload, name, ConflictPolicy::OverwriteIfNewer, name));
+        slow.await(late.front());
+        let_requests_time_out(requests_clock, name);
+        EXPECT_EQ(outcome(name), "failed: IO error: Failed to create remote file: Timeout");
+
+        is_slow = false;
+        for (const auto& open : slow.requests(PacketType::open))
+            slow.pass_on(open);
+        ASSERT_TRUE(queue_.retry_job(name));
+        EXPECT_EQ(outcome(name), "completed");
+        EXPECT_EQ(content_of(there_ / name), in_the_end) << name;
+    }
+}
+
 TEST_F(Transfers, AServerThatFallsSilentFailsTheJob) {
     auto& requests_clock = kept_clock();
     ScriptedSftpServer silent([](SftpRequest& request) {
@@ -211,10 +248,7 @@ TEST_F(Transfers, AServerThatFallsSilentFailsTheJob) {
     put(there_ / "a", "text");
     start(job("1", Download, "a", {}, "q"));
     silent.await(PacketType::read);
-    until([&] {
-        requests_clock.move_by(10s);
-        return stored("1").status != Running;
-    });
+    let_requests_time_out(requests_clock, "1");
     EXPECT_EQ(outcome("1"), "failed: IO error: Timeout");
 }
 

@@ -16,6 +16,7 @@
 #include <fstream>
 #include <list>
 #include <random>
+#include <sys/time.h>
 
 namespace velith::sftp {
 
@@ -33,6 +34,12 @@ inline void until(const std::function<bool()>& condition) {
 inline void put(const Path& file, std::string_view content) {
     std::filesystem::create_directories(file.parent_path());
     std::ofstream(file) << content;
+}
+
+inline void put(const Path& file, std::string_view content, time_t modified) {
+    put(file, content);
+    const timeval times[] = {{modified, 0}, {modified, 0}};
+    ::utimes(file.c_str(), times);
 }
 
 inline std::string content_of(const Path& file) {
@@ -171,6 +178,13 @@ class Transfers : public testing::Test {
         });
         const auto job = stored(id);
         return std::string(json::word_of(job.status)) + (job.errorMessage ? ": " + *job.errorMessage : "");
+    }
+
+    void let_requests_time_out(support::MovedClock& clients_clock, const std::string& id) {
+        until([&] {
+            clients_clock.move_by(10s);
+            return stored(id).status != Running;
+        });
     }
 
     std::string run(const TransferJob& job) {

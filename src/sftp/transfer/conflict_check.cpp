@@ -2,7 +2,6 @@
 
 #include "error/app_error.h"
 #include "sftp/paths/paths.h"
-#include "sftp/transfer/file_status.h"
 #include "utils/id.h"
 
 #include <fmt/core.h>
@@ -21,7 +20,7 @@ struct End {
     bool is_local;
 };
 
-std::optional<FileStatus> status_of(JobRun& run, const End& end, Links links) {
+Found status_of(JobRun& run, const End& end, Links links) {
     auto status =
         end.is_local ? local_status(end.path, links) : remote_status(*run.sftp, end.path, links, run.stalled);
     run.activity.touch();
@@ -85,7 +84,7 @@ preflight::Outcome conflict_preflight(JobRun& run) {
 
     const auto found = status_of(run, target, Links::keep);
     if (!found)
-        return preflight::Proceed{.found_nothing = true};
+        return preflight::Proceed{.found_nothing = found.error()};
 
     // Its own half would pass for the newer file, or for one that needs no transfer.
     const auto policy = run.owns_destination ? ConflictPolicy::Overwrite

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "sftp/transfer/file_status.h"
 #include "sftp/transfer/job_run.h"
 
 #include <variant>
@@ -9,7 +10,7 @@ namespace velith::sftp {
 namespace preflight {
 
 struct Proceed {
-    bool found_nothing = false; // at the destination, just now
+    std::optional<NoStatus> found_nothing; // at the destination, just now
 };
 
 struct Skip {};

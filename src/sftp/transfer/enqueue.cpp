@@ -29,11 +29,11 @@ TransferJob new_job(SftpTransferDirection direction, TransferRequest request,
             .parentBatchId = std::move(request.parent_batch_id)};
 }
 
-bool is_folder(const std::optional<FileStatus>& status) {
+bool is_folder(const Found& status) {
     return status && status->kind == FileStatus::Kind::folder;
 }
 
-std::optional<std::uint64_t> size_of(const std::optional<FileStatus>& status) {
+std::optional<std::uint64_t> size_of(const Found& status) {
     return status ? std::optional(status->size) : std::nullopt;
 }
 

@@ -5,7 +5,6 @@
 #include "sftp/transfer/buffer_pool.h"
 #include "sftp/transfer/download_safety.h"
 #include "sftp/transfer/failures.h"
-#include "sftp/transfer/file_status.h"
 #include "sftp/transfer/sha256.h"
 #include "utils/descriptor.h"
 #include "utils/files.h"
@@ -112,17 +111,18 @@ Result<RemoteFile, AppError> open_remote(const JobRun& run, std::optional<std::u
     return file;
 }
 
-Result<RemoteFile, AppError> create_upload_target(JobRun& run, bool found_nothing) {
+Result<RemoteFile, AppError> create_upload_target(JobRun& run, std::optional<NoStatus> found_nothing) {
     const auto& path = run.job.remotePath;
-    const auto found =
-        found_nothing ? std::nullopt : remote_status(*run.sftp, path, Links::keep, run.stalled);
+    const auto found = found_nothing ? Found(Fail(*found_nothing))
+                                     : remote_status(*run.sftp, path, Links::keep, run.stalled);
     if (found && found->kind == FileStatus::Kind::link)
         return Fail(AppError::InvalidInput("Refusing to upload through a symbolic link: " + path));
     TRY(go_on(run)); // the last moment at which the old file is whole
     auto file =
         run.sftp->open(path, found ? OpenMode::create_or_truncate : OpenMode::create_new, {}, run.stalled);
-    // A server whose answer is late has emptied the file all the same.
-    if (file || (found && file.error().kind != SftpError::Kind::status))
+    // A server whose answer is late has made or emptied the file all the same: if we know what was there.
+    const bool was_answered = found || found.error() == NoStatus::refused;
+    if (file || (was_answered && file.error().kind != SftpError::Kind::status))
         run.set_owns_destination(true);
     return step(std::move(file), in_upload, "Failed to create remote file");
 }
@@ -165,7 +165,7 @@ Result<std::string, AppError> compute_remote_hash(JobRun& run, std::uint64_t siz
 
 } // namespace
 
-Result<void, AppError> execute_job_upload(JobRun& run, bool found_nothing) {
+Result<void, AppError> execute_job_upload(JobRun& run, std::optional<NoStatus> found_nothing) {
     BufferPool pool(buffer_size, kept_buffers);
     const auto source =
         TRY(logged(open_local(run.job.localPath, O_RDONLY), in_upload, "Failed to open local file"));

@@ -24,19 +24,19 @@ FileStatus status_from(const struct stat& local) {
     return status;
 }
 
-std::optional<FileStatus> local_status(const std::string& path, Links links) {
+Found local_status(const std::string& path, Links links) {
     struct stat status;
     const auto ask = links == Links::follow ? ::stat : ::lstat;
     if (!local_fs::check_path(path) || ask(path.c_str(), &status) < 0)
-        return std::nullopt;
+        return Fail(NoStatus::refused);
     return status_from(status);
 }
 
-std::optional<FileStatus> remote_status(SftpClient& sftp, const std::string& path, Links links,
-                                        const std::stop_token& stop) {
+Found remote_status(SftpClient& sftp, const std::string& path, Links links, const std::stop_token& stop) {
     const auto attributes = links == Links::follow ? sftp.stat(path, stop) : sftp.lstat(path, stop);
     if (!attributes)
-        return std::nullopt;
+        return Fail(attributes.error().kind == SftpError::Kind::status ? NoStatus::refused
+                                                                       : NoStatus::unanswered);
     return status_from(*attributes);
 }
 

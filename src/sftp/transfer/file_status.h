@@ -18,9 +18,11 @@ FileStatus status_from(const struct stat& status);
 
 enum class Links { follow, keep };
 
-// Nothing when the question fails, for whatever reason.
-std::optional<FileStatus> local_status(const std::string& path, Links links);
-std::optional<FileStatus> remote_status(SftpClient& sftp, const std::string& path, Links links,
-                                        const std::stop_token& stop = {});
+// Both count as "no file". But a server that hasn't answered may well have one.
+enum class NoStatus { refused, unanswered };
+using Found = Result<FileStatus, NoStatus>;
+
+Found local_status(const std::string& path, Links links);
+Found remote_status(SftpClient& sftp, const std::string& path, Links links, const std::stop_token& stop = {});
 
 } // namespace velith::sftp
