@@ -17,10 +17,10 @@ export async function chooseFile(title, path) {
     () => spawnSync('xclip', ['-selection', 'clipboard', '-o'], { encoding: 'utf8' }).stdout === path,
   )
   press('ctrl+l', 'ctrl+a', 'ctrl+v')
-  // Only the chooser hears these keys: it ignores Enter until it has looked at the path.
+  // It ignores its button until it has looked at the path. One Enter too many would reach the page.
   await until(() => {
     if (activeTitle() !== title) return true
-    press('alt+o', 'alt+s')
+    press(title.startsWith('Save') ? 'alt+s' : 'alt+o')
   })
 }
 

@@ -26,7 +26,9 @@ export async function until(ask, isWanted = answer => answer) {
 /** The driver names an element in one step and uses it in another: in between the page can drop or cover it. */
 const whenRedrawn = answer => failure => {
   if (
-    ['stale element reference', 'element click intercepted'].includes(failure.cause) ||
+    ['stale element reference', 'element click intercepted', 'element not interactable'].includes(
+      failure.cause,
+    ) ||
     /stale element/i.test(failure.message)
   )
     return answer

@@ -1,10 +1,13 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
+import { readFileSync, statSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
+import { chooseFile } from './desktop.mjs'
+import { data } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
-
-const data = `${process.env.HOME}/.local/share/com.morbask.velith`
+import { answer } from './lists.mjs'
+import { focusIsOn, press, write } from './person.mjs'
 
 let window
 const start = async () => {
@@ -23,14 +26,25 @@ test('someone without an account makes a vault and keeps its recovery key', asyn
   await window.type('Confirm password', '12345678')
   await window.click('button', 'Create local account')
   await window.sees('Your recovery key')
-  assert.equal(
-    await window.run(() => document.querySelectorAll('ol[aria-label="Recovery key"] li').length),
-    24,
+  const numbered = await window.run(() =>
+    [...document.querySelectorAll('ol[aria-label="Recovery key"] li')].map(item => item.textContent),
   )
+  assert.deepEqual(
+    numbered.map(item => parseInt(item)),
+    Array.from({ length: 24 }, (_, i) => i + 1),
+  )
+  const file = `${process.env.HOME}/words.txt`
+  await window.click('button', 'Save as a file…')
+  await chooseFile('Save the recovery key', file)
+  await window.sees(file)
+  assert.equal(readFileSync(file, 'utf8'), `${numbered.join(' ').replace(/\d/g, '')}\n`)
+  assert.equal(statSync(file).mode & 0o777, 0o600)
+
   const next = await window.find('button', 'Continue')
   assert.equal(await window.ask('GET', `${next}/enabled`), false)
   await window.click('checkbox', 'I have saved my recovery key.')
   await window.click('button', 'Continue')
+  await window.sees('Auto-unlock')
   await window.click('button', 'Ask for the password')
   await window.sees('No hosts yet')
   const [vault] = await window.call('local_vault_list')
@@ -53,11 +67,9 @@ test('after a restart the vault asks for its password, and the host is there', a
   await window.close()
   await start()
   await window.sees('Unlock Laptop')
-  await window.type('Password', 'wrong password')
-  await window.click('button', 'Unlock')
+  await answer(window, 'Password', 'wrong password')
   await window.sees('Incorrect password. Please try again.')
-  await window.type('Password', '12345678')
-  await window.click('button', 'Unlock')
+  await answer(window, 'Password', '12345678')
   await window.sees('zebra-host-77')
   assert.equal(await path(), '/hosts')
 })
@@ -74,13 +86,12 @@ test('a locked vault shows nothing and opens again', async () => {
 })
 
 test('what is typed on the list searches, and a host can be deleted', async () => {
-  await window.run(() => document.querySelector('[role=listbox]').focus())
-  execFileSync('xdotool', ['type', 'nothing'])
+  await focusIsOn(window, 'Hosts')
+  write('nothing')
   await window.sees('Nothing matches "nothing".')
-  execFileSync('xdotool', ['key', 'Escape'])
+  press('Escape')
   await window.sees('zebra-host-77')
-  await window.run(() => document.querySelector('[role=listbox]').focus())
-  execFileSync('xdotool', ['key', 'Delete'])
+  press('Down', 'Delete')
   await window.click('button', 'Delete host')
   await window.sees('No hosts yet')
   await until(async () => (await window.call('host_list_cached')).length === 0)

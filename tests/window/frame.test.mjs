@@ -100,6 +100,26 @@ test('every section has something to say, and teams are nowhere', async () => {
   await window.canBeUsed()
 })
 
+test('every place of the sidebar leads to its page, and the mark of this device to its account', async () => {
+  const places = await window.run(() =>
+    [...document.querySelectorAll('nav[aria-label=Areas] a')].map(link => [link.ariaLabel, link.pathname]),
+  )
+  assert.deepEqual(places.slice(0, 2), [
+    ['Hosts', '/hosts'],
+    ['Vault', '/vault'],
+  ])
+  const shown = () => window.run(() => [location.pathname, document.querySelector('main').innerText])
+  for (const [name, path] of places.toReversed()) {
+    const [, before] = await shown()
+    await window.click('link', name)
+    await until(shown, ([now, text]) => now === path && text !== '' && text !== before)
+  }
+  await window.click('button', 'Only on this device')
+  await window.sees('Nothing is ever sent.')
+  desktop('key', 'Escape')
+  await until(isOpen, open => !open)
+})
+
 test('shortcuts work with real keys, and change', async () => {
   desktop('key', 'ctrl+comma')
   await until(isOpen)

@@ -7,10 +7,21 @@ import { Dialog } from '@/ui/dialog'
 import { EmptyState, Loading } from '@/ui/empty-state'
 import { ErrorLine } from '@/ui/error-line'
 import { Field, PasswordInput, TextArea, TextInput } from '@/ui/field'
+import { LastCell, rowLook, UnreadableRow } from '@/ui/list-page'
 import { Menu, type MenuEntries } from '@/ui/menu'
 import { Popover } from '@/ui/popover'
+import { RecordList } from '@/ui/record-list'
+import { Segments } from '@/ui/segments'
 import { Select } from '@/ui/select'
 import { Switch } from '@/ui/switch'
+import { useSelection } from '@/ui/use-selection'
+
+const choices = [
+  { value: 'password', label: 'Password' },
+  { value: 'key', label: 'SSH key' },
+] as const
+
+const rows = [{ key: 'web1' }, { key: 'web2' }, { key: 'broken' }]
 
 const variants = ['primary', 'secondary', 'ghost', 'destructive'] as const
 
@@ -59,15 +70,10 @@ export function Gallery() {
           <PasswordInput defaultValue="Quagga" />
         </Field>
         <Field label="Sign in with">
-          <Select
-            value={choice}
-            onChange={setChoice}
-            options={[
-              { value: 'password', label: 'Password' },
-              { value: 'key', label: 'SSH key' },
-            ]}
-          />
+          <Select value={choice} onChange={setChoice} options={choices} />
         </Field>
+        <Segments label="Sign in with" value={choice} onChange={setChoice} options={choices} />
+        <Rows />
       </section>
       <section className="flex flex-col items-start gap-4">
         <Field label="Notes" className="w-full">
@@ -134,5 +140,31 @@ export function Screen() {
       </Field>
       <Button variant="primary">Create local account</Button>
     </form>
+  )
+}
+
+function Rows() {
+  const { active, keys, select } = useSelection(rows)
+  return (
+    <RecordList
+      label="Rows"
+      items={rows}
+      keyOf={({ key }) => key}
+      active={active?.key ?? null}
+      selected={keys}
+      onSelect={select}
+      onOpen={() => {}}
+      render={({ key }) =>
+        key === 'broken' ? (
+          <UnreadableRow reason="Decryption failed" />
+        ) : (
+          <div className={rowLook}>
+            <Server size={16} aria-hidden />
+            {key}
+            <LastCell>yesterday</LastCell>
+          </div>
+        )
+      }
+    />
   )
 }

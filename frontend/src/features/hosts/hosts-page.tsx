@@ -46,7 +46,10 @@ export function HostsPage() {
 
   // Whoever comes here anew looks for something else.
   const { key: visit } = useLocation()
-  useEffect(() => setText(''), [visit])
+  useEffect(() => {
+    setText('')
+    select(null)
+  }, [visit])
 
   /** Shows a folder, and in it the row that matters. */
   const goTo = (id: string | null, key: string | null = null) => {

@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest'
+
+import { changesOf, draftOf, faultsOf, hasForwardFaults, newForward, type Draft } from './host-draft'
+import type { Host, PortForward } from './types'
+
+const forward = {
+  kind: 'local',
+  id: 'f',
+  name: 'Db',
+  localPort: 1,
+  targetHost: '::1',
+  targetPort: 2,
+  later: 7,
+}
+const host = {
+  ...{ name: 'web', host: 'web.example', port: 22, username: 'me', authType: 'password', passwordLength: 6 },
+  portForwards: [forward as PortForward],
+} as Host
+const stored = draftOf(host, [], undefined)
+const [storedForward] = stored.forwards
+
+test.each<[string, Partial<Draft>, object]>([
+  ['nothing', {}, {}],
+  ['the name', { name: ' www ' }, { name: 'www' }],
+  ['a new password', { password: 'new' }, { password: 'new' }],
+  ['no password', { password: '' }, { password: null }],
+  [
+    'a key instead',
+    { authType: 'publicKey', sshKeyId: 'k' },
+    { authType: 'publicKey', sshKeyId: 'k', password: null },
+  ],
+  ['no notes', { notes: '' }, { notes: null }],
+  [
+    'a forward, whose unknown members stay',
+    { forwards: [{ ...storedForward!, name: '', localPort: '3' }] },
+    { portForwards: [{ ...forward, name: undefined, localPort: 3 }] },
+  ],
+])('only what was edited is sent: %s', (_, edit, changes) => {
+  expect(changesOf(stored, { ...stored, ...edit })).toEqual(changes)
+})
+
+test.each([
+  ['1', true],
+  ['65535', true],
+  ...['0', '65536', '', '-1', '2.5', '1e3', '0x16'].map(port => [port, false] as [string, boolean]),
+])('"%s" is a port: %s', (port, isPort) => {
+  expect(faultsOf({ ...stored, port }).port === '').toBe(isPort)
+})
+
+test("two forwards can't have one local port", () => {
+  const withSecond = (localPort: string) => ({
+    ...stored,
+    forwards: [storedForward!, { ...newForward(), localPort, targetPort: '80' }],
+  })
+  expect(hasForwardFaults(withSecond('2'))).toBe(false)
+  expect(hasForwardFaults(withSecond('1'))).toBe(true)
+})

@@ -1,0 +1,81 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+
+import { lockKeyring, unlockKeyring } from './device.mjs'
+import { openWindow } from './driver.mjs'
+import { press } from './person.mjs'
+
+let window
+const restart = async () => {
+  await window?.close()
+  window = await openWindow()
+  await window.canBeUsed()
+}
+before(restart)
+after(() => window.close())
+
+const names = async () => (await window.call('local_vault_list')).map(vault => vault.displayName).sort()
+
+async function create(name) {
+  await window.type('Name (optional)', name)
+  await window.click('switch', 'Protect with a password')
+  await window.click('button', 'Create local account')
+}
+
+async function fromMenu(account, item) {
+  await window.click('button', `Account ${account}`)
+  await window.click('menuitem', item)
+}
+
+test('an account without a password shows no recovery key, and the next start asks nothing', async () => {
+  await create('Home')
+  await window.sees('No hosts yet')
+  const login = { username: 'root', authType: 'none' }
+  await window.storeRecord('cache_encrypted_host', { name: 'router', host: '10.0.0.1', port: 22, ...login })
+  await restart()
+  await window.sees('router')
+  assert.equal(await window.run(() => location.pathname), '/hosts')
+})
+
+test('a second account has hosts of its own, and there is no room for a third', async () => {
+  await fromMenu('Home', 'Other accounts')
+  await window.click('link', 'Use without an account')
+  await create('Work')
+  await window.sees('No hosts yet')
+  await fromMenu('Work', 'Other accounts')
+  await window.click('link', 'Use without an account')
+  await create('Third')
+  await window.sees('This device already holds two accounts.')
+  await window.click('link', 'Back')
+  await window.click('button', 'Home')
+  await window.sees('router')
+  assert.deepEqual(await names(), ['Home', 'Work'])
+})
+
+test('an account loses its name and is deleted, and the other one stays', async () => {
+  await fromMenu('Home', 'Account settings')
+  await window.type('Name', ' ')
+  press('Return')
+  await window.sees('Name saved')
+  assert.deepEqual(await names(), ['Work', null])
+  await window.click('button', 'Delete account…')
+  await window.click('checkbox', 'Delete this account and everything in it.')
+  await window.click('button', 'Delete account')
+  await window.sees('Account deleted')
+  assert.deepEqual(await names(), ['Work'])
+  await window.click('button', 'Work')
+  await window.sees('No hosts yet')
+})
+
+test('with a locked keyring nobody is offered a new vault, and the old one opens once it is unlocked', async () => {
+  await window.close()
+  lockKeyring()
+  window = await openWindow()
+  await window.canBeUsed()
+  await window.sees('Try again')
+  assert.doesNotMatch(await window.run(() => document.body.innerText), /Create|without an account/)
+
+  await unlockKeyring()
+  await window.click('button', 'Try again')
+  await window.sees('No hosts yet')
+})

@@ -1,0 +1,172 @@
+import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { after, before, test } from 'node:test'
+
+import { data } from './device.mjs'
+import { openWindow, until } from './driver.mjs'
+import { fill, rowsAre, valueOf } from './lists.mjs'
+import { enter, focusIsOn, hasPrompt, press } from './person.mjs'
+import { startServer } from './server.mjs'
+
+let window
+let server
+let gate
+before(async () => {
+  server = await startServer()
+  window = await openWindow()
+  await window.openVault()
+  const login = { username: 'anna', authType: 'password', password: 'secret' }
+  gate = await window.storeRecord('cache_encrypted_host', {
+    name: 'gate',
+    host: '127.0.0.1',
+    port: server.port,
+    ...login,
+  })
+  await window.reload()
+})
+after(async () => {
+  server.stop()
+  await window.close()
+})
+
+/** As the back end has it. */
+async function hostNamed(name) {
+  const { id } = await until(async () =>
+    (await window.call('host_list_cached')).find(host => host.name === name),
+  )
+  const { metadata, ...secrets } = await window.call('host_get_data', { hostId: id, includePassword: true })
+  return { ...metadata, ...secrets }
+}
+
+const dialogIsGone = () => until(() => window.run(() => !document.querySelector('[role=dialog]')))
+
+async function edit(name) {
+  await window.type('Search hosts', name)
+  await rowsAre(window, `${name}*`)
+  press('Down', 'F2')
+  await focusIsOn(window, 'Name')
+}
+
+test('a host is added with all that lies behind "More", once, and not before its faults are mended', async () => {
+  await window.click('button', 'New host')
+  await fill(window, 'Name', 'web\t')
+  await window.call('plugin:clipboard-manager|write_text', { text: 'ssh://deploy@[::1]:70000' })
+  await focusIsOn(window, 'Address')
+  press('ctrl+v')
+  await until(async () => (await valueOf(window, 'User')) === 'deploy')
+  press('Return')
+  await window.sees('A port is a whole number from 1 to 65535.')
+  await focusIsOn(window, 'Port')
+  await window.type('Port', '2222')
+  await window.type('Password', 'Quagga!4711')
+
+  await window.click('button', 'More')
+  await window.type('Add a jump host', 'gat')
+  await window.sees('anna@127.0.0.1')
+  press('Return')
+  await window.click('button', 'Add a port forward')
+  await fill(window, 'Local port', '8080\tdb\t5432\tDatabase\t ')
+  await until(() => window.run(() => document.activeElement.ariaChecked === 'true'))
+  await window.type('Notes', 'Ask Anna')
+  await window.type('Tags', 'nginx, eu,,eu')
+  press('Tab', 'Return')
+  await window.click('option', 'Off')
+  await window.type('Name', 'web')
+  await window.run(() => [1, 2].forEach(() => document.querySelector('[role=dialog] form').requestSubmit()))
+  await dialogIsGone()
+  await rowsAre(window, 'gate', 'web*')
+
+  await window.reload()
+  await rowsAre(window, 'gate*', 'web')
+  const { id, createdAt, portForwards, ...host } = await hostNamed('web')
+  assert.deepEqual(host, {
+    ...{ name: 'web', host: '::1', port: 2222, username: 'deploy', authType: 'password' },
+    ...{
+      password: 'Quagga!4711',
+      passwordLength: 11,
+      jumpHostIds: [gate],
+      tags: ['nginx', 'eu'],
+      notes: 'Ask Anna',
+    },
+  })
+  const [{ id: forwardId, ...forward }] = portForwards
+  assert.deepEqual(forward, {
+    kind: 'local',
+    name: 'Database',
+    localPort: 8080,
+    targetHost: 'db',
+    targetPort: 5432,
+  })
+  const user = await window.call('km_get_user_id')
+  const settings = () => JSON.parse(readFileSync(`${data}/settings.local.json`, 'utf8'))
+  await until(() => settings().tunnelStickToSessionByUser)
+  assert.deepEqual(settings().tunnelStickToSessionByUser, { [user]: { [id]: [forwardId] } })
+  assert.deepEqual(settings().hostSessionLogs, { [user]: { [id]: 'off' } })
+})
+
+test('a stored password is dots until the eye asks for it, and stays through an edit and in a copy', async () => {
+  await edit('web')
+  assert.equal(await valueOf(window, 'Password'), '•'.repeat(11))
+  await until(async () => (await valueOf(window, 'Notes')) === 'Ask Anna')
+  await window.click('button', 'Show')
+  await until(async () => (await valueOf(window, 'Password')) === 'Quagga!4711')
+  await window.type('Name', 'www')
+  await window.click('button', 'Save')
+  await dialogIsGone()
+  await window.reload()
+
+  await focusIsOn(window, 'Hosts')
+  press('End', 'Menu')
+  await window.click('menuitem', 'Duplicate')
+  await rowsAre(window, 'gate', 'www', 'www copy*')
+  const { password, notes, jumpHostIds } = await hostNamed('www copy')
+  assert.deepEqual([password, notes, jumpHostIds], ['Quagga!4711', 'Ask Anna', [gate]])
+})
+
+test('an edit that could not be stored is not kept for the next one, and its dialog keeps what was typed', async () => {
+  await edit('gate')
+  // The cache refuses the next write of a host.
+  await window.run(() => {
+    const port = Object.getPrototypeOf(webkit.messageHandlers.velith)
+    const { postMessage } = port
+    port.postMessage = function (message) {
+      const spoilt = message.replace('UPDATE cache_encrypted_host SET \\"encryptedCek', '$&_gone')
+      if (spoilt !== message) port.postMessage = postMessage
+      return postMessage.call(this, spoilt)
+    }
+  })
+  enter('lost')
+  await until(() => window.run(() => document.querySelector('[role=dialog] [role=alert]') !== null))
+  assert.equal(await valueOf(window, 'Name'), 'lost')
+  assert.equal(
+    (await window.call('host_get_data', { hostId: gate, includePassword: false })).metadata.name,
+    'gate',
+  )
+  press('Escape')
+  await dialogIsGone()
+})
+
+test('a server whose key was forgotten is a stranger again, also after a new start', async () => {
+  const connect = async () => {
+    await window.type('Search hosts', 'gate')
+    await rowsAre(window, 'gate*')
+    press('Return')
+    await window.sees('Trust this server?')
+  }
+  await connect()
+  await window.click('button', 'Trust and connect')
+  await hasPrompt(window, 'gate')
+  await until(async () => (await hostNamed('gate')).os)
+  press('ctrl+shift+w')
+  await rowsAre(window, 'gate*', 'www', 'www copy')
+
+  await edit('gate')
+  await window.click('button', 'More')
+  await window.click('button', 'Forget host key')
+  await window.sees('Host key forgotten')
+  await window.close()
+  window = await openWindow()
+  await window.canBeUsed()
+  assert.equal((await hostNamed('gate')).os, undefined)
+  await connect()
+})

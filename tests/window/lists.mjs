@@ -1,0 +1,42 @@
+// The list of a page as a person reads it.
+import { isDeepStrictEqual } from 'node:util'
+
+import { until } from './driver.mjs'
+import { focusIsOn, press, write } from './person.mjs'
+
+/** The names in its rows; a star marks the selected ones. */
+const rowsOf = window =>
+  window.run(() =>
+    [...document.querySelectorAll('main [role=option]')].map(
+      row => row.innerText.trim().split('\n')[0] + (row.ariaSelected === 'true' ? '*' : ''),
+    ),
+  )
+
+export const rowsAre = (window, ...rows) =>
+  until(
+    () => rowsOf(window),
+    now => isDeepStrictEqual(now, rows),
+  )
+
+/** For `pointer`. */
+export const rowAt = place => `main [role=option][aria-posinset="${place}"]`
+
+export const valueOf = async (window, name) =>
+  window.ask('GET', `${await window.find('textbox', name)}/property/value`)
+
+/** Types into the field of that name once it has the keyboard. */
+export async function fill(window, name, text) {
+  await focusIsOn(window, name)
+  write(text)
+}
+
+/** The same, and Enter. */
+export async function answer(window, name, text) {
+  await fill(window, name, text)
+  press('Return')
+}
+
+export async function choose(window, field, option) {
+  await window.click('combobox', field)
+  await window.click('option', option)
+}

@@ -1,0 +1,91 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+
+import { openWindow, until } from './driver.mjs'
+import { press } from './person.mjs'
+
+let window
+let words
+before(async () => {
+  window = await openWindow()
+  await window.openVault()
+})
+after(() => window.close())
+
+const restart = async () => {
+  await window.close()
+  window = await openWindow()
+  await window.canBeUsed()
+}
+
+async function openSecurity() {
+  await window.click('button', 'Settings')
+  await window.click('tab', 'Security')
+}
+
+async function choosePassword(password) {
+  await window.type('New password', password)
+  await window.type('Confirm new password', password)
+  press('Return')
+}
+
+test('a vault gets a password and a recovery key later', async () => {
+  await openSecurity()
+  await window.click('button', 'Set password…')
+  await choosePassword('seven77')
+  await window.sees('A password needs at least 8 characters.')
+  await choosePassword('eight888')
+  await window.sees('Not saved')
+
+  await window.click('button', 'New recovery key…')
+  await window.type('Confirm with your password', 'eight888')
+  press('Return')
+  await window.sees('Save these 24 words.')
+  words = await window.run(() =>
+    [...document.querySelectorAll('[role=dialog] li')].map(item => item.lastChild.data),
+  )
+  await window.click('checkbox', 'I have saved my recovery key.')
+  await window.click('button', 'Done')
+  await until(() => window.run(() => !document.body.innerText.includes('Not saved')))
+})
+
+test('auto-unlock opens the vault at the start, but not after it was locked', async () => {
+  await window.click('switch', 'Auto-unlock')
+  const stored = () =>
+    window.call('plugin:store|get', { store: 'settings.local.json', key: 'autoUnlockByUser' })
+  await until(stored)
+  await restart()
+  await window.click('button', 'Account Test')
+  await window.click('menuitem', 'Lock')
+  await window.click('button', 'Other accounts')
+  await window.click('button', 'Test')
+  await window.sees('Unlock Test')
+  assert.equal(await window.call('km_get_user_id'), 'Not logged in')
+})
+
+test('the words open it, however they are written, and it opens by itself as before', async () => {
+  await window.click('link', 'Use recovery key')
+  await window.type('Recovery key', ` ${words.join('  ').toUpperCase()} `)
+  await choosePassword('nine99999')
+  await window.sees('No hosts yet')
+  await restart()
+  await window.sees('No hosts yet')
+})
+
+test('only the password removes itself, and auto-unlock goes with it', async () => {
+  await openSecurity()
+  await window.click('button', 'Remove…')
+  await window.type('Current password', 'eight888')
+  press('Return')
+  await window.sees('Your password is incorrect.')
+  await window.type('Current password', 'nine99999')
+  press('Return')
+  await window.sees('Password removed')
+  const [{ userId, hasPassword }] = await window.call('local_vault_list')
+  assert.equal(hasPassword, false)
+  const choices = await window.call('plugin:store|get', {
+    store: 'settings.local.json',
+    key: 'autoUnlockByUser',
+  })
+  assert.equal(choices[userId], false)
+})

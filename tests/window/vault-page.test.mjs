@@ -1,0 +1,111 @@
+import assert from 'node:assert/strict'
+import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { after, before, test } from 'node:test'
+
+import { chooseFile, dropFile } from './desktop.mjs'
+import { run } from './device.mjs'
+import { openWindow, until } from './driver.mjs'
+import { answer, choose, rowsAre, valueOf } from './lists.mjs'
+import { focusIsOn, press } from './person.mjs'
+
+const home = process.env.HOME
+
+let window
+before(async () => {
+  window = await openWindow()
+  await window.openVault()
+  await window.click('link', 'Vault')
+})
+after(() => window.close())
+
+/** Gives its fingerprint. */
+function makeKeyFile(name, passphrase = '') {
+  run('ssh-keygen', ['-q', '-t', 'ed25519', '-a', '1', '-N', passphrase, '-f', `${home}/${name}`])
+  return run('ssh-keygen', ['-lf', `${home}/${name}.pub`]).split(' ')[1]
+}
+
+const keyIsRead = () => until(async () => (await valueOf(window, 'Private key')).includes('PRIVATE KEY'))
+
+test('a generated key is renamed and exported into a file of the user alone', async () => {
+  await window.sees('No keys yet')
+  await window.click('button', 'New key')
+  await answer(window, 'Name', '\tme@here')
+  await rowsAre(window, 'me@here*')
+  await window.reload()
+  await focusIsOn(window, 'SSH keys')
+  press('Return')
+  await answer(window, 'Name', 'mine')
+  await rowsAre(window, 'mine*')
+
+  await focusIsOn(window, 'SSH keys')
+  press('Return')
+  await window.click('button', 'Copy')
+  await window.sees('Public key copied')
+  await window.click('button', 'Export')
+  await window.sees(`${home}/Downloads/mine.zip`)
+  assert.deepEqual(readdirSync(`${home}/Downloads`), ['mine.zip'])
+  assert.equal(statSync(`${home}/Downloads/mine.zip`).mode & 0o777, 0o600)
+  const copied = await window.call('plugin:clipboard-manager|read_text')
+  assert.equal(run('unzip', ['-p', `${home}/Downloads/mine.zip`, 'mine.pub']), copied.trim())
+  await window.click('button', 'Cancel')
+})
+
+test('a chosen file needs its passphrase, and brings the certificate beside it', async () => {
+  const fingerprint = makeKeyFile('signed', 'open sesame')
+  makeKeyFile('authority')
+  run('ssh-keygen', ['-s', `${home}/authority`, '-I', 'me', '-V', '20200101:20900615', `${home}/signed.pub`])
+  await window.click('button', 'New key')
+  await window.click('radio', 'Add a key you have')
+  await window.click('button', 'Choose a file…')
+  await chooseFile('Choose a private key', `${home}/signed`)
+  await keyIsRead()
+  await window.type('Passphrase', 'wrong')
+  await window.click('button', 'Add key')
+  await until(() => window.run(() => document.querySelector('[role=dialog] [role=alert]') !== null))
+  assert.equal(await valueOf(window, 'Private key'), readFileSync(`${home}/signed`, 'utf8'))
+  await window.type('Passphrase', 'open sesame')
+  await window.click('button', 'Add key')
+  await rowsAre(window, 'mine', 'signed*')
+
+  await window.reload()
+  await focusIsOn(window, 'SSH keys')
+  press('End', 'Return')
+  await window.sees('Valid until 15 June 2090')
+  await window.sees(fingerprint)
+  await window.click('button', 'Cancel')
+})
+
+test('a file that is dropped on the page is offered as a key', async () => {
+  const fingerprint = makeKeyFile('dropped')
+  await dropFile(window, `${home}/dropped`)
+  await keyIsRead()
+  await window.click('button', 'Add key')
+  await rowsAre(window, 'dropped*', 'mine', 'signed')
+  await window.sees(fingerprint)
+})
+
+test('deleting a key names the identity that holds it and the host that signs in with that', async () => {
+  await window.click('tab', 'Identities')
+  await window.click('button', 'New identity')
+  await window.type('User', 'deploy')
+  await choose(window, 'SSH key', 'dropped')
+  await window.click('button', 'Add identity')
+  await rowsAre(window, 'deploy*')
+
+  await window.click('link', 'Hosts')
+  await window.click('button', 'New host')
+  await window.type('Address', 'web.example')
+  await choose(window, 'Sign in with', 'Identity')
+  await choose(window, 'Identity', 'deploy')
+  await window.click('button', 'Add host')
+  await window.sees('deploy@web.example')
+
+  await window.click('link', 'Vault')
+  await focusIsOn(window, 'SSH keys')
+  press('Delete')
+  await window.sees('It is used by the identity deploy, and by the host web.example.')
+  await window.click('button', 'Delete key')
+  await rowsAre(window, 'mine*', 'signed')
+  await window.reload()
+  await rowsAre(window, 'mine*', 'signed')
+})
