@@ -1,5 +1,5 @@
-import { press, write } from '../../tests/window/person.mjs'
 import { counting, openWindow, printCount, until } from '../page.mjs'
+import { press, write } from '../../tests/window/person.mjs'
 
 const window = await openWindow()
 await window.openVault()

@@ -107,7 +107,7 @@ test('a folder moves by its menu but not into itself, and leaves its content one
   await rowsAre(window, 'Prod*', 'gate', 'web2')
   await listHasFocus()
   press('Menu')
-  await window.find('menuitem', 'Rename')
+  await window.find('menuitem', 'Rename F2')
   assert.ok(!(await window.run(() => document.body.innerText.includes('Move to folder'))))
   press('Escape')
 
