@@ -3,6 +3,7 @@
 #include "utils/log.h"
 #include "utils/text.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <memory>
 #include <pwd.h>
@@ -74,6 +75,18 @@ Result<struct stat, IoError> own_status(const std::filesystem::path& path) {
     if (::lstat(path.c_str(), &status) < 0)
         return Fail(IoError::last());
     return status;
+}
+
+Result<std::vector<std::string>, IoError> names_in(const std::filesystem::path& folder) {
+    std::vector<std::string> names;
+    std::error_code failed;
+    for (std::filesystem::directory_iterator entry(folder, failed), end; !failed && entry != end;
+         entry.increment(failed))
+        names.push_back(entry->path().filename());
+    if (failed)
+        return Fail(IoError::from_code(failed.value()));
+    std::ranges::sort(names);
+    return names;
 }
 
 Result<void, IoError> create_folders(const std::filesystem::path& path) {

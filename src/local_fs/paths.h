@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 #include <sys/stat.h>
+#include <vector>
 
 namespace velith::local_fs {
 
@@ -24,6 +25,9 @@ Result<std::filesystem::path, IoError> resolve(const std::filesystem::path& path
 
 // What the system knows of the entry itself, not of what a link leads to.
 Result<struct stat, IoError> own_status(const std::filesystem::path& path);
+
+// Sorted by their bytes.
+Result<std::vector<std::string>, IoError> names_in(const std::filesystem::path& folder);
 
 // Makes it and those above it, where they are missing.
 Result<void, IoError> create_folders(const std::filesystem::path& path);

@@ -45,18 +45,6 @@ Result<void, AppError> add_file(zip_t* archive, const std::filesystem::path& pat
     return describe(archive, index, S_IFREG | (status.st_mode & 0777));
 }
 
-Result<std::vector<std::string>, IoError> names_in(const std::filesystem::path& folder) {
-    std::vector<std::string> names;
-    std::error_code failed;
-    for (std::filesystem::directory_iterator entry(folder, failed), end; !failed && entry != end;
-         entry.increment(failed))
-        names.push_back(entry->path().filename());
-    if (failed)
-        return Fail(IoError::from_code(failed.value()));
-    std::ranges::sort(names);
-    return names;
-}
-
 Result<void, Refusal> add_path_to_zip(zip_t* archive, const std::filesystem::path& path, std::string name) {
     const auto status = own_status(path);
     if (!status)

@@ -104,14 +104,10 @@ Result<FileStatus, AppError> inspect_local(const std::string& path) {
 }
 
 Result<std::vector<std::string>, AppError> local_names(const std::string& folder) {
-    std::vector<std::string> names;
-    std::error_code failed;
-    for (std::filesystem::directory_iterator entry(folder, failed), end; !failed && entry != end;
-         entry.increment(failed))
-        names.push_back(entry->path().filename());
-    if (failed)
-        return Fail(IoError::other(fmt::format("Failed to read '{}': {}", folder, failed.message())));
-    return names;
+    auto names = local_fs::names_in(folder);
+    if (!names)
+        return Fail(IoError::other(fmt::format("Failed to read '{}': {}", folder, names.error().text)));
+    return std::move(*names);
 }
 
 Result<std::vector<std::string>, AppError> remote_names(SftpClient& sftp, const std::string& folder) {
