@@ -11,8 +11,8 @@ export const { openWindow, pause, until } = await import('../tests/window/driver
  */
 export async function counting(window, work) {
   await window.run(() => {
-    const isPrepared = 'counts' in globalThis
-    globalThis.counts = { commits: 0, commands: [] }
+    const isPrepared = 'commits' in globalThis
+    globalThis.commits = 0
     if (isPrepared) return
 
     // Every commit ends by making the finished tree the root's current one.
@@ -24,20 +24,13 @@ export async function counting(window, work) {
       get: () => current,
       set: tree => {
         current = tree
-        ++counts.commits
+        ++commits
       },
     })
-
-    const port = Object.getPrototypeOf(webkit.messageHandlers.velith)
-    const { postMessage } = port
-    port.postMessage = function (message) {
-      const command = message.split('\0', 4)[3]
-      if (command) counts.commands.push(command)
-      return postMessage.call(this, message)
-    }
   })
+  const calls = await window.watchCalls()
   await work()
-  return window.run(() => counts)
+  return { commits: await window.run(() => commits), commands: (await calls()).map(([name]) => name) }
 }
 
 /** A count in the columns of the ratios. */

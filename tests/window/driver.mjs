@@ -90,6 +90,20 @@ export async function openProgram(binary, ...args) {
     /** The command's answer, or the text with which it was refused. */
     call: (command, args = {}) =>
       window.run((command, args) => velith.call(command, args).catch(refusal => refusal), command, args),
+    /** Gives a function that tells the commands which the page has called since, each with its arguments. */
+    watchCalls: async () => {
+      await window.run(() => {
+        const port = Object.getPrototypeOf(webkit.messageHandlers.velith)
+        const post = (globalThis.unwatchedPost ??= port.postMessage)
+        globalThis.calls = []
+        port.postMessage = function (message) {
+          const [, , , command, args] = message.split('\0')
+          if (command) calls.push([command, args])
+          return post.call(this, message)
+        }
+      })
+      return async () => (await window.run(() => calls)).map(([command, args]) => [command, JSON.parse(args)])
+    },
     pageIsReady: () => until(() => window.run(() => typeof velith === 'object').catch(() => false)),
     /** Makes a vault without a password and goes to its hosts. */
     openVault: async () => {

@@ -1,30 +1,37 @@
-// A line to a server that a test can watch, cut, and lead to another server behind the same address.
+// A line to a server that a test can watch, hold, cut, and lead to another server behind the same address.
 import { once } from 'node:events'
 import { connect, createServer } from 'node:net'
 
 export async function startLine(server) {
   const sockets = new Set()
+  let gate = Promise.withResolvers()
+  gate.resolve()
   const line = {
     ...server,
-    /** How many it has been asked for. */
-    connections: 0,
-    /** Nothing: whoever connects hears no word. */
     target: server,
+    /** How many it has been asked for, and how many of them still stand. */
+    connections: 0,
+    open: () => sockets.size,
+    /** Whoever connects hears no word until the release. */
+    hold: () => (gate = Promise.withResolvers()),
+    release: () => gate.resolve(),
     cut: () => sockets.forEach(socket => socket.resetAndDestroy()),
   }
-  const listener = createServer(near => {
+  const listener = createServer({ noDelay: true }, near => {
     ++line.connections
     sockets.add(near.unref())
-    const far = line.target && connect(line.target.port, '127.0.0.1').unref()
+    const far = connect({ port: line.target.port, host: '127.0.0.1', noDelay: true }).unref()
+    near.pipe(far)
+    void gate.promise.then(() => far.pipe(near))
+    far.on('error', () => near.destroy())
     near.on('error', () => {})
+    near.on('end', () => near.end())
     near.on('close', () => {
       sockets.delete(near)
-      far?.destroy()
+      far.destroy()
     })
-    far?.on('error', () => near.destroy())
-    if (far) near.pipe(far).pipe(near)
-    else near.resume()
   })
   await once(listener.listen(0, '127.0.0.1').unref(), 'listening')
-  return Object.assign(line, { port: listener.address().port, open: () => sockets.size })
+  line.port = listener.address().port
+  return line
 }

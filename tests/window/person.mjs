@@ -76,6 +76,30 @@ export async function storeHost(window, server, name, more = {}) {
   return window.storeRecord('cache_encrypted_host', host)
 }
 
+/** Opens the host's terminal in a new tab, or in the pane that these keys make. */
+export async function connect(window, name, keys) {
+  await pick(window, name, keys)
+  await hasPrompt(window, name)
+}
+
+/** The strip as it is read out; the active tab has a star. */
+export const stripOf = window =>
+  window.run(() =>
+    [...document.querySelectorAll('[aria-label=Tabs] [role=tab]')].map(
+      tab => tab.ariaLabel.replace(', connected', '') + (tab.ariaSelected === 'true' ? '*' : ''),
+    ),
+  )
+
+export const stripIs = (window, ...tabs) =>
+  until(
+    () => stripOf(window),
+    strip => strip.join('|') === tabs.join('|'),
+  )
+
+/** The record of the tab or pane with that title. */
+export const tabCalled = async (window, title) =>
+  Object.values((await window.call('session_get_state')).tabs).find(tab => tab.title === title)
+
 export const changeSetting = (window, key, value) =>
   window.call('plugin:store|set', { store: 'settings.local.json', key, value })
 

@@ -19,8 +19,25 @@ export async function startServer() {
     goodbyes: () => readFileSync(`${folder}/log`, 'utf8').split('Received disconnect').length - 1,
     userKey: readFileSync(keyFile, 'utf8'),
     log: () => readFileSync(`${folder}/log`, 'utf8'),
+    /** Sends a signal to the server with all that it has started. */
+    signal: name => descendantsOf(server.pid).forEach(pid => signal(pid, name)),
     stop: () => server.stdin.end(),
   }
+}
+
+function descendantsOf(pid) {
+  try {
+    const children = readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').split(' ').filter(Boolean)
+    return children.flatMap(child => [Number(child), ...descendantsOf(child)])
+  } catch {
+    return [] // it has ended meanwhile
+  }
+}
+
+function signal(pid, name) {
+  try {
+    process.kill(pid, name)
+  } catch {} // it has ended meanwhile
 }
 
 /** Gives the back end a host that leads there, as the page does before it connects; answers with its id. */

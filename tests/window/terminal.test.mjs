@@ -1,165 +1,219 @@
 import assert from 'node:assert/strict'
-import { execFileSync, spawn } from 'node:child_process'
-import { mkdtempSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { createServer } from 'node:net'
-import { once } from 'node:events'
+import { execFileSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
 import { openWindow, until } from './driver.mjs'
-
-const folder = mkdtempSync(`${process.env.HOME}/sshd-`)
-const makeKey = name => {
-  execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-f', `${folder}/${name}`])
-  return readFileSync(`${folder}/${name}`, 'utf8')
-}
+import { startLine } from './line.mjs'
+import {
+  changeSetting,
+  connect,
+  enter,
+  focusIsOn,
+  hasPrompt,
+  pointer,
+  press,
+  screensOf,
+  shows,
+  storeHost,
+  stripIs,
+  tabCalled,
+  write,
+} from './person.mjs'
+import { startServer } from './server.mjs'
 
 let window
 let server
-let port
-
-async function startServer() {
-  const probe = createServer().listen(0, '127.0.0.1')
-  await once(probe, 'listening')
-  port = probe.address().port
-  probe.close()
-  mkdirSync('/run/sshd', { recursive: true })
-  const settings = {
-    Port: port,
-    ListenAddress: '127.0.0.1',
-    HostKey: `${folder}/host`,
-    AuthorizedKeysFile: `${folder}/user.pub`,
-    StrictModes: 'no',
-    UsePAM: 'no',
-    PidFile: 'none',
-    PrintMotd: 'no',
-  }
-  writeFileSync(
-    `${folder}/config`,
-    Object.entries(settings)
-      .map(entry => entry.join(' '))
-      .join('\n'),
-  )
-  server = spawn('/usr/sbin/sshd', ['-D', '-f', `${folder}/config`], { stdio: 'ignore' })
-}
+let line
 
 before(async () => {
-  makeKey('host')
-  const privateKey = makeKey('user')
-  await startServer()
+  server = await startServer()
+  line = await startLine(server)
   window = await openWindow()
   await window.openVault()
-  // The vault's own roads have tests of their own.
-  const key = await window.call('ssh_import_key', { content: privateKey })
-  const sshKeyId = await window.storeRecord('cache_encrypted_keys', {
-    type: 'ssh-key',
-    label: 'key',
-    keyType: key.key_type,
-    privateKey: key.private_key,
-    publicKey: key.public_key,
-    fingerprint: key.fingerprint,
-  })
-  const login = { username: 'root', authType: 'publicKey', sshKeyId }
-  await window.storeRecord('cache_encrypted_host', { name: 'lab', host: '127.0.0.1', port, ...login })
-  await window.run(() => location.reload())
-  await window.sees('root@127.0.0.1')
-  await window.canBeUsed()
+  await storeHost(window, server, 'lab')
+  await storeHost(window, line, 'remote')
+  await window.reload()
+  await window.sees('anna@127.0.0.1')
 })
 after(async () => {
+  server.stop()
   await window.close()
-  server.kill()
 })
 
-const keys = (...args) => execFileSync('xdotool', args)
-const type = text => keys('type', '--delay', '2', `${text}\n`)
-const screens = () =>
-  window.run(() =>
-    [...document.querySelectorAll('.xterm-rows')].map(rows => rows.innerText.replaceAll('\u00a0', ' ')),
+const allShow = (count, text) =>
+  until(
+    () => screensOf(window),
+    screens => screens.length === count && screens.every(screen => screen.includes(text)),
   )
-const shows = text => until(screens, found => found.some(screen => screen.includes(text)))
+const textOf = selector => window.run(selector => document.querySelector(selector)?.textContent, selector)
 
 test('Enter on a host opens its terminal, and every key arrives in order', async () => {
   await window.run(() => document.querySelector('[role=listbox]').focus())
-  keys('key', 'Return')
-  await shows('#')
-  type("PS1='> '")
-  type(`cat > ${folder}/typed`)
-  const lines = Array.from({ length: 40 }, (_, i) => `line ${i} abcdefghijklmnopqrstuvwxyz`)
-  for (const line of lines) type(line)
-  keys('key', 'ctrl+d')
-  type('echo written-$((6*7))')
-  await shows('written-42')
-  assert.equal(readFileSync(`${folder}/typed`, 'utf8'), lines.map(line => `${line}\n`).join(''))
+  press('Return')
+  await hasPrompt(window, 'lab')
+  enter('echo reading-$((2*2)); cat > typed')
+  await shows(window, 'reading-4')
+  const characters = 'abcdefghijklmnopqrstuvwxyz0123456789ABCDEFGHIJ.,-/'
+  const turned = i => characters.slice(i % 50) + characters.slice(0, i % 50)
+  const text = Array.from({ length: 100 }, (_, i) => `${turned(i)}\n`).join('')
+  execFileSync('xdotool', ['type', '--delay', '0', '--', text])
+  press('ctrl+d')
+  enter('sha256sum typed')
+  await shows(window, `${createHash('sha256').update(text).digest('hex')}  typed`)
 })
 
 test('much output arrives whole, and the terminal stays usable', async () => {
-  type(`seq 1 200000; echo end-$((2*3))`)
-  await shows('end-6')
-  const last = (await screens())[0].split('\n').map(line => line.trim())
+  enter(`seq 1 200000; echo end-$((2*3))`)
+  await shows(window, 'end-6')
+  const last = (await screensOf(window))[0].split('\n').map(line => line.trim())
   assert.equal(last[last.indexOf('end-6') - 1], '200000')
 })
 
-test('text goes to the clipboard and comes from it', async () => {
-  await window.call('plugin:clipboard-manager|write_text', { text: 'echo pasted-$((3*3))' })
-  keys('key', 'ctrl+shift+v')
-  await shows('echo pasted-')
-  keys('key', 'Return')
-  await shows('pasted-9')
+test('what has scrolled away is found, and goes to the clipboard', async () => {
+  press('ctrl+shift+f')
+  await focusIsOn(window, 'Find')
+  write('19750')
+  await window.sees('10 of 10')
+  await shows(window, '197509')
+  press('Return', 'Return', 'shift+Return')
+  await window.sees('9 of 10')
+  write('x')
+  await window.sees('No match')
+  press('Escape')
+  await focusIsOn(window, 'terminal lab')
+
+  enter('clear; echo copied-$((4*4))')
+  await shows(window, 'copied-16')
+  await pointer.moveTo(window, '.xterm-rows > div', [0.02, 0.5])
+  pointer.click(1, 2)
+  await until(() => window.run(() => document.querySelector('.xterm-selection div') !== null))
+  press('ctrl+shift+c')
+  await until(async () => (await window.call('plugin:clipboard-manager|read_text')) === 'copied-16')
 })
 
-test('panes of one tab can hear the same typing', async () => {
-  keys('key', 'ctrl+shift+d')
-  await until(() => window.run(() => document.activeElement.ariaLabel === 'Find a host'))
-  keys('key', 'Return')
-  await until(screens, found => found.length === 2 && found.every(screen => /[#>]/.test(screen)))
-  keys('key', 'ctrl+shift+b')
-  await window.sees('What you type goes to all panes')
-  type('echo both-$((5*5))')
-  await until(screens, found => found.every(screen => screen.includes('both-25')))
-  keys('key', 'ctrl+shift+b')
+test('the keys paste the clipboard, the middle button only ever the selection', async () => {
+  await window.call('plugin:clipboard-manager|write_text', { text: 'clipboard-$((3*3))' })
+  execFileSync('xclip', ['-selection', 'primary'], { input: 'selected', stdio: ['pipe', 'ignore', 'ignore'] })
+  write('echo ')
+  press('ctrl+shift+v')
+  await shows(window, 'echo clipboard-')
+  await pointer.moveTo(window, '.xterm')
+  pointer.click(2)
+  await shows(window, 'selected')
+  await pointer.moveTo(window, '[data-tab-strip]', [0.9, 0.5])
+  pointer.click(2)
+  enter('-end')
+  await shows(window, '\nclipboard-9selected-end')
 })
 
-test('a page that is loaded again finds its terminals as they were', async () => {
-  await window.run(() => location.reload())
-  await window.pageIsReady()
-  await window.canBeUsed()
-  await until(screens, found => found.length === 2 && found.every(screen => screen.includes('both-25')))
+test('an open terminal follows the theme and the size of the text', async () => {
+  const background = () =>
+    window.run(() => getComputedStyle(document.querySelector('.xterm-scrollable-element')).backgroundColor)
+  for (const [theme, colour] of [
+    ['nord', 'rgb(46, 52, 64)'],
+    ['catppuccin-latte', 'rgb(239, 241, 245)'],
+  ]) {
+    await changeSetting(window, 'theme', theme)
+    await until(background, now => now === colour)
+  }
+  const rows = () => window.run(() => document.querySelector('.xterm-rows').children.length)
+  const before = await rows()
+  press('ctrl+plus')
+  const fewer = await until(rows, now => now < before)
+  enter(`until [ $(tput lines) = ${fewer} ]; do sleep 0.1; done; echo told-$((7*7))`)
+  await shows(window, 'told-49')
 })
 
-test('a session that has ended says so and can begin anew', async () => {
-  keys('key', 'ctrl+shift+w')
-  await until(screens, found => found.length === 1)
-  type('exit 3')
+test('panes of one tab can hear the same typing, but not what their terminals answer', async () => {
+  press('ctrl+shift+d')
+  await focusIsOn(window, 'Find a host')
+  press('Return')
+  await hasPrompt(window, 'lab (1)')
+  enter('asks=yes')
+  press('ctrl+shift+b')
+  const bands = () =>
+    window.run(() => document.body.innerText.split('What you type goes to all panes').length - 1)
+  await until(bands, count => count === 2)
+  enter(String.raw`clear; [ $asks ] && read -sdR -p $'\e[6n'; echo both-$((5*5))`)
+  await allShow(2, 'both-25')
+  enter('echo clean-$((6*6))')
+  await allShow(2, '\nclean-36')
+  await window.click('button', 'Stop')
+  await until(bands, count => count === 0)
+})
+
+test('a page that is loaded again finds its terminals as they were, also the hidden ones', async () => {
+  await connect(window, 'remote')
+  await window.reload()
+  await hasPrompt(window, 'remote')
+  // More than a session sends to a terminal that takes nothing.
+  const { sshSessionId: sessionId } = await tabCalled(window, 'lab')
+  const flood = 'head -c 3000000 /dev/zero; touch done\n'
+  await window.call('ssh_send_data', { sessionId, data: [...Buffer.from(flood)] })
+  enter('until [ -e done ]; do sleep 0.1; done; echo taken-$((8*8))')
+  await shows(window, 'taken-64')
+  press('alt+1')
+  await allShow(2, 'both-25')
+  // The question in its history has not been answered a second time.
+  press('ctrl+shift+Right')
+  await focusIsOn(window, 'terminal lab (1)')
+  enter('echo alone-$((9*9))')
+  await shows(window, '\nalone-81')
+})
+
+test('a session that has ended says how, and Enter begins it anew', async () => {
+  press('ctrl+shift+w')
+  await focusIsOn(window, 'terminal lab')
+  enter('exit 3')
   await window.sees('Session ended with status 3')
-  await window.click('button', 'Reconnect')
-  await until(screens, found => found.length === 1 && /#/.test(found[0]))
+  await until(() => textOf('[aria-keyshortcuts=Enter]'))
+  press('Return')
+  await stripIs(window, 'lab*', 'remote')
+  await hasPrompt(window, 'lab')
+
+  line.cut()
+  await stripIs(window, 'lab*', 'remote, ended')
+  press('alt+2')
+  await window.sees('The connection was reset')
+  await window.click('button', 'Close remote')
+  await stripIs(window, 'lab*')
 })
 
-test('a host without a login of its own asks for one, and again when it is refused', async () => {
-  const login = { username: 'nobody', authType: 'none' }
-  await window.storeRecord('cache_encrypted_host', { name: 'asks', host: '127.0.0.1', port, ...login })
-  await window.run(() => location.reload())
-  await window.pageIsReady()
-  await window.canBeUsed()
-  keys('key', 'ctrl+shift+t')
-  await window.type('Find a host', 'asks')
-  keys('key', 'Return')
-  await window.sees('Sign in to asks')
-  await window.type('Password', 'wrong')
-  await window.click('button', 'Connect')
-  // A password may only go to a server that somebody trusts.
-  await window.sees('Trust this server?')
-  const shown = await window.run(() => document.querySelector('[role=alertdialog] code').textContent)
-  const known = execFileSync('ssh-keygen', ['-lf', `${folder}/host.pub`], { encoding: 'utf8' }).split(' ')[1]
-  assert.equal(shown, known)
-  await window.click('button', 'Trust and connect')
-  await window.sees('The host refused this sign-in.')
-  keys('key', 'ctrl+shift+w')
-  await until(async () => (await screens()).length === 1)
+test('a logged session carries the path of its file, and a log that fails stops nothing', async () => {
+  press('ctrl+comma')
+  await window.click('tab', 'Terminal')
+  await window.click('switch', 'Log every terminal')
+  const folder = (await window.call('session_log_folder')).path
+  await window.sees(folder)
+  press('Escape')
+  await focusIsOn(window, 'terminal lab')
+  await connect(window, 'remote')
+  const mark = await until(() =>
+    window.run(() => document.querySelector('[aria-label^="Logged to"]')?.ariaLabel),
+  )
+  enter('echo logged-$((2*5))')
+  await until(() => readFileSync(mark.replace('Logged to ', ''), 'utf8').includes('logged-10'))
+  press('ctrl+shift+w')
+  await stripIs(window, 'lab*')
+
+  rmSync(folder, { recursive: true })
+  writeFileSync(folder, '')
+  await connect(window, 'remote')
+  await window.sees('Could not log the session of remote')
+  press('ctrl+shift+w')
+  await stripIs(window, 'lab*')
 })
 
-test('a tab closes at once, also when its host is frozen', async () => {
-  execFileSync('pkill', ['-STOP', '-P', String(server.pid)])
-  keys('key', 'ctrl+shift+w')
-  await until(async () => (await screens()).length === 0)
-  execFileSync('pkill', ['-CONT', '-P', String(server.pid)])
+test('a tab closes at once, also when its host is frozen, and its session goes', async () => {
+  const { sshSessionId: sessionId } = await tabCalled(window, 'lab')
+  server.signal('SIGSTOP')
+  try {
+    press('ctrl+shift+w')
+    await stripIs(window)
+    await until(async () => typeof (await window.call('ssh_get_session_history', { sessionId })) === 'string')
+  } finally {
+    server.signal('SIGCONT')
+  }
 })

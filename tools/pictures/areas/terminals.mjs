@@ -1,8 +1,7 @@
 import { until } from '../../../tests/window/driver.mjs'
 import { startLine } from '../../../tests/window/line.mjs'
 import {
-  changeSetting,
-  enter,
+  changeSetting, connect, enter,
   focusIsOn,
   hasPrompt,
   pick,
@@ -18,14 +17,13 @@ import { fillVault } from '../sample-vault.mjs'
 
 const [server, impostor] = [await startServer(), await startServer()]
 const [fragile, silent, fresh] = [await startLine(server), await startLine(server), await startLine(server)]
-silent.target = undefined
+silent.hold()
 
 const dark = { themes: ['dark'] }
 const colours = String.raw`for i in 3{0..7} 9{0..7}; do printf '\e[%sm%-4s\e[7m    \e[0m ' $i $i; [ $i = 37 ] && echo; done; echo`
 
 async function open(window, name, command, keys) {
-  await pick(window, name, keys)
-  await hasPrompt(window, name)
+  await connect(window, name, keys)
   enter(String.raw`PS1='\[\e[1;32m\]anna@${name}\[\e[0m\]:\[\e[1;34m\]\w\[\e[0m\]$ '; clear; ${command}`)
   await shows(window, `anna@${name}:~$`)
 }

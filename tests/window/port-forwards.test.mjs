@@ -1,0 +1,141 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { connect as dial, createServer } from 'node:net'
+import { after, before, test } from 'node:test'
+
+import { freePort, openWindow, until } from './driver.mjs'
+import { startLine } from './line.mjs'
+import { changeSetting, connect, enter, focusIsOn, pointer, press, storeHost, stripIs } from './person.mjs'
+import { startServer } from './server.mjs'
+
+let window
+let server
+let line
+const service = createServer(socket => socket.on('error', () => {}).end('hello'))
+const ports = {}
+
+before(async () => {
+  await once(service.listen(0, '127.0.0.1'), 'listening')
+  server = await startServer()
+  line = await startLine(server)
+  window = await openWindow()
+  await window.openVault()
+  for (const name of ['lasting', 'sticky', 'asked']) ports[name] = await freePort()
+  ports.taken = service.address().port
+  const forwards = (...ids) =>
+    ids.map(id => ({
+      kind: 'local',
+      id,
+      name: id,
+      localPort: ports[id],
+      targetHost: '127.0.0.1',
+      targetPort: ports.taken,
+    }))
+  const office = await storeHost(window, line, 'office', {
+    portForwards: forwards('lasting', 'sticky', 'taken'),
+  })
+  await storeHost(window, server, 'shop', {
+    authType: 'none',
+    sshKeyId: undefined,
+    portForwards: forwards('asked'),
+  })
+  const userId = await window.call('km_get_user_id')
+  await changeSetting(window, 'tunnelStickToSessionByUser', { [userId]: { [office]: ['sticky'] } })
+  await window.reload()
+  await window.sees('anna@127.0.0.1')
+})
+after(async () => {
+  server.stop()
+  service.close()
+  await window.close()
+})
+
+const answerAt = port =>
+  new Promise(resolve => {
+    const socket = dial(port, '127.0.0.1')
+    socket.on('data', text => resolve(String(text)))
+    socket.on('error', () => {}).on('close', () => resolve(''))
+  })
+const leads = port => until(async () => (await answerAt(port)) === 'hello')
+const isShut = port => until(async () => (await answerAt(port)) === '')
+
+const button = () =>
+  window.run(() => document.querySelector('button[aria-label^="Port forwarding"]')?.ariaLabel)
+const popover = () => window.run(() => document.querySelector('[role=dialog]')?.innerText ?? '')
+const popoverSays = pattern => until(popover, text => pattern.test(text))
+
+async function startFromMenu(row) {
+  await pointer.moveTo(window, `[role=option][aria-posinset="${row}"]`)
+  pointer.click(3)
+  await window.click('menuitem', 'Start port forwards')
+}
+
+async function closePopover() {
+  // The first closes a tooltip, where one is open.
+  await until(async () => {
+    press('Escape')
+    return (await popover()) === ''
+  })
+}
+
+test("a host's menu starts its forwards, and one that fails says why", async () => {
+  assert.equal(await button(), null)
+  await startFromMenu(1)
+  await leads(ports.lasting)
+  await window.sees(`Could not forward port ${ports.taken}`)
+  assert.equal(await answerAt(ports.sticky), '')
+  await window.click('button', 'Port forwarding, 1 port, with errors')
+  await popoverSays(new RegExp(`office\\s+open[^]*${ports.lasting} → 127.0.0.1:${ports.taken}\\s+lasting`))
+  await popoverSays(/taken\s+Port \d+ is already in use/)
+})
+
+test('one forward stops and starts again; all stop, and the host stays until it is removed', async () => {
+  await window.click('button', `Stop port ${ports.lasting}`)
+  await isShut(ports.lasting)
+  await window.click('button', `Start port ${ports.lasting}`)
+  await leads(ports.lasting)
+  await window.click('button', 'Stop all')
+  await isShut(ports.lasting)
+  await popoverSays(/office\s+stopped/)
+  await window.click('button', 'Remove office from the list')
+  await until(button, name => name === null)
+})
+
+test('a sticky forward lives as long as the last terminal of its host', async () => {
+  await connect(window, 'office')
+  await leads(ports.sticky)
+  assert.equal(await answerAt(ports.lasting), '')
+  await window.reload()
+  await until(button, name => name === 'Port forwarding, 1 port')
+  press('ctrl+shift+w')
+  await stripIs(window)
+  await isShut(ports.sticky)
+})
+
+test('a host that has come back with another key is lost until somebody reconnects it', async t => {
+  const impostor = await startServer()
+  t.after(impostor.stop)
+  await window.click('button', 'Port forwarding, 0 ports')
+  await window.click('button', `Start port ${ports.lasting}`)
+  await leads(ports.lasting)
+  line.target = impostor
+  line.cut()
+  await popoverSays(/office\s+lost/)
+  line.target = server
+  await window.click('button', 'Reconnect office')
+  await leads(ports.lasting)
+  await window.click('button', 'Stop office')
+  await closePopover()
+})
+
+test('a host without a login asks for one, and for its key', async () => {
+  await startFromMenu(2)
+  await window.sees('Sign in to shop')
+  await focusIsOn(window, 'Password')
+  enter('secret')
+  await window.click('button', 'Trust and connect')
+  await leads(ports.asked)
+  await window.click('button', 'Port forwarding, 1 port')
+  await window.click('button', 'Stop all')
+  await isShut(ports.asked)
+})

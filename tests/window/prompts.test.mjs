@@ -1,0 +1,216 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+
+import { openWindow, until } from './driver.mjs'
+import { startLine } from './line.mjs'
+import {
+  connect,
+  enter,
+  focusIsOn,
+  hasPrompt,
+  pick,
+  press,
+  shows,
+  storeHost,
+  stripIs,
+  tabCalled,
+} from './person.mjs'
+import { startServer } from './server.mjs'
+
+let window
+let server
+let impostor
+/** Each host has an address of its own, so that what is known of one says nothing of the next. */
+const lines = {}
+const ids = {}
+
+before(async () => {
+  server = await startServer()
+  impostor = await startServer()
+  window = await openWindow()
+  await window.openVault()
+  const password = password => ({ authType: 'password', password, sshKeyId: undefined })
+  const hosts = {
+    web: password('secret'),
+    late: password('secret'),
+    stale: password('old'),
+    asks: { authType: 'none', sshKeyId: undefined },
+    shell: {},
+    silent: {},
+  }
+  for (const [name, login] of Object.entries(hosts)) {
+    lines[name] = await startLine(server)
+    ids[name] = await storeHost(window, lines[name], name, login)
+  }
+  lines.silent.hold()
+  await window.reload()
+  await window.sees('anna@127.0.0.1')
+})
+after(async () => {
+  server.stop()
+  impostor.stop()
+  await window.close()
+})
+
+const fingerprints = () =>
+  window.run(() => [...document.querySelectorAll('[role=alertdialog] code')].map(code => code.textContent))
+const noQuestion = () => until(() => window.run(() => !document.querySelector('[role=alertdialog]')))
+
+async function trust(title, button = 'Trust and connect') {
+  await window.sees(title)
+  await window.click('button', button)
+}
+
+async function closeTab() {
+  await noQuestion()
+  press('ctrl+shift+w')
+  await stripIs(window)
+}
+
+async function typePassword(password) {
+  await focusIsOn(window, 'Password')
+  enter(password)
+}
+
+test('no password goes to a server before its key is trusted, and it is trusted once', async () => {
+  await pick(window, 'web')
+  await window.sees('Trust this server?')
+  await focusIsOn(window, 'Cancel')
+  assert.deepEqual(await fingerprints(), [server.fingerprint])
+  assert.doesNotMatch(server.log(), /anna/)
+  await trust('Trust this server?')
+  await hasPrompt(window, 'web')
+  assert.match(server.log(), /Accepted \S+ for anna/)
+  await closeTab()
+  await connect(window, 'web')
+  await closeTab()
+})
+
+test('a changed key shows beside the old one, and Enter does not trust it', async () => {
+  lines.web.target = impostor
+  await pick(window, 'web')
+  await window.sees('The key of this server has changed')
+  await focusIsOn(window, 'Cancel')
+  assert.deepEqual(await fingerprints(), [server.fingerprint, impostor.fingerprint])
+  press('Return')
+  await focusIsOn(window, 'Try again')
+  assert.doesNotMatch(impostor.log(), /anna/)
+  press('Return')
+  await trust('The key of this server has changed', 'Trust the new key')
+  await hasPrompt(window, 'web')
+  await closeTab()
+})
+
+test('a host without a login asks before the server hears of it, again when refused, and forgets with its last tab', async () => {
+  await pick(window, 'asks')
+  await window.sees('Sign in to asks')
+  assert.equal(lines.asks.connections, 0)
+  await typePassword('wrong')
+  await trust('Trust this server?')
+  await window.sees('The host refused this sign-in.')
+  await typePassword('secret')
+  await hasPrompt(window, 'asks')
+
+  await pick(window, 'asks', 'ctrl+shift+d')
+  await hasPrompt(window, 'asks (1)')
+  await window.click('button', 'Close asks (1)')
+  await stripIs(window)
+  const entryId = `once-${ids.asks}`
+  const entry = () => window.call('vm_get_entry_data', { entryId, includeSensitive: false })
+  await until(async () => typeof (await entry()) === 'string')
+})
+
+test('a login that is remembered is not asked for again', async () => {
+  await pick(window, 'asks')
+  await window.click('checkbox', 'Remember for this host')
+  await window.type('Password', 'secret')
+  await window.click('button', 'Connect')
+  await trust('Use anna@asks on this server?')
+  await hasPrompt(window, 'asks')
+  await closeTab()
+  await connect(window, 'asks')
+  await closeTab()
+})
+
+test('a new password replaces the stored one only once it has worked', async () => {
+  const stored = async () =>
+    (await window.call('host_get_data', { hostId: ids.stale, includePassword: true })).password
+  const save = async password => {
+    await window.sees('The host refused this sign-in.')
+    await window.click('checkbox', 'Save')
+    await window.type('Password', password)
+    await window.click('button', 'Connect')
+  }
+  await pick(window, 'stale')
+  await trust('Trust this server?')
+  await save('guess')
+  await trust('on this server?')
+  await window.sees('The host refused this sign-in.')
+  assert.equal(await stored(), 'old')
+  await save('secret')
+  await hasPrompt(window, 'stale')
+  await until(stored, password => password === 'secret')
+  await closeTab()
+})
+
+test('a question that opens while somebody types takes none of their keys', async () => {
+  lines.late.hold()
+  await pick(window, 'late')
+  await stripIs(window, 'late, connecting*')
+  await connect(window, 'shell')
+  enter('echo reading-$((2*2)); cat -v')
+  await shows(window, 'reading-4')
+  // From within the page, where a busy machine makes no pauses between the keys.
+  await window.run(() => {
+    globalThis.typing = setInterval(() => dispatchEvent(new KeyboardEvent('keydown')), 50)
+  })
+  lines.late.release()
+  await window.sees('Trust this server?')
+  press('a', 'space', 'Escape', 'b', 'Return')
+  await shows(window, 'a ^[b\na ^[b')
+  await window.run(() => clearInterval(typing))
+  await focusIsOn(window, 'Cancel')
+  await trust('Trust this server?')
+  await stripIs(window, 'late', 'shell*')
+  await focusIsOn(window, 'terminal shell')
+  press('ctrl+shift+w')
+  await stripIs(window, 'late*')
+  await closeTab()
+})
+
+test('a security key asks for its PIN and its touch, and cancelling leaves no question behind', async () => {
+  await pick(window, 'silent')
+  await until(() => lines.silent.open() === 1)
+  const { sshSessionId: sessionId } = await tabCalled(window, 'silent')
+  const emit = (event, payload) =>
+    window.call('plugin:event|emit', { event, payload: { sessionId, deviceName: 'Blue key', ...payload } })
+
+  await emit('fido2-pin-required', { promptId: 7, retries: 2 })
+  await window.sees('2 tries left')
+  await focusIsOn(window, 'PIN')
+  const calls = await window.watchCalls()
+  enter('1234')
+  const answer = await until(async () => (await calls()).find(([name]) => name === 'fido2_answer_pin_prompt'))
+  assert.deepEqual(answer[1], { sessionId, promptId: 7, pin: '1234' })
+
+  await emit('fido2-touch-required', { message: 'Touch the blinking key' })
+  await window.sees('Touch the blinking key')
+  await focusIsOn(window, 'Cancel')
+  press('Return')
+  await window.sees('Not connected to silent')
+  await until(() => lines.silent.open() === 0)
+  await noQuestion()
+})
+
+test('closing its tab, or loading the page again, ends a connect', async () => {
+  await window.click('button', 'Try again')
+  await until(() => lines.silent.open() === 1)
+  await window.reload()
+  await window.sees('Not connected to silent')
+  await until(() => lines.silent.open() === 0)
+
+  await window.click('button', 'Try again')
+  await until(() => lines.silent.open() === 1)
+  await closeTab()
+  await until(() => lines.silent.open() === 0)
+})

@@ -1,0 +1,172 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+
+import { openWindow, until } from './driver.mjs'
+import {
+  connect,
+  enter,
+  focusIsOn,
+  pointer,
+  press,
+  shows,
+  storeHost,
+  stripIs,
+  stripOf,
+  tabCalled,
+} from './person.mjs'
+import { startServer } from './server.mjs'
+
+let window
+let server
+
+before(async () => {
+  server = await startServer()
+  window = await openWindow()
+  await window.openVault()
+  const names = ['one', 'two', 'three', 'four']
+  for (const name of names) await storeHost(window, server, name)
+  await window.reload()
+  await window.sees('anna@127.0.0.1')
+  for (const name of names) {
+    await connect(window, name)
+    enter(`name=${name}`)
+  }
+})
+after(async () => {
+  server.stop()
+  await window.close()
+})
+
+const tab = title => `[role=tab][aria-label^="${title},"]`
+const pane = title => `section[aria-label="${title}"]`
+const isThere = selector => window.run(selector => document.querySelector(selector) !== null, selector)
+
+/** Takes hold of something and pulls until it hangs on the pointer. */
+async function lift(selector) {
+  await pointer.moveTo(window, selector, [0.3, 0.5])
+  pointer.down()
+  await pointer.moveTo(window, selector, [0.5, 0.5])
+  await until(() => isThere('.cursor-grabbing'))
+}
+
+async function drag(from, to, place) {
+  await lift(from)
+  await pointer.moveTo(window, to, place)
+  pointer.up()
+}
+
+/** Left, top and width of each pane in parts of the area, as they are drawn. */
+const panesAre = wanted =>
+  until(
+    () =>
+      window.run(() =>
+        [...document.querySelectorAll('[data-pane-area] > section')].map(
+          ({ ariaLabel, style }) =>
+            `${ariaLabel} ${[style.left, style.top, style.width].map(part => Math.round(parseFloat(part)))}`,
+        ),
+      ),
+    panes => panes.join('|') === wanted.join('|'),
+  )
+
+test('a tab is dragged along the strip; dropped elsewhere or given up, it stays', async () => {
+  await drag(tab('one'), tab('three'), [0.9, 0.5])
+  await stripIs(window, 'two', 'three', 'one', 'four*')
+  await drag(tab('four'), tab('two'), [0.1, 0.5])
+  await stripIs(window, 'four*', 'two', 'three', 'one')
+
+  await drag(tab('two'), 'nav', [0.5, 0.5])
+  await lift(tab('three'))
+  await pointer.moveTo(window, pane('four'), [0.9, 0.5])
+  await until(() => isThere('[data-placement-preview]'))
+  press('Escape')
+  await until(async () => !(await isThere('[data-placement-preview]')))
+  pointer.up()
+  await focusIsOn(window, 'terminal four')
+  assert.deepEqual(await stripOf(window), ['four*', 'two', 'three', 'one'])
+})
+
+test('a tab docks beside a pane and along an edge, and keeps its shell', async () => {
+  await drag(tab('two'), pane('four'), [0.9, 0.5])
+  await panesAre(['four 0,0,50', 'two 50,0,50'])
+  await focusIsOn(window, 'terminal two')
+  enter('echo still-$name')
+  await shows(window, 'still-two')
+  await drag(tab('three'), '[data-pane-area]', [0.3, 0.99])
+  await panesAre(['four 0,0,50', 'two 50,0,50', 'three 0,50,100'])
+  await stripIs(window, 'three, 3 panes*', 'one')
+})
+
+test('panes swap with each other and with a tab, and a header on the strip becomes a tab', async () => {
+  await drag(`${pane('four')} header`, pane('three'), [0.5, 0.5])
+  await panesAre(['three 0,0,50', 'two 50,0,50', 'four 0,50,100'])
+  await focusIsOn(window, 'terminal four')
+  await drag(tab('one'), pane('two'), [0.5, 0.5])
+  await panesAre(['three 0,0,50', 'one 50,0,50', 'four 0,50,100'])
+  await stripIs(window, 'one, 3 panes*', 'two')
+  await drag(`${pane('three')} header`, tab('one'), [0.1, 0.5])
+  await stripIs(window, 'three*', 'one, 2 panes', 'two')
+  await focusIsOn(window, 'terminal three')
+})
+
+test('the active tab can dock too: its neighbour shows when it leaves the strip', async () => {
+  await lift(tab('three'))
+  await pointer.moveTo(window, '[data-pane-area]')
+  await pointer.moveTo(window, pane('four'), [0.1, 0.5])
+  pointer.up()
+  await panesAre(['one 0,0,100', 'three 0,50,50', 'four 50,50,50'])
+})
+
+test('a divider is dragged, and the keyboard stays in the terminal', async () => {
+  await focusIsOn(window, 'terminal three')
+  await pointer.moveTo(window, '[role=separator][aria-orientation=vertical]')
+  pointer.down()
+  await pointer.moveTo(window, '[data-pane-area]', [0.3, 0.8])
+  pointer.up()
+  await until(async () => {
+    const { tabs } = await window.call('session_get_state')
+    return Object.values(tabs).some(({ panes }) => panes?.root.second.ratio.toFixed(1) === '0.3')
+  })
+  await panesAre(['one 0,0,100', 'three 0,50,30', 'four 30,50,70'])
+  await focusIsOn(window, 'terminal three')
+})
+
+test('a double click names a tab; without a name it is called after its focused pane again', async () => {
+  const rename = async (title, type) => {
+    await pointer.moveTo(window, tab(title), [0.3, 0.5])
+    pointer.click(1, 2)
+    await focusIsOn(window, 'Name of the tab')
+    type()
+    await focusIsOn(window, 'terminal three')
+  }
+  await rename('three', () => enter(' Shop '))
+  await stripIs(window, 'Shop, 3 panes*', 'two')
+  await rename('Shop', () => press('x', 'Escape'))
+  await rename('Shop', () => press('BackSpace', 'Return'))
+  await stripIs(window, 'three, 3 panes*', 'two')
+})
+
+test('closing the active tab shows the one to its right, at the end the one to its left', async () => {
+  for (const count of [3, 4, 5]) {
+    press('ctrl+shift+t')
+    await until(async () => (await stripOf(window))[count - 1] === 'New tab*')
+  }
+  press('alt+4')
+  await stripIs(window, 'three, 3 panes', 'two', 'New tab', 'New tab*', 'New tab')
+  press('ctrl+shift+w')
+  await stripIs(window, 'three, 3 panes', 'two', 'New tab', 'New tab*')
+  await pointer.moveTo(window, '[role=tab][aria-selected=true]')
+  pointer.click(2)
+  await stripIs(window, 'three, 3 panes', 'two', 'New tab*')
+})
+
+test('a new tab becomes a page, and closing the other tabs ends their sessions', async () => {
+  await window.click('button', 'Vault in this tab')
+  await until(() => window.run(() => location.pathname === '/vault'))
+  await stripIs(window, 'three, 3 panes', 'two', 'Vault*')
+  await pointer.moveTo(window, '[role=tab][aria-selected=true]')
+  pointer.click(3)
+  await window.click('menuitem', 'Close other tabs')
+  await stripIs(window, 'Vault*')
+  await until(() => server.goodbyes() === 4)
+  assert.equal(await tabCalled(window, 'one'), undefined)
+})
