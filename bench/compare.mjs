@@ -27,9 +27,13 @@ const median = values => values.toSorted((a, b) => a - b)[Math.floor(values.leng
 
 export function compare(ours, theirs, rows, times = 11) {
   const runs = Array.from({ length: times }, () => [measure(...ours), measure(...theirs)])
-  rows.forEach(([name, unit, most], i) => {
-    const [own, peer] = [0, 1].map(side => median(runs.map(run => run[side][i])))
-    const values = `${own.toFixed(0)} ${unit} : ${peer.toFixed(0)} ${unit}`
-    console.log(`${name.padEnd(44)}${(own / peer).toFixed(2).padStart(6)}   at most ${most}   ${values}`)
-  })
+  rows.forEach(([name, unit, most], i) =>
+    printRatio(name, unit, most, ...[0, 1].map(side => runs.map(run => run[side][i]))),
+  )
+}
+
+export function printRatio(name, unit, most, ours, theirs) {
+  const [own, peer] = [median(ours), median(theirs)]
+  const values = `${own.toFixed(0)} ${unit} : ${peer.toFixed(0)} ${unit}`
+  console.log(`${name.padEnd(44)}${(own / peer).toFixed(2).padStart(6)}   at most ${most}   ${values}`)
 }

@@ -103,7 +103,7 @@ test('panes swap with each other and with a tab, and a header on the strip becom
   await drag(tab('one'), pane('two'), [0.5, 0.5])
   await panesAre(['three 0,0,50', 'one 50,0,50', 'four 0,50,100'])
   await stripIs(window, 'one, 3 panes*', 'two')
-  await drag(`${pane('three')} header`, tab('one'), [0.1, 0.5])
+  await drag(`${pane('three')} header`, '[role=tab][aria-selected=true]', [0.1, 0.5])
   await stripIs(window, 'three*', 'one, 2 panes', 'two')
   await focusIsOn(window, 'terminal three')
 })
@@ -130,18 +130,26 @@ test('a divider is dragged, and the keyboard stays in the terminal', async () =>
   await focusIsOn(window, 'terminal three')
 })
 
-test('a double click names a tab; without a name it is called after its focused pane again', async () => {
-  const rename = async (title, type) => {
-    await pointer.moveTo(window, tab(title), [0.3, 0.5])
-    pointer.click(1, 2)
+test('a tab gets a name; without one it is called after its focused pane again', async () => {
+  const rename = async (start, type) => {
+    await pointer.moveTo(window, '[role=tab][aria-selected=true]', [0.3, 0.5])
+    await start()
     await focusIsOn(window, 'Name of the tab')
     type()
     await focusIsOn(window, 'terminal three')
   }
-  await rename('three', () => enter(' Shop '))
+  const byMenu = () => {
+    pointer.click(3)
+    return window.click('menuitem', 'Rename F2')
+  }
+  await rename(
+    () => pointer.click(1, 2),
+    () => enter(' Shop '),
+  )
   await stripIs(window, 'Shop, 3 panes*', 'two')
-  await rename('Shop', () => press('x', 'Escape'))
-  await rename('Shop', () => press('BackSpace', 'Return'))
+  await rename(byMenu, () => press('x', 'Escape'))
+  assert.deepEqual(await stripOf(window), ['Shop, 3 panes*', 'two'])
+  await rename(byMenu, () => press('BackSpace', 'Return'))
   await stripIs(window, 'three, 3 panes*', 'two')
 })
 

@@ -61,7 +61,11 @@ test('Enter on a host opens its terminal, and every key arrives in order', async
   execFileSync('xdotool', ['type', '--delay', '0', '--', text])
   press('ctrl+d')
   enter('sha256sum typed')
-  await shows(window, `${createHash('sha256').update(text).digest('hex')}  typed`)
+  // A busy machine takes its time over so many keys: it only has to get on.
+  const read = async () => (await screensOf(window))[0]
+  let screen = ''
+  while (!/[0-9a-f]{64} {2}typed/.test(screen)) screen = await until(read, now => now !== screen)
+  assert.ok(screen.includes(createHash('sha256').update(text).digest('hex')), screen)
 })
 
 test('much output arrives whole, and the terminal stays usable', async () => {
@@ -90,7 +94,10 @@ test('what has scrolled away is found, and goes to the clipboard', async () => {
   pointer.click(1, 2)
   await until(() => window.run(() => document.querySelector('.xterm-selection div') !== null))
   press('ctrl+shift+c')
-  await until(async () => (await window.call('plugin:clipboard-manager|read_text')) === 'copied-16')
+  await until(
+    () => window.call('plugin:clipboard-manager|read_text'),
+    text => text === 'copied-16',
+  )
 })
 
 test('the keys paste the clipboard, the middle button only ever the selection', async () => {

@@ -48,9 +48,15 @@ export function useKeepsFocus(isFocused: boolean, shown: DependencyList) {
   }, shown)
 }
 
-/** Gives the keyboard to a pane when its turn comes. */
+/** Gives the keyboard to a pane when its turn comes, and back after a click on something that has no use for it. */
 export function usePaneFocus(paneId: string) {
   useEffect(() => {
     if (!focusedPane()?.contains(document.activeElement)) focusPage()
   }, [paneId])
+
+  useEffect(() => {
+    const recover = () => isFocusLost() && focusPage()
+    addEventListener('mouseup', recover)
+    return () => removeEventListener('mouseup', recover)
+  }, [])
 }

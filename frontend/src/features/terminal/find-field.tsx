@@ -45,7 +45,11 @@ export function FindField({
     <EditMenuRegion>
       <div
         role="search"
-        onKeyDown={event => event.key === 'Escape' && onClose()}
+        onKeyDown={event => {
+          if (event.key !== 'Escape') return
+          event.preventDefault() // the rest of this press would go to the shell
+          onClose()
+        }}
         className="absolute top-2 right-4 z-15 flex w-96 max-w-[calc(100%-24px)] items-center rounded-md border border-border bg-popover p-1 text-popover-foreground shadow-popover"
       >
         <TextInput

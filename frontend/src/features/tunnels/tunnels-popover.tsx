@@ -42,11 +42,15 @@ export function TunnelsPopover() {
       >
         <header className="flex h-12 shrink-0 items-center justify-between pr-2 pl-4">
           <h2 className="font-semibold">Port forwarding</h2>
-          {running.length > 0 && (
-            <Button variant="ghost" onClick={() => running.forEach(({ hostId }) => stopHost(hostId))}>
-              Stop all
-            </Button>
-          )}
+          {/* It stays, and so keeps the focus. */}
+          <Button
+            variant="ghost"
+            aria-disabled={running.length === 0}
+            className="aria-disabled:opacity-50"
+            onClick={() => running.forEach(({ hostId }) => stopHost(hostId))}
+          >
+            Stop all
+          </Button>
         </header>
         <div className="overflow-y-auto">
           {hostIds.map(hostId => (

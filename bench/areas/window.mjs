@@ -1,0 +1,147 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { fileURLToPath } from 'node:url'
+
+import { printRatio } from '../compare.mjs'
+import { counting, openWindow, pause, printCount, until } from '../page.mjs'
+
+const { connect, hasPrompt, pick, press, shows, storeHost, write } =
+  await import('../../tests/window/person.mjs')
+const { startServer } = await import('../../tests/window/server.mjs')
+
+const [columns, rows, kept] = [158, 53, 5000]
+const rounds = 3
+
+/** Like a log, or the output of a compiler: some colours in every line. */
+function colouredText(size) {
+  const lines = []
+  for (let i = 0, length = 0; length < size; ++i) {
+    const [colour, time] = [31 + (i % 7), String(i).padStart(8, '0')]
+    const words = `request ${(i * 2654435761) % 2 ** 32} for /api/items/${i % 977} took ${i % 313} ms`
+    lines.push(
+      `\x1b[2m${time}\x1b[0m \x1b[1;${colour}mworker-${i % 16}\x1b[0m ${words} \x1b[${colour}mdone\x1b[0m\n`,
+    )
+    length += lines.at(-1).length
+  }
+  return `${lines.join('')}the last line\n`
+}
+
+// The server has homes of its own, but sees this folder.
+const folder = mkdtempSync(`${tmpdir()}/flood-`)
+execFileSync('chmod', ['755', folder])
+writeFileSync(`${folder}/text`, colouredText(20_000_000))
+const server = await startServer()
+writeFileSync(`${folder}/key`, server.userKey, { mode: 0o600 })
+
+// The peers' time begins once ssh has signed in, as ours does. A terminal tells its cursor's place only when it has
+// taken in all that came before the question.
+const ssh = `ssh -qt -i ${folder}/key -p ${server.port} -o StrictHostKeyChecking=no anna@127.0.0.1`
+writeFileSync(
+  `${folder}/flood`,
+  String.raw`start=$(date +%s%3N); cat ${folder}/text; read -sdR -p $'\e[6n'; echo $(($(date +%s%3N) - start)) >time`,
+)
+const peers = {
+  xterm: command => ['xterm', '-geometry', `${columns}x${rows}`, '-sl', kept, '-e', command],
+  VTE: command => [
+    '/usr/bin/python3',
+    fileURLToPath(new URL('../vte.py', import.meta.url)),
+    columns,
+    rows,
+    kept,
+    command,
+  ],
+}
+
+async function floodPeer(name) {
+  const [program, ...args] = peers[name](`${ssh} bash ${folder}/flood; ${ssh} cat time >${folder}/time`)
+  await once(spawn(program, args.map(String), { stdio: 'ignore' }), 'exit')
+  return Number(readFileSync(`${folder}/time`, 'utf8'))
+}
+
+const window = await openWindow()
+
+/** The shell says how large its terminal is; the window grows until that is right. */
+async function fitWindow() {
+  const size = await window.run(
+    (columns, rows) => {
+      const screen = document.querySelector('.xterm-screen')
+      const place = screen.closest('.xterm').parentElement.getBoundingClientRect()
+      const cell = document.querySelector('.xterm-cursor').getBoundingClientRect()
+      const scrollBar = 14
+      return [
+        innerWidth - place.width + scrollBar + (columns + 0.5) * cell.width,
+        innerHeight - place.height + (rows + 0.5) * document.querySelector('.xterm-rows > div').offsetHeight,
+      ].map(Math.round)
+    },
+    columns,
+    rows,
+  )
+  execFileSync('xdotool', ['getactivewindow', 'windowmove', '0', '0', 'windowsize', ...size.map(String)])
+  write(`until [ "$(stty size)" = "${rows} ${columns}" ]; do sleep 0.1; done; echo fits-$((1+1))\n`)
+  await shows(window, 'fits-2')
+}
+
+/** From Enter until the frame after the one that has the last line. */
+async function flood() {
+  write(`clear; cat ${folder}/text`)
+  await shows(window, `${folder}/text`)
+  await window.run(() => {
+    const lines = document.querySelector('.xterm-rows')
+    let start
+    let hasBegun = false
+    addEventListener('keydown', () => (start = performance.now()), { capture: true, once: true })
+    globalThis.flooded = new Promise(done => {
+      const observer = new MutationObserver(() => {
+        const hasEnded = [...lines.children]
+          .slice(-3)
+          .some(line => line.textContent.includes('the last line'))
+        hasBegun ||= !hasEnded
+        if (!hasBegun || !hasEnded) return
+        observer.disconnect()
+        requestAnimationFrame(() => done(performance.now() - start))
+      })
+      observer.observe(lines, { childList: true, subtree: true })
+    })
+  })
+  let time
+  const { commits } = await counting(window, async () => {
+    press('Return')
+    time = await window.run(() => flooded)
+  })
+  return { time, commits }
+}
+
+try {
+  await window.openVault()
+  await storeHost(window, server, 'flood', { os: { id: 'linux' } })
+  await window.reload()
+  await connect(window, 'flood')
+  await fitWindow()
+  const own = []
+  const theirs = { xterm: [], VTE: [] }
+  for (let round = 0; round < rounds; ++round) {
+    own.push(await flood())
+    for (const name in peers) theirs[name].push(await floodPeer(name))
+    await until(() => window.run(() => document.hasFocus()))
+  }
+  const times = own.map(({ time }) => time)
+  printRatio('20 MB of coloured text, against xterm', 'ms', 0.5, times, theirs.xterm)
+  printRatio('the same against VTE', 'ms', 3, times, theirs.VTE)
+  printCount('React commits meanwhile', Math.max(...own.map(({ commits }) => commits)), 0)
+
+  // Four that show, and six in tabs behind them.
+  for (let i = 1; i < 10; ++i) {
+    await pick(window, 'flood', i < 7 ? 'ctrl+shift+t' : 'ctrl+shift+d')
+    await hasPrompt(window, `flood (${i})`)
+  }
+  await pause(2000)
+  const idle = await counting(window, () => pause(10_000))
+  printCount('commands of ten idle terminals in 10 s', idle.commands.length, 0)
+  printCount('React commits meanwhile', idle.commits, 0)
+} finally {
+  await window.close()
+  server.stop()
+  rmSync(folder, { recursive: true })
+}
