@@ -12,7 +12,7 @@ const { connect, hasPrompt, pick, press, shows, storeHost, write } =
 const { startServer } = await import('../../tests/window/server.mjs')
 
 const [columns, rows, kept] = [158, 53, 5000]
-const rounds = 3
+const rounds = 5
 
 /** Like a log, or the output of a compiler: some colours in every line. */
 function colouredText(size) {

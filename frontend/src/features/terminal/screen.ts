@@ -13,13 +13,11 @@ import { onAppearanceChange, terminalOptions } from './appearance'
 import { listenersOf } from './broadcast'
 import { Credit } from './credit'
 import { pasteSelectionOnMiddleClick } from './middle-click'
+import { Output } from './output'
 import './screen.css'
 import { Typing } from './typing'
 
 const ignore = () => {}
-
-/** xterm.js throws output away when too much of it waits, so even a hidden terminal must hold its session back. */
-const mostWaiting = 4_000_000
 
 /** A new terminal gets its first output before it shows: this is the best guess of its size. */
 let lastSize = { cols: 80, rows: 24 }
@@ -35,7 +33,7 @@ export class TerminalScreen {
   readonly #fit = new FitAddon()
   readonly #observer = new ResizeObserver(() => this.fit())
   readonly #typing: Typing
-  readonly #credit: Credit
+  readonly #output: Output
   readonly #listeners: Promise<Release>[]
   readonly #end = Promise.withResolvers<SessionEnd | null>()
   /** Settles when the session ends, unless the screen is closed before. */
@@ -45,7 +43,6 @@ export class TerminalScreen {
   #isStarted = false
   /** Output that comes before the history does is part of it; what the history asks has had its answer. */
   #history: 'awaited' | 'replaying' | undefined
-  #waiting = 0
 
   constructor(
     readonly sessionId: string,
@@ -56,7 +53,8 @@ export class TerminalScreen {
     for (const addon of [this.#fit, this.search, new Unicode11Addon()]) this.term.loadAddon(addon)
     this.term.unicode.activeVersion = '11'
     this.#typing = new Typing(data => callCommand('ssh_send_data', { sessionId, data }))
-    this.#credit = new Credit(bytes => this.#acknowledge(bytes))
+    const credit = new Credit(bytes => this.#acknowledge(bytes))
+    this.#output = new Output(this.term, bytes => credit.add(bytes))
     this.term.onData(text => this.#input(text))
     this.term.onBinary(text => this.#typing.type(Uint8Array.from(text, byte => byte.charCodeAt(0))))
     this.#listeners = [
@@ -135,15 +133,7 @@ export class TerminalScreen {
   }
 
   #draw(bytes: Uint8Array) {
-    if (this.#history === 'awaited') return
-    const { length } = bytes
-    const isTakenAtOnce = !this.#element.isConnected && this.#waiting < mostWaiting
-    if (isTakenAtOnce) this.#credit.add(length)
-    this.#waiting += length
-    this.term.write(bytes, () => {
-      this.#waiting -= length
-      if (!isTakenAtOnce) this.#credit.add(length)
-    })
+    if (this.#history !== 'awaited') this.#output.add(bytes, !this.#element.isConnected)
   }
 
   #acknowledge(bytes: number) {

@@ -1,0 +1,26 @@
+import { Terminal } from '@xterm/xterm'
+import { expect, test, vi } from 'vitest'
+
+import { Output } from './output'
+
+function start() {
+  const term = new Terminal()
+  const taken = { bytes: 0 }
+  return { term, taken, output: new Output(term, bytes => (taken.bytes += bytes)) }
+}
+
+test('what shows counts as taken once it is in the terminal, in its order, wherever it was cut', async () => {
+  const { term, taken, output } = start()
+  const bytes = new TextEncoder().encode('a\x1b[31mü\x1b[0mc')
+  for (const byte of bytes) output.add(Uint8Array.of(byte), false)
+  expect(taken.bytes).toBe(0)
+  await vi.waitUntil(() => taken.bytes === bytes.length, 60_000)
+  expect(term.buffer.active.getLine(0)!.translateToString(true)).toBe('aüc')
+})
+
+test('what is hidden counts at once, until too much of it waits', async () => {
+  const { taken, output } = start()
+  for (let i = 0; i < 6; ++i) output.add(new Uint8Array(1_000_000), true)
+  expect(taken.bytes).toBe(4_000_000)
+  await vi.waitUntil(() => taken.bytes === 6_000_000, 60_000)
+})

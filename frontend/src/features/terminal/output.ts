@@ -1,0 +1,40 @@
+import type { Terminal } from '@xterm/xterm'
+
+/** A terminal that is this far behind holds its session back, also a hidden one: what waits costs memory. */
+const mostWaiting = 4_000_000
+
+/**
+ * What a session prints, on its way into the terminal. Between two pieces xterm.js lets the page draw, and a frame
+ * costs as much as the text of many screens: so all that has come meanwhile goes in as one piece.
+ */
+export class Output {
+  #waiting: Uint8Array[] = []
+  #size = 0
+  /** The part of it that is told of only once the terminal has it. */
+  #owed = 0
+
+  constructor(
+    private readonly term: Pick<Terminal, 'write'>,
+    private readonly onTaken: (bytes: number) => void,
+  ) {}
+
+  add(bytes: Uint8Array, isHidden: boolean) {
+    if (isHidden && this.#size < mostWaiting) this.onTaken(bytes.length)
+    else this.#owed += bytes.length
+    this.#size += bytes.length
+    if (this.#waiting.push(bytes) === 1) this.term.write('', () => this.#handOver())
+  }
+
+  #handOver() {
+    const piece = new Uint8Array(this.#size)
+    let end = 0
+    for (const bytes of this.#waiting.splice(0)) {
+      piece.set(bytes, end)
+      end += bytes.length
+    }
+    // The terminal takes it in this same turn, and meanwhile the next is on its way.
+    if (this.#owed > 0) this.onTaken(this.#owed)
+    this.#size = this.#owed = 0
+    this.term.write(piece)
+  }
+}
