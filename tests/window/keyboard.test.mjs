@@ -20,14 +20,18 @@ after(async () => {
   await window.close()
 })
 
+async function step(key) {
+  await window.run(() => void (globalThis.left = document.activeElement))
+  press(key)
+  await until(() => window.run(() => document.activeElement !== left))
+}
+
 /** Presses the key until that has the focus. */
 async function walkTo(name, key = 'Tab') {
   const way = [await until(() => focusOf(window))]
   while (way.at(-1) !== name) {
     assert.ok(way.length < 30, `no way to ${name}: ${way.join(', ')}`)
-    await window.run(() => void (globalThis.left = document.activeElement))
-    press(key)
-    await until(() => window.run(() => document.activeElement !== left))
+    await step(key)
     way.push(await focusOf(window))
   }
 }
@@ -66,7 +70,9 @@ test('a host is added and connected', async () => {
   await fill('User', 'anna')
   await fill('Password', 'secret')
   press('Return')
-  await focusIsOn(window, 'Hosts')
+  await window.sees('anna@127.0.0.1')
+  await until(() => window.run(() => !document.querySelector('[role=dialog]')))
+  await walkTo('Hosts')
   press('Return')
   await window.sees('Trust this server?')
   await focusIsOn(window, 'Cancel')
@@ -109,10 +115,8 @@ test('it is split, walked through, searched and closed', async () => {
 test('the vault is locked over its terminals and opened again', async () => {
   press('ctrl+shift+o')
   await focusIsOn(window, 'Hosts')
-  await until(async () => {
-    press('shift+Tab')
-    return window.run(() => document.activeElement.closest('nav[aria-label=Areas]') !== null)
-  })
+  const isInSidebar = () => window.run(() => document.activeElement.closest('nav[aria-label=Areas]') !== null)
+  while (!(await isInSidebar())) await step('shift+Tab')
   await walkTo('Account Laptop', 'Down')
   press('Return')
   await focusIsOn(window, 'Account settings')

@@ -81,8 +81,8 @@ async function closePopover() {
 test("a host's menu starts its forwards, and one that fails says why", async () => {
   assert.equal(await button(), null)
   await startFromMenu(1)
-  await leads(ports.lasting)
   await window.sees(`Could not forward port ${ports.taken}`)
+  await leads(ports.lasting)
   assert.equal(await answerAt(ports.sticky), '')
   await window.click('button', 'Port forwarding, 1 port, with errors')
   await popoverSays(new RegExp(`office\\s+open[^]*${ports.lasting} → 127.0.0.1:${ports.taken}\\s+lasting`))
@@ -135,7 +135,12 @@ test('a host without a login asks for one, and for its key', async () => {
   enter('secret')
   await window.click('button', 'Trust and connect')
   await leads(ports.asked)
-  await window.click('button', 'Port forwarding, 1 port')
-  await window.click('button', 'Stop all')
+})
+
+test('leaving the account asks first, and ends its forwards', async () => {
+  await window.click('button', 'Account Test')
+  await window.click('menuitem', 'Other accounts')
+  await window.sees('Close 1 port forward?')
+  await window.click('button', 'Lock')
   await isShut(ports.asked)
 })

@@ -154,12 +154,14 @@ test('a new password replaces the stored one only once it has worked', async () 
 })
 
 test('a question that opens while somebody types takes none of their keys', async () => {
-  lines.late.hold()
-  await pick(window, 'late')
-  await stripIs(window, 'late, connecting*')
   await connect(window, 'shell')
   enter('echo reading-$((2*2)); cat -v')
   await shows(window, 'reading-4')
+  lines.late.hold()
+  await pick(window, 'late')
+  await stripIs(window, 'shell', 'late, connecting*')
+  press('alt+1')
+  await focusIsOn(window, 'terminal shell')
   // From within the page, where a busy machine makes no pauses between the keys.
   await window.run(() => {
     globalThis.typing = setInterval(() => dispatchEvent(new KeyboardEvent('keydown')), 50)
@@ -171,7 +173,7 @@ test('a question that opens while somebody types takes none of their keys', asyn
   await window.run(() => clearInterval(typing))
   await focusIsOn(window, 'Cancel')
   await trust('Trust this server?')
-  await stripIs(window, 'late', 'shell*')
+  await stripIs(window, 'shell*', 'late')
   await focusIsOn(window, 'terminal shell')
   press('ctrl+shift+w')
   await stripIs(window, 'late*')

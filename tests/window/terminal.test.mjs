@@ -12,6 +12,7 @@ import {
   enter,
   focusIsOn,
   hasPrompt,
+  pick,
   pointer,
   press,
   screensOf,
@@ -194,8 +195,9 @@ test('a logged session carries the path of its file, and a log that fails stops 
 
   rmSync(folder, { recursive: true })
   writeFileSync(folder, '')
-  await connect(window, 'remote')
+  await pick(window, 'remote')
   await window.sees('Could not log the session of remote')
+  await hasPrompt(window, 'remote')
   press('ctrl+shift+w')
   await stripIs(window, 'lab*')
 })

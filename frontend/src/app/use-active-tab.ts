@@ -43,7 +43,9 @@ export function useActiveTab() {
   }, [location])
 
   useEffect(() => {
-    if (lastCount.current > 0 && count === 0) void navigate(homePath)
+    // A quick hand has opened the next tab before the page is there.
+    const state: NavigationState = { keepsActiveTab: true }
+    if (lastCount.current > 0 && count === 0) void navigate(homePath, { state })
     lastCount.current = count
   }, [count])
 }

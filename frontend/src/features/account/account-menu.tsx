@@ -7,10 +7,12 @@ import { ConfirmDialog } from '@/ui/confirm-dialog'
 import { Menu } from '@/ui/menu'
 import { reportFailure } from '@/ui/notices'
 import { placeLook } from '@/ui/surface'
+import { counted, listed } from '@/ui/words'
 
 import { lossesOf } from '../session/close-question'
 import { useSessionStore } from '../session/store'
 import { openSettingsAt } from '../settings/dialog-store'
+import { useTunnels } from '../tunnels/store'
 import { closeVault, lock } from './guard'
 import { accountName, useAccount } from './store'
 
@@ -76,10 +78,15 @@ export function AccountMenu({ isRail }: { isRail: boolean }) {
 function lockQuestion() {
   const tabs = useSessionStore.getState().getTabs()
   const terminals = tabs.filter(tab => tab.type === 'ssh').length
+  const forwards = useTunnels.getState().running.flatMap(({ forwards }) => forwards).length
+  const open = [
+    ...(terminals > 0 ? [counted(terminals, 'open terminal')] : []),
+    ...(forwards > 0 ? [counted(forwards, 'port forward')] : []),
+  ]
   const losses = lossesOf(tabs)
-  if (terminals === 0) return losses ? { title: 'Lock the vault?', description: losses } : undefined
+  if (open.length === 0) return losses ? { title: 'Lock the vault?', description: losses } : undefined
   return {
-    title: terminals === 1 ? 'Close the open terminal?' : `Close ${terminals} open terminals?`,
+    title: `Close ${listed(open)}?`,
     description: `Locking the vault ends everything that runs in them. ${losses}`,
   }
 }
