@@ -7,6 +7,7 @@ import { forgetHosts, loadHosts } from '../hosts/store'
 import { useSessionStore } from '../session/store'
 import { closeTabs } from '../session/tab-actions'
 import { closeSettings } from '../settings/dialog-store'
+import { cancelUnfinished } from '../transfers/store'
 import { forgetVault, loadVault } from '../vault/store'
 import { reach } from './loading-store'
 import { useAccount, type Account } from './store'
@@ -111,6 +112,7 @@ async function bootstrap({ userId }: Account) {
 
 /** Closes the vault and everything that is open in it. */
 export async function closeVault(next: Stage = { name: 'checking' }): Promise<void> {
+  await cancelUnfinished()
   closeTabs(useSessionStore.getState().getCurrentWindowTabs())
   await callCommand('km_logout', { keepExportKeyFlowId: null })
   begin().end(next)

@@ -11,7 +11,7 @@ import { useHosts } from '../hosts/store'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 import { download } from '../transfers/store'
-import { Editor, UnsavedDot } from './editor'
+import { Editor } from './editor'
 import { dropQuestion, load, openTab, save, useFileEditorStore, type EditorFile } from './store'
 
 /** A tab that edits a file of a server. */
@@ -38,11 +38,6 @@ export function EditorTab({ tab }: { tab: Tab }) {
       {file.question && <ChangedOnServer id={tab.id} file={file} />}
     </div>
   )
-}
-
-/** For the tab's place in the strip. */
-export function UnsavedMark({ tabId }: { tabId: string }) {
-  return useFileEditorStore(({ files }) => files[tabId]?.isDirty) && <UnsavedDot />
 }
 
 /** Into the folder that the session's local side shows. */

@@ -105,7 +105,7 @@ export function Editor({
           onDownload={onDownload}
           wayBack={
             wayBack ?? (
-              <Button autoFocus onClick={() => void load(id)}>
+              <Button autoFocus data-pane-focus onClick={() => void load(id)}>
                 Try again
               </Button>
             )
@@ -154,7 +154,7 @@ function Unopened({
       text={reason}
       action={
         onDownload && (
-          <Button variant="primary" autoFocus onClick={onDownload}>
+          <Button variant="primary" autoFocus data-pane-focus onClick={onDownload}>
             Download
           </Button>
         )

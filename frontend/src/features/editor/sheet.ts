@@ -102,7 +102,7 @@ export class Sheet {
       search({ literal: true, createPanel: () => ({ dom: document.createElement('div') }) }),
       keymap.of([{ key: 'Tab', run: indent, shift: indentLess }, ...defaultKeymap, ...historyKeymap]),
       look,
-      EditorView.contentAttributes.of({ 'aria-label': 'Text of the file' }),
+      EditorView.contentAttributes.of({ 'aria-label': 'Text of the file', 'data-pane-focus': '' }),
       EditorView.updateListener.of(({ docChanged, state }) => {
         if (docChanged) this.onDirty(!state.doc.eq(this.saved))
       }),

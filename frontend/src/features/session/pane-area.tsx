@@ -8,6 +8,7 @@ import { focusHome, focusPage } from '@/ui/focus'
 import { Menu } from '@/ui/menu'
 import { reportFailure } from '@/ui/notices'
 
+import { EditorTab } from '../editor/editor-tab'
 import { FilesTab } from '../files/files-tab'
 import { useKeys, useShortcuts } from '../settings/shortcut-store'
 import { LogMark } from '../terminal/session-logs'
@@ -30,6 +31,7 @@ const views: Partial<Record<TabType, ComponentType<{ tab: Tab; isFocused: boolea
   welcome: NewTabPage,
   ssh: TerminalPane,
   sftp: FilesTab,
+  'file-editor': EditorTab,
 }
 
 /** The active tab with all its panes. */

@@ -1,4 +1,4 @@
-import { FolderOpen, PanelsTopLeft, Pencil, Search, X } from 'lucide-react'
+import { FileText, FolderOpen, PanelsTopLeft, Pencil, Search, X } from 'lucide-react'
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 
 import { classes } from '@/ui/classes'
@@ -7,6 +7,8 @@ import { focusPage } from '@/ui/focus'
 import { ContextMenu, type MenuEntries } from '@/ui/menu'
 import { reportFailure } from '@/ui/notices'
 
+import { UnsavedDot } from '../editor/editor'
+import { useFileEditorStore } from '../editor/store'
 import { HostIcon } from '../hosts/host-icon'
 import { useHosts } from '../hosts/store'
 import { LogMark } from '../terminal/session-logs'
@@ -41,7 +43,12 @@ export function TabButton({
   const button = useRef<HTMLDivElement>(null)
   const panes = paneTabIds(tab).length
   const title = tab.panes?.name ?? pane.title
-  const notes = [panes > 1 && `${panes} panes`, hasConnection(pane) && statusWords[pane.status]]
+  const isUnsaved = useFileEditorStore(({ files }) => files[tab.id]?.isDirty)
+  const notes = [
+    panes > 1 && `${panes} panes`,
+    hasConnection(pane) && statusWords[pane.status],
+    isUnsaved && 'unsaved',
+  ]
 
   useEffect(() => {
     if (isActive) button.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
@@ -117,6 +124,7 @@ export function TabButton({
           )}
           {panes === 1 && <LogMark sessionId={pane.sshSessionId} className="@max-[100px]:hidden" />}
           {hasConnection(pane) && <StatusMark status={pane.status} />}
+          {isUnsaved && <UnsavedDot />}
           <button
             type="button"
             tabIndex={-1}
@@ -143,6 +151,7 @@ function TabIcon({ tab }: { tab: Tab }) {
   const os = useHosts(({ hosts }) => (tab.hostId ? hosts.get(tab.hostId)?.os : undefined))
   if (tab.type === 'ssh') return <HostIcon os={os} size={14} />
   if (tab.type === 'sftp') return <FolderOpen size={14} className="shrink-0" aria-hidden />
+  if (tab.type === 'file-editor') return <FileText size={14} className="shrink-0" aria-hidden />
   if (tab.type === 'page') return <PanelsTopLeft size={14} className="shrink-0" aria-hidden />
   return <Search size={14} className="shrink-0" aria-hidden />
 }

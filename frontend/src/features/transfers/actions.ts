@@ -1,6 +1,5 @@
 // What a person does with transfers: with one file, with a folder, or with all.
-import { callCommand } from './awaited'
-import { errorText } from '@/bridge'
+import { callCommand, errorText } from '@/bridge'
 import { reportFailure } from '@/ui/notices'
 
 import { announceNow, currentSession, ledger } from './ledger'

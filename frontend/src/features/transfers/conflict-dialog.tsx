@@ -1,8 +1,7 @@
 import { useEffect, useState, type MouseEvent } from 'react'
 
-import { callCommand, listenEvent } from './awaited'
-import { errorText, useSubscription } from '@/bridge'
-import type { ConflictFileInfo, JobConflictPayload } from './awaited'
+import { callCommand, errorText, listenEvent, useSubscription } from '@/bridge'
+import type { ConflictFileInfo, JobConflictPayload } from '@/bridge/commands.gen'
 import { Button } from '@/ui/button'
 import { Checkbox } from '@/ui/checkbox'
 import { Dialog } from '@/ui/dialog'

@@ -1,7 +1,6 @@
 // Keeps the ledger like the back end's queue: its list is the truth, and the events of a few jobs make it live.
-import { callCommand, listenEvent } from './awaited'
-import { type Release } from '@/bridge'
-import type { JobStatusPayload, TransferBatch, TransferJob } from './awaited'
+import { callCommand, listenEvent, type Release } from '@/bridge'
+import type { JobStatusPayload, TransferBatch, TransferJob } from '@/bridge/commands.gen'
 
 import { parentOf } from '../files/paths'
 import { noteFailure, readAgain } from '../files/store'

@@ -1,6 +1,5 @@
 // Hands files and folders to the back end's queue.
-import { callCommand } from './awaited'
-import { errorText } from '@/bridge'
+import { callCommand, errorText } from '@/bridge'
 
 import { joinPath, parentOf } from '../files/paths'
 import { noteFailure } from '../files/store'

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 import { fakeShell } from '@/bridge/fake-shell'
 
-import type { TransferJob } from './awaited'
+import type { TransferJob } from '@/bridge/commands.gen'
 
 let listed: TransferJob[]
 let onList: () => void

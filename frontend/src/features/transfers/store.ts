@@ -1,5 +1,5 @@
 // What the rest of the page asks of transfers.
-import { callCommand } from './awaited'
+import { callCommand } from '@/bridge'
 
 import { useAccount } from '../account/store'
 import { useSessionStore } from '../session/store'

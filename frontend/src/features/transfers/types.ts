@@ -1,4 +1,4 @@
-import type { Commands, TransferBatch, TransferJob } from './awaited'
+import type { Commands, TransferBatch, TransferJob } from '@/bridge/commands.gen'
 
 export type Direction = TransferJob['direction']
 export type Status = TransferJob['status']
