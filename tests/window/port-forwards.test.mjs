@@ -5,7 +5,18 @@ import { after, before, test } from 'node:test'
 
 import { freePort, openWindow, until } from './driver.mjs'
 import { startLine } from './line.mjs'
-import { changeSetting, connect, enter, focusIsOn, pointer, press, storeHost, stripIs } from './person.mjs'
+import {
+  changeSetting,
+  connect,
+  enter,
+  focusIsOn,
+  hasPrompt,
+  pick,
+  pointer,
+  press,
+  storeHost,
+  stripIs,
+} from './person.mjs'
 import { startServer } from './server.mjs'
 
 let window
@@ -105,8 +116,17 @@ test('a sticky forward lives as long as the last terminal of its host', async ()
   await connect(window, 'office')
   await leads(ports.sticky)
   assert.equal(await answerAt(ports.lasting), '')
+  const calls = await window.watchCalls()
+  await pick(window, 'office')
+  await hasPrompt(window, 'office (1)')
+  await until(async () => (await calls()).some(([name]) => name === 'tunnel_start'))
   await window.reload()
   await until(button, name => name === 'Port forwarding, 1 port')
+  const goodbyes = server.goodbyes()
+  await window.click('button', 'Close office')
+  await until(() => server.goodbyes() > goodbyes)
+  await stripIs(window, 'office (1)*')
+  assert.equal(await answerAt(ports.sticky), 'hello')
   press('ctrl+shift+w')
   await stripIs(window)
   await isShut(ports.sticky)

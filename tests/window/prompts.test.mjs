@@ -31,7 +31,8 @@ before(async () => {
   await window.openVault()
   const password = password => ({ authType: 'password', password, sshKeyId: undefined })
   const hosts = {
-    web: password('secret'),
+    // With its system known, only a new key makes the page write its record.
+    web: { ...password('secret'), os: { id: 'debian' } },
     late: password('secret'),
     stale: password('old'),
     asks: { authType: 'none', sshKeyId: undefined },
@@ -99,6 +100,14 @@ test('a changed key shows beside the old one, and Enter does not trust it', asyn
   await trust('The key of this server has changed', 'Trust the new key')
   await hasPrompt(window, 'web')
   await closeTab()
+})
+
+test("a trusted key is written into the host's record", async () => {
+  await window.call('host_unload', { hostId: ids.web })
+  await window.reload()
+  await window.sees('anna@127.0.0.1')
+  const holders = await window.call('host_forget_host_key', { hostname: '127.0.0.1', port: lines.web.port })
+  assert.deepEqual(holders, [ids.web])
 })
 
 test('a host without a login asks before the server hears of it, again when refused, and forgets with its last tab', async () => {

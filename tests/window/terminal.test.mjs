@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 
 import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
@@ -86,6 +86,8 @@ test('what has scrolled away is found, and goes to the clipboard', async () => {
     () => window.call('plugin:clipboard-manager|read_text'),
     text => text === 'copied-16',
   )
+  const selection = () => spawnSync('xclip', ['-o', '-selection', 'primary'], { encoding: 'utf8' }).stdout
+  await until(selection, text => text === 'copied-16')
 })
 
 test('the keys paste the clipboard, the middle button only ever the selection', async () => {
@@ -174,6 +176,19 @@ test('a session that has ended says how, and Enter begins it anew', async () => 
   await window.sees('The connection was reset')
   await window.click('button', 'Close remote')
   await stripIs(window, 'lab*')
+})
+
+test('a session that ends as soon as it begins shows its last words and its end', async () => {
+  enter('echo "echo no-entry; exit 5" > .bash_profile; echo shut-$((1+1))')
+  await shows(window, 'shut-2')
+  await pick(window, 'remote')
+  await window.sees('Session ended with status 5')
+  await shows(window, 'no-entry')
+  await stripIs(window, 'lab', 'remote, ended*')
+  press('ctrl+shift+w')
+  await focusIsOn(window, 'terminal lab')
+  enter('rm .bash_profile; echo open-$((1+1))')
+  await shows(window, 'open-2')
 })
 
 test('a logged session carries the path of its file, and a log that fails stops nothing', async () => {

@@ -42,7 +42,7 @@ export function WindowHeader({
       )}
       {sidebarToggle && <div className="px-1">{sidebarToggle}</div>}
       <div {...drag} className="pointer-events-auto h-full min-w-0 grow">
-        {showTabs && <TabBar windowId={windowId} hideNewTab={hideNewTab} />}
+        {showTabs && <TabBar windowId={windowId} hideNewTab={hideNewTab} detachedMode={detachedMode} />}
       </div>
       <div {...drag} className="flex h-full shrink-0 items-center gap-2 px-2">
         {showTabs && <TunnelsPopover />}

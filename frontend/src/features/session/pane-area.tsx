@@ -123,6 +123,7 @@ function Pane({
       aria-label={pane.title}
       data-focused-pane={isFocused || undefined}
       onMouseDownCapture={() => focusPane(pane.id)}
+      onFocus={() => focusPane(pane.id)}
       style={boxOf(rect)}
       className="absolute flex flex-col overflow-hidden"
     >

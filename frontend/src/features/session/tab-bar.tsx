@@ -12,7 +12,15 @@ import { TabButton } from './tab-button'
 import { useWindowBounds } from './window-bounds'
 
 /** The tabs of this window. The empty places beside them move it. */
-export function TabBar({ windowId, hideNewTab }: { windowId: string | null; hideNewTab?: boolean }) {
+export function TabBar({
+  windowId,
+  hideNewTab,
+  detachedMode,
+}: {
+  windowId: string | null
+  hideNewTab?: boolean
+  detachedMode?: boolean
+}) {
   const tabs = useSessionStore(useShallow(store => store.getWindowTabs(windowId)))
   const activeId = useSessionStore(store => store.getWindow(windowId)?.activeTabId ?? null)
   const newTabKeys = useKeys('newTab')
@@ -22,7 +30,7 @@ export function TabBar({ windowId, hideNewTab }: { windowId: string | null; hide
     <div ref={strip} data-drag-region data-tab-strip className="flex h-full items-center gap-1 pr-8">
       <div
         role="tablist"
-        aria-label="Tabs"
+        aria-label={detachedMode ? 'Tabs of this window' : 'Tabs'}
         data-native-wheel
         onKeyDown={moveFocus}
         onWheel={event => (event.currentTarget.scrollLeft += event.deltaY)}

@@ -1,5 +1,5 @@
 import { callCommand } from '@/bridge'
-import type { SessionEnd, SessionLogStatus } from '@/bridge/commands.gen'
+import type { SessionLogStatus } from '@/bridge/commands.gen'
 
 import { cancelAttempt } from '../connecting/attempts'
 import { connectorOf, hostTab, type Attempt } from '../connecting/connector'
@@ -9,6 +9,7 @@ import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 import { sessionLogOf } from '../settings/host-choices'
 import { startStickyForwards } from '../tunnels/store'
+import { endText } from './end-text'
 import { closeScreen, openScreen, type TerminalScreen } from './screen'
 import { followSessionLogs, tellLogFailure } from './session-logs'
 
@@ -63,18 +64,6 @@ function showEnd(tabId: string, screen: TerminalScreen) {
       sessions().updateTab(tabId, { status: 'disconnected', metadata: { errorMessage: endText(end) } }),
     )
     .catch(ignore)
-}
-
-export function endText(end: SessionEnd | null): string {
-  if (!end?.lost) return end?.exitStatus ? `Session ended with status ${end.exitStatus}` : 'Session ended'
-  const texts: Record<string, string | undefined> = {
-    timedOut: 'The host stopped responding',
-    unreachable: "The host can't be reached",
-    reset: 'The connection was reset',
-    ended: 'The host closed the connection',
-    closedByHost: end.lost.message,
-  }
-  return texts[end.lost.kind] || 'The connection was lost'
 }
 
 const detecting = new Set<string>()

@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest'
+
+import type { SessionEnd } from '@/bridge/commands.gen'
+
+import { endText } from './end-text'
+
+const lost = (kind: string, message?: string) => ({ exitStatus: null, lost: { kind, message } }) as SessionEnd
+
+test.each([
+  [null, 'Session ended'],
+  [{ exitStatus: 0, lost: null }, 'Session ended'],
+  [{ exitStatus: 130, lost: null }, 'Session ended with status 130'],
+  [lost('timedOut'), 'The host stopped responding'],
+  [lost('closedByHost', 'Going down for a reboot'), 'Going down for a reboot'],
+  [lost('closedByHost', ''), 'The connection was lost'],
+  [lost('other', 'socket error 104'), 'The connection was lost'],
+])('%j reads "%s"', (end, text) => expect(endText(end)).toBe(text))

@@ -1,0 +1,14 @@
+import type { SessionEnd } from '@/bridge/commands.gen'
+
+/** How a session has ended, for the person who had it. */
+export function endText(end: SessionEnd | null): string {
+  if (!end?.lost) return end?.exitStatus ? `Session ended with status ${end.exitStatus}` : 'Session ended'
+  const texts: Record<string, string | undefined> = {
+    timedOut: 'The host stopped responding',
+    unreachable: "The host can't be reached",
+    reset: 'The connection was reset',
+    ended: 'The host closed the connection',
+    closedByHost: end.lost.message,
+  }
+  return texts[end.lost.kind] || 'The connection was lost'
+}
