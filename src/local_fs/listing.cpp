@@ -1,10 +1,10 @@
 #include "local_fs/listing.h"
 
 #include "local_fs/paths.h"
+#include "utils/file_lists.h"
 #include "utils/log.h"
 #include "utils/text.h"
 
-#include <algorithm>
 #include <dirent.h>
 #include <fcntl.h>
 #include <memory>
@@ -26,27 +26,6 @@ LocalFileEntry describe(const std::filesystem::path& folder, const char* name, c
     entry.isHidden = *name == '.';
     entry.permissions = format_permissions_unix(status.st_mode);
     return entry;
-}
-
-std::vector<LocalFileEntry> sorted(std::vector<LocalFileEntry> entries) {
-    struct Rank {
-        bool is_file;
-        std::string lower_name;
-        std::size_t place; // keeps equal names in order
-
-        auto operator<=>(const Rank&) const = default;
-    };
-
-    std::vector<Rank> ranks;
-    ranks.reserve(entries.size());
-    for (const auto& entry : entries)
-        ranks.push_back({!entry.isDir, text::lower(entry.name), ranks.size()});
-    std::ranges::sort(ranks);
-    std::vector<LocalFileEntry> result;
-    result.reserve(entries.size());
-    for (const auto& rank : ranks)
-        result.push_back(std::move(entries[rank.place]));
-    return result;
 }
 
 } // namespace
@@ -88,7 +67,7 @@ Result<std::vector<LocalFileEntry>, std::string> list_dir(const std::string& pat
             log::warn("[LocalFS] local_list_dir: Failed to read metadata: {}", IoError::last().text);
     }
     log::debug("[LocalFS] local_list_dir: Returning {} entries for {}", entries.size(), path);
-    return sorted(std::move(entries));
+    return folders_first(std::move(entries));
 }
 
 Result<LocalPathInfo, std::string> get_path_info(const std::string& path) {
@@ -117,14 +96,6 @@ Result<std::string, std::string> canonicalize(const std::string& path) {
     }
     log::debug("[LocalFS] local_canonicalize: Canonical path: {}", resolved->native());
     return text::to_utf8(resolved->native());
-}
-
-std::string format_permissions_unix(std::uint32_t mode) {
-    std::string text = "rwxrwxrwx";
-    for (std::size_t i = 0; i < text.size(); ++i)
-        if (!(mode & (0400u >> i)))
-            text[i] = '-';
-    return text;
 }
 
 } // namespace velith::local_fs

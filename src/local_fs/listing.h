@@ -37,7 +37,4 @@ Result<std::vector<LocalFileEntry>, std::string> list_dir(const std::string& pat
 Result<LocalPathInfo, std::string> get_path_info(const std::string& path);
 Result<std::string, std::string> canonicalize(const std::string& path);
 
-// "rwxr-xr-x" for 0755.
-std::string format_permissions_unix(std::uint32_t mode);
-
 } // namespace velith::local_fs

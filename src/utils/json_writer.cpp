@@ -40,17 +40,18 @@ void write_text(Out& out, std::string_view text) {
             ++i;
             continue;
         }
-        std::size_t length = c >= 0x80 ? utf8_length(text.substr(i)) : 0;
-        if (length) {
+        if (c >= 0x80) {
+            const auto [code_point, length] = first_code_point(text.substr(i));
+            if (code_point == invalid_utf8) {
+                flush(i);
+                out += "\xEF\xBF\xBD";
+                plain = i + length;
+            }
             i += length;
             continue;
         }
         flush(i);
         plain = ++i;
-        if (c >= 0x80) {
-            out += "\xEF\xBF\xBD";
-            continue;
-        }
         out += '\\';
         switch (c) {
         case '"':

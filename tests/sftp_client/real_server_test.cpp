@@ -1,4 +1,4 @@
-#include "served_folder.h"
+#include "support/served_folder.h"
 
 #include <future>
 #include <set>
@@ -50,7 +50,7 @@ TEST_F(RealServer, ListsAFolderThatTakesManyAnswers) {
     for (const auto& entry : entries)
         listed.insert(entry.name);
     EXPECT_EQ(listed, names);
-    ASSERT_TRUE(client.stat("/"));
+    support::settle(client);
     EXPECT_EQ(server.process.open_below(folder.path()), 0u);
 }
 
@@ -72,7 +72,7 @@ TEST_F(RealServer, CarriesFilesOfEverySizeBothWays) {
             EXPECT_EQ(read_to_end(read), "");
         }
     }
-    ASSERT_TRUE(client.stat("/"));
+    support::settle(client);
     EXPECT_EQ(server.process.open_below(folder.path()), 0u);
 }
 
@@ -91,7 +91,7 @@ TEST_F(RealServer, ARefusedWriteIsNeverForgotten) {
     EXPECT_EQ(failure_of(file.flush()), "Failure");
     EXPECT_EQ(failure_of(file.write_all(as_bytes("more"))), "Failure");
     EXPECT_EQ(failure_of(file.close()), "Failure");
-    ASSERT_TRUE(full.client->stat("/"));
+    support::settle(*full.client);
     EXPECT_EQ(full.process.open_below(folder.path()), 0u);
 }
 

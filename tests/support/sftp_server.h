@@ -71,6 +71,12 @@ inline std::shared_ptr<sftp::SftpClient> start_sftp_client(std::unique_ptr<Strea
     return *client;
 }
 
+// A round trip behind all that was asked so far. After it the server has seen those requests, and the client
+// has noted when they left and what was answered.
+inline void settle(sftp::SftpClient& client) {
+    client.real_path("/").value();
+}
+
 // A server with a client that is ready.
 class SftpServer {
   public:

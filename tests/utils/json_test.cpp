@@ -117,5 +117,5 @@ TEST(Json, EscapesWhateverStandsInALongText) {
 }
 
 TEST(Json, BrokenBytesBecomeReplacementCharacters) {
-    EXPECT_EQ(json::to_text(std::string("a\xff\xe2\x82")), "\"a\uFFFD\uFFFD\uFFFD\"");
+    EXPECT_EQ(json::to_text(std::string("a\xff\xe2\x82")), "\"a\uFFFD\uFFFD\"");
 }

@@ -127,22 +127,31 @@ export interface Commands {
   session_update_tab: { args: { tabId: string; updates: TabUpdates }; answer: Tab }
   settings_decrypt: { args: { record: EncryptedSettingsRecord; expectedUserId: string }; answer: string }
   sftp_cancel_job: { args: { jobId: string }; answer: null }
+  sftp_check_exists: { args: { sessionId: string; path: string }; answer: SftpFileEntry | null }
+  sftp_chmod: { args: { sessionId: string; path: string; mode: number; listedUid?: number | null }; answer: null }
   sftp_clear_finished_jobs: { args: { sessionId: string }; answer: null }
   sftp_close_session: { args: { sessionId: string }; answer: null }
+  sftp_create_file: { args: { sessionId: string; path: string }; answer: null }
+  sftp_delete: { args: { sessionId: string; path: string }; answer: null }
   sftp_enqueue_directory_download: { args: { sessionId: string; remotePath: string; localPath: string }; answer: TransferBatch }
   sftp_enqueue_directory_upload: { args: { sessionId: string; localPath: string; remotePath: string }; answer: TransferBatch }
   sftp_enqueue_download: { args: { sessionId: string; remotePath: string; localPath: string; parentBatchId?: string | null }; answer: string }
   sftp_enqueue_upload: { args: { sessionId: string; localPath: string; remotePath: string; parentBatchId?: string | null; conflictPolicy?: 'overwrite' | 'overwriteIfNewer' | 'skip' | 'rename' | 'ask' | null }; answer: string }
   sftp_get_job_conflict: { args: { jobId: string }; answer: JobConflictPayload | null }
   sftp_get_session_state: { args: { sessionId: string }; answer: string }
+  sftp_list_dir: { args: { sessionId: string; path: string }; answer: SftpDirListing }
   sftp_list_jobs: { args: { sessionId: string }; answer: TransferJob[] }
   sftp_list_transfer_batches: { args: { sessionId: string }; answer: TransferBatch[] }
+  sftp_mkdir: { args: { sessionId: string; path: string }; answer: null }
   sftp_open_session: { args: { input: SftpOpenSessionInput }; answer: SftpSessionInfo }
   sftp_pause_job: { args: { jobId: string }; answer: null }
+  sftp_read_file: { args: { sessionId: string; path: string }; answer: string }
+  sftp_rename: { args: { sessionId: string; from: string; to: string }; answer: null }
   sftp_resolve_conflict: { args: { jobId: string; policy: 'overwrite' | 'overwriteIfNewer' | 'skip' | 'rename' | 'ask' }; answer: null }
   sftp_resume_job: { args: { jobId: string }; answer: null }
   sftp_retry_job: { args: { jobId: string }; answer: null }
   sftp_set_current_directory: { args: { sessionId: string; path: string }; answer: null }
+  sftp_write_file: { args: { sessionId: string; path: string; content: string }; answer: null }
   ssh_ack_output: { args: { sessionId: string; bytes: number }; answer: null }
   ssh_cancel_connection: { args: { connectionId: string }; answer: null }
   ssh_check_companion_certificate: { args: { keyFilePath: string }; answer: CompanionCertificate | null }
@@ -892,6 +901,22 @@ export interface SessionState {
   windows: Record<string, Window>
   tabs: Record<string, Tab>
   version: number
+}
+
+export interface SftpDirListing {
+  path: string
+  entries: SftpFileEntry[]
+}
+
+export interface SftpFileEntry {
+  name: string
+  path: string
+  isDir: boolean
+  size?: number
+  modified?: number
+  permissions?: string
+  isHidden: boolean
+  uid?: number
 }
 
 export interface SftpOpenSessionInput {

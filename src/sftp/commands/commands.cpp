@@ -5,6 +5,7 @@ namespace velith::sftp {
 void register_commands(shell::Commands& commands) {
     register_session_commands(commands);
     register_transfer_commands(commands);
+    register_file_commands(commands);
 }
 
 } // namespace velith::sftp

@@ -9,5 +9,6 @@ void register_commands(shell::Commands& commands);
 // Its groups, each in a file of its own.
 void register_session_commands(shell::Commands& commands);
 void register_transfer_commands(shell::Commands& commands);
+void register_file_commands(shell::Commands& commands);
 
 } // namespace velith::sftp

@@ -32,13 +32,13 @@ Result<std::vector<DirEntry>, AppError> read_remote_dir(SftpClient& sftp, const 
     auto entries = sftp.read_dir(path, time.token());
     if (!entries && entries.error().kind == SftpError::Kind::stopped) {
         log::warn("[SFTP] {}: directory listing timed out", label);
-        return Fail(IoError{ETIMEDOUT,
-                            fmt::format("Listing the folder {} took longer than {} seconds.", path, limit.count())});
+        return Fail(IoError{ETIMEDOUT, fmt::format("Listing the folder {} took longer than {} seconds.", path,
+                                                   limit.count())});
     }
     if (!entries && entries.error().text == listing_too_large) {
         log::warn("[SFTP] {}: directory listing too large, stopped", label);
-        return Fail(AppError::InvalidInput(
-            fmt::format("The folder {} is too large to list: more than {} entries.", path, most_listed_entries)));
+        return Fail(AppError::InvalidInput(fmt::format(
+            "The folder {} is too large to list: more than {} entries.", path, most_listed_entries)));
     }
     return step(std::move(entries), label, "Failed to read directory");
 }

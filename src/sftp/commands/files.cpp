@@ -1,0 +1,134 @@
+#include "sftp/commands/answer.h"
+#include "sftp/commands/commands.h"
+#include "sftp/files/changes.h"
+#include "sftp/files/listing.h"
+#include "sftp/files/overwrite.h"
+#include "sftp/files/reading.h"
+#include "sftp/files/removal.h"
+#include "sftp/manager/manager.h"
+
+namespace velith::sftp {
+
+namespace {
+
+// operation(the session's client, arguments...)
+template <class Operation, class... Arguments>
+auto in_session(SftpSessionManager& sessions, const std::string& session_id, Operation operation,
+                const Arguments&... arguments)
+    -> std::invoke_result_t<Operation, SftpClient&, const Arguments&...> {
+    const auto sftp = TRY(sessions.get_active_sftp(session_id));
+    return operation(*sftp, arguments...);
+}
+
+// Where deletes and changes of permissions choose their road. There is only the plain one through the
+// session's own client, also for a login as root.
+Result<std::shared_ptr<SftpClient>, AppError> plain_road(SftpSessionManager& sessions,
+                                                         const std::string& session_id) {
+    return TRY(sessions.get_session(session_id))->sftp;
+}
+
+Result<void, AppError> delete_entry(SftpSessionManager& sessions, const std::string& session_id,
+                                    const std::string& path) {
+    TRY(check_delete_path(path));
+    log::debug("[SFTP] delete: Deleting {} for session {}", path, session_id);
+    return delete_remote_path(*TRY(plain_road(sessions, session_id)), path);
+}
+
+Result<void, AppError> chmod_entry(SftpSessionManager& sessions, const std::string& session_id,
+                                   const std::string& path, std::uint32_t mode) {
+    log::debug("[SFTP] chmod: Setting permissions {:o} on {} for session {}", mode, path, session_id);
+    return change_permissions(*TRY(plain_road(sessions, session_id)), path, mode);
+}
+
+Result<SftpDirListing, std::string> sftp_list_dir(SftpSessionManager& sessions, const std::string& session_id,
+                                                  const std::string& path) {
+    log::debug("[SFTP] Command: sftp_list_dir for session {} path {}", session_id, path);
+    log::debug("[SFTP] list_dir: Listing directory {} for session {}", path, session_id);
+    return answer(in_session(sessions, session_id, list_dir, path),
+                  "sftp_list_dir failed for session " + session_id, "Failed to list directory");
+}
+
+Result<std::string, std::string> sftp_read_file(SftpSessionManager& sessions, const std::string& session_id,
+                                                const std::string& path) {
+    log::debug("[SFTP] Command: sftp_read_file for session {} path {}", session_id, path);
+    log::debug("[SFTP] read_file: Reading {} for session {}", path, session_id);
+    return answer(in_session(sessions, session_id, read_text_file, path),
+                  "sftp_read_file failed for session " + session_id, "Failed to read file");
+}
+
+Result<void, std::string> sftp_write_file(SftpSessionManager& sessions, const std::string& session_id,
+                                          const std::string& path, const std::string& content) {
+    log::debug("[SFTP] write_file: Writing {} for session {}", path, session_id);
+    if (const auto saved = in_session(sessions, session_id, write_remote_file, path, content); !saved) {
+        log::error("[SFTP Command] sftp_write_file error: {}", saved.error().display());
+        return Fail("Failed to write file: " + saved.error().display());
+    }
+    log::debug("[SFTP] write_file: Successfully wrote {} ({} bytes)", path, content.size());
+    return {};
+}
+
+Result<void, std::string> sftp_create_file(SftpSessionManager& sessions, const std::string& session_id,
+                                           const std::string& path) {
+    log::debug("[SFTP] Command: sftp_create_file for session {} path {}", session_id, path);
+    log::debug("[SFTP] create_file: Creating file {} for session {}", path, session_id);
+    return answer(in_session(sessions, session_id, create_file, path),
+                  "sftp_create_file failed for session " + session_id, "Failed to create file");
+}
+
+Result<void, std::string> sftp_mkdir(SftpSessionManager& sessions, const std::string& session_id,
+                                     const std::string& path) {
+    log::debug("[SFTP] Command: sftp_mkdir for session {} path {}", session_id, path);
+    log::debug("[SFTP] mkdir: Creating directory {} for session {}", path, session_id);
+    return answer(in_session(sessions, session_id, create_directory, path),
+                  "sftp_mkdir failed for session " + session_id, "Failed to create directory");
+}
+
+Result<void, std::string> sftp_rename(SftpSessionManager& sessions, const std::string& session_id,
+                                      const std::string& from, const std::string& to) {
+    log::info("[SFTP] Command: sftp_rename for session {} from {} to {}", session_id, from, to);
+    log::info("[SFTP] rename: Renaming {} → {} for session {}", from, to, session_id);
+    return answer(in_session(sessions, session_id, rename_entry, from, to),
+                  fmt::format("sftp_rename failed for session {} from {} to {}", session_id, from, to),
+                  "Failed to rename");
+}
+
+Result<std::optional<SftpFileEntry>, std::string>
+sftp_check_exists(SftpSessionManager& sessions, const std::string& session_id, const std::string& path) {
+    log::debug("[SFTP] Command: sftp_check_exists for session {} path {}", session_id, path);
+    const auto sftp = sessions.get_active_sftp(session_id);
+    if (!sftp)
+        return Fail("Failed to check existence: " + sftp.error().display());
+    return check_remote_exists(**sftp, path);
+}
+
+Result<void, std::string> sftp_delete(SftpSessionManager& sessions, const std::string& session_id,
+                                      const std::string& path) {
+    log::debug("[SFTP] Command: sftp_delete for session {} path {}", session_id, path);
+    return answer(delete_entry(sessions, session_id, path), "sftp_delete failed for session " + session_id,
+                  "Failed to delete");
+}
+
+// The plain road has no use for the owner that was listed.
+Result<void, std::string> sftp_chmod(SftpSessionManager& sessions, const std::string& session_id,
+                                     const std::string& path, std::uint32_t mode,
+                                     std::optional<std::uint32_t> /* listed_uid */) {
+    log::debug("[SFTP] Command: sftp_chmod for session {} path {} mode {:o}", session_id, path, mode);
+    return answer(chmod_entry(sessions, session_id, path, mode),
+                  "sftp_chmod failed for session " + session_id, "Failed to change permissions");
+}
+
+} // namespace
+
+void register_file_commands(shell::Commands& commands) {
+    commands.add("sftp_list_dir", sftp_list_dir);
+    commands.add("sftp_read_file", sftp_read_file);
+    commands.add("sftp_write_file", sftp_write_file);
+    commands.add("sftp_create_file", sftp_create_file);
+    commands.add("sftp_mkdir", sftp_mkdir);
+    commands.add("sftp_rename", sftp_rename);
+    commands.add("sftp_check_exists", sftp_check_exists);
+    commands.add("sftp_delete", sftp_delete);
+    commands.add("sftp_chmod", sftp_chmod);
+}
+
+} // namespace velith::sftp

@@ -1,0 +1,92 @@
+#include "sftp/files/overwrite.h"
+
+#include "sftp/files/failure.h"
+#include "sftp/paths/paths.h"
+#include "utils/bytes.h"
+
+namespace velith::sftp {
+
+namespace {
+
+constexpr std::string_view operation = "write_file";
+
+void warn_of(const Answer<void>& answer, std::string_view what) {
+    if (!answer)
+        log::warn("[SFTP] write_file: could not {}: {}", what, answer.error().text);
+}
+
+// Whoever can't be found counts as new. Silence says nothing, and a private file must not come back with the
+// server's usual mode.
+Answer<Attributes> attributes_to_keep(SftpClient& sftp, const std::string& path) {
+    const auto found = sftp.stat(path);
+    if (!found && found.error().kind != SftpError::Kind::timeout)
+        return Attributes{};
+    return found;
+}
+
+Result<void, AppError> fill(RemoteFile file, std::string_view content, const Attributes& original) {
+    TRY(step(file.write_all(as_bytes(content)), operation, "Failed to write content"));
+    TRY(step(file.flush(), operation, "Failed to write content"));
+    // The owner first: changing it clears the set-id bits.
+    if (original.owner)
+        warn_of(file.set_stat({.owner = original.owner}), "restore the original owner");
+    if (original.permissions)
+        warn_of(file.set_stat({.permissions = original.permissions}), "restore the original mode");
+    return step(file.close(), operation, "Failed to close temp file");
+}
+
+void put_back(SftpClient& sftp, const std::string& backup, const std::string& path) {
+    if (const auto restored = sftp.rename(backup, path); !restored)
+        log::error("[SFTP] write_file: could not restore the original file from its backup: {}",
+                   restored.error().text);
+}
+
+// Version 3 doesn't rename onto a name that is taken. Gives where the original is now, if there was one.
+Result<std::optional<std::string>, AppError> move_aside(SftpClient& sftp, const std::string& path) {
+    constexpr std::string_view failure = "Failed to move the original file aside";
+    const auto present = sftp.lstat(path);
+    if (!present)
+        return std::nullopt;
+    if (present->is_dir())
+        return Fail(failed_step(operation, failure, "it is a folder"));
+    const auto backup = remote_temp_path(path);
+    const auto moved = sftp.rename(path, backup);
+    // A server that is only slow still moves it.
+    if (!moved && moved.error().kind == SftpError::Kind::timeout)
+        put_back(sftp, backup, path);
+    TRY(step(moved, operation, failure));
+    return backup;
+}
+
+Result<void, AppError> put_in_place(SftpClient& sftp, const std::string& temporary, const std::string& path) {
+    const auto backup = TRY(move_aside(sftp, path));
+    const auto placed = sftp.rename(temporary, path);
+    if (backup && placed)
+        warn_of(sftp.remove(*backup), "remove the previous version");
+    else if (backup)
+        put_back(sftp, *backup, path);
+    return step(placed, operation, "Failed to rename temp file to target");
+}
+
+} // namespace
+
+Result<void, AppError> write_remote_file(SftpClient& sftp, const std::string& path,
+                                         std::string_view content) {
+    constexpr std::string_view not_created = "Failed to create temp file";
+    const auto original = TRY(step(attributes_to_keep(sftp, path), operation, not_created));
+    // As private as the original from the start, and without a set-id bit while it is half written.
+    Attributes at_first;
+    if (original.permissions)
+        at_first.permissions = *original.permissions & ACCESSPERMS;
+    const auto temporary = remote_temp_path(path);
+    auto file = TRY(step(sftp.open(temporary, OpenMode::create_new, at_first), operation, not_created));
+
+    auto saved = fill(std::move(file), content, original);
+    if (saved)
+        saved = put_in_place(sftp, temporary, path);
+    if (!saved)
+        (void)sftp.remove(temporary);
+    return saved;
+}
+
+} // namespace velith::sftp

@@ -1,0 +1,88 @@
+#include "sftp/files/removal.h"
+
+#include "sftp/files/failure.h"
+#include "sftp/files/listing.h"
+#include "sftp/paths/paths.h"
+#include "utils/text.h"
+
+#include <deque>
+
+namespace velith::sftp {
+
+namespace {
+
+constexpr std::string_view operation = "delete";
+constexpr std::size_t most_removals_under_way = 64;
+
+Result<void, AppError> removed(Answer<void> answer) {
+    return step(std::move(answer), operation, "Failed to remove file");
+}
+
+// Leaves the folders in it, and gives their paths.
+Result<std::vector<std::string>, AppError> remove_files_in(SftpClient& sftp, const std::string& folder) {
+    std::vector<std::string> folders;
+    std::deque<Pending<void>> removals;
+    const auto await_until_left = [&](std::size_t left) -> Result<void, AppError> {
+        for (; removals.size() > left; removals.pop_front())
+            TRY(removed(removals.front()({})));
+        return {};
+    };
+    const auto entries = TRY(read_remote_dir(sftp, folder, listing_time_limit, operation));
+    for (const auto& [name, attributes] : entries) {
+        if (attributes.is_dir()) {
+            folders.push_back(remote_child_path(folder, name));
+            continue;
+        }
+        TRY(await_until_left(most_removals_under_way - 1));
+        removals.push_back(sftp.begin_remove(remote_child_path(folder, name)));
+    }
+    TRY(await_until_left(0));
+    return folders;
+}
+
+Result<void, AppError> delete_remote_directory_tree(SftpClient& sftp, const std::string& root) {
+    std::vector<std::string> to_visit{root};
+    std::vector<std::string> visited;
+    while (!to_visit.empty()) {
+        const auto path = std::move(to_visit.back());
+        to_visit.pop_back();
+        // A link may have taken its place since it was listed.
+        if (path != root && !TRY(step(sftp.lstat(path), operation, "Failed to inspect directory")).is_dir()) {
+            TRY(removed(sftp.remove(path)));
+            continue;
+        }
+        visited.push_back(path);
+        const auto folders = TRY(remove_files_in(sftp, path));
+        to_visit.insert(to_visit.end(), folders.rbegin(), folders.rend());
+    }
+    for (; !visited.empty(); visited.pop_back()) {
+        TRY(step(sftp.remove_dir(visited.back()), operation, "Failed to remove directory"));
+        log::debug("[SFTP] delete: Successfully removed directory {}", visited.back());
+    }
+    log::debug("[SFTP] delete: Successfully removed directory tree {}", root);
+    return {};
+}
+
+} // namespace
+
+Result<void, AppError> check_delete_path(std::string_view path) {
+    // Trimmed for these questions alone: "/srv/data " is another entry than "/srv/data".
+    const auto trimmed = text::trim(path);
+    if (trimmed.empty())
+        return Fail(AppError::InvalidInput("Delete requires a remote path."));
+    if (trimmed.find_first_not_of('/') == trimmed.npos)
+        return Fail(AppError::InvalidInput("Refusing to delete the remote root directory."));
+    return {};
+}
+
+Result<void, AppError> delete_remote_path(SftpClient& sftp, std::string path) {
+    // With a slash behind it even LSTAT follows a link, and the folder that it leads to would be emptied.
+    path.erase(path.find_last_not_of('/') + 1);
+    if (TRY(step(sftp.lstat(path), operation, "Failed to get metadata")).is_dir())
+        return delete_remote_directory_tree(sftp, path);
+    TRY(removed(sftp.remove(path)));
+    log::debug("[SFTP] delete: Successfully removed file {}", path);
+    return {};
+}
+
+} // namespace velith::sftp

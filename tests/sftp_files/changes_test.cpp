@@ -1,0 +1,57 @@
+#include "file_commands.h"
+
+namespace velith::sftp {
+namespace {
+
+using Changes = FileCommands;
+
+TEST_F(Changes, NothingThatExistsIsReplaced) {
+    const auto to = [&](const char* name) { return R"("to":)" + json::to_text(path(name)); };
+    put("old", "kept");
+    EXPECT_EQ(call("sftp_create_file", path("new")), "null");
+    EXPECT_EQ(call("sftp_mkdir", path("folder")), "null");
+    EXPECT_EQ(call("sftp_rename", path("new"), to("folder/moved")), "null");
+
+    EXPECT_EQ(call("sftp_create_file", path("old")),
+              "Failed to create file: IO error: Failed to create file: Failure");
+    EXPECT_EQ(call("sftp_mkdir", path("folder")),
+              "Failed to create directory: IO error: Failed to create directory: Failure");
+    EXPECT_EQ(call("sftp_mkdir", path("a/b")),
+              "Failed to create directory: IO error: Failed to create directory: No such file");
+    EXPECT_EQ(call("sftp_rename", path("folder/moved"), to("old")),
+              "Failed to rename: IO error: Failed to rename: Failure");
+    EXPECT_EQ(tree(), (Names{"old", "folder", "folder/moved"}));
+    EXPECT_EQ(content_of("old"), "kept");
+    EXPECT_EQ(server_.process.open_below(folder.path()), 0u);
+}
+
+TEST_F(Changes, PermissionsAreNineBits) {
+    ::chmod(put("file ").c_str(), 04644);
+    EXPECT_EQ(call("sftp_chmod", path("file "), fmt::format(R"("mode":{},"listedUid":null)", 02751)), "null");
+    EXPECT_EQ(status_of("file ").st_mode, S_IFREG | 0751u);
+
+    EXPECT_EQ(call("sftp_chmod", path("file"), R"("mode":0)"),
+              "Failed to change permissions: IO error: Failed to stat file: No such file");
+    fs::permissions(folder.path(), fs::perms::all);
+    use(SftpServer(SftpServerProcess::as_nobody).client);
+    EXPECT_EQ(call("sftp_chmod", path("file "), R"("mode":0,"listedUid":0)"),
+              "Failed to change permissions: IO error: Failed to set permissions: Permission denied");
+}
+
+TEST_F(Changes, EveryCommandNeedsItsSession) {
+    session_id_ = "gone";
+    for (const auto& [command, phrase] : {std::pair{"sftp_list_dir", "list directory"},
+                                          {"sftp_read_file", "read file"},
+                                          {"sftp_write_file", "write file"},
+                                          {"sftp_create_file", "create file"},
+                                          {"sftp_mkdir", "create directory"},
+                                          {"sftp_rename", "rename"},
+                                          {"sftp_check_exists", "check existence"},
+                                          {"sftp_delete", "delete"},
+                                          {"sftp_chmod", "change permissions"}})
+        EXPECT_EQ(call(command, path("x"), R"("to":"y","content":"","mode":0)"),
+                  fmt::format("Failed to {}: Not found: SFTP session gone", phrase));
+}
+
+} // namespace
+} // namespace velith::sftp

@@ -1,0 +1,107 @@
+#include "file_commands.h"
+
+#include <future>
+
+namespace velith::sftp {
+namespace {
+
+struct Deleting : FileCommands {
+    std::string remove(const std::string& name) { return call("sftp_delete", path(name)); }
+
+    // With the folders on its way.
+    void plant(const std::string& name) const {
+        fs::create_directories(fs::path(path(name)).parent_path());
+        put(name);
+    }
+};
+
+TEST_F(Deleting, NeitherNothingNorEverything) {
+    session_id_ = "unknown"; // should the check fail, nothing can happen
+    for (const auto* blank : {"", " \t", "\u3000"})
+        EXPECT_EQ(call("sftp_delete", blank),
+                  "Failed to delete: Invalid input: Delete requires a remote path.");
+    for (const auto* root : {"/", "///", " / "})
+        EXPECT_EQ(call("sftp_delete", root),
+                  "Failed to delete: Invalid input: Refusing to delete the remote root directory.");
+}
+
+TEST_F(Deleting, WhiteSpaceBelongsToTheName) {
+    plant("a/kept");
+    plant("a /gone");
+    EXPECT_EQ(remove("a "), "null");
+    EXPECT_EQ(remove("a "), "Failed to delete: IO error: Failed to get metadata: No such file");
+    EXPECT_EQ(tree(), (Names{"a", "a/kept"}));
+}
+
+TEST_F(Deleting, LinksGoAndWhatTheyLeadToStays) {
+    plant("target/kept");
+    for (const auto* name : {"link", "link/", "link//"}) {
+        fs::create_directory_symlink("target", path("link"));
+        EXPECT_EQ(remove(name), "null");
+        ASSERT_EQ(tree(), (Names{"target", "target/kept"})) << name;
+    }
+}
+
+TEST_F(Deleting, AFolderGoesWithAllThatIsInIt) {
+    plant("target/kept");
+    for (const auto* name : {"tree/a/b/c/deep", "tree/caf\xe9/caf\xe9", "tree/.hidden"})
+        plant(name);
+    for (int i = 0; i < 300; ++i)
+        plant("tree/many/" + std::to_string(i));
+    fs::create_directory(path("tree/empty"));
+    fs::create_directory_symlink(path("target"), path("tree/a/link"));
+    ::mkfifo(path("tree/pipe").c_str(), 0600);
+    EXPECT_EQ(remove("tree/"), "null");
+    EXPECT_EQ(tree(), (Names{"target", "target/kept"}));
+}
+
+TEST_F(Deleting, ALinkThatTakesAFoldersPlaceIsNotEntered) {
+    plant("target/kept");
+    fs::create_directories(path("tree/inner"));
+    ScriptedSftpServer server([&](SftpRequest& request) {
+        if (request.subject() == path("tree/inner") && !fs::is_symlink(request.subject())) {
+            fs::remove(path("tree/inner"));
+            fs::create_directory_symlink(path("target"), path("tree/inner"));
+        }
+        return std::nullopt;
+    });
+    use(server.client());
+    EXPECT_EQ(remove("tree"), "null");
+    EXPECT_EQ(tree(), (Names{"target", "target/kept"}));
+}
+
+TEST_F(Deleting, AFailureHalfWayNamesItsCauseAndLeavesTheRest) {
+    plant("tree/gone");
+    plant("tree/locked/stays");
+    for (const auto* open : {"", "tree"})
+        fs::permissions(path(open), fs::perms::all);
+    fs::permissions(path("tree/locked"), fs::perms(0755));
+    use(SftpServer(SftpServerProcess::as_nobody).client);
+    EXPECT_EQ(remove("tree"), "Failed to delete: IO error: Failed to remove file: Permission denied");
+    EXPECT_EQ(tree(), (Names{"tree", "tree/locked", "tree/locked/stays"}));
+
+    fs::permissions(path("tree/locked"), fs::perms(0700));
+    EXPECT_EQ(remove("tree"), "Failed to delete: IO error: Failed to read directory: Permission denied");
+    fs::permissions(path("tree/locked"), fs::perms::all);
+    fs::permissions(path("tree"), fs::perms(0755));
+    EXPECT_EQ(remove("tree"), "Failed to delete: IO error: Failed to remove directory: Permission denied");
+}
+
+TEST_F(Deleting, SixtyFourGoAtOnceAndNoneAfterAFailure) {
+    for (int i = 0; i < 200; ++i)
+        plant("tree/" + std::to_string(i));
+    ScriptedSftpServer server([](SftpRequest& request) {
+        return request.type == PacketType::remove ? std::optional(ScriptedSftpServer::silence) : std::nullopt;
+    });
+    const auto client = server.client();
+    use(client);
+    auto deleting = std::async(std::launch::async, [&] { return remove("tree"); });
+    server.await(PacketType::remove, 64);
+    server.send(server.await(PacketType::remove).status(StatusCode::failure, "No"));
+    EXPECT_EQ(deleting.get(), "Failed to delete: IO error: Failed to remove file: No");
+    support::settle(*client);
+    EXPECT_EQ(server.requests(PacketType::remove).size(), 64u);
+}
+
+} // namespace
+} // namespace velith::sftp
