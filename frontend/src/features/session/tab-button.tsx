@@ -6,6 +6,7 @@ import { CutText } from '@/ui/cut-text'
 import { focusPage } from '@/ui/focus'
 import { ContextMenu, type MenuEntries } from '@/ui/menu'
 import { reportFailure } from '@/ui/notices'
+import { Tooltip } from '@/ui/tooltip'
 
 import { UnsavedDot } from '../editor/editor'
 import { useFileEditorStore } from '../editor/store'
@@ -20,6 +21,9 @@ import { hasConnection, StatusMark, statusWords } from './status-mark'
 import { useSessionStore } from './store'
 import { activateTab, askToCloseTabs } from './tab-actions'
 import type { Tab } from './types'
+
+/** Below this width a tab has no room for its title. */
+const narrow = 72
 
 /** A tab of the strip. One with panes speaks for the pane that has the keyboard. */
 export function TabButton({
@@ -111,7 +115,11 @@ export function TabButton({
         )}
       >
         <div className="flex h-full items-center gap-1.5 px-2">
-          <TabIcon tab={pane} />
+          <Tooltip text={<bdi>{title}</bdi>} showsIf={() => button.current!.offsetWidth < narrow}>
+            <span className="flex h-full items-center">
+              <TabIcon tab={pane} />
+            </span>
+          </Tooltip>
           {isRenaming ? (
             <NameField tab={tab} title={title} onDone={() => setRenaming(false)} />
           ) : (

@@ -55,11 +55,17 @@ export async function terminalOptions(): Promise<ITerminalOptions> {
   await Promise.allSettled(['', 'bold'].map(weight => document.fonts.load(`${weight} 1em ${fontFamily}`)))
   if (terminal !== useSettingsStore.getState().terminal) return terminalOptions()
   // The bright colours of light themes are too pale for the prompts and folders that shells write in bold.
-  return { ...terminal, fontFamily, theme: terminalTheme(), drawBoldTextInBrightColors: false }
+  const drawBoldTextInBrightColors = document.documentElement.classList.contains('dark')
+  return { ...terminal, fontFamily, theme: terminalTheme(), drawBoldTextInBrightColors }
 }
 
 /** The colours are those of the root's classes, which the page puts on some time after the setting has changed. */
-export function onAppearanceChange(restyle: () => void) {
-  useSettingsStore.subscribe((now, before) => now.terminal !== before.terminal && restyle())
-  new MutationObserver(restyle).observe(document.documentElement, { attributeFilter: ['class'] })
+export function onAppearanceChange(restyle: () => void): () => void {
+  const stop = useSettingsStore.subscribe((now, before) => now.terminal !== before.terminal && restyle())
+  const classes = new MutationObserver(restyle)
+  classes.observe(document.documentElement, { attributeFilter: ['class'] })
+  return () => {
+    stop()
+    classes.disconnect()
+  }
 }

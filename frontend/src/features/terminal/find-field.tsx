@@ -5,7 +5,7 @@ import { IconButton } from '@/ui/button'
 import { EditMenuRegion } from '@/ui/edit-menu'
 import { TextInput } from '@/ui/field'
 
-import { findMarks } from './appearance'
+import { findMarks, onAppearanceChange } from './appearance'
 import type { TerminalScreen } from './screen'
 
 /** The search marks no more than these. */
@@ -25,9 +25,11 @@ export function FindField({
   const [caseSensitive, setCaseSensitive] = useState(false)
   const [{ resultIndex, resultCount }, setResults] = useState({ resultIndex: -1, resultCount: 0 })
 
-  const options = () => ({ caseSensitive, decorations: findMarks() })
-  const up = () => search.findPrevious(text, options())
-  const down = () => search.findNext(text, options())
+  const [decorations, setDecorations] = useState(findMarks)
+  useEffect(() => onAppearanceChange(() => setDecorations(findMarks())), [])
+
+  const up = () => search.findPrevious(text, { caseSensitive, decorations })
+  const down = () => search.findNext(text, { caseSensitive, decorations })
 
   useEffect(() => {
     const results = search.onDidChangeResults(setResults)
@@ -37,7 +39,7 @@ export function FindField({
       search.clearDecorations()
       term.clearSelection()
     }
-  }, [search, text, caseSensitive])
+  }, [search, text, caseSensitive, decorations])
 
   const count = resultCount >= mostCounted ? `${mostCounted}+` : resultCount
   const position = resultIndex < 0 ? `${count} found` : `${resultIndex + 1} of ${count}`
