@@ -24,3 +24,10 @@ test('what is hidden counts at once, until too much of it waits', async () => {
   expect(taken.bytes).toBe(4_000_000)
   await vi.waitUntil(() => taken.bytes === 6_000_000, 60_000)
 })
+
+test('the end of a flood does not wait for more', async () => {
+  const { term, output } = start()
+  output.add(new Uint8Array(300_000), false)
+  output.add(new TextEncoder().encode('end'), false)
+  await vi.waitUntil(() => term.buffer.active.getLine(0)!.translateToString(true) === 'end', 60_000)
+})

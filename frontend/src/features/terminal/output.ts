@@ -3,15 +3,23 @@ import type { Terminal } from '@xterm/xterm'
 /** A terminal that is this far behind holds its session back, also a hidden one: what waits costs memory. */
 const mostWaiting = 4_000_000
 
+/** So much between two frames is a flood, which nobody can read as it goes by. */
+const leastFlood = 100_000
+/** About all that a session sends before it hears that some of it was taken. */
+const fullPiece = 1_000_000
+const longestGathering = 40
+
 /**
  * What a session prints, on its way into the terminal. Between two pieces xterm.js lets the page draw, and a frame
- * costs as much as the text of many screens: so all that has come meanwhile goes in as one piece.
+ * costs as much as the text of many screens: so all that has come meanwhile goes in as one piece, and a flood is
+ * gathered for a moment more.
  */
 export class Output {
   #waiting: Uint8Array[] = []
   #size = 0
   /** The part of it that is told of only once the terminal has it. */
   #owed = 0
+  #gathering: ReturnType<typeof setTimeout> | undefined
 
   constructor(
     private readonly term: Pick<Terminal, 'write'>,
@@ -22,17 +30,25 @@ export class Output {
     if (isHidden && this.#size < mostWaiting) this.onTaken(bytes.length)
     else this.#owed += bytes.length
     this.#size += bytes.length
-    if (this.#waiting.push(bytes) === 1) this.term.write('', () => this.#handOver())
+    if (this.#waiting.push(bytes) === 1) this.term.write('', () => this.#takeTurn())
+    else if (this.#gathering && this.#size >= fullPiece) this.#handOver()
+  }
+
+  #takeTurn() {
+    if (this.#size < leastFlood || this.#size >= fullPiece) this.#handOver()
+    else this.#gathering = setTimeout(() => this.#handOver(), longestGathering)
   }
 
   #handOver() {
+    clearTimeout(this.#gathering)
+    this.#gathering = undefined
     const piece = new Uint8Array(this.#size)
     let end = 0
     for (const bytes of this.#waiting.splice(0)) {
       piece.set(bytes, end)
       end += bytes.length
     }
-    // The terminal takes it in this same turn, and meanwhile the next is on its way.
+    // While the terminal works on it, the next is on its way.
     if (this.#owed > 0) this.onTaken(this.#owed)
     this.#size = this.#owed = 0
     this.term.write(piece)
