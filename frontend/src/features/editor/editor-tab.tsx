@@ -5,8 +5,9 @@ import { Button } from '@/ui/button'
 import { Dialog } from '@/ui/dialog'
 import { reportFailure } from '@/ui/notices'
 
+import { filesConnector } from '../files/connect'
 import { nameOf } from '../files/paths'
-import { getSession } from '../files/store'
+import { getSession, useFileSessions } from '../files/store'
 import { useHosts } from '../hosts/store'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
@@ -18,6 +19,7 @@ import { dropQuestion, load, openTab, save, useFileEditorStore, type EditorFile 
 export function EditorTab({ tab }: { tab: Tab }) {
   const file = useFileEditorStore(({ files }) => files[tab.id])
   const hostName = useHosts(({ hosts }) => hosts.get(tab.hostId ?? '')?.name) ?? tab.metadata.hostname
+  const session = useFileSessions(({ sessions }) => sessions[file?.sessionId ?? ''])
   useEffect(() => openTab(tab), [tab.id])
   if (!file) return null
   return (
@@ -34,9 +36,30 @@ export function EditorTab({ tab }: { tab: Tab }) {
           </>
         }
         onDownload={() => void downloadInstead(file).catch(reportFailure('Could not download the file'))}
+        wayBack={session?.isLost ? <Reconnect filesTabId={session.tabId} /> : undefined}
       />
       {file.question && <ChangedOnServer id={tab.id} file={file} />}
     </div>
+  )
+}
+
+/** Through the tab of the files, which shows questions and failures of the attempt; the editor follows it. */
+function Reconnect({ filesTabId }: { filesTabId: string }) {
+  const filesTab = useSessionStore(store => store.getTab(filesTabId))
+  if (!filesTab) return null
+  const reconnect = async () => {
+    const { getTab, getPaneRoot, setActiveTab } = useSessionStore.getState()
+    await filesConnector.reconnect(filesTab)
+    if (getTab(filesTabId)?.status !== 'connected') await setActiveTab(getPaneRoot(filesTabId)?.id ?? null)
+  }
+  return (
+    <Button
+      variant="primary"
+      busy={filesTab.status === 'connecting'}
+      onClick={() => void reconnect().catch(reportFailure('Could not reconnect'))}
+    >
+      Reconnect
+    </Button>
   )
 }
 

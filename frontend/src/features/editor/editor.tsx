@@ -1,9 +1,10 @@
 import { CircleAlert, FileX, Save, Search, TriangleAlert } from 'lucide-react'
-import { lazy, Suspense, useState, type KeyboardEvent, type ReactNode } from 'react'
+import { lazy, Suspense, useEffect, useState, type KeyboardEvent, type ReactNode } from 'react'
 
 import { Button, IconButton } from '@/ui/button'
 import { EmptyState, Loading } from '@/ui/empty-state'
 import { ErrorLine } from '@/ui/error-line'
+import { isFocusLost } from '@/ui/focus'
 
 import { nameOf } from '../files/paths'
 import { keysOf } from '../settings/shortcuts'
@@ -34,6 +35,11 @@ export function Editor({
 }) {
   const { sheet, failure } = file
   const [finding, setFinding] = useState<FindRequest>()
+
+  // A band that goes takes its button along, and the focus with it.
+  useEffect(() => {
+    if (isFocusLost()) sheet?.view.focus()
+  }, [failure, file.isBehind])
 
   const find = () => {
     if (!sheet) return

@@ -1,4 +1,4 @@
-import { callCommand } from '../transfers/awaited'
+import { callCommand } from '@/bridge'
 
 import { parentOf } from '../files/paths'
 

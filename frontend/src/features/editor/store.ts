@@ -37,8 +37,6 @@ const openFiles = () => Object.entries(useFileEditorStore.getState().files)
 
 export const getFile = (id: string): EditorFile | undefined => useFileEditorStore.getState().files[id]
 
-export const unsavedCount = () => openFiles().filter(([, file]) => file.isDirty).length
-
 /** Opens a tab for a file of a server, or shows the one that it has. */
 export function openFile({ sessionId, remotePath }: { sessionId: string; remotePath: string }) {
   const wanted = `${sessionId} ${remotePath}`

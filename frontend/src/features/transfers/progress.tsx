@@ -6,14 +6,23 @@ import { formatSize } from '../files/format'
 import { timeLeft, type Tally } from './rows'
 import { SpeedMeter } from './speed'
 
+/** Opening and closing a file takes about as long as this many bytes. By bytes alone, small files would take days. */
+const costOfFile = 64 * 1024
+
 /** "6.2 MB/s" and "8 s left", as far as they can be told. Measures whenever its component is drawn. */
-export function usePace({ running, queued, moved, left }: Tally): string[] {
-  const meter = useRef<SpeedMeter>(undefined)
-  const isUnderWay = moved > 0 && left > 0 && running + queued > 0
-  meter.current = isUnderWay ? (meter.current ?? new SpeedMeter()) : undefined
-  const speed = meter.current?.measure(moved, performance.now())
+export function usePace({ running, queued, completed, moved, left }: Tally): string[] {
+  const meters = useRef<{ bytes: SpeedMeter; work: SpeedMeter }>(undefined)
+  if (moved === 0 || left === 0 || running + queued === 0) {
+    meters.current = undefined
+    return []
+  }
+  meters.current ??= { bytes: new SpeedMeter(), work: new SpeedMeter() }
+  const now = performance.now()
+  const speed = meters.current.bytes.measure(moved, now)
+  const pace = meters.current.work.measure(moved + completed * costOfFile, now)
   if (speed === undefined) return []
-  return speed < 1 ? ['0 B/s'] : [`${formatSize(speed)}/s`, timeLeft(left / speed)]
+  const workLeft = left + queued * costOfFile
+  return [`${formatSize(speed)}/s`, ...(pace ? [timeLeft(workLeft / pace)] : [])]
 }
 
 export function ProgressBar({
@@ -25,7 +34,8 @@ export function ProgressBar({
   tally: Tally
   className?: string
 }) {
-  const percent = 100 * (tally.total > 0 ? tally.done / tally.total : tally.completed / tally.files)
+  const { done, total, completed, files } = tally
+  const percent = (100 * (done + completed * costOfFile)) / (total + files * costOfFile)
   return (
     <div
       role="progressbar"

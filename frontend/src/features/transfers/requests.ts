@@ -5,7 +5,7 @@ import { joinPath, parentOf } from '../files/paths'
 import { noteFailure } from '../files/store'
 import { announceChange, announceNow, currentSession, ledger } from './ledger'
 import { addJob, folderChanged, knownSessions, readList, watchSession } from './mirror'
-import { destinationOf, type Direction, type Job, type Policy, type Request } from './types'
+import { destinationOf, groupOf, type Direction, type Job, type Policy, type Request } from './types'
 
 export interface Entry {
   name: string
@@ -103,11 +103,16 @@ async function queueFile(file: File, conflictPolicy?: Policy): Promise<Job[]> {
   return [job]
 }
 
+const canSkip = (policy: Policy | undefined) => policy === 'skip' || policy === 'overwriteIfNewer'
+
 /** Runs a job of a lost session on the one that took its place. */
 export async function queueAgain(old: Job) {
   if (ledger.replaced.has(old.jobId)) return
-  // What stands at the destination is its own half, and no reason to ask or to skip.
-  const policy = old.hasMoved ? 'overwrite' : (old.answer ?? old.conflictPolicy)
+  // What stands at the destination is its own half, and no reason to ask. A job can also have emptied its
+  // destination without moving a byte, so an earlier answer that would skip it is asked for again.
+  const earlier = old.answer ?? old.conflictPolicy
+  const policy = old.hasMoved ? 'overwrite' : canSkip(earlier) ? undefined : earlier
+  if (canSkip(ledger.answers.get(groupOf(old)))) ledger.answers.delete(groupOf(old))
   ledger.replaced.add(old.jobId)
   try {
     const [job] = await queueFile({ ...old, sessionId: currentSession(old.sessionId) }, policy)

@@ -130,10 +130,12 @@ test.each([
   expect(argsOf(`sftp_${action}_job`).map(({ jobId }) => jobId)).toEqual(jobIds)
 })
 
-test('on a new session only the jobs that had moved bytes overwrite', async () => {
+test('on a new session only the jobs that had moved bytes overwrite, and none is skipped unasked', async () => {
   for (const direction of ['upload', 'download'] as const)
-    for (const transferredBytes of [50, 0]) list({ direction, transferredBytes, status: 'failed' })
+    for (const transferredBytes of [50, 0])
+      list({ direction, transferredBytes, status: 'failed', conflictPolicy: 'overwriteIfNewer' })
   await watch()
+  ledger.ledger.answers.set('0', 'skip')
   // A retry on the lost session sets the count back.
   for (const job of listed) job.transferredBytes = 0
   store.followSession('s', 'new')

@@ -91,7 +91,7 @@ export function TransferList({
       aria-activedescendant={`${listId}-${current}`}
       tabIndex={0}
       onKeyDown={press}
-      className="group/list min-h-0 overflow-y-auto border-t outline-none"
+      className="group/list min-h-0 overflow-y-auto border-t border-foreground/10 outline-none"
     >
       <div className="relative" style={{ height: virtual.getTotalSize() }}>
         {shown.map(({ key, index, start }) => {

@@ -2,6 +2,7 @@ import { ChevronDown, ChevronUp, Pause, Play, RotateCw, X } from 'lucide-react'
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 
 import { Button, IconButton } from '@/ui/button'
+import { classes } from '@/ui/classes'
 
 import { countOf, formatCount } from '../files/format'
 import { act, clearFinished, everything, offers } from './actions'
@@ -10,7 +11,14 @@ import { ProgressBar, usePace } from './progress'
 import { rowsOf, tallyOf, type Row } from './rows'
 import { watchTransfers } from './store'
 import { TransferList } from './transfer-list'
-import { smallIconButton } from './transfer-row'
+import { smallButton, smallIconButton } from './transfer-row'
+
+const actionsForAll = [
+  { action: 'pause', label: 'Pause all', icon: Pause },
+  { action: 'resume', label: 'Resume all', icon: Play },
+  { action: 'cancel', label: 'Cancel all', icon: X },
+  { action: 'retry', label: 'Retry all', icon: RotateCw },
+] as const
 
 /** Comes with the first transfer, and stays folded or open as the person leaves it. */
 export function TransferPanel() {
@@ -36,13 +44,12 @@ function Panel({
   const can = offers(all)
   const tally = tallyOf(all.jobs)
   const pace = usePace(tally)
-  const unfinished = rows.filter(row => offers(row).cancel).length
   const failed = tally.failed + all.requests.filter(({ refusal }) => refusal).length
-  const canClear = failed + tally.completed + tally.cancelled > 0 || unfinished < rows.length
+  const canClear = failed + tally.completed + tally.cancelled > 0 || rows.some(row => !offers(row).cancel)
   const summary = [
     failed > 0 && `${formatCount(failed)} failed`,
     tally.conflict > 0 && `${formatCount(tally.conflict)} to decide`,
-    ...(isFolded ? pace : pace.slice(0, 1)),
+    ...pace,
     !can.pause && can.resume && 'Paused',
     !can.cancel && failed === 0 && (tally.cancelled > 0 ? 'Ended' : 'All done'),
   ]
@@ -54,47 +61,15 @@ function Panel({
       data-toast-avoid
       // A press on one of its buttons leaves the keyboard where it is.
       onMouseDown={event => (event.target as Element).closest('.select-text') || event.preventDefault()}
-      className="fixed right-3 bottom-13 z-30 flex max-h-[min(420px,55vh)] w-90 flex-col overflow-hidden rounded-lg border bg-popover text-popover-foreground shadow-popover"
+      className="fixed right-3 bottom-13 z-30 flex max-h-[min(420px,45vh)] w-90 flex-col overflow-hidden rounded-lg border border-foreground/10 bg-popover text-popover-foreground shadow-popover"
     >
-      <header className="flex h-10 shrink-0 items-center gap-1 pr-2 pl-3">
+      <header className="flex h-9 shrink-0 items-center gap-1 pr-2 pl-3">
         <div className="flex min-w-0 grow items-baseline gap-2" onClick={() => onFold(!isFolded)}>
-          <h2 className="shrink-0 font-semibold">{countOf(unfinished || rows.length, 'transfer')}</h2>
+          <h2 className="shrink-0 font-semibold">{countOf(rows.length, 'transfer')}</h2>
           <span className="truncate text-sm text-muted-foreground tabular-nums">
             {summary.filter(Boolean).join(' · ')}
           </span>
         </div>
-        {!isFolded && can.retry && (
-          <IconButton
-            label="Retry all"
-            icon={RotateCw}
-            className={smallIconButton}
-            onClick={() => void act('retry', everything())}
-          />
-        )}
-        {!isFolded && can.resume && (
-          <IconButton
-            label="Resume all"
-            icon={Play}
-            className={smallIconButton}
-            onClick={() => void act('resume', everything())}
-          />
-        )}
-        {!isFolded && can.pause && (
-          <IconButton
-            label="Pause all"
-            icon={Pause}
-            className={smallIconButton}
-            onClick={() => void act('pause', everything())}
-          />
-        )}
-        {!isFolded && can.cancel && (
-          <IconButton
-            label="Cancel all"
-            icon={X}
-            className={smallIconButton}
-            onClick={() => void act('cancel', everything())}
-          />
-        )}
         <IconButton
           label={isFolded ? 'Show transfers' : 'Fold transfers'}
           icon={isFolded ? ChevronUp : ChevronDown}
@@ -114,11 +89,24 @@ function Panel({
             openFolders={openFolders}
             onToggle={key => setOpenFolders(openFolders.symmetricDifference(new Set([key])))}
           />
-          <footer className="flex h-9 shrink-0 items-center justify-end border-t px-2">
+          <footer className="flex h-8 shrink-0 items-center gap-1 border-t border-foreground/10 px-2">
+            {(can.cancel || can.retry) && <span className="px-1 text-sm text-muted-foreground">All</span>}
+            {actionsForAll.map(
+              ({ action, label, icon }) =>
+                can[action] && (
+                  <IconButton
+                    key={action}
+                    label={label}
+                    icon={icon}
+                    className={smallIconButton}
+                    onClick={() => void act(action, everything())}
+                  />
+                ),
+            )}
             <Button
               variant="ghost"
               disabled={!canClear}
-              className="h-6! rounded-sm px-2! text-sm"
+              className={classes(smallButton, 'ml-auto [word-spacing:inherit]')}
               onClick={() => void clearFinished()}
             >
               {failed > 0 ? `Clear, ${formatCount(failed)} failed` : 'Clear'}

@@ -22,7 +22,7 @@ import { ProgressBar, usePace } from './progress'
 import { statusText, type Row } from './rows'
 
 export const smallIconButton = 'size-6! rounded-sm'
-const smallButton = 'h-6! rounded-sm px-2! text-sm'
+export const smallButton = 'h-6! rounded-sm px-2! text-sm'
 
 /** A file, a folder, or one of them that the back end hasn't taken yet. */
 export function TransferRow({
