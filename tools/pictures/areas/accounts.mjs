@@ -1,3 +1,4 @@
+import { press } from '../../../tests/window/person.mjs'
 import { inWindow, large, small, take } from '../camera.mjs'
 
 const sizes = [large, small]
@@ -19,6 +20,12 @@ await inWindow(async window => {
   await take(window, 'auto-unlock')
 
   await window.click('button', 'Ask for the password')
+  await window.click('button', 'Account Laptop')
+  await window.click('menuitem', 'Account settings')
+  await take(window, 'settings')
+  await window.click('tab', 'Security')
+  await take(window, 'security')
+  press('Escape')
   await window.click('button', 'Account Laptop')
   await take(window, 'menu')
 

@@ -33,6 +33,10 @@ await inWindow(async window => {
   await window.type('Target port', '5432')
   await window.type('Add a jump host', 'work')
   await take(window, 'dialog-with-more')
+  await window.type('Add a jump host', '')
+  await window.type('Notes', 'Restarts on Sundays.')
+  press('Tab')
+  await take(window, 'dialog-with-forward')
   await window.click('button', 'Cancel')
 
   await window.type('Search hosts', 'gate')

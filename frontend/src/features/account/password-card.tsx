@@ -26,7 +26,8 @@ export function PasswordCard({
   const [password, setPassword] = useState('')
   const [staysOpen, setStaysOpen] = useState(() => autoUnlocks(account.userId))
   const field = useRef<HTMLInputElement>(null)
-  const { busy, error, submit } = useSubmission()
+  // It stays busy while the screen fades.
+  const { busy, error, submit } = useSubmission(() => {})
 
   const open = (event: FormEvent) => {
     event.preventDefault()
@@ -38,10 +39,10 @@ export function PasswordCard({
         if (staysOpen || autoUnlocks(account.userId)) await rememberAutoUnlock(account.userId, staysOpen)
         await onUnlocked()
       } catch (failure) {
+        setPassword('')
         field.current?.focus()
         throw failure
       } finally {
-        setPassword('')
         onBusy?.(false)
       }
     })

@@ -54,8 +54,8 @@ function Unlocking({ isQuiet }: { isQuiet: boolean }) {
   const now = useGuard(({ stage }) => stage)
   const [isBusy, setBusy] = useState(false)
   // What was shown last stays until the layer has gone.
-  const [stage, setStage] = useState(now)
-  if (now !== stage && now.name !== 'open') setStage(now)
+  const [{ stage, turn }, setShown] = useState({ stage: now, turn: 0 })
+  if (now !== stage && now.name !== 'open') setShown({ stage: now, turn: turn + 1 })
 
   if (stage.name === 'failed')
     return (
@@ -83,6 +83,7 @@ function Unlocking({ isQuiet }: { isQuiet: boolean }) {
       phase={!account.hasPassword ? undefined : isBusy || now.name === 'open' ? 'working' : 'waiting'}
       screen={
         <PasswordCard
+          key={turn}
           account={account}
           onBusy={isBusy => {
             if (isBusy) reach('startVaultDecrypt')

@@ -79,10 +79,10 @@ function ForgetHostKey({ host }: { host: Host }) {
   return (
     <>
       <div className="flex items-center gap-3">
-        <p className="grow text-sm text-muted-foreground">For a server that was set up anew.</p>
         <Button busy={busy} onClick={() => submit(forget)}>
           Forget host key
         </Button>
+        <p className="grow text-sm text-muted-foreground">For a server that was set up anew.</p>
       </div>
       <ErrorLine>{error}</ErrorLine>
     </>

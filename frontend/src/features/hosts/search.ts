@@ -34,6 +34,15 @@ export const folderChoices = (folders: ReadonlyMap<string, Folder>) =>
 
 export const wordsOf = (text: string) => text.toLowerCase().split(/\s+/).filter(Boolean)
 
+const sorted = new WeakMap<readonly Host[], Host[]>()
+
+/** Comparing names is most of a search's work, and a list is searched again with every key. */
+function byNames(hosts: readonly Host[]): Host[] {
+  const known = sorted.get(hosts) ?? hosts.toSorted((a, b) => byName(a.name, b.name))
+  sorted.set(hosts, known)
+  return known
+}
+
 /** Hosts in which every word occurs, the best first: names before addresses, beginnings before the middle. */
 export function searchHosts(
   hosts: readonly Host[],
@@ -42,7 +51,7 @@ export function searchHosts(
 ): Host[] {
   const words = wordsOf(text)
   if (words.length === 0) return inOrder(hosts)
-  const rated = hosts.flatMap(host => {
+  const rated = byNames(hosts).flatMap(host => {
     const name = host.name.toLowerCase()
     const others = [
       addressText(host),
@@ -60,11 +69,6 @@ export function searchHosts(
     return [{ host, rating }]
   })
   return rated
-    .toSorted(
-      (a, b) =>
-        b.rating - a.rating ||
-        (b.host.lastUsedAt ?? 0) - (a.host.lastUsedAt ?? 0) ||
-        byName(a.host.name, b.host.name),
-    )
+    .toSorted((a, b) => b.rating - a.rating || (b.host.lastUsedAt ?? 0) - (a.host.lastUsedAt ?? 0))
     .map(({ host }) => host)
 }
