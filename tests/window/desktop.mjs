@@ -2,7 +2,7 @@
 import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 
-import { until } from './driver.mjs'
+import { pause, until } from './driver.mjs'
 import { pointer, press } from './person.mjs'
 
 const activeTitle = () =>
@@ -11,12 +11,16 @@ const activeTitle = () =>
 /** Answers the file chooser with that title. */
 export async function chooseFile(title, path) {
   await until(activeTitle, now => now === title)
-  // A path in the clipboard arrives at once; typed, it would race with the chooser's own completion.
+  // Typed, the path would race with the chooser's own completion.
   spawnSync('xclip', ['-selection', 'clipboard'], { input: path, stdio: ['pipe', 'ignore', 'ignore'] })
-  await until(
-    () => spawnSync('xclip', ['-selection', 'clipboard', '-o'], { encoding: 'utf8' }).stdout === path,
-  )
-  press('ctrl+l', 'ctrl+a', 'ctrl+v')
+  // It loses keys while it builds its field: the selection tells what has arrived there.
+  await until(async () => {
+    for (const key of ['ctrl+a', 'ctrl+v', 'ctrl+a']) {
+      press(key)
+      await pause(200)
+    }
+    return spawnSync('xclip', ['-o'], { encoding: 'utf8' }).stdout === path
+  })
   // It ignores its button until it has looked at the path. One Enter too many would reach the page.
   await until(() => {
     if (activeTitle() !== title) return true

@@ -197,7 +197,13 @@ test('the wheel scrolls at the speed of the settings', async () => {
       value: { speed, smoothing: 'short' },
     })
     await window.run(() => document.querySelector('[role=radiogroup]').parentElement.scrollTo(0, 0))
-    desktop('mousemove', ...(await place('[role=radiogroup]')), 'click', 5)
+    await until(async () => {
+      desktop('mousemove', ...(await place('[role=radiogroup]')))
+      return window.run(
+        () => document.querySelector('[role=radiogroup]:hover') && !document.getAnimations().length,
+      )
+    })
+    desktop('click', 5)
     const top = () => window.run(() => document.querySelector('[role=radiogroup]').parentElement.scrollTop)
     let last = -1
     return until(top, now => (now > 0 && now === last) || void (last = now))

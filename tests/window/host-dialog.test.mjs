@@ -1,8 +1,6 @@
 import assert from 'node:assert/strict'
-import { readFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
-import { data } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 import { fill, rowsAre, valueOf } from './lists.mjs'
 import { enter, focusIsOn, hasPrompt, press } from './person.mjs'
@@ -71,7 +69,7 @@ test('a host is added with all that lies behind "More", once, and not before its
   await window.type('Tags', 'nginx, eu,,eu')
   press('Tab', 'Return')
   await window.click('option', 'Off')
-  await window.type('Name', 'web')
+  await focusIsOn(window, 'Session log')
   await window.run(() => [1, 2].forEach(() => document.querySelector('[role=dialog] form').requestSubmit()))
   await dialogIsGone()
   await rowsAre(window, 'gate', 'web*')
@@ -98,10 +96,9 @@ test('a host is added with all that lies behind "More", once, and not before its
     targetPort: 5432,
   })
   const user = await window.call('km_get_user_id')
-  const settings = () => JSON.parse(readFileSync(`${data}/settings.local.json`, 'utf8'))
-  await until(() => settings().tunnelStickToSessionByUser)
-  assert.deepEqual(settings().tunnelStickToSessionByUser, { [user]: { [id]: [forwardId] } })
-  assert.deepEqual(settings().hostSessionLogs, { [user]: { [id]: 'off' } })
+  const setting = key => window.call('plugin:store|get', { store: 'settings.local.json', key })
+  assert.deepEqual(await setting('tunnelStickToSessionByUser'), { [user]: { [id]: [forwardId] } })
+  assert.deepEqual(await setting('hostSessionLogs'), { [user]: { [id]: 'off' } })
 })
 
 test('a stored password is dots until the eye asks for it, and stays through an edit and in a copy', async () => {

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict'
+import { existsSync, readFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
+import { data } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 import { press } from './person.mjs'
 
@@ -51,9 +53,8 @@ test('a vault gets a password and a recovery key later', async () => {
 
 test('auto-unlock opens the vault at the start, but not after it was locked', async () => {
   await window.click('switch', 'Auto-unlock')
-  const stored = () =>
-    window.call('plugin:store|get', { store: 'settings.local.json', key: 'autoUnlockByUser' })
-  await until(stored)
+  const file = `${data}/settings.local.json`
+  await until(() => existsSync(file) && readFileSync(file, 'utf8').includes('autoUnlockByUser'))
   await restart()
   await window.click('button', 'Account Test')
   await window.click('menuitem', 'Lock')

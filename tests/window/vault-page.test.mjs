@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
 import { chooseFile, dropFile } from './desktop.mjs'
@@ -41,6 +41,10 @@ test('a generated key is renamed and exported into a file of the user alone', as
   press('Return')
   await window.click('button', 'Copy')
   await window.sees('Public key copied')
+  writeFileSync(`${home}/Downloads`, 'no folder')
+  await window.click('button', 'Export')
+  await window.sees('Could not export the key')
+  rmSync(`${home}/Downloads`)
   await window.click('button', 'Export')
   await window.sees(`${home}/Downloads/mine.zip`)
   assert.deepEqual(readdirSync(`${home}/Downloads`), ['mine.zip'])

@@ -4,7 +4,7 @@ import { BrandMark } from '@/ui/brand-mark'
 
 import { PageLayers, type Fade } from './page-layers'
 import { SignInFrame } from './sign-in-frame'
-import { useStartupSplash } from './startup-splash'
+import { useStartupSplashStore } from './startup-splash'
 
 const screenFade: Fade = { duration: 160 }
 
@@ -13,7 +13,7 @@ const screens = [/^\/auth\/sign-(in|up)$/, /^\/encryption-setup/]
 
 /** The screens that make, open and recover an account. */
 export function AuthLayout() {
-  const isWriting = useStartupSplash(({ writing }) => writing)
+  const isWriting = useStartupSplashStore(({ writing }) => writing)
   const isDrawn = useAfterFirstFrames()
   return (
     <SignInFrame isQuiet={isWriting || !isDrawn}>

@@ -156,7 +156,7 @@ function Rows() {
       onOpen={() => {}}
       render={({ key }) =>
         key === 'broken' ? (
-          <UnreadableRow reason="Decryption failed" />
+          <UnreadableRow reason="Decryption failed" onDelete={() => {}} />
         ) : (
           <div className={rowLook}>
             <Server size={16} aria-hidden />

@@ -9,7 +9,7 @@ import { readThemeToken } from '@/ui/theme-tokens'
  * The mark is drawn alone, then flies into the mark of whichever screen comes up. While it is `writing`, screens
  * hold back what they have to show.
  */
-export const useStartupSplash = create(() => ({ active: false, writing: false }))
+export const useStartupSplashStore = create(() => ({ active: false, writing: false }))
 
 let hasStarted = false
 
@@ -17,18 +17,18 @@ let hasStarted = false
 export function startSplash() {
   if (hasStarted) return
   hasStarted = true
-  useStartupSplash.setState({ active: true, writing: true })
+  useStartupSplashStore.setState({ active: true, writing: true })
 }
 
-const endWriting = () => useStartupSplash.setState({ writing: false })
-const endSplash = () => useStartupSplash.setState({ active: false, writing: false })
+const endWriting = () => useStartupSplashStore.setState({ writing: false })
+const endSplash = () => useStartupSplashStore.setState({ active: false, writing: false })
 
 const longestSplash = 4000
 const longestSearch = 2000
 const longestMove = 1200
 
 export function StartupSplash() {
-  const { active, writing } = useStartupSplash()
+  const { active, writing } = useStartupSplashStore()
   const overlay = useRef<HTMLDivElement>(null)
 
   useEffect(() => {

@@ -1,6 +1,7 @@
 import { CircleAlert } from 'lucide-react'
 import { useLayoutEffect, useRef, type KeyboardEvent, type ReactNode } from 'react'
 
+import { Button } from './button'
 import { CutText } from './cut-text'
 import { focusHome, focusPage, isFocusLost } from './focus'
 import type { MenuEntries } from './menu'
@@ -143,10 +144,15 @@ export const LastCell = ({ children }: { children: ReactNode }) => (
 )
 
 /** A record that doesn't open. */
-export const UnreadableRow = ({ reason }: { reason: string }) => (
+export const UnreadableRow = ({ reason, onDelete }: { reason: string; onDelete: () => void }) => (
   <div className={rowLook}>
     <CircleAlert size={16} className="text-destructive-mark" aria-hidden />
     <span className="truncate">Can't be read</span>
-    <CutText className={`${quietLook} col-[3/-1]`}>{reason}</CutText>
+    <div className="col-[3/-1] flex items-center gap-3">
+      <CutText className={`${quietLook} grow`}>{reason}</CutText>
+      <Button tabIndex={-1} className="h-6!" onMouseDown={event => event.preventDefault()} onClick={onDelete}>
+        Delete
+      </Button>
+    </div>
   </div>
 )

@@ -88,7 +88,7 @@ export async function openLocalAccount(account: Account): Promise<void> {
     await activate(account)
     if (!isCurrent()) return
     useAccount.setState({ account })
-    await bootstrap(account)
+    await appBootstrap(account)
     reach('completeEncryption')
     end({ name: 'open' })
   } catch (failure) {
@@ -96,7 +96,7 @@ export async function openLocalAccount(account: Account): Promise<void> {
   }
 }
 
-async function bootstrap({ userId }: Account) {
+async function appBootstrap({ userId }: Account) {
   await callCommand('cache_execute_sql', {
     sql: 'INSERT INTO cache_metadata (key, value) VALUES (?1, ?2) ON CONFLICT(key) DO UPDATE SET value = excluded.value',
     params: [`personal_sync_mode:${userId}`, 'device'],

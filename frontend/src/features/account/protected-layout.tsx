@@ -2,7 +2,7 @@ import { CircleAlert } from 'lucide-react'
 import { useEffect, useState, type ReactNode } from 'react'
 import { useNavigate } from 'react-router'
 
-import { useStartupSplash } from '@/app/startup-splash'
+import { useStartupSplashStore } from '@/app/startup-splash'
 import { Button } from '@/ui/button'
 import { EmptyState } from '@/ui/empty-state'
 
@@ -17,7 +17,7 @@ export function ProtectedLayout({ children }: { children: ReactNode }) {
   const navigate = useNavigate()
   const stage = useGuard(({ stage }) => stage.name)
   const isOpen = stage === 'open'
-  const isMarkMoving = useStartupSplash(({ active }) => active)
+  const isMarkMoving = useStartupSplashStore(({ active }) => active)
   const { isQuiet, arrival } = useUnlockTiming(!isOpen, isMarkMoving)
 
   useEffect(() => {

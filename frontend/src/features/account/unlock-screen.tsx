@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 
 import { SignInFrame } from '@/app/sign-in-frame'
-import { useStartupSplash } from '@/app/startup-splash'
+import { useStartupSplashStore } from '@/app/startup-splash'
 import { BrandMark } from '@/ui/brand-mark'
 import { classes } from '@/ui/classes'
 
@@ -18,7 +18,7 @@ export function UnlockScreen({
   /** What the phases say above a screen; they stay away from one that is about something else. */
   phase?: 'waiting' | 'working'
 }) {
-  const isWriting = useStartupSplash(({ writing }) => writing)
+  const isWriting = useStartupSplashStore(({ writing }) => writing)
   if (screen && !isWriting)
     return (
       <SignInFrame>

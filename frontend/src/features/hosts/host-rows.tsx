@@ -3,7 +3,7 @@ import { memo } from 'react'
 
 import { classes } from '@/ui/classes'
 import { CutText } from '@/ui/cut-text'
-import { LastCell, quietLook, rowLook, TagsCell, UnreadableRow } from '@/ui/list-page'
+import { LastCell, quietLook, rowLook, TagsCell } from '@/ui/list-page'
 import { timeAgo } from '@/ui/time'
 import { dropLook } from '@/ui/use-drop-target'
 import { counted } from '@/ui/words'
@@ -14,8 +14,7 @@ import type { Item } from './items'
 import { useFolderTarget } from './moving'
 import type { Folder, Host } from './types'
 
-export const Row = memo(function Row({ item }: { item: Item }) {
-  if (item.kind === 'unreadable') return <UnreadableRow reason={item.reason} />
+export const Row = memo(function Row({ item }: { item: Exclude<Item, { kind: 'unreadable' }> }) {
   return item.kind === 'folder' ? (
     <FolderRow folder={item.folder} count={item.count} />
   ) : (

@@ -5,7 +5,7 @@ import { useLocation } from 'react-router'
 import { Button, IconButton } from '@/ui/button'
 import { EmptyState, Loading } from '@/ui/empty-state'
 import { focusPage } from '@/ui/focus'
-import { ListPage } from '@/ui/list-page'
+import { ListPage, UnreadableRow } from '@/ui/list-page'
 import { reportFailure } from '@/ui/notices'
 import { useSelection } from '@/ui/use-selection'
 
@@ -92,7 +92,13 @@ export function HostsPage() {
           />
         }
         selection={selection}
-        render={item => <Row item={item} />}
+        render={item =>
+          item.kind === 'unreadable' ? (
+            <UnreadableRow reason={item.reason} onDelete={() => ask({ kind: 'delete', ids: [item.key] })} />
+          ) : (
+            <Row item={item} />
+          )
+        }
         menuOf={item =>
           rowMenu(item, chosen, { open: () => open(item), edit: () => edit(item), remove, select })
         }

@@ -116,8 +116,12 @@ export function VaultPage() {
         items={items}
         placeholder={<NoEntries type={type} wanted={text.trim()} onNew={create} />}
         selection={selection}
-        render={({ entry, reason = '' }) =>
-          entry ? <Row entry={entry} /> : <UnreadableRow reason={reason} />
+        render={({ key, entry, reason = '' }) =>
+          entry ? (
+            <Row entry={entry} />
+          ) : (
+            <UnreadableRow reason={reason} onDelete={() => ask({ kind: 'delete', ids: [key] })} />
+          )
         }
         menuOf={menuOf}
         onOpen={open}
