@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process'
 import { writeFileSync } from 'node:fs'
 
 import { openWindow, until } from '../../tests/window/driver.mjs'
+import { changeSetting } from '../../tests/window/person.mjs'
 
 export const large = [1280, 800]
 export const small = [800, 500]
@@ -41,7 +42,7 @@ export async function take(window, scene, { themes = ['dark', 'light', 'nord'], 
 }
 
 async function setTheme(window, value) {
-  await window.call('plugin:store|set', { store: 'settings.local.json', key: 'theme', value })
+  await changeSetting(window, 'theme', value)
   await until(() => window.run(theme => localStorage.getItem('velith-theme') === theme, value))
 }
 
