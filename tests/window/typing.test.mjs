@@ -17,7 +17,8 @@ test('every key arrives, and in its order, however fast they come', async t => {
   await window.reload()
   await connect(window, 'lab')
 
-  enter('echo reading-$((2*2)); cat > typed')
+  // Line by line: without a graphics card, a frame for each key takes minutes.
+  enter('stty -echo; echo reading-$((2*2)); tee typed')
   await shows(window, 'reading-4')
   const characters = "abcdefghijklmnopqrstuvwxyz0123456789.,-/;'[]= ABC!"
   const turned = i => characters.slice(i % 50) + characters.slice(0, i % 50)
