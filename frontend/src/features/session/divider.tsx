@@ -1,4 +1,4 @@
-import type { KeyboardEvent, PointerEvent } from 'react'
+import { useRef, type KeyboardEvent, type PointerEvent } from 'react'
 
 import { classes } from '@/ui/classes'
 
@@ -18,10 +18,19 @@ export function Divider({
   onDrop: (ratio: number) => void
 }) {
   const isRow = rect.orientation === 'row'
+  // The last move may not be drawn yet when the button comes up.
+  const moved = useRef<number>(undefined)
   const follow = ({ currentTarget: line, pointerId, clientX, clientY }: PointerEvent<HTMLElement>) => {
     if (!line.hasPointerCapture(pointerId)) return
     const split = line.parentElement!.getBoundingClientRect()
-    onMove(clampRatio(isRow ? (clientX - split.left) / split.width : (clientY - split.top) / split.height))
+    moved.current = clampRatio(
+      isRow ? (clientX - split.left) / split.width : (clientY - split.top) / split.height,
+    )
+    onMove(moved.current)
+  }
+  const letGo = () => {
+    if (moved.current !== undefined) onDrop(moved.current)
+    moved.current = undefined
   }
   const keyDown = ({ key }: KeyboardEvent) => {
     const [less, more] = isRow ? ['ArrowLeft', 'ArrowRight'] : ['ArrowUp', 'ArrowDown']
@@ -40,7 +49,7 @@ export function Divider({
         onMouseDown={event => event.preventDefault()}
         onPointerDown={event => event.currentTarget.setPointerCapture(event.pointerId)}
         onPointerMove={follow}
-        onLostPointerCapture={() => onDrop(rect.ratio)}
+        onLostPointerCapture={letGo}
         onKeyDown={keyDown}
         className={classes(
           'group/divider pointer-events-auto absolute -outline-offset-2',
