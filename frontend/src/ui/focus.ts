@@ -1,8 +1,11 @@
 /** Marks where the keys of a page go while nothing else has asked for them. The last one in sight counts, and speaks for those in it. */
 export const focusHome = { 'data-focus-home': true }
 
+export const isDialogOpen = () =>
+  document.querySelector('[role=dialog][data-open], [role=alertdialog][data-open]') !== null
+
 export function focusPage() {
-  if (document.querySelector('[role=dialog][data-open], [role=alertdialog][data-open]')) return
+  if (isDialogOpen()) return
   const homes = [...document.querySelectorAll<HTMLElement>('[data-focus-home]')]
   const isOutermost = (home: HTMLElement) => !home.parentElement?.closest('[data-focus-home]')
   homes.findLast(home => home.offsetParent !== null && isOutermost(home))?.focus()

@@ -30,10 +30,10 @@ const zones = new WeakMap<Element, Browser>()
  * The attributes of an element that takes drops for a browser: into the folder that it shows, or into the one that
  * something inside names as its `data-drop-folder`.
  */
-export const dropZone = (browser: Browser | undefined) => ({
+export const dropZone = (browser: Browser) => ({
   'data-drop-zone': '',
   ref(element: HTMLElement | null) {
-    if (element && browser) zones.set(element, browser)
+    if (element) zones.set(element, browser)
   },
 })
 

@@ -135,6 +135,7 @@ export function FileList({
           aria-activedescendant={at >= 0 ? `${id}-${at}` : undefined}
           tabIndex={0}
           data-pane-focus
+          data-nothing-selected={selected.size === 0 || undefined}
           style={rows.length > 0 ? { height: inSight.getTotalSize() } : undefined}
           className={classes(
             'group/list relative flex min-h-full -outline-offset-2',

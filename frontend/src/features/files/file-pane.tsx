@@ -3,6 +3,7 @@ import { useEffect, useMemo, useRef, useState, type KeyboardEvent, type ReactNod
 import { useStore } from 'zustand'
 
 import { Button, IconButton } from '@/ui/button'
+import { isDialogOpen } from '@/ui/focus'
 import { Menu } from '@/ui/menu'
 import { SearchField } from '@/ui/search-field'
 import { Spinner } from '@/ui/spinner'
@@ -42,8 +43,9 @@ export function FilePane({ browser, other, title, band, onReconnect, toOtherSide
   const filterField = useRef<HTMLInputElement>(null)
   const pane: Pane = { browser, other, ask }
 
-  /** The list, or the name that is being typed in it. */
+  /** The list, or the name that is being typed in it. A menu calls this after its item has opened a dialog. */
   const focus = () => {
+    if (isDialogOpen()) return
     const find = (selector: string) => body.current?.querySelector<HTMLElement>(selector)
     const target = find('input') ?? find('[role=listbox]')
     target?.focus({ preventScroll: true })

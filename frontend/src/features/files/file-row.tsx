@@ -69,6 +69,18 @@ export function ColumnTitles({ browser }: { browser: Browser }) {
   )
 }
 
+/** Selected rows that touch make one block. */
+const selectedLook = classes(
+  'bg-accent text-accent-foreground has-[+[aria-selected=true]]:rounded-b-none [[aria-selected=true]+&]:rounded-t-none',
+  'before:absolute before:inset-y-1.5 before:left-0 before:w-0.5 before:rounded-full before:bg-primary',
+)
+
+/** Without a selection the button at the foot takes this row: so it shows while the keyboard is elsewhere, too. */
+const focusedLook = classes(
+  'group-focus/list:outline-2',
+  'not-group-focus/list:outline-input group-data-nothing-selected/list:not-group-focus/list:outline-1',
+)
+
 interface RowProps {
   id: string
   entry: Entry
@@ -110,10 +122,8 @@ export const FileRow = memo(function FileRow(props: RowProps) {
       className={classes(
         grid,
         'group/row absolute inset-x-1 rounded-sm -outline-offset-2',
-        isSelected
-          ? 'bg-accent text-accent-foreground group-focus/list:bg-primary/20'
-          : 'hover:bg-accent/50 hover:text-accent-foreground',
-        isFocused && !isDropTarget && 'group-focus/list:outline-2',
+        isSelected ? selectedLook : 'hover:bg-accent/50 hover:text-accent-foreground',
+        isFocused && !isDropTarget && focusedLook,
         isDropTarget && 'outline-2 outline-primary',
         isLeaving && 'opacity-40',
       )}

@@ -11,10 +11,11 @@ import {
 } from 'react'
 import { create } from 'zustand'
 
-import { classes } from '@/ui/classes'
+import { focusHome, isDialogOpen } from '@/ui/focus'
+import { Segments } from '@/ui/segments'
 
 import type { Browser } from './browser'
-import { dropZone, useDesktopDrops } from './drag'
+import { useDesktopDrops } from './drag'
 import { FilePane } from './file-pane'
 
 type Where = 'local' | 'server'
@@ -46,7 +47,7 @@ export function TwoSides({ local, server, serverName, children, stage, isFocused
   const area = useRef<HTMLDivElement>(null)
   const isNarrow = useIsNarrow(area)
   const share = useShare(state => state.share)
-  const [active, setActive] = useState(lastSides.get(local) ?? 'server')
+  const [active, setActive] = useState<Where>(lastSides.get(local) ?? 'server')
   const shows = (where: Where) => !isNarrow || active === where
 
   useDesktopDrops(area, server)
@@ -61,7 +62,7 @@ export function TwoSides({ local, server, serverName, children, stage, isFocused
   const sideProps = (where: Where) => ({
     'data-files-side': where,
     // Whoever hands the keyboard to this tab or page gives it to the side that had it.
-    ...(active === where && { 'data-pane-focus': true, 'data-focus-home': true }),
+    ...(active === where && { 'data-pane-focus': true, ...focusHome }),
     tabIndex: -1,
     onFocus({ target, currentTarget }: FocusEvent<HTMLElement>) {
       setActive(where)
@@ -72,17 +73,16 @@ export function TwoSides({ local, server, serverName, children, stage, isFocused
   return (
     <div ref={area} className="flex size-full min-w-0 flex-col">
       {isNarrow && (
-        <div
-          role="group"
-          aria-label="Side"
-          className="mx-3 mt-2 flex shrink-0 gap-1 rounded-md bg-muted p-0.5"
-        >
-          <SideButton browser={local} isActive={active === 'local'} onClick={() => setActive('local')}>
-            This computer
-          </SideButton>
-          <SideButton browser={server} isActive={active === 'server'} onClick={() => setActive('server')}>
-            {serverName}
-          </SideButton>
+        <div className="px-3 pt-2">
+          <Segments
+            label="Side"
+            value={active}
+            onChange={setActive}
+            options={[
+              { value: 'local', label: 'This computer' },
+              { value: 'server', label: serverName },
+            ]}
+          />
         </div>
       )}
       <div className="flex min-h-0 grow">
@@ -121,7 +121,7 @@ export function TwoSides({ local, server, serverName, children, stage, isFocused
 function focusInside(side: HTMLElement) {
   const { activeElement } = document
   if (activeElement !== side && side.contains(activeElement)) return
-  if (activeElement?.closest('[role=dialog], [role=alertdialog], [role=menu]')) return
+  if (isDialogOpen()) return
   const target = side.querySelector<HTMLElement>('[data-pane-focus]') ?? side
   target.focus({ preventScroll: true })
 }
@@ -148,33 +148,6 @@ function useReadOnReturn(local: Browser) {
     addEventListener('focus', read)
     return () => removeEventListener('focus', read)
   }, [local])
-}
-
-function SideButton({
-  browser,
-  isActive,
-  onClick,
-  children,
-}: {
-  browser: Browser | undefined
-  isActive: boolean
-  onClick: () => void
-  children: string
-}) {
-  return (
-    <button
-      type="button"
-      aria-pressed={isActive}
-      onClick={onClick}
-      {...dropZone(browser)}
-      className={classes(
-        'h-7 min-w-0 grow basis-0 truncate rounded-sm px-2',
-        isActive ? 'bg-accent font-medium text-accent-foreground' : 'hover:bg-accent/50',
-      )}
-    >
-      <bdi>{children}</bdi>
-    </button>
-  )
 }
 
 function Divider({ area, share }: { area: RefObject<HTMLElement | null>; share: number }) {
