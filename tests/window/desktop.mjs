@@ -44,8 +44,8 @@ export async function drag(move, isNoticed) {
   }
 }
 
-/** Drags a file in from another program. */
-export async function dropFile(window, path) {
+/** Drags a file in from another program, to where `move` leads. */
+export async function dropFile(window, path, move = () => xdotool('mousemove', 700, 400)) {
   await window.run(async () => {
     globalThis.isFileOver = false
     await velith.listen('window-drag-over', () => (globalThis.isFileOver = true))
@@ -56,9 +56,6 @@ export async function dropFile(window, path) {
   const ended = once(source, 'exit')
   await once(source.stdout, 'data')
   xdotool('mousemove', 1230, 40)
-  await drag(
-    () => xdotool('mousemove', 700, 400),
-    () => window.run(() => globalThis.isFileOver),
-  )
+  await drag(move, () => window.run(() => globalThis.isFileOver))
   await ended
 }

@@ -1,0 +1,174 @@
+// What a pane does with its folder, on this computer and on a server.
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { chmodSync, chownSync, readFileSync, statSync, symlinkSync } from 'node:fs'
+import { after, before, test } from 'node:test'
+
+import { until } from './driver.mjs'
+import { becomes, chooseItem, fill, holds, numbered, openFiles, startSides } from './file-sides.mjs'
+import { enter, focusIsOn, pointer, press, write } from './person.mjs'
+
+let window, here, there, stop
+
+before(async () => {
+  ;({ window, here, there, stop } = await startSides())
+  await openFiles(window)
+})
+after(() => stop())
+
+for (const [side, paneOf] of [
+  ['this computer', () => here],
+  ['a server', () => there],
+]) {
+  test(`on ${side}, entries are made, renamed and deleted in their rows`, async () => {
+    const pane = paneOf()
+    const folder = await pane.show({ '.hidden': 'kept', 'a.txt': '', 'b.txt': '', 'c.txt': '' })
+    press('F7')
+    await focusIsOn(window, 'Name of the new folder')
+    enter('.hidden')
+    await window.sees('".hidden" exists already.')
+    press('ctrl+a')
+    enter('new')
+    await pane.isOnRow('new')
+    await pane.hasKeys()
+
+    // Somebody else was faster.
+    fill(folder, { 'taken.txt': 'theirs' })
+    press('Down', 'F2')
+    await focusIsOn(window, 'New name')
+    enter('taken')
+    await until(() => window.run(() => document.activeElement.ariaInvalid === 'true'))
+    press('Escape')
+    await pane.hasKeys()
+    assert.equal(readFileSync(`${folder}/taken.txt`, 'utf8'), 'theirs')
+
+    press('shift+Down', 'Delete')
+    await window.sees(`Delete 2 items from ${pane === here ? 'this computer' : 'lab'}?`)
+    await window.click('button', 'Delete')
+    await pane.shows(['new', 'c.txt', 'taken.txt'])
+    await pane.isOnRow('c.txt')
+    await pane.hasKeys()
+
+    await pointer.moveTo(window, pane.list, [0.5, 0.9])
+    pointer.click(3)
+    await chooseItem(window, 'New file')
+    await focusIsOn(window, 'Name of the new file')
+    enter('made')
+    await pane.isOnRow('made')
+    await holds(folder, ['.hidden', 'c.txt', 'made', 'new', 'taken.txt'])
+  })
+
+  test(`on ${side}, a link leads into its folder, and a missing folder back`, async () => {
+    const pane = paneOf()
+    const folder = await pane.show({ 'real/inside': '' }, folder => symlinkSync('real', `${folder}/link`))
+    press('End', 'Return')
+    await pane.isIn(`${folder}/real`)
+    await pane.goTo('/nowhere')
+    await window.sees('Could not read this folder')
+    await window.click('button', 'Back')
+    await pane.shows(['inside'])
+    await pane.hasKeys()
+  })
+}
+
+test('going up selects where one came from, going back restores the position, and reading again keeps it', async () => {
+  const folder = await here.show(numbered(200, number => `d${number}/`))
+  press('End', ...Array(47).fill('Up'))
+  await here.isOnRow('d252')
+  const top = await here.scrollTop()
+  assert.ok(top > 0)
+  press('Return')
+  await window.sees('This folder is empty')
+  press('alt+Left')
+  await here.hasSelected(['d252'])
+  assert.equal(await here.scrollTop(), top)
+
+  fill(folder, { 'd252b/': '' })
+  press('F5')
+  await until(here.rows, rows => rows.includes('d252b'))
+  await here.hasSelected(['d252'])
+  assert.equal(await here.scrollTop(), top)
+
+  press('ctrl+shift+t')
+  await focusIsOn(window, 'Find a host')
+  press('ctrl+shift+w')
+  await here.hasSelected(['d252'])
+  assert.equal(await here.scrollTop(), top)
+
+  await here.goTo(`${folder}/d180`)
+  press('BackSpace')
+  await here.hasSelected(['d180'])
+})
+
+test('titles sort, the filter narrows, and hidden files come and go', async () => {
+  await here.show({ 'z/': '', '.env': '', large: '123', small: '1' })
+  await window.click('button', 'Sort by size')
+  await here.shows(['z', 'small', 'large'])
+  await window.click('button', 'Sort by name')
+  press('ctrl+h')
+  await here.shows(['z', '.env', 'large', 'small'])
+  press('ctrl+h', 'ctrl+f')
+  await focusIsOn(window, 'Filter on this computer')
+  write('AL')
+  await here.shows(['small'])
+  write('x')
+  await window.sees('Nothing matches "ALx".')
+  press('Escape')
+  await here.shows(['z', 'large', 'small'])
+  await here.hasKeys()
+})
+
+test('one notice lists what could not be deleted, and the rest is gone', async () => {
+  const files = { 'locked/file': '', ...numbered(40, number => `f${number}`) }
+  await there.show(files, folder => chownSync(`${folder}/locked`, 0, 0))
+  press('ctrl+a', 'Menu')
+  await chooseItem(window, 'Delete')
+  await window.sees("This can't be undone.")
+  // The menu that has just closed leaves the keyboard to the question.
+  await window.run(() => new Promise(done => requestAnimationFrame(() => setTimeout(done))))
+  await focusIsOn(window, 'Cancel')
+  await window.click('button', 'Delete')
+  await window.sees('Could not delete 1 item')
+  await window.sees('Permission denied')
+  await there.shows(['locked'])
+  await window.click('button', 'Dismiss')
+})
+
+test('permissions change only where a box was set, also behind a link', async () => {
+  const folder = await there.show({ script: '', '.secret': '' }, folder => {
+    chmodSync(`${folder}/script`, 0o755)
+    chmodSync(`${folder}/.secret`, 0o600)
+    symlinkSync('.secret', `${folder}/link`)
+  })
+  const modes = () =>
+    ['script', '.secret'].map(name => (statSync(`${folder}/${name}`).mode & 0o777).toString(8))
+  press('ctrl+a', 'Menu')
+  await chooseItem(window, 'Permissions')
+  await window.click('checkbox', 'Group: write')
+  await window.click('button', 'Change permissions')
+  await becomes(modes, ['775', '620'])
+
+  await there.hasKeys()
+  press('Menu')
+  await chooseItem(window, 'Permissions')
+  await focusIsOn(window, 'Octal')
+  enter('640')
+  await becomes(modes, ['640', '640'])
+  await there.hasKeys()
+})
+
+test('of the largest folder that can be listed, at most 100 rows are in the document', async () => {
+  await there.show({ f00001: '' }, cwd =>
+    execFileSync('sh', ['-c', 'seq -f f%05g 99998 | xargs touch'], { cwd }),
+  )
+  await window.sees('99,998 items')
+  const counts = [(await there.rows()).length]
+  press('shift+End')
+  await there.isOnRow('f99998')
+  await window.sees('99,998 selected')
+  counts.push((await there.rows()).length)
+  assert.ok(
+    counts.every(count => count > 10 && count <= 100),
+    String(counts),
+  )
+})

@@ -1,0 +1,124 @@
+// File panes under a real pointer, and with the desktop around them.
+import assert from 'node:assert/strict'
+import { existsSync, symlinkSync } from 'node:fs'
+import { after, before, test } from 'node:test'
+
+import { chooseFile, dropFile } from './desktop.mjs'
+import { until } from './driver.mjs'
+import { chooseItem, fill, holds, numbered, openFiles, startSides } from './file-sides.mjs'
+import { focusIsOn, pointer, press } from './person.mjs'
+
+let window, here, there, stop
+
+before(async () => {
+  ;({ window, here, there, stop } = await startSides())
+  await openFiles(window)
+})
+after(() => stop())
+
+test('a click selects, a double click opens, and the menu of the folder begins a name', async () => {
+  const folder = await there.show({ 'inner/file': '', a: '', b: '' })
+  press('ctrl+a')
+  await there.hasSelected(['inner', 'a', 'b'])
+  await pointer.moveTo(window, there.row('a'))
+  pointer.click()
+  await there.hasSelected(['a'])
+  await pointer.moveTo(window, there.row('inner'))
+  pointer.click(1, 2)
+  await there.isIn(`${folder}/inner`)
+
+  await pointer.moveTo(window, '[aria-label="Side of lab"] [aria-label="Folder menu"]')
+  pointer.click()
+  await chooseItem(window, 'New folder')
+  await focusIsOn(window, 'Name of the new folder')
+  press('Escape')
+  await there.hasKeys()
+})
+
+async function drag(from, to, label) {
+  await pointer.moveTo(window, from, [0.2, 0.5])
+  pointer.down()
+  await pointer.moveTo(window, to, [0.2, 0.5])
+  await window.sees(label)
+}
+
+test('rows that are dragged are uploaded, downloaded, or moved and brought back', async () => {
+  const served = await there.show({ 'inbox/': '', 'log.txt': 'log' })
+  const local = await here.show({ 'site/index.html': 'page', 'a.txt': 'a', 'b.txt': 'b' })
+  const name = folder => folder.split('/').at(-1)
+
+  await drag(here.row('b.txt'), there.list, `Upload b.txt to ${name(served)}`)
+  press('Escape')
+  await until(() => window.run(() => !document.body.innerText.includes('Upload b.txt')))
+  pointer.up()
+
+  press('Home', 'shift+Down')
+  await here.hasSelected(['site', 'a.txt'])
+  await drag(here.row('a.txt'), there.row('inbox'), 'Upload 2 items to inbox')
+  pointer.up()
+  await holds(`${served}/inbox`, ['a.txt', 'site'])
+  await holds(`${served}/inbox/site`, ['index.html'])
+
+  await drag(there.row('log.txt'), here.list, `Download log.txt to ${name(local)}`)
+  pointer.up()
+  await here.shows(['site', 'a.txt', 'b.txt', 'log.txt'])
+
+  await drag(there.row('log.txt'), there.row('inbox'), 'Move log.txt to inbox')
+  pointer.up()
+  await there.shows(['inbox'])
+  await holds(`${served}/inbox`, ['a.txt', 'log.txt', 'site'])
+  await window.run(() =>
+    [...document.querySelectorAll('button')].find(({ textContent }) => textContent === 'Undo').click(),
+  )
+  await there.shows(['inbox', 'log.txt'])
+  assert.ok(!existsSync(`${served}/b.txt`))
+})
+
+test('a file from the desktop is uploaded into the folder that it is dropped on', async () => {
+  const served = await there.show({ 'inbox/': '' })
+  fill(here.folder, { 'from the desktop': 'dropped' })
+  await dropFile(window, `${here.folder}/from the desktop`, () =>
+    pointer.moveTo(window, there.row('inbox'), [0.2, 0.5]),
+  )
+  await holds(`${served}/inbox`, ['from the desktop'])
+})
+
+test("the desktop's chooser names what to upload and where to download, and the local side is read again after it", async () => {
+  const local = await here.show({ chosen: 'text', 'target/': '' }, folder =>
+    symlinkSync('target', `${folder}/link`),
+  )
+  await there.show({ 'empty/': '' })
+  await pointer.moveTo(window, there.list, [0.5, 0.2])
+  pointer.click(3)
+  await chooseItem(window, 'Upload files …')
+  await until(() => window.run(() => !document.hasFocus()))
+  fill(local, { meanwhile: '' })
+  await chooseFile('Upload files', `${local}/chosen`)
+  await there.shows(['empty', 'chosen'])
+  await here.shows(['target', 'chosen', 'link', 'meanwhile'])
+
+  await there.hasKeys()
+  press('End', 'Menu')
+  await chooseItem(window, 'Download to …')
+  await chooseFile('Download to', `${local}/link`)
+  await holds(`${local}/target`, ['chosen'])
+})
+
+test('a list scrolls while something is held at its edge', async () => {
+  await here.show(numbered(60, number => `d${number}/`))
+  await pointer.moveTo(window, here.row('d100'))
+  pointer.down()
+  await pointer.moveTo(window, `:has(> ${here.list})`, [0.5, 0.99])
+  await until(here.rows, rows => rows.includes('d159'))
+  press('Escape')
+  pointer.up()
+})
+
+test('the divider moves, and leaves each side its room', async () => {
+  const width = () => window.run(() => document.querySelector('[data-files-side=local]').offsetWidth)
+  await pointer.moveTo(window, '[aria-label="Width of the sides"]')
+  pointer.down()
+  await pointer.moveTo(window, 'main', [0.05, 0.5])
+  await until(width, now => now === 240)
+  pointer.up()
+})

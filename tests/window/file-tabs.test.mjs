@@ -1,0 +1,235 @@
+// The ways to a host's files, and what becomes of their tab.
+import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { after, before, test } from 'node:test'
+
+import { until } from './driver.mjs'
+import { becomes, chooseItem, fill, openFiles, startSides } from './file-sides.mjs'
+import { enter, focusIsOn, hasPrompt, pick, pointer, press, write } from './person.mjs'
+
+let window, line, here, there, stop
+
+before(async () => {
+  ;({ window, line, here, there, stop } = await startSides(async (window, { port }) => {
+    const host = { host: '127.0.0.1', port, username: 'anna' }
+    await window.storeRecord('cache_encrypted_host', {
+      name: 'token',
+      ...host,
+      authType: 'fido2Key',
+      fido2KeyId: crypto.randomUUID(),
+    })
+  }))
+  fill(here.folder, { 'site/a.txt': 'new a', 'site/b.txt': 'new b', 'site/c.txt': 'new c' })
+  fill(there.folder, { 'www/b.txt': 'old b' })
+})
+after(() => stop())
+
+const tabs = async () => Object.values((await window.call('session_get_state')).tabs)
+const tabTypes = async () => (await tabs()).map(({ type }) => type).sort()
+const filesTab = async () => (await tabs()).find(({ type }) => type === 'sftp')
+const read = path => readFileSync(path, 'utf8')
+
+/** An upload that stays unfinished for as long as nobody decides. */
+async function leaveQuestionOpen() {
+  await there.goTo(`${there.folder}/www`)
+  press('Tab')
+  await here.goTo('~/site', `${here.folder}/site`)
+  write('b')
+  press('ctrl+Return')
+  await focusIsOn(window, 'Keep both')
+  press('Escape')
+  await here.hasKeys()
+  return (await filesTab()).sftpSessionId
+}
+
+const isClosed = sessionId =>
+  until(async () => /Not found/.test(await window.call('sftp_get_session_state', { sessionId })))
+
+test('without a mouse: open the files, upload, decide, rename, edit, save, close', async () => {
+  const www = `${there.folder}/www`
+  await openFiles(window)
+  await there.goTo(there.folder)
+  press('Return')
+  await there.shows(['b.txt'])
+  press('Tab')
+  await here.hasKeys()
+  write('s')
+  await here.isOnRow('site')
+  press('Return')
+  await here.shows(['a.txt', 'b.txt', 'c.txt'])
+
+  press('shift+End', 'ctrl+Return')
+  await focusIsOn(window, 'Keep both')
+  press('Return')
+  await there.shows(['a.txt', 'b (1).txt', 'b.txt', 'c.txt'])
+  await here.hasKeys()
+
+  press('Tab')
+  await there.hasKeys()
+  press('Home', 'F2')
+  await focusIsOn(window, 'New name')
+  enter('notes')
+  await there.isOnRow('notes.txt')
+  await there.hasKeys()
+
+  press('F4')
+  await focusIsOn(window, 'Text of the file')
+  write('edited ')
+  press('ctrl+s')
+  await becomes(() => read(`${www}/notes.txt`), 'edited new a')
+  await until(() => window.run(() => !document.querySelector('[aria-label="Unsaved changes"]')))
+  press('ctrl+shift+w')
+  await there.hasKeys()
+  await there.isOnRow('notes.txt')
+
+  const { sftpSessionId } = await filesTab()
+  press('ctrl+shift+w')
+  await becomes(tabTypes, [])
+  await isClosed(sftpSessionId)
+  assert.deepEqual([read(`${www}/b.txt`), read(`${www}/b (1).txt`)], ['old b', 'new b'])
+})
+
+test('the area hands its folder to the tab, and a page that is loaded again finds both folders', async () => {
+  await window.run(() => document.querySelector('a[href="/sftp"]').click())
+  await focusIsOn(window, 'Find a host')
+  await window.run(list => document.querySelector(list).focus(), here.list)
+  await here.goTo('site', `${here.folder}/site`)
+  press('Tab')
+  await focusIsOn(window, 'Find a host')
+  enter('lab')
+  await there.goTo(`${there.folder}/www`)
+  await becomes(async () => (await filesTab()).metadata.currentDirectory, `${there.folder}/www`)
+  const { sftpSessionId, metadata } = await filesTab()
+  assert.deepEqual(
+    [
+      metadata.localCurrentDirectory,
+      metadata.remoteHome,
+      metadata.username,
+      metadata.port,
+      metadata.privilegeMode,
+    ],
+    [`${here.folder}/site`, '/home/anna', 'anna', line.port, 'standard'],
+  )
+
+  const { connections } = line
+  await window.reload()
+  await there.shows(['b (1).txt', 'b.txt', 'c.txt', 'notes.txt'])
+  await until(() =>
+    window.run(
+      path => document.querySelector('[data-focused-pane] [aria-label^="Path on this"]').value === path,
+      `${here.folder}/site`,
+    ),
+  )
+  await there.hasKeys()
+  assert.deepEqual([line.connections, (await filesTab()).sftpSessionId], [connections, sftpSessionId])
+})
+
+test('a lost session keeps its listing, and goes on in the same folder with its editors', async () => {
+  write('c')
+  press('Return')
+  await focusIsOn(window, 'Text of the file')
+  write('later ')
+  press('alt+1')
+  await there.hasKeys()
+
+  const lost = (await filesTab()).sftpSessionId
+  line.cut()
+  fill(there.folder, { 'www/meanwhile': '' })
+  press('BackSpace')
+  await window.sees('The connection to the server was lost')
+  await there.isIn(`${there.folder}/www`)
+  await there.shows(['b (1).txt', 'b.txt', 'c.txt', 'notes.txt'])
+
+  await window.click('button', 'Reconnect')
+  await there.shows(['b (1).txt', 'b.txt', 'c.txt', 'meanwhile', 'notes.txt'])
+  await there.hasKeys()
+  await there.isOnRow('c.txt')
+  await isClosed(lost)
+
+  press('alt+2')
+  await focusIsOn(window, 'Text of the file')
+  press('ctrl+s')
+  await becomes(() => read(`${there.folder}/www/c.txt`), 'later new c')
+})
+
+test('closing asks about the editors that would lose their session', async () => {
+  write('unsaved')
+  await until(() => window.run(() => document.querySelector('[aria-label="Unsaved changes"]') !== null))
+  press('alt+1')
+  await there.hasKeys()
+  press('ctrl+shift+w')
+  await window.sees('The unsaved changes in c.txt will be lost.')
+  await window.click('button', 'Close anyway')
+  await becomes(tabTypes, [])
+})
+
+test('closing asks while a transfer is unfinished, and leaves none behind', async () => {
+  await openFiles(window)
+  const sessionId = await leaveQuestionOpen()
+  press('ctrl+shift+w')
+  await window.sees('1 unfinished transfer will be cancelled.')
+  await focusIsOn(window, 'Cancel')
+  press('Return')
+  await here.hasKeys()
+  assert.equal((await window.call('sftp_list_jobs', { sessionId }))[0].status, 'conflict')
+
+  press('ctrl+shift+w')
+  await window.click('button', 'Close anyway')
+  await isClosed(sessionId)
+  await until(async () =>
+    (await window.call('sftp_list_jobs', { sessionId })).every(({ status }) => status === 'cancelled'),
+  )
+})
+
+test("a terminal's menu opens the files beside it", async () => {
+  await pick(window, 'lab')
+  await hasPrompt(window, 'lab')
+  await pointer.moveTo(window, '.xterm')
+  pointer.click(3)
+  await chooseItem(window, 'Open files')
+  await there.hasKeys()
+  await there.isIn('/home/anna')
+
+  // Half of the window has room for one side only.
+  assert.equal(await window.run(() => document.querySelectorAll('[data-file-scroller]').length), 1)
+  press('Tab')
+  await here.hasKeys()
+  press('ctrl+shift+w')
+  await hasPrompt(window, 'lab')
+  press('ctrl+shift+w')
+  await becomes(tabTypes, [])
+})
+
+test('a host with a security key is refused, and another sign-in is asked for until one works', async () => {
+  await window.type('Search hosts', 'token')
+  await pointer.moveTo(window, '[role=option]')
+  await becomes(() => window.run(() => document.querySelectorAll('[role=option]').length), 1)
+  pointer.click(3)
+  await chooseItem(window, 'Open files')
+  await window.sees('FIDO2 hardware key authentication is not supported for SFTP.')
+  await focusIsOn(window, 'Choose an identity')
+  press('Return')
+  await focusIsOn(window, 'Password')
+  enter('wrong')
+  await window.click('button', 'Trust and connect')
+  await window.sees('The host refused this sign-in.')
+  await focusIsOn(window, 'Password')
+  enter('secret')
+  await focusIsOn(window, 'Files on token')
+  press('ctrl+shift+w')
+  await becomes(tabTypes, [])
+})
+
+test('leaving the account asks while a transfer is unfinished', async () => {
+  await openFiles(window)
+  const sessionId = await leaveQuestionOpen()
+  await window.click('button', 'Account Test')
+  await window.click('menuitem', 'Other accounts')
+  await window.sees('1 unfinished transfer will be cancelled.')
+  await window.click('button', 'Lock')
+  await until(() => window.run(() => location.pathname === '/auth/sign-in'))
+  await isClosed(sessionId)
+  await until(async () =>
+    (await window.call('sftp_list_jobs', { sessionId })).every(({ status }) => status === 'cancelled'),
+  )
+})
