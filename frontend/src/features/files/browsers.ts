@@ -49,13 +49,16 @@ export function browseSession(session: FileSession, folder: string) {
   void (known?.getState().path ? browser.readAgain() : browser.go(folder))
 }
 
-export function closeBrowsers(tabId: string) {
-  for (const browsers of [local, remote]) {
-    browsers.get(tabId)?.close()
-    browsers.delete(tabId)
-  }
+function closeBrowsers(isOver: (id: string) => boolean) {
+  for (const browsers of [local, remote])
+    for (const [id, browser] of browsers) {
+      if (!isOver(id)) continue
+      browser.close()
+      browsers.delete(id)
+    }
 }
 
-export function closeAllBrowsers() {
-  for (const id of [...local.keys(), ...remote.keys()]) closeBrowsers(id)
-}
+export const closeAllBrowsers = () => closeBrowsers(() => true)
+
+// Not when a tab begins to close: it is drawn until it has gone, and would make a new one.
+useSessionStore.subscribe(({ state }) => closeBrowsers(id => id !== area && !state.tabs[id]))

@@ -1,4 +1,5 @@
 import { callCommand } from '@/bridge'
+import { toast } from '@/ui/notices'
 
 import { useAccount } from '../account/store'
 import { connectorOf, hostTab, type Attempt } from '../connecting/connector'
@@ -9,7 +10,7 @@ import { focusPane } from '../session/focus'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 import { cancelUnfinished, followSession as transfersFollow } from '../transfers/store'
-import { browseSession, closeAllBrowsers, closeBrowsers } from './browsers'
+import { browseSession, closeAllBrowsers } from './browsers'
 import { closeSession, getSession, putSession, restoreSession, useFileSessions } from './store'
 
 export const filesConnector = connectorOf({ type: 'sftp', open, end })
@@ -56,8 +57,7 @@ async function open({ tabId, host, input, isWanted }: Attempt): Promise<void> {
   closeSession(before)
 }
 
-function end({ id, sftpSessionId }: Tab) {
-  closeBrowsers(id)
+function end({ sftpSessionId }: Tab) {
   // In this order the jobs end as cancelled, not as failed.
   if (sftpSessionId) void cancelUnfinished(sftpSessionId).finally(() => closeSession(sftpSessionId))
 }
@@ -77,9 +77,11 @@ export async function followFileSessions() {
   }
 }
 
-// Nothing of one account's files stays for the next. The back end closes the sessions by itself.
+// No name of one account's files stays for the next, not in a notice either.
+// The back end closes the sessions by itself.
 useAccount.subscribe(({ account }, { account: before }) => {
-  if (account?.userId === before?.userId) return
+  if (!before || account?.userId === before.userId) return
+  toast.dismiss()
   closeAllBrowsers()
   useFileSessions.setState({ sessions: {} })
 })
