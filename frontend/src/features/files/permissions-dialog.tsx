@@ -1,6 +1,6 @@
 import { useState } from 'react'
 
-import { callCommand } from './awaited'
+import { callCommand } from '@/bridge'
 import { Button } from '@/ui/button'
 import { Checkbox } from '@/ui/checkbox'
 import { Dialog } from '@/ui/dialog'

@@ -1,5 +1,5 @@
-import { errorText } from '@/bridge'
-import { callCommand, type SftpFileEntry } from './awaited'
+import { callCommand, errorText } from '@/bridge'
+import type { SftpFileEntry } from '@/bridge/commands.gen'
 
 import { noteFailure, type FileSession } from './store'
 
