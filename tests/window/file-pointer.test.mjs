@@ -67,9 +67,8 @@ test('rows that are dragged are uploaded, downloaded, or moved and brought back'
   pointer.up()
   await there.shows(['inbox'])
   await holds(`${served}/inbox`, ['a.txt', 'log.txt', 'site'])
-  await window.run(() =>
-    [...document.querySelectorAll('button')].find(({ textContent }) => textContent === 'Undo').click(),
-  )
+  await window.sees('Undo')
+  await window.run(() => document.querySelector('[data-sonner-toast] [data-action]').click())
   await there.shows(['inbox', 'log.txt'])
   assert.ok(!existsSync(`${served}/b.txt`))
 })
@@ -105,11 +104,11 @@ test("the desktop's chooser names what to upload and where to download, and the 
 })
 
 test('a list scrolls while something is held at its edge', async () => {
-  await here.show(numbered(60, number => `d${number}/`))
+  await here.show(numbered(36, number => `d${number}/`))
   await pointer.moveTo(window, here.row('d100'))
   pointer.down()
   await pointer.moveTo(window, `:has(> ${here.list})`, [0.5, 0.99])
-  await until(here.rows, rows => rows.includes('d159'))
+  await until(here.rows, rows => rows.includes('d135'))
   press('Escape')
   pointer.up()
 })

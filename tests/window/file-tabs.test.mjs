@@ -1,6 +1,6 @@
 // The ways to a host's files, and what becomes of their tab.
 import assert from 'node:assert/strict'
-import { readFileSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
 import { after, before, test } from 'node:test'
 
 import { until } from './driver.mjs'
@@ -27,7 +27,10 @@ after(() => stop())
 const tabs = async () => Object.values((await window.call('session_get_state')).tabs)
 const tabTypes = async () => (await tabs()).map(({ type }) => type).sort()
 const filesTab = async () => (await tabs()).find(({ type }) => type === 'sftp')
-const read = path => readFileSync(path, 'utf8')
+/** Nothing for the moment in which a save swaps the old file for the new one. */
+const read = path => readFile(path, 'utf8').catch(() => undefined)
+const statusesOf = async sessionId =>
+  (await window.call('sftp_list_jobs', { sessionId })).map(({ status }) => status)
 
 /** An upload that stays unfinished for as long as nobody decides. */
 async function leaveQuestionOpen() {
@@ -61,6 +64,8 @@ test('without a mouse: open the files, upload, decide, rename, edit, save, close
   press('shift+End', 'ctrl+Return')
   await focusIsOn(window, 'Keep both')
   press('Return')
+  const { sftpSessionId } = await filesTab()
+  await becomes(() => statusesOf(sftpSessionId), ['completed', 'completed', 'completed'])
   await there.shows(['a.txt', 'b (1).txt', 'b.txt', 'c.txt'])
   await here.hasKeys()
 
@@ -82,11 +87,10 @@ test('without a mouse: open the files, upload, decide, rename, edit, save, close
   await there.hasKeys()
   await there.isOnRow('notes.txt')
 
-  const { sftpSessionId } = await filesTab()
   press('ctrl+shift+w')
   await becomes(tabTypes, [])
   await isClosed(sftpSessionId)
-  assert.deepEqual([read(`${www}/b.txt`), read(`${www}/b (1).txt`)], ['old b', 'new b'])
+  assert.deepEqual([await read(`${www}/b.txt`), await read(`${www}/b (1).txt`)], ['old b', 'new b'])
 })
 
 test('the area hands its folder to the tab, and a page that is loaded again finds both folders', async () => {
@@ -171,14 +175,12 @@ test('closing asks while a transfer is unfinished, and leaves none behind', asyn
   await focusIsOn(window, 'Cancel')
   press('Return')
   await here.hasKeys()
-  assert.equal((await window.call('sftp_list_jobs', { sessionId }))[0].status, 'conflict')
+  assert.deepEqual(await statusesOf(sessionId), ['conflict'])
 
   press('ctrl+shift+w')
   await window.click('button', 'Close anyway')
   await isClosed(sessionId)
-  await until(async () =>
-    (await window.call('sftp_list_jobs', { sessionId })).every(({ status }) => status === 'cancelled'),
-  )
+  await until(async () => (await statusesOf(sessionId)).every(status => status === 'cancelled'))
 })
 
 test("a terminal's menu opens the files beside it", async () => {
@@ -229,7 +231,5 @@ test('leaving the account asks while a transfer is unfinished', async () => {
   await window.click('button', 'Lock')
   await until(() => window.run(() => location.pathname === '/auth/sign-in'))
   await isClosed(sessionId)
-  await until(async () =>
-    (await window.call('sftp_list_jobs', { sessionId })).every(({ status }) => status === 'cancelled'),
-  )
+  await until(async () => (await statusesOf(sessionId)).every(status => status === 'cancelled'))
 })
