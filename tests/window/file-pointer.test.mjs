@@ -99,7 +99,7 @@ test("the desktop's chooser names what to upload and where to download, and the 
   await there.hasKeys()
   press('End', 'Menu')
   await chooseItem(window, 'Download to …')
-  await chooseFile('Download to', `${local}/link`)
+  await chooseFile('Download to', `${local}/link/`)
   await holds(`${local}/target`, ['chosen'])
 })
 
