@@ -169,7 +169,7 @@ test('closing the active tab shows the one to its right, at the end the one to i
 
 test('a new tab becomes a page, and closing the other tabs ends their sessions', async () => {
   await window.click('button', 'Vault in this tab')
-  await until(() => window.run(() => location.pathname === '/vault'))
+  await window.sees('Key of one')
   await stripIs(window, 'three, 3 panes', 'two', 'Vault*')
   await pointer.moveTo(window, '[role=tab][aria-selected=true]')
   pointer.click(3)

@@ -64,7 +64,8 @@ export function AppShell() {
   useActiveTab()
   const { key: visit } = useLocation()
   useEffect(() => {
-    if (!showsPanes) focusPage()
+    // A page can come late, and would close a menu or a popover that was opened meanwhile.
+    if (!showsPanes && !document.activeElement?.closest('[role=menu], [role=dialog]')) focusPage()
   }, [showsPanes, visit])
   useEffect(initFileSavedListener, [])
   useEffect(() => void followRunningSessions().catch(reportFailure('Could not read the tabs')), [])
