@@ -1,22 +1,41 @@
-import { StrictMode } from 'react'
-import { createRoot } from 'react-dom/client'
-import { RouterProvider } from 'react-router/dom'
+import { StrictMode, type ReactNode } from 'react'
+import { flushSync } from 'react-dom'
+import { createRoot, type Root } from 'react-dom/client'
 
-import { insideShell, isMainWindow } from '@/bridge'
+import { forwardConsole, insideShell, isMainWindow } from '@/bridge'
 import { applySprings } from '@/ui/springs'
 
-import { isHiddenStart } from './root-layout'
-import { router } from './router'
-import { startSplash } from './startup-splash'
+import { isHiddenStart, showWindow } from './show-window'
+import { startSplash, StartupSplash } from './startup-splash'
 import './style.css'
 
-applySprings()
-if (insideShell() && isMainWindow() && !isHiddenStart()) startSplash()
+/** A window that nobody sees gets no frames. */
+const longestFirstFrame = 500
 
+/** The first frame needs only the start-up mark: everything else is loaded while that is written. */
+async function start(root: Root) {
+  const draw = (pages: ReactNode) =>
+    root.render(
+      <StrictMode>
+        {pages}
+        <StartupSplash />
+      </StrictMode>,
+    )
+  if (insideShell() && isMainWindow() && !isHiddenStart()) {
+    startSplash()
+    flushSync(() => draw(null))
+    showWindow()
+    await new Promise(drawn => {
+      requestAnimationFrame(() => setTimeout(drawn))
+      setTimeout(drawn, longestFirstFrame)
+    })
+  }
+  const { Pages } = await import('./router')
+  draw(<Pages />)
+}
+
+if (insideShell()) forwardConsole()
+applySprings()
 const root = document.getElementById('root')
 if (root && !root.hasChildNodes())
-  createRoot(root).render(
-    <StrictMode>
-      <RouterProvider router={router} />
-    </StrictMode>,
-  )
+  start(createRoot(root)).catch(failure => console.error('[Start] Could not load the pages:', failure))

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 
-import { callCommand, detectPlatform, forwardConsole, insideShell, shell, usePlatform } from '@/bridge'
+import { detectPlatform, insideShell, shell, usePlatform } from '@/bridge'
 import { readKeyboardLayout } from '@/features/settings/keyboard-layout'
 import { loadLocalSettings, useSettingsStore } from '@/features/settings/settings-store'
 import { loadShortcuts } from '@/features/settings/shortcut-store'
@@ -9,7 +9,7 @@ import { ToastHost } from '@/ui/notices'
 import { TooltipProvider } from '@/ui/tooltip'
 
 import { PageLayers, type Fade } from './page-layers'
-import { StartupSplash } from './startup-splash'
+import { showWindow } from './show-window'
 import { SchemeController, ThemeSync } from './theme'
 import { smoothWheel } from './wheel-scroller'
 
@@ -40,7 +40,6 @@ export function RootLayout() {
             return lifts ? startUpFade : slowFade
           }}
         />
-        <StartupSplash />
         <ToastHost />
       </TooltipProvider>
     </SchemeController>
@@ -53,7 +52,6 @@ let isStarted = false
 function startWindow() {
   if (isStarted) return
   isStarted = true
-  if (insideShell()) forwardConsole()
   detectPlatform()
   smoothWheel(window, () => useSettingsStore.getState().scrolling, usePlatform.getState().isMacOS)
   void readKeyboardLayout()
@@ -65,14 +63,5 @@ function startWindow() {
   shell()
     .call('update_report_frontend_ready')
     .catch(failure => console.error('[UpdateManager] Failed to report the frontend ready:', failure))
-  if (isHiddenStart()) return
-  // On the next turn the first render is there: the window never shows blank.
-  setTimeout(() => {
-    callCommand('plugin:window|show', { label: shell().label }).catch(failure =>
-      console.error('[RootLayout] Failed to show window:', failure),
-    )
-  })
+  setTimeout(showWindow)
 }
-
-/** Someone else shows such a window, once it is needed. */
-export const isHiddenStart = () => new URLSearchParams(location.search).get('startHidden') === '1'

@@ -1,4 +1,5 @@
 import { createBrowserRouter, redirect, type RouteObject } from 'react-router'
+import { RouterProvider } from 'react-router/dom'
 
 import { CreatePage } from '@/features/account/create-page'
 import { ProtectedLayout } from '@/features/account/protected-layout'
@@ -72,3 +73,5 @@ export const router = createBrowserRouter([
     ],
   },
 ])
+
+export const Pages = () => <RouterProvider router={router} />

@@ -10,7 +10,8 @@ import type { Tab } from '../session/types'
 import { sessionLogOf } from '../settings/host-choices'
 import { startStickyForwards } from '../tunnels/store'
 import { endText } from './end-text'
-import { closeScreen, openScreen, type TerminalScreen } from './screen'
+import type { TerminalScreen } from './screen'
+import { closeScreen, openScreen } from './screens'
 import { followSessionLogs, tellLogFailure } from './session-logs'
 
 const ignore = () => {}

@@ -3,18 +3,17 @@ import { SearchAddon } from '@xterm/addon-search'
 import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { Terminal, type ILinkHandler, type ITerminalOptions } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
-import { create } from 'zustand'
 
 import { callCommand, listenEvent, type Release } from '@/bridge'
 import type { SessionEnd } from '@/bridge/commands.gen'
 import { reportFailure } from '@/ui/notices'
 
-import { onAppearanceChange, terminalOptions } from './appearance'
 import { listenersOf } from './broadcast'
 import { Credit } from './credit'
 import { pasteSelectionOnMiddleClick } from './middle-click'
 import { Output } from './output'
 import './screen.css'
+import { useScreens } from './screens'
 import { Typing } from './typing'
 
 const ignore = () => {}
@@ -170,27 +169,3 @@ export class TerminalScreen {
     },
   }
 }
-
-/** The one screen of each session in this window, by the session's id. */
-export const useScreens = create<{ screens: Record<string, TerminalScreen> }>(() => ({ screens: {} }))
-
-export async function openScreen(sessionId: string): Promise<TerminalScreen> {
-  const screen = new TerminalScreen(sessionId, await terminalOptions())
-  useScreens.setState(({ screens }) => ({ screens: { ...screens, [sessionId]: screen } }))
-  return screen
-}
-
-export function closeScreen(sessionId: string) {
-  const { [sessionId]: screen, ...screens } = useScreens.getState().screens
-  screen?.close()
-  useScreens.setState({ screens })
-}
-
-onAppearanceChange(async () => {
-  if (Object.keys(useScreens.getState().screens).length === 0) return
-  const options = await terminalOptions()
-  for (const screen of Object.values(useScreens.getState().screens)) {
-    screen.term.options = options
-    screen.fit()
-  }
-})

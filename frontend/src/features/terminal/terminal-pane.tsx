@@ -22,7 +22,8 @@ import { isInBroadcast } from './broadcast'
 import { terminalConnector } from './connect'
 import { FindField } from './find-field'
 import { isForProgram } from './middle-click'
-import { useScreens, type TerminalScreen } from './screen'
+import type { TerminalScreen } from './screen'
+import { useScreens } from './screens'
 
 interface Props {
   tab: Tab

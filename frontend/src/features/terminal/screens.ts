@@ -1,0 +1,30 @@
+import { create } from 'zustand'
+
+import { onAppearanceChange, terminalOptions } from './appearance'
+import type { TerminalScreen } from './screen'
+
+/** The one screen of each session in this window, by the session's id. */
+export const useScreens = create<{ screens: Record<string, TerminalScreen> }>(() => ({ screens: {} }))
+
+export async function openScreen(sessionId: string): Promise<TerminalScreen> {
+  // The widget is a third of the page's code, so it comes with the first terminal.
+  const { TerminalScreen } = await import('./screen')
+  const screen = new TerminalScreen(sessionId, await terminalOptions())
+  useScreens.setState(({ screens }) => ({ screens: { ...screens, [sessionId]: screen } }))
+  return screen
+}
+
+export function closeScreen(sessionId: string) {
+  const { [sessionId]: screen, ...screens } = useScreens.getState().screens
+  screen?.close()
+  useScreens.setState({ screens })
+}
+
+onAppearanceChange(async () => {
+  if (Object.keys(useScreens.getState().screens).length === 0) return
+  const options = await terminalOptions()
+  for (const screen of Object.values(useScreens.getState().screens)) {
+    screen.term.options = options
+    screen.fit()
+  }
+})
