@@ -1,6 +1,7 @@
-// A line to a server that a test can watch, hold, cut, and lead to another server behind the same address.
+// A line to a server that a test can watch, hold, slow down, cut, and lead to another server behind the same address.
 import { once } from 'node:events'
 import { connect, createServer } from 'node:net'
+import { Transform } from 'node:stream'
 
 export async function startLine(server) {
   const sockets = new Set()
@@ -15,14 +16,16 @@ export async function startLine(server) {
     /** Whoever connects hears no word until the release. */
     hold: () => (gate = Promise.withResolvers()),
     release: () => gate.resolve(),
+    /** Bytes a second to the server and from it. */
+    rate: { up: Infinity, down: Infinity },
     cut: () => sockets.forEach(socket => socket.resetAndDestroy()),
   }
   const listener = createServer({ noDelay: true }, near => {
     ++line.connections
     sockets.add(near.unref())
     const far = connect({ port: line.target.port, host: '127.0.0.1', noDelay: true }).unref()
-    near.pipe(far)
-    void gate.promise.then(() => far.pipe(near))
+    near.pipe(paced(() => line.rate.up)).pipe(far)
+    void gate.promise.then(() => far.pipe(paced(() => line.rate.down)).pipe(near))
     far.on('error', () => near.destroy())
     near.on('error', () => {})
     near.on('end', () => near.end())
@@ -35,3 +38,11 @@ export async function startLine(server) {
   line.port = listener.address().port
   return line
 }
+
+const paced = rate =>
+  new Transform({
+    transform(bytes, _, pass) {
+      if (rate() === Infinity) pass(null, bytes)
+      else setTimeout(pass, (1000 * bytes.length) / rate(), null, bytes).unref()
+    },
+  })

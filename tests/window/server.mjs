@@ -21,6 +21,11 @@ export async function startServer() {
     log: () => readFileSync(`${folder}/log`, 'utf8'),
     /** Sends a signal to the server with all that it has started. */
     signal: name => descendantsOf(server.pid).forEach(pid => signal(pid, name)),
+    /** Kills the processes that serve its connections; it goes on listening. */
+    killConnections: () =>
+      descendantsOf(server.pid)
+        .filter(servesConnection)
+        .forEach(pid => signal(pid, 'SIGKILL')),
     stop: () => server.stdin.end(),
   }
 }
@@ -31,6 +36,14 @@ function descendantsOf(pid) {
     return children.flatMap(child => [Number(child), ...descendantsOf(child)])
   } catch {
     return [] // it has ended meanwhile
+  }
+}
+
+function servesConnection(pid) {
+  try {
+    return /^sshd[-\w]*: anna/.test(readFileSync(`/proc/${pid}/cmdline`, 'utf8'))
+  } catch {
+    return false // it has ended meanwhile
   }
 }
 

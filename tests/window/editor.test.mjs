@@ -1,0 +1,176 @@
+// Files of both sides in the editor, typed into with real keys.
+import assert from 'node:assert/strict'
+import { chmodSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { after, before, test } from 'node:test'
+
+import { until } from './driver.mjs'
+import { becomes, fill, startSides } from './file-sides.mjs'
+import { focusIsOn, press, stripIs, write } from './person.mjs'
+import { onRow, openFiles, panelShows } from './transfer-panel.mjs'
+
+let sides, window, line, here, there
+
+before(async () => {
+  ;({ window, line, here, there } = sides = await startSides())
+  here.folder += '/work'
+  fill(here.folder, { 'notes.txt': 'one two one\n' })
+  fill(there.folder, { 'app.py': 'import os\r\n', hosts: 'first\n', image: 'a\0b' })
+  await openFiles(sides)
+})
+after(() => sides.stop())
+
+const onServer = name => readFileSync(`${there.folder}/${name}`, 'utf8')
+const hasText = text =>
+  becomes(() => window.run(() => document.querySelector('.cm-content')?.innerText.trim()), text)
+const inEditor = () => focusIsOn(window, 'Text of the file')
+
+async function edit(pane, name) {
+  await onRow(window, pane, name, 'F4')
+  await inEditor()
+}
+
+async function closeTab(...left) {
+  press('ctrl+shift+w')
+  await stripIs(window, ...left)
+}
+
+test('the editor is loaded when it is needed, and saves only what was changed', async () => {
+  assert.equal(
+    await window.run(() =>
+      [...document.styleSheets].some(({ ownerNode }) => /\.cm-/.test(ownerNode.textContent)),
+    ),
+    false,
+  )
+  await window.run(() => {
+    globalThis.violations = []
+    addEventListener('securitypolicyviolation', event => violations.push(event.violatedDirective))
+  })
+  const { ino } = statSync(`${there.folder}/app.py`)
+  await edit(there, 'app.py')
+  // "import" takes a colour of its own once the language is there.
+  await until(() =>
+    window.run(() => {
+      const word = document.querySelector('.cm-line span')
+      return word && getComputedStyle(word).color !== getComputedStyle(word.parentElement).color
+    }),
+  )
+  press('ctrl+s', 'End', 'Return')
+  write('pass')
+  await stripIs(window, 'lab', 'app.py, unsaved*')
+  assert.equal(statSync(`${there.folder}/app.py`).ino, ino)
+  press('ctrl+s')
+  await stripIs(window, 'lab', 'app.py*')
+  assert.equal(onServer('app.py'), 'import os\r\npass\r\n')
+  assert.deepEqual(await window.run(() => violations), [])
+
+  await window.reload()
+  await hasText('import os\npass')
+  await inEditor()
+  await closeTab('lab*')
+})
+
+test('a file that has changed on the server is overwritten only when one says so', async () => {
+  const saveOver = async text => {
+    writeFileSync(`${there.folder}/hosts`, text)
+    press('ctrl+s')
+    await window.sees('Changed on the server since you opened it')
+    await focusIsOn(window, 'Cancel')
+  }
+  await edit(there, 'hosts')
+  write('mine ')
+  await saveOver('theirs\n')
+  press('Return')
+  await inEditor()
+  await hasText('mine first')
+
+  await saveOver('theirs\n')
+  await window.click('button', 'Load again')
+  await hasText('theirs')
+  await inEditor()
+  press('ctrl+Home')
+  write('mine ')
+  await saveOver('theirs again\n')
+  await window.click('button', 'Overwrite')
+  await stripIs(window, 'lab', 'hosts*')
+  assert.equal(onServer('hosts'), 'mine theirs\n')
+})
+
+test('a save that fails keeps the text, and one after a reconnect arrives', async () => {
+  await inEditor()
+  chmodSync(there.folder, 0o500)
+  write('1 ')
+  press('ctrl+s')
+  await window.sees('Not saved. Failed to write file')
+  chmodSync(there.folder, 0o700)
+  line.killConnections()
+  await until(() => line.open() === 0)
+  press('ctrl+s')
+  await window.sees('The connection to the server was lost')
+  await stripIs(window, 'lab, ended', 'hosts, unsaved*')
+
+  await window.click('button', 'Reconnect')
+  await inEditor()
+  press('ctrl+s')
+  await stripIs(window, 'lab', 'hosts*')
+  assert.equal(onServer('hosts'), 'mine 1 theirs\n')
+})
+
+test('another editor of the same file loads it again, or says so when it holds changes', async () => {
+  await openFiles(sides)
+  await edit(there, 'hosts')
+  write('2 ')
+  press('ctrl+s')
+  await stripIs(window, 'lab', 'hosts', 'lab (1)', 'hosts*')
+  press('alt+2')
+  await stripIs(window, 'lab', 'hosts*', 'lab (1)', 'hosts')
+  await hasText('2 mine 1 theirs')
+  await inEditor()
+  write('unsaved')
+
+  press('alt+4')
+  await stripIs(window, 'lab', 'hosts, unsaved', 'lab (1)', 'hosts*')
+  await inEditor()
+  write('3 ')
+  press('ctrl+s')
+  await stripIs(window, 'lab', 'hosts, unsaved', 'lab (1)', 'hosts*')
+  press('alt+2')
+  await window.sees('This file was saved in another editor.')
+  press('ctrl+shift+w')
+  await window.sees('The unsaved changes in hosts will be lost.')
+  await window.click('button', 'Close anyway')
+  await stripIs(window, 'lab', 'lab (1)*', 'hosts')
+})
+
+test('what is no text can be downloaded instead', async () => {
+  await onRow(window, there, 'image', 'F4')
+  await window.sees('File appears to be binary and cannot be edited as text.')
+  await focusIsOn(window, 'Download')
+  press('Return')
+  await panelShows(window, /^image Done/)
+  assert.equal(readFileSync(`${here.folder}/image`, 'utf8'), 'a\0b')
+  press('alt+1')
+  await here.shows(['image', 'notes.txt'])
+})
+
+test('a local file opens in a dialog that finds, replaces, and asks before it drops changes', async () => {
+  await edit(here, 'notes.txt')
+  press('ctrl+f')
+  await focusIsOn(window, 'Find')
+  write('one')
+  await window.sees('2 matches')
+  await window.type('Replace with', '1')
+  await window.click('button', 'Replace all')
+  await hasText('1 two 1')
+  press('Escape')
+  await inEditor()
+  press('Escape')
+  await window.sees('Close notes.txt without saving?')
+  await focusIsOn(window, 'Cancel')
+  press('Return')
+  await inEditor()
+  press('ctrl+s')
+  await becomes(() => readFileSync(`${here.folder}/notes.txt`, 'utf8'), '1 two 1\n')
+  await until(() => window.run(() => !document.querySelector('[role=dialog] [aria-label="Unsaved changes"]')))
+  press('Escape')
+  await here.hasKeys()
+})

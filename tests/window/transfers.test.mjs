@@ -1,0 +1,161 @@
+// Files on their way between the two sides, as the panel shows them.
+import assert from 'node:assert/strict'
+import { randomBytes } from 'node:crypto'
+import { existsSync, readFileSync, statSync, symlinkSync, utimesSync } from 'node:fs'
+import { after, afterEach, before, test } from 'node:test'
+
+import { until } from './driver.mjs'
+import { fill, holds, startSides } from './file-sides.mjs'
+import { focusIsOn, press } from './person.mjs'
+import { onRow, openFiles, panelShows, rowsOf, transfer } from './transfer-panel.mjs'
+
+let sides, window, line, here, there
+const large = randomBytes(16 << 20)
+const slowly = 250_000
+
+before(async () => {
+  ;({ window, line, here, there } = sides = await startSides())
+  await openFiles(sides)
+})
+after(() => sides.stop())
+
+/** Each test has two new folders. */
+let local, remote
+let folders = 0
+async function begin(localFiles, remoteFiles, prepare = () => {}) {
+  ++folders
+  ;[local, remote] = [here, there].map(({ folder }) => `${folder}/${folders}`)
+  fill(local, { './': '', ...localFiles })
+  fill(remote, { './': '', ...remoteFiles })
+  prepare()
+  await window.run(list => document.querySelector(list).focus(), here.list)
+  await here.goTo(local)
+  press('Tab')
+  await there.goTo(remote)
+}
+afterEach(async () => {
+  line.rate = { up: Infinity, down: Infinity }
+  await window.click('button', /failed/.test(await panelText()) ? 'Clear, 1 failed' : 'Clear')
+  await panelShows(window)
+})
+
+const panelText = () => window.run(() => document.querySelector('section[aria-label=Transfers]').innerText)
+const read = path => readFileSync(path, 'utf8')
+const isWhole = path => assert.ok(readFileSync(path).equals(large), `${path} differs`)
+
+test('an upload shows its pace, pauses, lets one browse, outlasts the page and is checked before it is done', async () => {
+  await begin({ large }, { 'other/inside': '' })
+  line.rate = { up: slowly, down: slowly }
+  await transfer(window, here, 'large')
+  const running = /^large [\d.]+ [KM]B of 16\.0 MB [\d.]+ [KM]B\/s · \d+ (s|min) left$/
+  await panelShows(window, running)
+
+  await onRow(window, there, 'other', 'Return')
+  await there.shows(['inside'])
+  press('BackSpace')
+  await there.isIn(remote)
+
+  await window.click('button', 'Pause')
+  await panelShows(window, /^large Paused$/)
+  await window.reload()
+  await panelShows(window, /^large Paused$/)
+  await window.click('button', 'Resume')
+  await panelShows(window, running)
+
+  line.rate.up = Infinity
+  await panelShows(window, /^large Checking the copy$/)
+  line.rate.down = Infinity
+  await panelShows(window, /^large Done 16\.0 MB$/)
+  await there.shows(['other', 'large'])
+  isWhole(`${remote}/large`)
+})
+
+test('after the server was killed, a retry on the new session replaces the halves without asking', async () => {
+  await begin({ 'up/large': large }, { down: large })
+  line.rate = { up: slowly, down: slowly }
+  await transfer(window, here, 'up')
+  await transfer(window, there, 'down')
+  const halves = [`${remote}/up/large`, `${local}/down`]
+  await until(() => halves.every(path => existsSync(path) && statSync(path).size > 0))
+  line.killConnections()
+  line.rate = { up: Infinity, down: Infinity }
+  await panelShows(
+    window,
+    /^down Retry .*The connection to the server was lost$/,
+    /^up Retry 0 of 1 1 failed$/,
+  )
+
+  await window.click('button', 'Reconnect')
+  await until(() => window.run(() => !document.body.innerText.includes('Reconnect')))
+  await there.hasKeys()
+  await window.click('button', 'Retry all')
+  await panelShows(window, /^down Done/, /^up Done/)
+  halves.forEach(isWhole)
+})
+
+test('a question can wait, and one answer serves the rest of a folder', async () => {
+  const files = text => Object.fromEntries(['a', 'b', 'c', 'd'].map(name => [`site/${name}`, text]))
+  await begin({ ...files('new'), 'site/e': 'new' }, files('old'), () => {
+    for (const name of ['a', 'b', 'c']) utimesSync(`${remote}/site/${name}`, 1000, 1000)
+    utimesSync(`${local}/site/d`, 1000, 1000)
+  })
+  await transfer(window, here, 'site')
+  await focusIsOn(window, 'Keep both')
+  await panelShows(window, /^site Decide 1 of 5 4 exist already$/)
+  await window.sees('a exists already')
+  assert.match(await window.run(() => document.querySelector('[aria-label=Arriving]').innerText), /Newer/)
+  press('Escape')
+  await here.hasKeys()
+
+  press('F6')
+  await focusIsOn(window, 'Transfers')
+  press('Return')
+  await focusIsOn(window, 'Keep both')
+  press('Return')
+  await window.sees('b exists already')
+  await window.click('checkbox', 'Do the same for the rest of this folder')
+  await window.click('button', 'Overwrite if newer')
+  await panelShows(window, /^site Done, 1 skipped/)
+  assert.deepEqual(
+    ['a', 'a (1)', 'b', 'c', 'd', 'e'].map(name => read(`${remote}/site/${name}`)),
+    ['old', 'new', 'new', 'new', 'old', 'new'],
+  )
+})
+
+test('a link to a folder arrives as a folder, and what is refused says why', async () => {
+  await begin({ 'linked/file': '' }, { 'real/file': 'text' }, () => {
+    symlinkSync('real', `${remote}/link`)
+    symlinkSync('file', `${local}/linked/link`)
+  })
+  await transfer(window, there, 'link')
+  await panelShows(window, /^link Done/)
+  await here.shows(['link', 'linked'])
+  assert.equal(read(`${local}/link/file`), 'text')
+
+  await transfer(window, here, 'linked')
+  await panelShows(window, /^linked Retry .*Folder upload does not support symbolic links/, /^link Done/)
+})
+
+test('a folder that is cancelled starts no further file, and goes on when it is retried', async () => {
+  const names = Array.from({ length: 80 }, (_, i) => `small-${i}`)
+  const small = Object.fromEntries(names.map(name => [`many/${name}`, name]))
+  await begin({}, { 'many/a': large, 'many/b': large, ...small })
+  line.rate.down = slowly
+  await transfer(window, there, 'many')
+  await until(() => existsSync(`${local}/many`))
+  await holds(`${local}/many`, ['a', 'b'])
+  await window.click('button', 'Show its files')
+  await until(
+    () => rowsOf(window),
+    rows => /^a .* of 16/.test(rows[1]) && rows[3] === 'small-0 Waiting' && rows.length < 20,
+  )
+  await window.click('button', 'Hide its files')
+  await window.click('button', 'Cancel all')
+  await panelShows(window, /^many Retry Cancelled, 0 of 82$/)
+  await holds(`${local}/many`, [])
+
+  line.rate.down = Infinity
+  await window.click('button', 'Retry')
+  await panelShows(window, /^many Done/)
+  await holds(`${local}/many`, ['a', 'b', ...names])
+})
