@@ -109,6 +109,7 @@ test('a save that fails keeps the text, and one after a reconnect arrives', asyn
   await stripIs(window, 'lab, ended', 'hosts, unsaved*')
 
   await window.click('button', 'Reconnect')
+  await until(() => window.run(() => !document.body.innerText.includes('Not saved')))
   await inEditor()
   press('ctrl+s')
   await stripIs(window, 'lab', 'hosts*')

@@ -6,12 +6,12 @@ import { after, afterEach, before, test } from 'node:test'
 
 import { until } from './driver.mjs'
 import { fill, holds, startSides } from './file-sides.mjs'
-import { focusIsOn, press } from './person.mjs'
+import { focusIsOn, press, tabCalled } from './person.mjs'
 import { onRow, openFiles, panelShows, rowsOf, transfer } from './transfer-panel.mjs'
 
 let sides, window, line, here, there
 const large = randomBytes(16 << 20)
-const slowly = 250_000
+const slowly = 200_000
 
 before(async () => {
   ;({ window, line, here, there } = sides = await startSides())
@@ -76,7 +76,9 @@ test('after the server was killed, a retry on the new session replaces the halve
   await transfer(window, here, 'up')
   await transfer(window, there, 'down')
   const halves = [`${remote}/up/large`, `${local}/down`]
-  await until(() => halves.every(path => existsSync(path) && statSync(path).size > 0))
+  await until(() => halves.every(path => existsSync(path) && statSync(path).size > 300_000))
+  const session = async () => (await tabCalled(window, 'lab')).sftpSessionId
+  const lost = await session()
   line.killConnections()
   line.rate = { up: Infinity, down: Infinity }
   await panelShows(
@@ -86,7 +88,7 @@ test('after the server was killed, a retry on the new session replaces the halve
   )
 
   await window.click('button', 'Reconnect')
-  await until(() => window.run(() => !document.body.innerText.includes('Reconnect')))
+  await until(session, now => now !== lost)
   await there.hasKeys()
   await window.click('button', 'Retry all')
   await panelShows(window, /^down Done/, /^up Done/)
@@ -102,8 +104,6 @@ test('a question can wait, and one answer serves the rest of a folder', async ()
   await transfer(window, here, 'site')
   await focusIsOn(window, 'Keep both')
   await panelShows(window, /^site Decide 1 of 5 4 exist already$/)
-  await window.sees('a exists already')
-  assert.match(await window.run(() => document.querySelector('[aria-label=Arriving]').innerText), /Newer/)
   press('Escape')
   await here.hasKeys()
 
@@ -111,6 +111,8 @@ test('a question can wait, and one answer serves the rest of a folder', async ()
   await focusIsOn(window, 'Transfers')
   press('Return')
   await focusIsOn(window, 'Keep both')
+  await window.sees('a exists already')
+  assert.match(await window.run(() => document.querySelector('[aria-label=Arriving]').innerText), /Newer/)
   press('Return')
   await window.sees('b exists already')
   await window.click('checkbox', 'Do the same for the rest of this folder')

@@ -86,11 +86,11 @@ export async function clearFinished() {
   announceNow()
 }
 
-/** The oldest question that nobody has put off. */
-export const nextQuestion = () =>
-  ledger.jobs
-    .values()
-    .find(job => job.status === 'conflict' && !job.isPutOff && !ledger.putOff.has(groupOf(job)))
+/** It has a question that nobody has put off. */
+export const isAsking = (job: Job) =>
+  job.status === 'conflict' && !job.isPutOff && !ledger.putOff.has(groupOf(job)) && ledger.jobs.has(job.jobId)
+
+export const nextQuestion = () => ledger.jobs.values().find(isAsking)
 
 export async function answer(job: Job, policy: Policy, forTheRest: boolean) {
   await callCommand('sftp_resolve_conflict', { jobId: job.jobId, policy })

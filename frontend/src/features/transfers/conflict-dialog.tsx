@@ -1,4 +1,4 @@
-import { useEffect, useState, type MouseEvent } from 'react'
+import { useEffect, useRef, useState, type MouseEvent } from 'react'
 
 import { callCommand, errorText, listenEvent, useSubscription } from '@/bridge'
 import type { ConflictFileInfo, JobConflictPayload } from '@/bridge/commands.gen'
@@ -9,7 +9,7 @@ import { Dialog } from '@/ui/dialog'
 import { exactDate, exactSize, formatSize } from '../files/format'
 import { getSession } from '../files/store'
 import { useQuietKeys } from '../prompts/quiet-keys'
-import { answer, nextQuestion, putOffQuestions } from './actions'
+import { answer, isAsking, nextQuestion, putOffQuestions } from './actions'
 import { ledger, useRevision } from './ledger'
 import { groupOf, isFinished, type Job, type Policy } from './types'
 
@@ -17,23 +17,28 @@ import { groupOf, isFinished, type Job, type Policy } from './types'
 export function ConflictDialog() {
   useRevision()
   const job = nextQuestion()
-  return job && <Questions job={job} />
+  return job && <Questions oldest={job} />
 }
 
-function Questions({ job }: { job: Job }) {
+function Questions({ oldest }: { oldest: Job }) {
   // It comes unasked, and must not take keys that were meant for a terminal.
   const isQuiet = useQuietKeys()
   // The last one stays until the next is there, so that the dialog doesn't blink.
   const [shown, setShown] = useState<{ job: Job; question: JobConflictPayload }>()
+  // What somebody is looking at isn't swapped for an older question that comes late.
+  const job = isQuiet && shown && isAsking(shown.job) ? shown.job : oldest
   const { jobId } = job
 
+  const wanted = useRef(job)
+  wanted.current = job
+
   useSubscription(async () => {
+    const show = (question: JobConflictPayload | null) => {
+      if (question && wanted.current === job) setShown({ job, question })
+    }
     // The status can come before the question is stored.
-    const release = await listenEvent(`sftp-job-conflict-${jobId}`, ({ payload }) =>
-      setShown({ job, question: payload }),
-    )
-    const question = await callCommand('sftp_get_job_conflict', { jobId })
-    if (question && nextQuestion() === job) setShown({ job, question })
+    const release = await listenEvent(`sftp-job-conflict-${jobId}`, ({ payload }) => show(payload))
+    show(await callCommand('sftp_get_job_conflict', { jobId }))
     return release
   }, [jobId])
 
