@@ -51,7 +51,12 @@ export function TransferRow({
   ]
 
   return (
-    <div className={classes('flex gap-2 py-2 pr-2', row.isInner ? 'pl-9' : 'pl-3')}>
+    <div
+      className={classes(
+        'flex gap-2 py-2 pr-2',
+        row.isInner ? 'ml-5 border-l border-foreground/15 pl-7' : 'pl-3',
+      )}
+    >
       {!row.isInner && (
         <Arrow
           size={16}
