@@ -1,5 +1,6 @@
 #include "utils/json_reader.h"
 
+#include "utils/json_plain.h"
 #include "utils/json_writer.h"
 #include "utils/text.h"
 #include "utils/utf8.h"
@@ -138,8 +139,10 @@ bool Reader::measure_text(std::size_t& most) {
     if (at_ >= end_ || *at_ != '"')
         return syntax_error();
     const char* at = at_ + 1;
-    while (at < end_ && *at != '"')
-        at += *at == '\\' ? 2 : 1;
+    while (at < end_ && *at != '"') {
+        const std::size_t plain = plain_length({at, end_});
+        at += plain ? plain : *at == '\\' ? 2 : 1;
+    }
     if (at >= end_)
         return fail("unexpected end of the JSON text");
     most = at - at_ - 1;
@@ -160,7 +163,9 @@ std::size_t Reader::decode_text(char* out) {
     ++at_;
     while (*at_ != '"') {
         if (*at_ != '\\') {
-            std::size_t length = utf8_length(std::string_view(at_, end_));
+            const std::string_view rest(at_, end_);
+            const std::size_t plain = plain_length(rest);
+            const std::size_t length = plain ? plain : utf8_length(rest);
             if (!length || static_cast<unsigned char>(*at_) < 0x20)
                 return syntax_error(), 0;
             std::memcpy(out, at_, length);
@@ -269,6 +274,12 @@ bool Reader::skip(std::string_view* text) {
         break;
     }
     case Kind::text: {
+        // A plain text has nothing to check, and needs no place to be decoded in.
+        const char* behind = at_ + 1 + plain_length({at_ + 1, end_});
+        if (behind < end_ && *behind == '"') {
+            at_ = behind + 1;
+            break;
+        }
         WipedString passed;
         ok = read_text(passed);
         break;

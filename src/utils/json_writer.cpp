@@ -1,32 +1,12 @@
 #include "utils/json_writer.h"
 
+#include "utils/json_plain.h"
 #include "utils/utf8.h"
 
 #include <charconv>
 #include <cmath>
-#include <cstdint>
-#include <cstring>
 
 namespace velith::json {
-
-// How much of the text surely stands for itself, eight bytes at a time.
-static std::size_t plain_length(std::string_view text) {
-    constexpr std::uint64_t each = 0x0101010101010101;
-    std::size_t length = 0;
-    for (; length + 8 <= text.size(); length += 8) {
-        std::uint64_t bytes = 0;
-        std::memcpy(&bytes, text.data() + length, 8);
-        // The top bit of a byte says that it, or one before it, is less than the limit.
-        auto has_less = [&](std::uint64_t values, std::uint8_t limit) {
-            return (values - each * limit) & ~values;
-        };
-        const auto special = bytes | has_less(bytes, 0x20) | has_less(bytes ^ each * '"', 1) |
-                             has_less(bytes ^ each * '\\', 1);
-        if (special & each * 0x80)
-            break;
-    }
-    return length;
-}
 
 template <class Out>
 void write_text(Out& out, std::string_view text) {
@@ -34,12 +14,8 @@ void write_text(Out& out, std::string_view text) {
     out += '"';
     std::size_t plain = 0; // what stands as it is, from here
     auto flush = [&](std::size_t until) { out.append(text.data() + plain, until - plain); };
-    for (std::size_t i = plain_length(text); i < text.size();) {
+    for (std::size_t i = 0; (i += plain_length(text.substr(i))) < text.size();) {
         auto c = static_cast<unsigned char>(text[i]);
-        if (c >= 0x20 && c < 0x80 && c != '"' && c != '\\') {
-            ++i;
-            continue;
-        }
         if (c >= 0x80) {
             const auto [code_point, length] = first_code_point(text.substr(i));
             if (code_point == invalid_utf8) {

@@ -116,6 +116,16 @@ TEST(Json, EscapesWhateverStandsInALongText) {
         }
 }
 
+TEST(Json, FindsWhateverIsWrongInALongTextThatItReadsOrPassesOver) {
+    for (const std::string wrong : {"\n", "\xff", "\\x", "\""})
+        for (std::size_t place = 0; place <= 17; ++place) {
+            const std::string text = '"' + std::string(place, '!') + wrong + std::string(9, '~') + '"';
+            EXPECT_FALSE(json::read<std::string>(text)) << text;
+            EXPECT_FALSE(json::read<Point>(R"({"x":1,"unknown":)" + text + "}")) << text;
+        }
+    EXPECT_TRUE(json::read<Point>(R"({"unknown":["","a long and plain text","a long text, \"ü\""],"x":1})"));
+}
+
 TEST(Json, BrokenBytesBecomeReplacementCharacters) {
     EXPECT_EQ(json::to_text(std::string("a\xff\xe2\x82")), "\"a\uFFFD\uFFFD\"");
 }
