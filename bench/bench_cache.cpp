@@ -19,6 +19,7 @@ using namespace velith;
 namespace {
 
 constexpr int rounds = 11;
+constexpr int readings_per_round = 5;
 constexpr int hosts = 10'000;
 constexpr std::string_view insert =
     "INSERT INTO cache_encrypted_host (id, cacheOwnerUserId, source, userId, encryptedCek, cekNonce, "
@@ -174,10 +175,13 @@ int main() {
         // The first reading after so much writing pays for the memory that it gets.
         const auto read = [&] { commands.call("cache_execute_sql", single(select_all, "all")); };
         read();
-        reading.take(read);
         bare.read();
-        bare_reading.take([&] { bare.read(); });
-        plain_reading.take([&] { plain.read(); });
+        // Short and in turns, so that whatever else the machine does falls on both alike.
+        for (int turn = 0; turn < readings_per_round; ++turn) {
+            reading.take(read);
+            bare_reading.take([&] { bare.read(); });
+            plain_reading.take([&] { plain.read(); });
+        }
         commands.call("cache_execute_sql", single(remove_all, "run"));
         bare.clear();
         plain.clear();

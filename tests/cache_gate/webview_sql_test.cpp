@@ -43,6 +43,9 @@ TEST_F(WebviewSql, AnswersEveryKindOfValue) {
     EXPECT_EQ(call("SELECT 1 AS id, 0.5 AS \"a\"\"b\", CAST(x'ff' AS TEXT) AS x, ?1 AS id", "get", "[null]"),
               R"({"rows":[{"a\"b":0.5,"id":null,"x":null}],"columns":["id","a\"b","x","id"],)"
               R"("rowsAffected":0,"lastInsertRowid":null})");
+    EXPECT_EQ(call("SELECT '' AS a, x'' AS b, ?1 AS c", "get", R"(["a long text with \"ü\"\u0000"])"),
+              R"({"rows":[{"a":"","b":"","c":"a long text with \"ü\"\u0000"}],"columns":["a","b","c"],)"
+              R"("rowsAffected":0,"lastInsertRowid":null})");
     EXPECT_EQ(call("SELECT id FROM sync_queue ORDER BY id", "get"),
               R"({"rows":[{"id":1}],"columns":["id"],"rowsAffected":0,"lastInsertRowid":null})");
     EXPECT_EQ(call("SELECT id FROM sync_queue WHERE 0", "get"),
@@ -171,6 +174,18 @@ TEST_F(WebviewSql, ReportsNoWriteAsFailedThatWasDone) {
     EXPECT_EQ(database_.row<std::int64_t>("SELECT count(*) FROM sync_queue").value(), 1);
     EXPECT_EQ(call("DELETE FROM sync_queue RETURNING id", "all"),
               R"({"rows":[{"id":2}],"columns":["id"],"rowsAffected":0,"lastInsertRowid":null})");
+}
+
+TEST_F(WebviewSql, ReportsNoWriteAsDoneThatFailed) {
+    // Like a full disk, a deferred reference fails a write only when it is committed.
+    ASSERT_TRUE(database_.run_batch(
+        "ALTER TABLE cache_metadata ADD queued REFERENCES sync_queue (id) DEFERRABLE INITIALLY DEFERRED"));
+    const auto insert = "INSERT INTO cache_metadata VALUES ('a', '', ?1), ('b', '', ?1) RETURNING value";
+    for (const auto method : {"get", "all"})
+        EXPECT_EQ(call(insert, method, "[99]"), failed) << method;
+    EXPECT_EQ(call(insert, "get", "[1]"),
+              R"({"rows":[{"value":""}],"columns":["value"],"rowsAffected":0,"lastInsertRowid":null})");
+    EXPECT_EQ(database_.row<std::int64_t>("SELECT count(queued) FROM cache_metadata").value(), 2);
 }
 
 TEST_F(WebviewSql, DoesABatchWholeOrNotAtAll) {

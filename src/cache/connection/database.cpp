@@ -4,6 +4,7 @@
 
 #include <cstring>
 #include <limits>
+#include <new>
 #include <sqlite3.h>
 
 namespace velith::cache {
@@ -127,47 +128,40 @@ Result<std::int64_t, SqlError> Statement::finish() {
     return changed;
 }
 
-SqlType Statement::type(int column) const {
-    switch (sqlite3_column_type(statement_.get(), column)) {
-    case SQLITE_INTEGER: return SqlType::integer;
-    case SQLITE_FLOAT: return SqlType::real;
-    case SQLITE_TEXT: return SqlType::text;
-    case SQLITE_BLOB: return SqlType::blob;
-    default: return SqlType::null;
+SqlView Statement::view(int column) const {
+    // Each question to the statement takes SQLite's lock, those to the value don't. That is safe since only
+    // one thread at a time has the database.
+    sqlite3_value* value = sqlite3_column_value(statement_.get(), column);
+    // To be asked after the content: that decides the number of bytes.
+    const auto size = [&] { return static_cast<std::size_t>(sqlite3_value_bytes(value)); };
+    switch (sqlite3_value_type(value)) {
+    case SQLITE_INTEGER: return std::int64_t{sqlite3_value_int64(value)};
+    case SQLITE_FLOAT: return sqlite3_value_double(value);
+    case SQLITE_TEXT: {
+        const auto* text = reinterpret_cast<const char*>(sqlite3_value_text(value));
+        if (!text)
+            throw std::bad_alloc();
+        return std::string_view(text, size());
     }
-}
-
-std::int64_t Statement::integer(int column) const {
-    return sqlite3_column_int64(statement_.get(), column);
-}
-
-double Statement::real(int column) const {
-    return sqlite3_column_double(statement_.get(), column);
-}
-
-std::string_view Statement::text(int column) const {
-    // The text comes first: it decides the number of bytes.
-    const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(statement_.get(), column));
-    return {text ? text : "", static_cast<std::size_t>(sqlite3_column_bytes(statement_.get(), column))};
-}
-
-ByteView Statement::blob(int column) const {
-    const auto* bytes = static_cast<const std::uint8_t*>(sqlite3_column_blob(statement_.get(), column));
-    return {bytes, static_cast<std::size_t>(sqlite3_column_bytes(statement_.get(), column))};
+    case SQLITE_BLOB: {
+        const auto* bytes = static_cast<const std::uint8_t*>(sqlite3_value_blob(value));
+        return ByteView(bytes, size());
+    }
+    default: return std::monostate();
+    }
 }
 
 SqlValue Statement::value(int column) const {
-    switch (type(column)) {
-    case SqlType::integer: return integer(column);
-    case SqlType::real: return real(column);
-    case SqlType::text: return std::string(text(column));
-    case SqlType::blob: {
-        const ByteView bytes = blob(column);
-        return Bytes(bytes.begin(), bytes.end());
-    }
-    case SqlType::null: break;
-    }
-    return std::monostate();
+    return std::visit(
+        []<class Held>(const Held& held) -> SqlValue {
+            if constexpr (std::is_same_v<Held, std::string_view>)
+                return std::string(held);
+            else if constexpr (std::is_same_v<Held, ByteView>)
+                return Bytes(held.begin(), held.end());
+            else
+                return held;
+        },
+        view(column));
 }
 
 SqlRow Statement::row() const {
@@ -179,8 +173,7 @@ SqlRow Statement::row() const {
 
 SqlError Statement::wrong_type(int column) const {
     constexpr std::string_view names[] = {"null", "an integer", "a real number", "text", "bytes"};
-    return misuse(fmt::format("column {} holds {}", column_name(column),
-                              names[static_cast<std::size_t>(type(column))]));
+    return misuse(fmt::format("column {} holds {}", column_name(column), names[view(column).index()]));
 }
 
 template <class T>
@@ -190,31 +183,22 @@ Result<T, SqlError> Statement::read(int column) const {
         requires std::same_as<T, std::optional<typename T::value_type>>;
     };
     if constexpr (is_optional) {
-        if (type(column) == SqlType::null)
+        if (std::holds_alternative<std::monostate>(view(column)))
             return T();
         return T(TRY(read<typename T::value_type>(column)));
     } else if constexpr (std::is_same_v<T, SqlValue>) {
         return value(column);
     } else {
-        constexpr SqlType wanted = std::is_integral_v<T>            ? SqlType::integer
-                                   : std::is_same_v<T, double>      ? SqlType::real
-                                   : std::is_same_v<T, std::string> ? SqlType::text
-                                                                    : SqlType::blob;
-        if (type(column) != wanted)
+        SqlValue held = value(column);
+        auto* wanted = std::get_if<std::conditional_t<std::is_integral_v<T>, std::int64_t, T>>(&held);
+        if (!wanted)
             return Fail(wrong_type(column));
         if constexpr (std::is_same_v<T, std::int32_t>) {
-            if (!std::in_range<T>(integer(column)))
-                return Fail(misuse(fmt::format("column {} holds {}, too much for 32 bits",
-                                               column_name(column), integer(column))));
+            if (!std::in_range<T>(*wanted))
+                return Fail(misuse(
+                    fmt::format("column {} holds {}, too much for 32 bits", column_name(column), *wanted)));
         }
-        if constexpr (wanted == SqlType::integer)
-            return static_cast<T>(integer(column));
-        else if constexpr (wanted == SqlType::real)
-            return real(column);
-        else if constexpr (wanted == SqlType::text)
-            return std::string(text(column));
-        else
-            return std::get<Bytes>(value(column));
+        return static_cast<T>(std::move(*wanted));
     }
 }
 

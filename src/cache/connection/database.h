@@ -52,6 +52,7 @@ Result<T, CacheError> explain(fmt::format_string<Details..., std::string&> text,
 
 using SqlValue = std::variant<std::monostate, std::int64_t, double, std::string, Bytes>;
 using SqlRow = std::vector<SqlValue>; // all columns of a row, whatever they hold
+using SqlView = std::variant<std::monostate, std::int64_t, double, std::string_view, ByteView>;
 
 // What a statement is given for one ?N. Texts and bytes are borrowed: they must live until the statement has
 // been stepped through.
@@ -88,10 +89,8 @@ class Parameter {
 
   private:
     friend class Statement;
-    std::variant<std::monostate, std::int64_t, double, std::string_view, ByteView> value_;
+    SqlView value_;
 };
-
-enum class SqlType : std::uint8_t { null, integer, real, text, blob };
 
 class Statement {
   public:
@@ -114,11 +113,7 @@ class Statement {
     }
 
     // The row that the last step gave. What it points to is gone with the next step.
-    SqlType type(int column) const;
-    std::int64_t integer(int column) const;
-    double real(int column) const;
-    std::string_view text(int column) const;
-    ByteView blob(int column) const;
+    SqlView view(int column) const;
     SqlValue value(int column) const;
     SqlRow row() const;
 

@@ -3,6 +3,7 @@
 #include "cache/connection/transaction.h"
 #include "cache/gate/sql_gate.h"
 #include "utils/base64.h"
+#include "utils/json_plain.h"
 #include "utils/log.h"
 #include "utils/text.h"
 
@@ -46,24 +47,30 @@ class RowWriter {
     void write(WipedString& out) const {
         for (const auto& [opening, column] : members_) {
             out.append(opening.data(), opening.size());
-            write_value(out, column);
+            std::visit([&](auto value) { write_value(out, value); }, statement_.view(column));
         }
         out += '}';
     }
 
   private:
-    void write_value(WipedString& out, int column) const {
-        switch (statement_.type(column)) {
-        case SqlType::integer: return json::write_value(out, statement_.integer(column));
-        case SqlType::real: return json::write_value(out, statement_.real(column));
-        case SqlType::text:
-            if (const std::string_view text = statement_.text(column); text::is_utf8(text))
-                return json::write_text(out, text);
-            break;
-        case SqlType::blob: return json::write_text(out, base64::encode(statement_.blob(column)));
-        case SqlType::null: break;
-        }
-        out += "null";
+    static void write_value(WipedString& out, std::monostate) { out += "null"; }
+
+    static void write_value(WipedString& out, std::int64_t number) { json::write_value(out, number); }
+
+    static void write_value(WipedString& out, double number) { json::write_value(out, number); }
+
+    static void write_value(WipedString& out, ByteView bytes) {
+        json::write_text(out, base64::encode(bytes));
+    }
+
+    static void write_value(WipedString& out, std::string_view text) {
+        // Nearly all texts here are Base64, for which one look is enough.
+        if (json::plain_length(text) == text.size())
+            out.append(1, '"').append(text).append(1, '"');
+        else if (text::is_utf8(text))
+            json::write_text(out, text);
+        else
+            out += "null";
     }
 
     const Statement& statement_;
@@ -83,7 +90,12 @@ Result<SqlResult, CacheError> query(Statement statement, const std::vector<JsonP
     auto& pieces = result.rows.pieces;
     std::size_t count = 0;
     pieces.emplace_back("[");
-    while (count < most_rows && TRY(expect(statement.step(), "Failed to fetch row", "Failed to fetch row"))) {
+    const auto step = [&] { return expect(statement.step(), "Failed to fetch row", "Failed to fetch row"); };
+    // A statement that writes is stored with its last step, and only that step tells whether it was.
+    const bool must_end = !statement.is_read_only();
+    while ((count < most_rows || must_end) && TRY(step())) {
+        if (count == most_rows)
+            continue;
         if (pieces.back().size() > full_piece)
             pieces.emplace_back().reserve(piece_room);
         if (count++)
