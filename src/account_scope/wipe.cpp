@@ -46,7 +46,8 @@ Result<bool, std::string> cache_wipe_local_data(KeyManagerState& keys, cache::De
     case cache::WipeScope::everything: break;
     }
     open->reset();
-    TRY(cache::for_page(command, cache::delete_database_files(device.file())));
+    TRY(cache::for_page("cache_wipe_local_data: failed to delete cache files",
+                        cache::delete_database_files(device.file())));
     log::info("[CacheCommands] {}: local cache removed", command);
     return true;
 }

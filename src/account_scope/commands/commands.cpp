@@ -36,9 +36,10 @@ cache_apply_full_sync_snapshot(KeyManagerState& keys, cache::DeviceCache& device
     if (const auto dropped = cache::drop_foreign_personal_rows(snapshot))
         log::warn("[CacheCommands] {}: dropped {} personal row(s) not owned by {}", command, dropped,
                   snapshot.userId);
-    return cache::run_for_page(command, device.slot, [&](Database& database) {
-        return cache::apply_full_sync_snapshot_to_connection(database, std::move(snapshot));
-    });
+    return cache::run_for_page(
+        "cache_apply_full_sync_snapshot: failed", device.slot, [&](Database& database) {
+            return cache::apply_full_sync_snapshot_to_connection(database, std::move(snapshot));
+        });
 }
 
 } // namespace

@@ -1,8 +1,10 @@
 #include "cache/commands/commands.h"
 
 #include "cache/files/device_cache.h"
+#include "cache/gate/sql_gate.h"
 #include "cache/gate/webview_sql.h"
 #include "cache/store/page_answer.h"
+#include "utils/text.h"
 
 namespace velith::cache {
 
@@ -25,16 +27,32 @@ Result<bool, std::string> cache_is_initialized(DeviceCache& device) {
     return cache && **cache;
 }
 
+// For the log, in whole characters.
+std::string_view beginning_of(std::string_view sql) {
+    std::size_t end = std::min<std::size_t>(sql.size(), 100);
+    while (!text::is_utf8(sql.substr(0, end)))
+        --end;
+    return sql.substr(0, end);
+}
+
 Result<SqlResult, std::string> cache_execute_sql(DeviceCache& device, const std::string& sql,
                                                  const std::vector<JsonParam>& params,
                                                  const std::string& method) {
-    return run_for_page("cache_execute_sql", device.slot,
+    // What is refused anyway doesn't wait for the cache.
+    if (const auto valid = validate_sql(sql); !valid) {
+        log::warn("[CacheCommands] cache_execute_sql: SQL validation failed: {}",
+                  valid.error().user_message());
+        return Fail(valid.error().user_message());
+    }
+    log::debug("[CacheCommands] cache_execute_sql: method={}, sql={}", method, beginning_of(sql));
+    return run_for_page("SQL execution error", device.slot,
                         [&](Database& database) { return run_webview_sql(database, sql, params, method); });
 }
 
 Result<std::vector<SqlResult>, std::string>
 cache_execute_sql_batch(DeviceCache& device, const std::vector<SqlBatchStatement>& statements) {
-    return run_for_page("cache_execute_sql_batch", device.slot,
+    log::debug("[CacheCommands] cache_execute_sql_batch: {} statement(s)", statements.size());
+    return run_for_page("SQL batch error", device.slot,
                         [&](Database& database) { return run_webview_sql_batch(database, statements); });
 }
 

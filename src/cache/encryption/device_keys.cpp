@@ -2,6 +2,7 @@
 
 #include "cache/encryption/labels.h"
 #include "crypto/primitives.h"
+#include "utils/log.h"
 
 #include <algorithm>
 
@@ -40,8 +41,11 @@ std::string CachedDeviceKeys::device_id_text() const {
 CachedDeviceKeys derive_device_keys(crypto::KeyView seed) {
     const auto root = device_pseudo_random_key(seed);
     CachedDeviceKeys keys;
+    log::trace("[Encryption] Deriving device root keys (HKDF-SHA256, 10 subkeys)");
     for (const auto& [key, label] : subkeys)
         keys.*key = crypto::hkdf_expand(root, label);
+    log::trace("[Encryption] Device root keys derived successfully (10 subkeys expanded)");
+    log::trace("[Encryption] Deriving stable device ID");
     const auto id = crypto::hkdf_expand(root, labels::device_id);
     std::copy_n(id.begin(), keys.device_id.size(), keys.device_id.begin());
     return keys;
@@ -53,11 +57,16 @@ Result<std::shared_ptr<const CachedDeviceKeys>, CacheError> get_device_keys(Devi
     const auto derivation = slot.derivation_.lock();
     if (auto keys = *slot.keys_.lock())
         return keys;
+    log::info("[Encryption] Deriving device keys (first access)");
     const auto seed = slot.load_seed_();
-    if (!seed)
-        return Fail(CacheError::Encryption("Failed to load/generate device seed: " + seed.error()));
+    if (!seed) {
+        const std::string text = "Failed to load/generate device seed: " + seed.error();
+        log::error("[Encryption] {}", text);
+        return Fail(CacheError::Encryption(text));
+    }
     auto keys = std::make_shared<const CachedDeviceKeys>(derive_device_keys(seed->as_array()));
     *slot.keys_.lock() = keys;
+    log::info("[Encryption] Device keys cached successfully");
     return keys;
 }
 

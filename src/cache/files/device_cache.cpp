@@ -90,10 +90,8 @@ Result<CacheStatus, std::string> cache_init_device(DeviceCache& device, const Wa
     if (failure)
         return Fail("Failed to create app data dir: " + failure.message());
     const auto keys = get_device_keys(device.keys);
-    if (!keys) {
-        log::error("[CacheCommands] cache_init: {}", keys.error().display());
+    if (!keys)
         return Fail(keys.error().user_message());
-    }
     const CacheKey& key = (*keys)->cache_key;
     const auto file = device.file();
 
@@ -114,6 +112,7 @@ Result<CacheStatus, std::string> cache_init_device(DeviceCache& device, const Wa
         log::error(
             "[CacheCommands] cache_init: set aside + recreate also failed: {} — entering degraded mode",
             cache.error().display());
+        log::error("[CacheCommands] cache_init: entering DEGRADED MODE (no offline cache)");
         return CacheStatus::degraded;
     }
     return finalize_cache_init(std::move(*cache), device.slot);

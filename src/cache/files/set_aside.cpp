@@ -159,13 +159,17 @@ Result<void, CacheError> delete_database_files(const path& file) {
         log::error("[CacheConnection] Failed to delete {} database file(s) set aside", left);
         return Fail(CacheError::Database("Failed to delete a database set aside"));
     }
-    if (::unlink(file.c_str()) < 0 && errno != ENOENT) {
+    if (::unlink(file.c_str()) == 0) {
+        log::debug("[CacheConnection] Deleted main database file");
+    } else if (errno != ENOENT) {
         const std::string text = "Failed to delete database: " + IoError::last().text;
         log::error("[CacheConnection] {}", text);
         return Fail(CacheError::Database(text));
     }
-    ::unlink(with_suffix(file, "-wal").c_str());
-    ::unlink(with_suffix(file, "-shm").c_str());
+    if (::unlink(with_suffix(file, "-wal").c_str()) == 0)
+        log::debug("[CacheConnection] Deleted WAL file");
+    if (::unlink(with_suffix(file, "-shm").c_str()) == 0)
+        log::debug("[CacheConnection] Deleted SHM file");
     return {};
 }
 

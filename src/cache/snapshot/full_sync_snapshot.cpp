@@ -306,8 +306,11 @@ apply_full_sync_snapshot_to_connection(Database& database, FullSyncSnapshotPaylo
         return outcome;
     }
     TRY(transaction.commit());
-    log::info("[CacheCommands] cache_apply_full_sync_snapshot: COMMIT {} result={}", scope,
-              json::to_text(*outcome));
+    log::info("[CacheCommands] cache_apply_full_sync_snapshot: COMMIT {} counts={{vault_keys:{}, "
+              "identities:{}, hosts:{}, folders:{}, fingerprints:{}, team_keys:{}, sync_state_rows:{}}}",
+              scope, outcome->vaultKeysWritten, outcome->identitiesWritten, outcome->hostsWritten,
+              outcome->foldersWritten, outcome->fingerprintsWritten, outcome->teamKeysWritten,
+              outcome->syncStateRowsWritten);
     return outcome;
 }
 

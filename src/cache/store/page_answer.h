@@ -9,9 +9,9 @@
 namespace velith::cache {
 
 template <class T>
-Result<T, std::string> for_page(std::string_view command, Result<T, CacheError> result) {
+Result<T, std::string> for_page(std::string_view log_text, Result<T, CacheError> result) {
     if (!result) {
-        log::error("[CacheCommands] {}: {}", command, result.error().display());
+        log::error("[CacheCommands] {}: {}", log_text, result.error().display());
         return Fail(result.error().user_message());
     }
     if constexpr (std::is_void_v<T>)
@@ -22,16 +22,18 @@ Result<T, std::string> for_page(std::string_view command, Result<T, CacheError> 
 
 // Runs work(Database&) on the cache, which must be open.
 template <class Work>
-auto run_for_page(std::string_view command, CacheSlot& slot, Work&& work)
+auto run_for_page(std::string_view log_text, CacheSlot& slot, Work&& work)
     -> Result<typename std::invoke_result_t<Work, Database&>::value_type, std::string> {
     const auto cache = slot.read();
-    if (!*cache)
-        return for_page(command, std::invoke_result_t<Work, Database&>(Fail(CacheError::InvalidState(
-                                     "Cache not initialized. Call cache_init first."))));
+    if (!*cache) {
+        log::error("[CacheCommands] Cache not initialized");
+        return for_page(log_text, std::invoke_result_t<Work, Database&>(Fail(CacheError::InvalidState(
+                                      "Cache not initialized. Call cache_init first."))));
+    }
     try {
-        return for_page(command, (*cache)->connection.with_connection(std::forward<Work>(work)));
+        return for_page(log_text, (*cache)->connection.with_connection(std::forward<Work>(work)));
     } catch (const std::exception& fault) {
-        log::error("[CacheCommands] {}: {}", command, fault.what());
+        log::error("[CacheCommands] {}: {}", log_text, fault.what());
         return Fail(std::string("Task execution error: ") + fault.what());
     }
 }
