@@ -1,7 +1,9 @@
 #include "account_scope/wipe.h"
+#include "cache/files/pending_note.h"
 #include "cache/store/page_answer.h"
 #include "support/cache_rows.h"
 #include "support/temporary_folder.h"
+#include "utils/files.h"
 
 #include <gtest/gtest.h>
 #include <thread>
@@ -9,12 +11,16 @@
 namespace velith::account_scope {
 namespace {
 
-TEST(Wipe, WaitsForWhoeverUsesTheCache) {
+class Wipe : public testing::Test {
+  protected:
     const support::TemporaryFolder folder;
     const AccountScope scope;
-    KeyManagerState keys(scope);
-    cache::DeviceCache device([] { return crypto::SecureBytes(32); }, folder.path());
+    KeyManagerState keys{scope};
+    cache::DeviceCache device{[] { return crypto::SecureBytes(32); }, folder.path()};
+    const std::filesystem::path copy = folder / "cache.db.set-aside-1";
+};
 
+TEST_F(Wipe, WaitsForWhoeverUsesTheCache) {
     {
         std::vector<std::jthread> users;
         for (int i = 0; i < 4; ++i)
@@ -37,6 +43,35 @@ TEST(Wipe, WaitsForWhoeverUsesTheCache) {
     }
     EXPECT_EQ(cache_wipe_local_data(keys, device, std::nullopt), true);
     EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+}
+
+TEST_F(Wipe, LeavesEveryFileWhileACopyOwesRows) {
+    ASSERT_TRUE(cache_init_device(device));
+    ASSERT_TRUE(replace_file(copy, "rows"));
+    ASSERT_TRUE(cache::write_pending_note(copy, {.groups = {"local_vault"}}));
+    EXPECT_EQ(cache_wipe_local_data(keys, device, std::nullopt), false);
+    EXPECT_EQ(cache_wipe_local_data(keys, device, "u1"), false);
+    EXPECT_EQ(read_file(copy), "rows");
+    EXPECT_EQ(read_file(copy.native() + ".pending"),
+              R"({"groups":["local_vault"],"removedAccounts":["u1"]})");
+    EXPECT_TRUE(*device.slot.read());
+}
+
+TEST_F(Wipe, KeepsTheCacheWhenACopyCanNotBeDeleted) {
+    ASSERT_TRUE(cache_init_device(device));
+    std::filesystem::create_directory(copy);
+    EXPECT_EQ(cache_wipe_local_data(keys, device, "u1"), Fail(std::string("Cache operation failed.")));
+    EXPECT_TRUE(std::filesystem::exists(device.file()));
+    EXPECT_FALSE(*device.slot.read());
+}
+
+TEST_F(Wipe, DeletesNothingWithoutALookIntoTheCache) {
+    std::filesystem::create_directory(device.file());
+    ASSERT_TRUE(replace_file(copy, "rows"));
+    EXPECT_EQ(cache_wipe_local_data(keys, device, "u1"),
+              Fail(std::string(
+                  "The local cache could not be opened to check for other accounts; nothing was deleted")));
+    EXPECT_EQ(read_file(copy), "rows");
 }
 
 } // namespace

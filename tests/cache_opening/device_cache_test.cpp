@@ -1,9 +1,11 @@
 #include "cache/files/device_cache.h"
 #include "support/temporary_folder.h"
+#include "utils/descriptor.h"
 #include "utils/files.h"
 
 #include <atomic>
 #include <gtest/gtest.h>
+#include <sys/inotify.h>
 #include <thread>
 
 namespace velith::cache {
@@ -52,6 +54,50 @@ TEST_F(FirstOpening, IsDoneOnceForAllThreads) {
             return database.rows<std::string>("SELECT key FROM cache_metadata WHERE value = '' ORDER BY key");
         });
     EXPECT_EQ(rows, (std::vector<std::string>{"0", "1", "2", "3", "4", "5", "6", "7"}));
+}
+
+TEST_F(FirstOpening, IsTheOnlyOneThatAsksTheKeyringOrOpensAFile) {
+    std::filesystem::create_directory(device_.folder);
+    const Descriptor watch(inotify_init1(IN_NONBLOCK | IN_CLOEXEC));
+    ASSERT_GE(inotify_add_watch(watch.get(), device_.folder.c_str(), IN_OPEN), 0);
+    const auto has_opened_files = [&] {
+        bool any = false;
+        for (char events[4096]; ::read(watch.get(), events, sizeof events) > 0;)
+            any = true;
+        return any;
+    };
+    ASSERT_EQ(init(), CacheStatus::ready);
+    EXPECT_TRUE(has_opened_files());
+    for (int i = 0; i < 1000; ++i)
+        ASSERT_EQ(init(), CacheStatus::ready);
+    EXPECT_FALSE(has_opened_files());
+    EXPECT_EQ(seeds_read_, 1);
+}
+
+TEST_F(FirstOpening, GivesNobodyACacheWithoutItsSchemaAndGuards) {
+    const std::pair<const char*, const char*> damages[] = {
+        {"DROP TABLE sync_state; CREATE TABLE sync_state (other)", "no such column"},
+        {"DROP TABLE cache_metadata; CREATE VIEW cache_metadata (key, value) AS SELECT 1, 2;"
+         "CREATE TRIGGER swallow INSTEAD OF INSERT ON cache_metadata BEGIN SELECT 1; END",
+         "Failed to install the back-end-only guards: "},
+    };
+    for (const auto& [damage, reason] : damages) {
+        SCOPED_TRACE(damage);
+        ASSERT_EQ(init(), CacheStatus::ready);
+        ASSERT_TRUE(with_cache(device_.slot, [&](Database& database) -> Result<void, CacheError> {
+            return database.run_batch(damage);
+        }));
+        *device_.slot.write() = std::nullopt;
+
+        const auto status = init();
+        ASSERT_FALSE(status);
+        EXPECT_TRUE(status.error().starts_with("Failed to initialize schema: ")) << status.error();
+        EXPECT_TRUE(status.error().contains(reason)) << status.error();
+        EXPECT_FALSE(*device_.slot.read());
+        // SQLite removes its log when the last connection closes.
+        EXPECT_FALSE(std::filesystem::exists(device_.folder / "cache.db-wal"));
+        std::filesystem::remove(device_.file());
+    }
 }
 
 TEST_F(FirstOpening, TellsForTheWholeRunThatTheCacheWasReplaced) {

@@ -2,6 +2,7 @@
 #include "utils/base64.h"
 
 #include <cstdio>
+#include <cstdlib>
 #include <gtest/gtest.h>
 
 // Against the keyring of the private desktop, which other programs look into and lock.
@@ -88,6 +89,17 @@ TEST_F(KeyringTest, DrawsNoSeedWhileTheUserKeepsItLocked) {
     EXPECT_EQ(load_or_generate_device_seed().error(), "Failed to unlock collection: it stays locked");
     unlock();
     EXPECT_EQ(*load_or_generate_device_seed(), *seed);
+}
+
+// In a new process, since one that has found the bus keeps it.
+TEST(KeyringDeathTest, SaysThatThereIsNone) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto ask_without_bus = [] {
+        setenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/dev/null", 1);
+        std::fputs(load_or_generate_device_seed().error().c_str(), stderr);
+        std::_Exit(0);
+    };
+    EXPECT_EXIT(ask_without_bus(), testing::ExitedWithCode(0), "Failed to connect to Secret Service: .");
 }
 
 TEST_F(KeyringTest, MakesNoCollectionOfItsOwn) {

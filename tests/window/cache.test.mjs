@@ -13,7 +13,11 @@ const key = '12dc1c9152054e535952fbb7c88e1c8671f50b21caa9d8c1258a4debf7250571'
 const fromOutside = (...sql) => run(process.env.QUERY, [`${data}/cache.db`, key, ...sql]).split('\n')
 
 let window
-const start = async (...args) => void (window = await openWindow(...args))
+async function start(...args) {
+  window = await openWindow(...args)
+  // The page looks into the cache as it starts, which would make a wiped one anew.
+  await window.canBeUsed()
+}
 before(() => start())
 after(() => window.close())
 

@@ -22,6 +22,7 @@ test('commands answer, and refuse wrong arguments in words', async () => {
   const bytes = await window.call('generate_random_bytes', { length: 16 })
   assert.equal(bytes.length, 16)
   assert.ok(bytes.every(byte => Number.isInteger(byte) && byte >= 0 && byte < 256))
+  assert.deepEqual(await window.call('generate_random_bytes', { length: 0 }), [])
   const refused = 'invalid args `length` for command `generate_random_bytes`: '
   for (const [args, text] of [
     [{}, `${refused}command generate_random_bytes missing required key length`],

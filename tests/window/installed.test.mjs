@@ -38,6 +38,14 @@ test('it has neither the door for a driver nor the calls by hand', () => {
   assert.deepEqual(has(installed), [false, false])
 })
 
+test("it keeps its SQLite from the web view, which brings the system's", () => {
+  const exported = execFileSync('llvm-nm-19', ['-D', '--defined-only', installed], {
+    encoding: 'utf8',
+    maxBuffer: Infinity,
+  })
+  assert.equal(exported.match(/ sqlite3_\w+/g), null)
+})
+
 test('nothing flashes between the empty desktop and the first page', async t => {
   // The desktop is black and the empty window 0d0c0b, from which the page may fade in.
   const page = '111217'
