@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest'
+
+import schema from '../../../../src/cache/schema.sql?raw'
+import { useAccount, type Account } from '../account/store'
+import { overridesTable, removing, removingOverrides, resealing } from './records'
+import type { RecordTable, SealedRow, Statement } from './records'
+
+function columnsOf(table: string): string[] {
+  const [, definition = ''] = schema.match(new RegExp(`CREATE TABLE \`${table}\` \\(([^;]*);`)) ?? []
+  return definition.match(/(?<=^ *`)\w+/gm) ?? []
+}
+
+// The compiler sees to it that no table and no member of a row is missing here.
+const everywhere: { [Member in keyof SealedRow]-?: boolean } = {
+  id: true,
+  userId: true,
+  teamId: true,
+  personalWorkspaceId: true,
+  favorite: true,
+  createdAt: true,
+  updatedAt: true,
+  encryptedCek: true,
+  cekNonce: true,
+  encryptedPayload: true,
+  payloadNonce: true,
+  payloadAad: true,
+  folderId: false,
+  parentId: false,
+  sortOrder: false,
+  lastUsedAt: false,
+}
+const ownMembers: Record<RecordTable, (keyof SealedRow)[]> = {
+  cache_encrypted_host: ['folderId', 'sortOrder', 'lastUsedAt'],
+  cache_encrypted_folder: ['parentId', 'sortOrder'],
+  cache_encrypted_keys: ['lastUsedAt'],
+  cache_encrypted_identity: ['lastUsedAt'],
+}
+const tables = Object.keys(ownMembers) as RecordTable[]
+
+test.each(tables)('the rows of %s have the columns of the schema', table => {
+  const common = Object.entries(everywhere).flatMap(([name, isCommon]) => (isCommon ? name : []))
+  expect(columnsOf(table)).toEqual(expect.arrayContaining([...common, ...ownMembers[table]]))
+})
+
+// SQLite takes a quoted name that it doesn't know for a text: such a statement would do nothing, in silence.
+test('statements name no other columns than the schema', () => {
+  useAccount.setState({ account: { userId: 'u1' } as Account })
+  const sealed = { encryptedCek: '', cekNonce: '', encryptedPayload: '', payloadNonce: '', payloadAad: '' }
+  const check = (table: string, { sql }: Statement) => {
+    const named = [...sql.matchAll(/"(\w+)"/g)].map(([, name]) => name)
+    expect(columnsOf(table), sql).toEqual(expect.arrayContaining(named))
+  }
+  for (const table of tables) {
+    check(table, resealing(table, 'a', sealed))
+    check(table, removing(table, 'a'))
+  }
+  check(overridesTable, removingOverrides('hostId', 'a'))
+  check(overridesTable, removingOverrides('identityId', 'a'))
+})
