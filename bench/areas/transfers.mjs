@@ -1,7 +1,7 @@
 // What transfers cost the page.
 import { truncateSync } from 'node:fs'
 
-import { counting, pause, printCount } from '../page.mjs'
+import { counting, pause, printCount, until } from '../page.mjs'
 
 const { fill, startSides } = await import('../../tests/window/file-sides.mjs')
 const { openFiles, rowsOf, transfer } = await import('../../tests/window/transfer-panel.mjs')
@@ -14,11 +14,11 @@ fill(here.folder, { large: '', ...Object.fromEntries(small) })
 truncateSync(`${here.folder}/large`, 1 << 30)
 await openFiles(sides)
 
-/** From the moment at which its row shows until it is done. */
+/** From the moment at which it is queued until it is done. */
 async function upload(name) {
   await transfer(window, here, name)
   const newestRow = async () => (await rowsOf(window)).find(row => row.startsWith(name)) ?? ''
-  while (!(await newestRow())) await pause(20)
+  await until(newestRow, row => row && !row.includes('Reading the folder'))
   const start = performance.now()
   const counts = await counting(window, async () => {
     for (let row = ''; !row.includes('Done'); await pause(200)) {

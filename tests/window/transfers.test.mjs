@@ -35,11 +35,16 @@ async function begin(localFiles, remoteFiles, prepare = () => {}) {
 }
 afterEach(async () => {
   line.rate = { up: Infinity, down: Infinity }
-  await window.click('button', /failed/.test(await panelText()) ? 'Clear, 1 failed' : 'Clear')
-  await panelShows(window)
+  // The foot of the panel can be drawn a moment after its rows.
+  await until(() =>
+    window.run(() => {
+      const clear = document.querySelector('[aria-label=Transfers] footer button:last-child')
+      clear?.click()
+      return clear === null
+    }),
+  )
 })
 
-const panelText = () => window.run(() => document.querySelector('section[aria-label=Transfers]').innerText)
 const read = path => readFileSync(path, 'utf8')
 const isWhole = path => assert.ok(readFileSync(path).equals(large), `${path} differs`)
 
@@ -136,6 +141,7 @@ test('a link to a folder arrives as a folder, and what is refused says why', asy
 
   await transfer(window, here, 'linked')
   await panelShows(window, /^linked Retry .*Folder upload does not support symbolic links/, /^link Done/)
+  await window.find('button', 'Clear, 1 failed')
 })
 
 test('a folder that is cancelled starts no further file, and goes on when it is retried', async () => {

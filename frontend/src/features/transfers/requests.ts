@@ -55,7 +55,9 @@ export async function send(requests: Request[], fulfil: Fulfil) {
     inTurn(requests.filter(({ isDir }) => isDir)),
     inTurn(requests.filter(({ isDir }) => !isDir)),
   ])
-  await Promise.all([...new Set(requests.map(({ sessionId }) => sessionId))].map(readList))
+  // Each folder has read the list already.
+  const files = requests.filter(({ isDir }) => !isDir)
+  await Promise.all([...new Set(files.map(({ sessionId }) => sessionId))].map(readList))
 }
 
 async function sendOne(request: Request, fulfil: Fulfil): Promise<void> {
