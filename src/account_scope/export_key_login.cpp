@@ -46,6 +46,7 @@ Result<KeyManagerState::Lock, Refusal> login_with_export_key(KeyManagerState& ke
     const auto nonce = crypto::as_fixed<crypto::Nonce>(*nonce_bytes);
     if (!nonce)
         return Fail(CryptoError::InvalidNonce("DEK nonce must be 12 bytes"));
+    log::debug("[KeyManager] login_with_export_key: Deriving KEK with HKDF-SHA256(exportKey)");
     auto dek = crypto::derive_kek_and_unwrap_dek_from_export_key(export_key, *sealed, *nonce,
                                                                  {user_id, data.dekVersion});
     if (!dek)
@@ -56,6 +57,7 @@ Result<KeyManagerState::Lock, Refusal> login_with_export_key(KeyManagerState& ke
     auto manager = keys.lock();
     manager->set_session(std::move(*dek), user_id, data.dekVersion);
     if (data.encryptedSigningKey && data.signingKeyNonce) {
+        log::debug("[KeyManager] login_with_export_key: Storing signing key in session");
         const auto set =
             manager->set_verified_signing_key({*data.encryptedSigningKey, *data.signingKeyNonce}, {});
         if (!set)

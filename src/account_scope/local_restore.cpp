@@ -140,7 +140,18 @@ try_restore_local_session(const shell::App& app, const std::optional<std::string
     std::optional<SealedSigningKey> signing_key;
     if (encryption.encryptedSigningKey && encryption.signingKeyNonce)
         signing_key = {*encryption.encryptedSigningKey, *encryption.signingKeyNonce};
-    keys.lock()->set_session(std::move(dek), user_id, remembered.dekVersion, std::move(signing_key));
+    log::debug("[SEK Manager] sek_load_session: Loading DEK into KeyManagerState");
+    {
+        // The account may have been removed meanwhile. Under this lock it can't be.
+        const auto manager = keys.lock();
+        const auto still_remembered =
+            TRY(cache::with_open_store(device, [&](Database& database, const CachedDeviceKeys& device_keys) {
+                return load_verified_remembered_session(database, device_keys, remembered.userId);
+            }));
+        if (!still_remembered)
+            return LocalSessionRestoreResult{.reason = Reason::no_remembered_session};
+        manager->set_session(std::move(dek), user_id, remembered.dekVersion, std::move(signing_key));
+    }
     log::info("[SEK Manager] sek_load_session: Auto-login successful for user: {}, DEK held by the back end",
               user_id);
     TRY(cache_set_active_user_verified(keys, device, user_id));

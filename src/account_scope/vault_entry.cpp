@@ -21,12 +21,15 @@ create_vault_entry_with(const KeyManager& keys, const SecureString& payload_json
         log::error("[KeyManager] km_create_vault_entry: Not logged in");
         return Fail("Not logged in");
     }
+    log::debug("[KeyManager] km_create_vault_entry: Generating CEK");
+    log::debug("[KeyManager] km_create_vault_entry: Wrapping CEK with DEK");
     const auto key = vault::new_content_key({session->dek.as_array(), entry_id});
     if (!key) {
         log::error("[KeyManager] km_create_vault_entry: Failed to wrap CEK: {}", key.error().display());
         return Fail(key.error());
     }
 
+    log::debug("[KeyManager] km_create_vault_entry: Encrypting payload with CEK");
     // What isn't JSON is sealed all the same.
     const auto payload = json::parse(payload_json.view()).value_or(json::Value());
     const auto type = json::text_member(payload, "type").value_or("");

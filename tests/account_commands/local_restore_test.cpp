@@ -7,6 +7,8 @@
 
 #include <atomic>
 #include <fmt/format.h>
+#include <future>
+#include <semaphore>
 #include <thread>
 
 namespace velith::account_scope {
@@ -162,6 +164,25 @@ TEST_F(LocalRestore, SaysWhyAnAccountCannotComeBack) {
     }
     run("UPDATE device_state SET updatedAt = 9");
     EXPECT_EQ(restore(), refusal("tampered"));
+}
+
+TEST_F(LocalRestore, SignsNoAccountInThatWasRemovedMeanwhile) {
+    remember();
+    store({});
+    call("km_logout");
+    keyring_.restart();
+    std::binary_semaphore is_reading(0);
+    keyring_.while_loading = [&] { is_reading.release(); };
+    std::future<std::string> answer;
+    {
+        const auto keys = keys_.lock(); // as a removal holds it
+        answer = std::async(std::launch::async, [&] { return call("cache_try_restore_local_session"); });
+        is_reading.acquire();
+        run("DELETE FROM remembered_sessions"); // waits until the rows are read
+    }
+    EXPECT_EQ(answer.get(),
+              R"({"success":false,"userId":null,"snapshotJson":null,"reason":"no_remembered_session"})");
+    EXPECT_EQ(call("km_is_logged_in"), "false");
 }
 
 // Otherwise the key could land in the session of an account that signs in between.

@@ -4,7 +4,18 @@
 #include "cache/store/store.h"
 #include "calls.h"
 
+#include <atomic>
 #include <fmt/format.h>
+#include <thread>
+
+// The linker leads the program's calls of the Argon2 library through here.
+static std::atomic<int> derivations;
+extern "C" int __real_argon2_ctx(void* context, int type);
+
+extern "C" int __wrap_argon2_ctx(void* context, int type) {
+    ++derivations;
+    return __real_argon2_ctx(context, type);
+}
 
 namespace velith::account_scope {
 namespace {
@@ -53,6 +64,15 @@ class LocalVaultCommands : public AccountCommands {
 
     std::string unlock(const Vault& vault, const std::string& password) {
         return this->vault("unlock", vault, fmt::format(",'password':'{}'", password));
+    }
+
+    void remember(const Vault& vault, int dek_version) {
+        const auto session = json::read<SekSessionResult>(call("sek_store_session", user(vault)));
+        EXPECT_EQ(call("cache_store_remembered_session",
+                       fmt::format(R"({{"userId":"{}","encryptedDekLocal":"{}","sekNonce":"{}",)"
+                                   R"("dekVersion":{},"createdAt":1}})",
+                                   vault.id, session->encryptedDekLocal, session->sekNonce, dek_version)),
+                  done);
     }
 
     std::string signed_in() { return call("km_get_user_id"); }
@@ -199,20 +219,14 @@ TEST_F(LocalVaultCommands, OpenTheVaultFromItsRememberedSession) {
     const auto refusal = [](const char* reason) {
         return fmt::format(R"({{"success":false,"reason":"{}"}})", reason);
     };
-    const auto remember = [&](const Vault& vault, int dek_version) {
-        const auto session = json::read<SekSessionResult>(call("sek_store_session", user(vault)));
-        EXPECT_EQ(call("cache_store_remembered_session",
-                       fmt::format(R"({{"userId":"{}","encryptedDekLocal":"{}","sekNonce":"{}",)"
-                                   R"("dekVersion":{},"createdAt":1}})",
-                                   vault.id, session->encryptedDekLocal, session->sekNonce, dek_version)),
-                  done);
-    };
 
     EXPECT_EQ(restore(laptop), refusal("no_remembered_session"));
     unlock(laptop, "12345678");
     const auto dek = keys_.lock()->session()->dek;
     remember(laptop, 2);
     EXPECT_EQ(restore(laptop), refusal("dek_version_mismatch"));
+    EXPECT_TRUE(call("cache_load_remembered_session", user(laptop)).contains(R"("dekVersion":2)"));
+    EXPECT_TRUE(call("cache_load_remembered_session", user(unknown)).starts_with(R"("Account mismatch)"));
     remember(laptop, 1);
     for (const bool is_locked : {false, true}) {
         if (is_locked)
@@ -262,6 +276,66 @@ TEST_F(LocalVaultCommands, HoldNothingUpWhileAKeyIsDerivedAndThenLookAgain) {
         EXPECT_EQ(signed_in(), R"("u9")");
     }
     EXPECT_EQ(stored(), before);
+}
+
+TEST_F(LocalVaultCommands, OpenNoVaultThatWentAwayWhileItsKeyWasDerived) {
+    call("cache_clear_active_user"); // so that the keyring has a document, as every device's does
+    for (const std::string command : {"unlock", "recover"}) {
+        const auto laptop = create("12345678");
+        meanwhile_ = [&] { EXPECT_EQ(call("accounts_remove", user(laptop)), done); };
+        EXPECT_EQ(vault(command, laptop, words(laptop) + ",'password':'12345678'"), not_here) << command;
+        EXPECT_EQ(signed_in(), R"("Not logged in")") << command;
+    }
+    const auto moved = create("12345678");
+    meanwhile_ = [&] { record_with_server(moved.id); };
+    EXPECT_EQ(unlock(moved, "12345678"), has_server);
+    EXPECT_EQ(signed_in(), R"("Not logged in")");
+}
+
+TEST_F(LocalVaultCommands, RestoreNoVaultThatWentAwayWhileTheKeyringWasAsked) {
+    const auto laptop = create("12345678");
+    unlock(laptop, "12345678");
+    remember(laptop, 1);
+    call("km_logout");
+    keyring_.restart();
+    // From another thread: this one holds the keychain's lock, which comes after the cache's.
+    keyring_.while_loading = [&] { std::jthread([&] { run("DELETE FROM local_vault"); }).join(); };
+    EXPECT_EQ(vault("restore_session", laptop), R"({"success":false,"reason":"not_a_local_account"})");
+    EXPECT_EQ(signed_in(), R"("Not logged in")");
+}
+
+TEST_F(LocalVaultCommands, OpenWithThePasswordWhenTheKeyringHasStoppedAnswering) {
+    const auto laptop = create("12345678");
+    keyring_.refusal = "gone";
+    EXPECT_EQ(unlock(laptop, "12345678"), done);
+    EXPECT_EQ(call("cache_set_active_user_verified", user(laptop)), done);
+    EXPECT_TRUE(call("sek_store_session", user(laptop)).starts_with(R"("Failed to store SEK in keychain: )"));
+    EXPECT_EQ(signed_in(), '"' + laptop.id + '"');
+}
+
+TEST_F(LocalVaultCommands, DeriveOneKeyForEachPasswordTheyAreGiven) {
+    derivations = 0;
+    create("");
+    EXPECT_EQ(derivations, 0);
+    const auto laptop = create("12345678");
+    EXPECT_EQ(derivations, 1);
+    const std::tuple<const char*, std::string, int> rows[] = {
+        {"unlock", ",'password':'12345678'", 1},
+        {"change_password", ",'currentPassword':'12345678','newPassword':'abcdefgh'", 2},
+        {"change_password", ",'currentPassword':'abcdefgh'", 1},
+        {"change_password", ",'newPassword':'abcdefgh'", 1},
+        {"recover", words(laptop) + ",'newPassword':'12345678'", 1},
+        {"rename", ",'displayName':'Desk'", 0},
+        {"confirm_recovery", "", 0},
+    };
+    for (const auto& [command, members, count] : rows) {
+        derivations = 0;
+        EXPECT_EQ(vault(command, laptop, members), done) << command << members;
+        EXPECT_EQ(derivations, count) << command << members;
+    }
+    derivations = 0;
+    EXPECT_EQ(std::ranges::count(vault("new_recovery_key", laptop, ",'password':'12345678'"), ' '), 23);
+    EXPECT_EQ(derivations, 1);
 }
 
 TEST_F(LocalVaultCommands, LetTheFirstOfTwoPasswordChangesWin) {

@@ -2,6 +2,7 @@
 
 #include "keychain/keychain.h"
 
+#include <functional>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -31,6 +32,7 @@ class MemoryKeyring {
 
     std::map<std::string, std::string> items; // by service and account, with a blank between
     std::optional<std::string> refusal;       // while it is set, every call fails with it
+    std::function<void()> while_loading = [] {};
     int loads = 0;
     int changes = 0;
 
@@ -39,6 +41,7 @@ class MemoryKeyring {
   private:
     Result<std::optional<crypto::SecureBytes>, std::string> load(const std::string& name) {
         ++loads;
+        while_loading();
         if (refusal)
             return Fail(*refusal);
         const auto item = items.find(name);

@@ -33,6 +33,7 @@ Result<crypto::SigningKeyPair, Refusal> km_generate_signing_keypair(KeyManagerSt
 Result<void, Refusal> km_set_signing_key(KeyManagerState& keys, const std::string& encrypted_signing_key,
                                          const std::string& signing_key_nonce,
                                          const std::optional<std::string>& signing_public_key) {
+    log::debug("[KeyManager] km_set_signing_key: Setting signing key in session");
     if (encrypted_signing_key.empty() || signing_key_nonce.empty())
         return Fail("Invalid signing key data");
     return keys.lock()->set_verified_signing_key({encrypted_signing_key, signing_key_nonce},
@@ -48,6 +49,7 @@ Result<crypto::X25519KeyPair, Refusal> km_generate_x25519_keypair(KeyManagerStat
         log::error("[KeyManager] {}: User not logged in", command);
         return Fail(dek_not_loaded);
     }
+    log::debug("[KeyManager] {}: Generating keypair for user: {}", command, manager->session()->user_id);
     auto pair = crypto::generate_x25519_keypair(manager->session()->dek.as_array());
     if (!pair) {
         log::error("[KeyManager] {}: Failed to generate keypair: {}", command, pair.error().display());

@@ -21,14 +21,8 @@ Result<SekSessionResult, Refusal> sek_store_session(const shell::App& app, KeyMa
 }
 
 // The page forgets the other half at the same time, so the session key that stays behind opens nothing.
-void delete_account_sek(const shell::App& app, std::string_view command, const std::string& user_id) {
-    const auto scope = slot_scope_for_user(app, user_id);
-    const auto deleted = scope ? keychain::delete_sek(user_id, *scope) : Fail(scope.error());
-    if (deleted)
-        log::info("[SEK Manager] {}: SEK deleted from keychain", command);
-    else
-        log::warn("[SEK Manager] {}: Failed to delete SEK from keychain (may not exist): {}", command,
-                  deleted.error());
+Result<void, std::string> delete_account_sek(const shell::App& app, const std::string& user_id) {
+    return keychain::delete_sek(user_id, TRY(slot_scope_for_user(app, user_id)));
 }
 
 Result<void, Refusal> sek_clear_session(const shell::App& app, KeyManagerState& keys,
@@ -37,10 +31,17 @@ Result<void, Refusal> sek_clear_session(const shell::App& app, KeyManagerState& 
     {
         const auto manager = keys.lock();
         TRY(manager->require_user_or_signed_out(user_id));
-        if (manager->session())
+        if (manager->session()) {
+            log::debug("[SEK Manager] sek_clear_session: Clearing DEK from KeyManagerState");
             manager->clear_session_keeping({});
+        }
     }
-    delete_account_sek(app, "sek_clear_session", user_id);
+    log::debug("[SEK Manager] sek_clear_session: Deleting SEK from OS Keychain (unified vault)");
+    if (const auto deleted = delete_account_sek(app, user_id))
+        log::info("[SEK Manager] sek_clear_session: SEK deleted from keychain");
+    else
+        log::warn("[SEK Manager] sek_clear_session: Failed to delete SEK from keychain (may not exist): {}",
+                  deleted.error());
     log::info("[SEK Manager] sek_clear_session: Session cleared for user: {}", user_id);
     return {};
 }
@@ -49,7 +50,11 @@ Result<void, Refusal> sek_disable_auto_unlock(const shell::App& app, KeyManagerS
                                               const std::string& user_id) {
     log::info("[SEK Manager] sek_disable_auto_unlock: Removing SEK for user: {}", user_id);
     TRY(keys.lock()->require_user(user_id));
-    delete_account_sek(app, "sek_disable_auto_unlock", user_id);
+    if (const auto deleted = delete_account_sek(app, user_id))
+        log::info("[SEK Manager] sek_disable_auto_unlock: SEK removed from keychain for user: {}", user_id);
+    else
+        log::warn("[SEK Manager] sek_disable_auto_unlock: Failed to remove SEK (may not exist): {}",
+                  deleted.error());
     return {};
 }
 
@@ -71,6 +76,7 @@ Result<void, Refusal> cache_store_remembered_session(KeyManagerState& keys, cach
 
 Result<std::optional<cache::RememberedSessionRecord>, Refusal>
 cache_load_remembered_session(KeyManagerState& keys, cache::DeviceCache& device, const std::string& user_id) {
+    log::debug("[SecureState] cache_load_remembered_session called for user_id={}", user_id);
     TRY(ensure_cache(device));
     TRY(keys.lock()->require_user_or_signed_out(user_id));
     return with_open_store(device, [&](Database& database, const CachedDeviceKeys& device_keys) {

@@ -39,8 +39,10 @@ Result<EncryptionSetupResult, Refusal> km_rewrap_dek_with_export_key(const shell
     const auto wrap = TRY(fetch_server_dek_wrap(app, user_id));
     const auto key = TRY(decode_export_key(new_export_key, "rewrap_dek_with_export_key"));
     const auto manager = keys.lock();
-    if (!manager->session())
+    if (!manager->session()) {
+        log::error("[KeyManager] rewrap_dek_with_export_key: Not logged in");
         return Fail("Not logged in");
+    }
     TRY(manager->require_user(user_id));
     TRY(verify_current_secret(*manager, current, wrap));
     return crypto::setup_encryption_with_export_key(manager->session()->dek.as_array(), key,

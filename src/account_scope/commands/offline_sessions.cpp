@@ -52,6 +52,7 @@ Result<std::optional<std::string>, Refusal> cache_load_offline_session(const she
                                                                        KeyManagerState& keys,
                                                                        DeviceCache& device,
                                                                        const std::string& user_id) {
+    log::debug("[SecureState] cache_load_offline_session called for user_id={}", user_id);
     TRY(ensure_cache(device));
     TRY(keys.lock()->require_user_or_signed_out(user_id));
     const auto scope = TRY(slot_scope_for_user(app, user_id));

@@ -83,6 +83,9 @@ Result<void, Refusal> LocalVaults::unlock(LocalVaultUnlockInput input) {
     auto dek = TRY(open(record, std::move(input.password)));
 
     const auto keys = TRY(unless_another_is_open(input.userId));
+    // The account may have been removed or moved meanwhile. Neither happens under this lock.
+    TRY(require_still_local(input.userId));
+    TRY(load_local_vault(input.userId));
     load_local_session(*keys, std::move(dek), record);
     return {};
 }
@@ -138,10 +141,14 @@ Result<LocalVaultRestoreResult, Refusal> LocalVaults::restore_session(const std:
     const keychain::SlotScope local_slot{{"", {}}, keychain::SlotOwner::Local()};
     auto dek = TRY(unwrap_sek_session(user_id, local_slot, kept->session.encryptedDekLocal,
                                       kept->session.sekNonce, kept->session.dekVersion));
-    if (const auto keys = unless_another_is_open(user_id))
+    {
+        const auto keys = unless_another_is_open(user_id);
+        if (!keys)
+            return refuse(Reason::another_account_unlocked);
+        if (!TRY(find_local_vault(user_id))) // removed while the keyring was asked
+            return refuse(Reason::not_a_local_account);
         load_local_session(**keys, std::move(dek), kept->vault);
-    else
-        return refuse(Reason::another_account_unlocked);
+    }
     TRY(cache_set_active_user_verified(keys_, device_, user_id));
     return LocalVaultRestoreResult{.success = true};
 }
@@ -236,10 +243,14 @@ Result<KeyManagerState::Lock, Refusal> LocalVaults::unless_another_is_open(std::
     return keys;
 }
 
-Result<LocalVaultRecord, Refusal> LocalVaults::load_local_vault(const std::string& user_id) {
-    return if_there(TRY(cache::with_store(device_, [&](Database& database, const CachedDeviceKeys& keys) {
+Result<std::optional<LocalVaultRecord>, Refusal> LocalVaults::find_local_vault(const std::string& user_id) {
+    return cache::with_store(device_, [&](Database& database, const CachedDeviceKeys& keys) {
         return cache::local_vault::load(database, keys, user_id);
-    })));
+    });
+}
+
+Result<LocalVaultRecord, Refusal> LocalVaults::load_local_vault(const std::string& user_id) {
+    return if_there(TRY(find_local_vault(user_id)));
 }
 
 Result<crypto::SecureBytes, Refusal> LocalVaults::local_vault_device_key() {

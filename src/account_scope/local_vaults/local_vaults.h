@@ -99,6 +99,7 @@ class LocalVaults {
   private:
     // No other account signs in for as long as the caller keeps what this gives.
     Result<KeyManagerState::Lock, Refusal> unless_another_is_open(std::string_view user_id);
+    Result<std::optional<cache::LocalVaultRecord>, Refusal> find_local_vault(const std::string& user_id);
     Result<cache::LocalVaultRecord, Refusal> load_local_vault(const std::string& user_id);
     Result<crypto::SecureBytes, Refusal> local_vault_device_key();
     Result<bool, Refusal> device_has_room(const std::string& user_id);

@@ -39,6 +39,8 @@ Result<void, CacheError> upsert_local_account(Database& database, const CachedDe
         account.displayNameCiphertext = std::move(known->record.displayNameCiphertext);
         account.displayNameNonce = std::move(known->record.displayNameNonce);
     }
+    log::debug("[SecureState] Upserting local account: user_id={}, remembered={}, status={}", account.userId,
+               account.remembered, account.status);
     TRY(explain("Failed to upsert local account: {}",
                 write_coded_row(database, coded_sql<LocalAccountRow>().upsert, account, keys)));
     return {};
