@@ -1,5 +1,6 @@
 // Files of both sides in the editor, typed into with real keys.
 import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
 import { chmodSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
@@ -174,4 +175,24 @@ test('a local file opens in a dialog that finds, replaces, and asks before it dr
   await until(() => window.run(() => !document.querySelector('[role=dialog] [aria-label="Unsaved changes"]')))
   press('Escape')
   await here.hasKeys()
+})
+
+test('the window asks before it closes over unsaved changes', async () => {
+  await edit(here, 'notes.txt')
+  write('x')
+  await until(() =>
+    window.run(() => document.querySelector('[role=dialog] [aria-label="Unsaved changes"]') !== null),
+  )
+  const ask = async () => {
+    await window.call('plugin:window|close', { label: 'main' })
+    await window.sees('The unsaved changes in notes.txt will be lost.')
+    await focusIsOn(window, 'Cancel')
+  }
+  await ask()
+  press('Return')
+  await hasText('x1 two 1')
+
+  await ask()
+  press('Tab', 'Return')
+  await until(() => spawnSync('xdotool', ['search', '--onlyvisible', '--name', '^velith$']).status !== 0)
 })

@@ -4,7 +4,7 @@ import { callCommand } from '@/bridge'
 import { useAccount } from '../account/store'
 import { useSessionStore } from '../session/store'
 import { act, everything, queue, type Work } from './actions'
-import { currentSession, ledger } from './ledger'
+import { currentSession, ledger, useRevision } from './ledger'
 import { forgetSession, knownSessions, readList, watchSession } from './mirror'
 import { requestsFor, type Entry } from './requests'
 import { isFinished } from './types'
@@ -30,6 +30,8 @@ export function unfinishedCount(sessionId?: string): number {
   const { jobs, requests } = unfinished(sessionId)
   return new Set(jobs.map(job => job.parentBatchId ?? job.jobId)).size + requests.length
 }
+
+export const useHasUnfinished = () => useRevision(() => unfinishedCount() > 0)
 
 /** Before a session closes. A paused job that was left behind would count as an active transfer for ever. */
 export const cancelUnfinished = (sessionId?: string) => act('cancel', unfinished(sessionId))
