@@ -133,10 +133,13 @@ TEST_F(Saving, AnOriginalThatCanNeitherReturnNorGoStaysHidden) {
 TEST_F(Saving, AStepThatIsDoneTooLateCostsNeitherTheOriginalNorItsMode) {
     put("file", "old");
     for (const auto& [type, text] : {std::pair{PacketType::stat, "Failed to create temp file"},
+                                     {PacketType::open, "Failed to create temp file"},
                                      {PacketType::rename, "Failed to move the original file aside"}}) {
         support::MovedClock clock;
         ScriptedSftpServer server([&, was_late = false](SftpRequest& request) mutable {
             const bool is_late = request.type == type && !std::exchange(was_late, true);
+            if (is_late && type == PacketType::open)
+                put(fs::path(request.subject()).filename());
             if (is_late && type == PacketType::rename) {
                 auto fields = request.fields();
                 const auto from = fields.text();

@@ -96,6 +96,32 @@ TEST_F(Transfers, AFreeNameIsGivenOnceEvenBeforeItsFileIsThere) {
     EXPECT_EQ(stored("3").localPath, here_ / "a (3)");
 }
 
+TEST_F(Transfers, ANameAboutWhichTheServerIsSilentIsNotReplaced) {
+    put(here_ / "a", "new");
+    put(there_ / "a", "old");
+    put(there_ / "a (1)", "kept");
+    support::ScriptedSftpServer slow([](support::SftpRequest& request) {
+        return request.type == PacketType::stat ? std::optional(Bytes()) : std::nullopt;
+    });
+    auto& requests_clock = kept_clock();
+    const auto client = slow.client(requests_clock);
+    open_session("slow", client);
+    start(job("1", Upload, "a", Rename, "slow"));
+    slow.await(PacketType::stat);
+    support::settle(*client);
+    requests_clock.move_by(10s);
+    EXPECT_EQ(outcome("1"), "failed: IO error: Failed to create remote file: Failure");
+    EXPECT_EQ(content_of(there_ / "a (1)"), "kept");
+}
+
+TEST_F(Transfers, ALostConnectionIsNoReasonToSkipAFile) {
+    put(there_ / "a", "new", 2000);
+    put(here_ / "a", "old", 1000);
+    server_.hang_up();
+    EXPECT_EQ(run(job("1", Download, "a", OverwriteIfNewer)),
+              "failed: IO error: Failed to open remote file: The connection to the server was lost");
+}
+
 TEST_P(EitherWay, OnlyRegularFilesAreOpened) {
     const auto refusal = [](const Path& path) {
         return "failed: Invalid input: Not a regular file: " + path.native();

@@ -175,6 +175,24 @@ TEST_F(Transfers, AnUploadThatArrivesChangedIsRemoved) {
     EXPECT_FALSE(exists(there_ / "a"));
 }
 
+TEST_F(Transfers, AnUploadWhoseCloseIsRefusedIsNotDone) {
+    std::atomic<bool> is_full = true;
+    ScriptedSftpServer server([&](SftpRequest& request) -> std::optional<Bytes> {
+        if (is_full && request.type == PacketType::close)
+            return request.status(StatusCode::failure, "Disk quota exceeded");
+        return std::nullopt;
+    });
+    open_session("f", server.client());
+    put(here_ / "a", "text");
+    EXPECT_EQ(run(job("1", Upload, "a", ConflictPolicy::Skip, "f")), "failed: IO error: Disk quota exceeded");
+
+    put(there_ / "a", "te"); // what the drive has kept
+    is_full = false;
+    ASSERT_TRUE(queue_.retry_job("1"));
+    EXPECT_EQ(outcome("1"), "completed");
+    EXPECT_EQ(content_of(there_ / "a"), "text");
+}
+
 TEST_F(Transfers, ACancelWhileTheCopyIsCheckedLeavesTheWholeFile) {
     ScriptedSftpServer cancelling([&](SftpRequest& request) {
         if (request.type == PacketType::read)

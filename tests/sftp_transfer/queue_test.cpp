@@ -208,6 +208,27 @@ TEST_F(Queue, AChangeOfAccountEndsRunningJobsAndFailsThoseThatWait) {
     EXPECT_EQ(heard("waiting"), Texts{"failed"});
 }
 
+TEST_F(Queue, AnUploadThatIsCancelledWithItsSessionStillRemovesItsHalf) {
+    put(here_ / "closed", noise(900'000));
+    put(here_ / "switched", noise(900'000));
+    start_and_hold_midway(job("1", Upload, "closed"));
+    start_and_hold_midway(job("2", Upload, "switched", {}, "other"));
+    until([&] { return exists(there_ / "closed") && exists(there_ / "switched"); });
+
+    ASSERT_TRUE(queue_.cancel_job("1"));
+    const std::jthread closing([&] { EXPECT_TRUE(sessions_.close_session("s")); });
+    until([&] { return !sessions_.get_session("s"); });
+    const auto other = sessions_.get_active_sftp("other").value();
+    sessions_.close_all_for_owner(1);
+    EXPECT_TRUE(other->real_path("/"));
+
+    go_on_->set();
+    EXPECT_EQ(outcome("1"), "cancelled");
+    EXPECT_EQ(outcome("2"), "cancelled");
+    EXPECT_TRUE(is_empty(there_.path()));
+    until([&] { return !other->real_path("/"); });
+}
+
 // Above all for the thread sanitizer.
 TEST_F(Queue, TransfersListingsPausesAndAHangUpMeet) {
     const auto content = noise(2'000'000);

@@ -115,6 +115,7 @@ class Transfers : public testing::Test {
     ~Transfers() override {
         go_on_->set();
         sessions_.close_all_for_owner(1'000);
+        server_.hang_up();
         until([&] { return std::ranges::count(queue_.list_all_jobs(), Running, &TransferJob::status) == 0; });
     }
 
@@ -235,7 +236,7 @@ class Transfers : public testing::Test {
     support::MovedClock& clock_ = kept_clock(); // no job stalls because the machine is busy
     shell::App app_ = support::kept_app();
     ssh::UpdateGate& gate_ = app_.manage<ssh::UpdateGate>();
-    SftpSessionManager& sessions_ = app_.manage<SftpSessionManager>(app_, StallLimit{1s, &clock_});
+    SftpSessionManager& sessions_ = app_.manage<SftpSessionManager>(app_, StallLimit{1s, &clock_, 1min});
     TransferQueue& queue_ = sessions_.transfer_queue();
     // Shared with the handlers: a run that has stalled may outlive the test.
     const std::shared_ptr<tasks::Event> go_on_ = std::make_shared<tasks::Event>();

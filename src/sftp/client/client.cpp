@@ -68,8 +68,7 @@ Answer<std::vector<DirEntry>> read_entries(Exchange& exchange, const std::string
         // The other answers are still waited for: a server that works on several at once may have put names
         // into them. It may also refuse to be asked beyond the end.
         const auto& error = names.error();
-        const bool is_beyond_end =
-            has_ended && error.kind == SftpError::Kind::status && error.text != listing_too_large;
+        const bool is_beyond_end = has_ended && error.is_refusal() && error.text != listing_too_large;
         if (!error.is(StatusCode::end_of_file) && !is_beyond_end)
             return Fail(error);
         has_ended = true;

@@ -32,7 +32,10 @@ struct SftpError {
     std::string text;
     StatusCode status = StatusCode::ok; // of Kind::status
 
-    bool is(StatusCode code) const { return kind == Kind::status && status == code; }
+    // Only then is it known that the server hasn't done what was asked.
+    bool is_refusal() const { return kind == Kind::status; }
+
+    bool is(StatusCode code) const { return is_refusal() && status == code; }
 
     const std::string& display() const { return text; }
 };

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "error/app_error.h"
+#include "sftp/files/failure.h"
 #include "utils/log.h"
 
 namespace velith::sftp {
@@ -9,15 +10,11 @@ namespace velith::sftp {
 // phrase ("Failed to create directory"), both before the error's display text.
 template <class T>
 Result<T, std::string> answer(Result<T, AppError> result, std::string_view logged, std::string_view phrase) {
-    if (result) {
-        if constexpr (std::is_void_v<T>)
-            return {};
-        else
-            return std::move(*result);
-    }
-    const auto cause = result.error().display();
-    log::error("[SFTP] Command: {}: {}", logged, cause);
-    return Fail(std::string(phrase) + ": " + cause);
+    return reworded(std::move(result), [&](const AppError& error) {
+        const auto cause = error.display();
+        log::error("[SFTP] Command: {}: {}", logged, cause);
+        return std::string(phrase) + ": " + cause;
+    });
 }
 
 } // namespace velith::sftp

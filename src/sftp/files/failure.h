@@ -12,14 +12,26 @@ inline AppError failed_step(std::string_view operation, std::string_view what, s
     return IoError::other(fmt::format("{}: {}", what, why));
 }
 
-template <class T>
-Result<T, AppError> step(Answer<T> answer, std::string_view operation, std::string_view what) {
-    if (!answer)
-        return Fail(failed_step(operation, what, answer.error().text));
+// The value as it is, or what `reword` makes of the error.
+template <class T, class Error, class Reword>
+auto reworded(Result<T, Error> result, Reword reword) -> Result<T, std::invoke_result_t<Reword, Error&>> {
+    if (!result)
+        return Fail(reword(result.error()));
     if constexpr (std::is_void_v<T>)
         return {};
     else
-        return std::move(*answer);
+        return std::move(*result);
+}
+
+template <class T>
+Result<T, AppError> step(Answer<T> answer, std::string_view operation, std::string_view what) {
+    return reworded(std::move(answer),
+                    [&](const SftpError& error) { return failed_step(operation, what, error.text); });
+}
+
+// Opening a pipe stops a server for all later requests, and a device never ends.
+inline AppError not_a_regular_file(const std::string& path) {
+    return AppError::InvalidInput("Not a regular file: " + path);
 }
 
 } // namespace velith::sftp

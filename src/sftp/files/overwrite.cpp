@@ -79,7 +79,11 @@ Result<void, AppError> write_remote_file(SftpClient& sftp, const std::string& pa
     if (original.permissions)
         at_first.permissions = *original.permissions & ACCESSPERMS;
     const auto temporary = remote_temp_path(path);
-    auto file = TRY(step(sftp.open(temporary, OpenMode::create_new, at_first), operation, not_created));
+    auto opened = sftp.open(temporary, OpenMode::create_new, at_first);
+    // A server that is only slow still makes it.
+    if (!opened && !opened.error().is_refusal())
+        (void)sftp.remove(temporary);
+    auto file = TRY(step(std::move(opened), operation, not_created));
 
     auto saved = fill(std::move(file), content, original);
     if (saved)

@@ -12,15 +12,14 @@ constexpr std::size_t longest_text = 5 * mebibyte;
 constexpr std::size_t searched_for_nul = 8192;
 constexpr std::size_t chunk_size = 64 * 1024;
 
-// Opening a named pipe stops the server for every later request, and a device never ends. What is wrong with
-// a folder or a missing file is left for the server to say.
+// What is wrong with a folder or a missing file is left for the server to say.
 Result<RemoteFile, AppError> open_regular(SftpClient& sftp, const std::string& path, std::uint64_t most,
                                           std::string_view operation, std::string_view failure) {
     const auto found = sftp.stat(path);
     if (!found && found.error().kind == SftpError::Kind::timeout)
         return Fail(failed_step(operation, failure, found.error().text));
     if (found && !found->is_regular() && !found->is_dir())
-        return Fail(AppError::InvalidInput("Not a regular file: " + path));
+        return Fail(not_a_regular_file(path));
     auto file = TRY(step(sftp.open(path, OpenMode::read), operation, failure));
     if (found && found->size)
         file.expect_size(std::min(*found->size, most + chunk_size));

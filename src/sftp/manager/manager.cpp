@@ -79,6 +79,8 @@ Result<void, AppError> SftpSessionManager::close_session(const std::string& sess
         log::warn("[SFTP] close_session: Session {} not found", session_id);
         return Fail(unknown(session_id));
     }
+    const auto await_uploads = transfer_queue_.cancelled_uploads_of(session_id);
+    await_uploads();
     taken.mapped()->hang_up("SFTP session closed");
     log::info("[SFTP] close_session: Session {} closed (remaining: {})", session_id, remaining);
     return {};
@@ -88,12 +90,17 @@ std::vector<std::string> SftpSessionManager::close_all_for_owner(std::uint64_t e
     auto taken = std::exchange(*table_.lock(), Table{.owner_epoch = epoch}).sessions;
     transfer_queue_.cancel_running_jobs();
     std::vector<std::string> session_ids;
-    for (const auto& [id, session] : taken)
+    std::vector<std::function<void()>> uploads;
+    for (const auto& [id, session] : taken) {
         session_ids.push_back(id);
+        uploads.push_back(transfer_queue_.cancelled_uploads_of(id));
+    }
     if (!taken.empty()) {
         log::info("[SFTP] close_all_for_owner: Closing {} SFTP session(s) of the previous account",
                   taken.size());
-        tasks::spawn([taken = std::move(taken)] {
+        tasks::spawn([taken = std::move(taken), uploads = std::move(uploads)] {
+            for (const auto& await_uploads : uploads)
+                await_uploads();
             for (const auto& [id, session] : taken)
                 session->hang_up(account_switched);
         });

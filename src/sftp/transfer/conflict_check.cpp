@@ -1,6 +1,6 @@
 #include "sftp/transfer/conflict_check.h"
 
-#include "error/app_error.h"
+#include "sftp/files/failure.h"
 #include "sftp/paths/paths.h"
 #include "utils/id.h"
 
@@ -27,12 +27,8 @@ Found status_of(JobRun& run, const End& end, Links links) {
     return status;
 }
 
-bool target_exists(JobRun& run, const End& target) {
-    return status_of(run, target, target.is_local ? Links::keep : Links::follow).has_value();
-}
-
 // Takes the first free one of "name (1).ending", "name (2).ending", …
-void generate_rename_path(JobRun& run, const End& target) {
+preflight::Proceed generate_rename_path(JobRun& run, const End& target) {
     const auto [parent, name, separator] = split_parent_and_name(target.path);
     const auto dot = name.rfind('.');
     const auto stem = name.substr(0, dot == 0 ? name.npos : dot);
@@ -42,10 +38,15 @@ void generate_rename_path(JobRun& run, const End& target) {
     };
     for (int number = 1; number <= most_rename_tries; ++number) {
         const auto path = path_with(number);
-        if (!target_exists(run, {path, target.is_local}) && run.claim_destination(path))
-            return;
+        const auto taken =
+            status_of(run, {path, target.is_local}, target.is_local ? Links::keep : Links::follow);
+        if (taken || !run.claim_destination(path))
+            continue;
+        // A name that only seems free because the server was silent must not cost the file that has it.
+        return taken.error().unanswered ? preflight::Proceed{taken.error()} : preflight::Proceed{};
     }
     run.claim_destination(path_with(id::generate()));
+    return {};
 }
 
 JobConflictPayload question(const TransferJob& job, const End& source,
@@ -61,11 +62,6 @@ JobConflictPayload question(const TransferJob& job, const End& source,
     };
 }
 
-// Opening a pipe stops a server for all later requests, and a device never ends.
-preflight::Failed not_a_regular_file(const End& end) {
-    return {AppError::InvalidInput("Not a regular file: " + end.path).display()};
-}
-
 } // namespace
 
 preflight::Outcome conflict_preflight(JobRun& run) {
@@ -75,12 +71,19 @@ preflight::Outcome conflict_preflight(JobRun& run) {
     const End& source = is_upload ? local : remote;
     const End& target = is_upload ? remote : local;
 
+    const auto seen = status_of(run, source, Links::follow);
+    // Without an answer it could be a pipe, or a newer file that would be skipped and shown as done.
+    if (!seen && seen.error().unanswered) {
+        const auto& why = seen.error().unanswered->text;
+        return preflight::Failed{
+            failed_step("conflict_preflight", "Failed to open remote file", why).display()};
+    }
     // A source that is missing is told by the attempt to open it.
-    const auto own = status_of(run, source, Links::follow).value_or(FileStatus());
+    const auto own = seen.value_or(FileStatus());
     if (own.kind == Kind::folder)
         return preflight::Failed{"Directory transfer not supported yet."};
     if (own.kind == Kind::special)
-        return not_a_regular_file(source);
+        return preflight::Failed{not_a_regular_file(source.path).display()};
 
     const auto found = status_of(run, target, Links::keep);
     if (!found)
@@ -92,7 +95,7 @@ preflight::Outcome conflict_preflight(JobRun& run) {
     switch (policy) {
     case ConflictPolicy::Ask: return question(run.job, source, own.modified, target, *found);
     case ConflictPolicy::Skip: return preflight::Skip{};
-    case ConflictPolicy::Rename: generate_rename_path(run, target); return preflight::Proceed{};
+    case ConflictPolicy::Rename: return generate_rename_path(run, target);
     case ConflictPolicy::OverwriteIfNewer:
         if (!own.modified || !found->modified || *own.modified <= *found->modified)
             return preflight::Skip{};
@@ -100,7 +103,7 @@ preflight::Outcome conflict_preflight(JobRun& run) {
     case ConflictPolicy::Overwrite: break;
     }
     if (found->kind == Kind::special)
-        return not_a_regular_file(target);
+        return preflight::Failed{not_a_regular_file(target.path).display()};
     return preflight::Proceed{};
 }
 

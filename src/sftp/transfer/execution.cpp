@@ -36,12 +36,7 @@ Result<T, IoError> logged(Result<T, IoError> result, std::string_view where, std
 
 template <class T>
 Result<T, IoError> logged(const Answer<T>& answer, std::string_view where, std::string_view what) {
-    if (!answer)
-        return logged<T>(Result<T, IoError>(Fail(as_io_error(answer.error()))), where, what);
-    if constexpr (std::is_void_v<T>)
-        return {};
-    else
-        return *answer;
+    return logged(reworded(answer, as_io_error), where, what);
 }
 
 // A run that was given up as stalled may wake much later, and must leave the file to the next one.
@@ -121,8 +116,8 @@ Result<RemoteFile, AppError> create_upload_target(JobRun& run, std::optional<NoS
     auto file =
         run.sftp->open(path, found ? OpenMode::create_or_truncate : OpenMode::create_new, {}, run.stalled);
     // A server whose answer is late has made or emptied the file all the same: if we know what was there.
-    const bool was_answered = found || found.error() == NoStatus::refused;
-    if (file || (was_answered && file.error().kind != SftpError::Kind::status))
+    const bool was_answered = found || !found.error().unanswered;
+    if (file || (was_answered && !file.error().is_refusal()))
         run.set_owns_destination(true);
     return step(std::move(file), in_upload, "Failed to create remote file");
 }
@@ -194,6 +189,10 @@ Result<void, AppError> execute_job_upload(JobRun& run, std::optional<NoStatus> f
         remove_uploaded(run);
         return Fail(IoError::other("Hash mismatch after upload"));
     }
+    // A server that writes to a network drive reads back from its own memory, and may learn only now that the
+    // drive is full. Its silence says nothing against a copy that was checked.
+    if (const auto closed = target.close(run.stalled); !closed && closed.error().is_refusal())
+        TRY(logged(closed, in_upload, "Failed to flush"));
     run.set_owns_destination(false);
     log::info("[SFTP Queue] Upload job {} completed ({} bytes)", run.job.jobId, transferred);
     return {};

@@ -28,15 +28,14 @@ Found local_status(const std::string& path, Links links) {
     struct stat status;
     const auto ask = links == Links::follow ? ::stat : ::lstat;
     if (!local_fs::check_path(path) || ask(path.c_str(), &status) < 0)
-        return Fail(NoStatus::refused);
+        return Fail(NoStatus{});
     return status_from(status);
 }
 
 Found remote_status(SftpClient& sftp, const std::string& path, Links links, const std::stop_token& stop) {
     const auto attributes = links == Links::follow ? sftp.stat(path, stop) : sftp.lstat(path, stop);
     if (!attributes)
-        return Fail(attributes.error().kind == SftpError::Kind::status ? NoStatus::refused
-                                                                       : NoStatus::unanswered);
+        return Fail(attributes.error().is_refusal() ? NoStatus{} : NoStatus{attributes.error()});
     return status_from(*attributes);
 }
 

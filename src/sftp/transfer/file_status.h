@@ -18,8 +18,11 @@ FileStatus status_from(const struct stat& status);
 
 enum class Links { follow, keep };
 
-// Both count as "no file". But a server that hasn't answered may well have one.
-enum class NoStatus { refused, unanswered };
+// Counts as "no file". But a server that hasn't answered may well have one.
+struct NoStatus {
+    std::optional<SftpError> unanswered;
+};
+
 using Found = Result<FileStatus, NoStatus>;
 
 Found local_status(const std::string& path, Links links);

@@ -125,7 +125,7 @@ Answer<FileStatus> inspect_remote(SftpClient& sftp, const std::string& path, Pen
     if (own.kind != Kind::link)
         return own;
     const auto target = sftp.stat(path);
-    if (!target && target.error().kind != SftpError::Kind::status)
+    if (!target && !target.error().is_refusal())
         return Fail(target.error());
     return target && target->is_regular() ? status_from(*target) : own;
 }

@@ -17,7 +17,7 @@ void warn_cannot(std::string_view action, const TransferJob& job) {
 } // namespace
 
 TransferQueue::TransferQueue(shell::App app, ClientOfSession client_of, StallLimit stall_limit)
-    : client_of_(std::move(client_of)),
+    : client_of_(std::move(client_of)), wait_at_hang_up_(stall_limit.at_hang_up),
       state_(std::make_shared<Watched<QueueState>>(Rank::transfer_queue, std::move(app))) {
     for (auto& worker : workers_)
         worker = tasks::Task([this, stall_limit](const std::stop_token& stop) {
@@ -169,6 +169,19 @@ void TransferQueue::cancel_running_jobs() {
     ++state->owner_changes;
     for (auto& [job_id, token] : state->cancel_tokens)
         token.request_stop();
+}
+
+std::function<void()> TransferQueue::cancelled_uploads_of(const std::string& session_id) const {
+    const auto have_ended = [session_id](const QueueState& state) {
+        return std::ranges::none_of(state.transfer_slots, [&](const TransferJob& job) {
+            return job.sessionId == session_id && job.direction == SftpTransferDirection::Upload &&
+                   state.cancel_tokens.at(job.jobId).stop_requested();
+        });
+    };
+    return [queue = state_, limit = wait_at_hang_up_, have_ended] {
+        auto state = queue->lock();
+        queue->wait(state, {}, std::chrono::steady_clock::now() + limit, have_ended);
+    };
 }
 
 } // namespace velith::sftp

@@ -38,11 +38,16 @@ class TransferQueue {
     // For a change of account, once its sessions are gone.
     void cancel_running_jobs();
 
+    // For whoever hangs a session up: an upload that was cancelled still needs it to remove its half. Calling
+    // the result waits for that, a few seconds at most, and may outlast the queue.
+    std::function<void()> cancelled_uploads_of(const std::string& session_id) const;
+
   private:
     Result<void, AppError> change_job(const std::string& job_id,
                                       const std::function<void(QueueState&, StoredJob&)>& change);
 
     ClientOfSession client_of_;
+    std::chrono::seconds wait_at_hang_up_;
     SharedQueueState state_;
     std::array<tasks::Task, 2> workers_;
 };

@@ -15,6 +15,8 @@ using ClientOfSession =
 struct StallLimit {
     std::chrono::seconds time{60};
     const Clock* clock = &system_time();
+    // The same for a cancelled upload that keeps its session from being hung up. In real time.
+    std::chrono::seconds at_hang_up{5};
 };
 
 // The life of one transfer thread: runs one job after the other, until the token is asked to stop.
