@@ -23,6 +23,8 @@ export default defineConfig({
     modulePreload: { polyfill: false },
     emptyOutDir: true,
     assetsInlineLimit: 0,
+    // In kB. Nothing comes over a network.
+    chunkSizeWarningLimit: 1000,
     rolldownOptions: { input: { main: 'index.html' } },
   },
   // ctest ends what hangs; a busy machine alone must not fail a test.

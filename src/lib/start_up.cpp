@@ -141,6 +141,7 @@ void announce_tunnels(StartUp& start_up) {
 void make_cache(StartUp& start_up) {
     start_up.app.manage<cache::DeviceCache>(keychain::load_or_generate_device_seed,
                                             start_up.app.paths().data);
+    log::info("[Setup] Lazy cache state registered");
 }
 
 void make_local_vaults(StartUp& start_up) {

@@ -7,8 +7,9 @@ namespace velith::shell {
 
 // A message is "key load call command arguments", separated by NUL. Call 0 tells that a page has loaded, or,
 // with a number for arguments, how many bytes of scripts it has run.
-static constexpr std::string_view script = R"js(((key, label, leastConfirmed) => {
-  if (location.protocol === 'about:') return
+static constexpr std::string_view script = R"js(((root, key, label, leastConfirmed) => {
+  // Any program on this computer can answer under the alternative host, to which a window may go.
+  if (!location.href.startsWith(root)) return
   const port = webkit.messageHandlers.velith
   const load = crypto.getRandomValues(new Uint32Array(1))[0] + 1
   const calls = new Map(), handlers = new Map()
@@ -81,9 +82,9 @@ static constexpr std::string_view script = R"js(((key, label, leastConfirmed) =>
   post(0, '', '')
 }))js";
 
-std::string page_script(std::string_view key, std::string_view label) {
-    return std::string(script) + '(' + json::to_text(key) + ',' + json::to_text(label) + ',' +
-           std::to_string(Outbox::least_confirmed) + ");";
+std::string page_script(std::string_view root, std::string_view key, std::string_view label) {
+    return std::string(script) + '(' + json::to_text(root) + ',' + json::to_text(key) + ',' +
+           json::to_text(label) + ',' + std::to_string(Outbox::least_confirmed) + ");";
 }
 
 } // namespace velith::shell

@@ -106,7 +106,8 @@ void PageWindow::make_view(const WindowDefinition& definition) {
         g_bytes_unref(message);
     });
     webkit_user_content_manager_register_script_message_handler(content, "velith");
-    auto scripts = program_.setup.page_script + page_script(key_, state_->label);
+    auto scripts =
+        program_.setup.page_script + page_script(page_url(program_.setup, ""), key_, state_->label);
     if (program_.setup.automation)
         scripts += program_.setup.automation->page_script;
     auto* script = webkit_user_script_new(scripts.c_str(), WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,

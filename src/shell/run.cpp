@@ -2,6 +2,7 @@
 
 #include "shell/asset_answer.h"
 #include "shell/downloads.h"
+#include "shell/glib.h"
 #include "shell/main_loop.h"
 #include "shell/program.h"
 #include "shell/signals.h"
@@ -83,6 +84,20 @@ static WebKitSettings* make_settings() {
     }
     webkit_feature_list_unref(features);
     return settings;
+}
+
+// A program that isn't installed has no desktop file from which the task bar could take it.
+static void set_icon(const AssetTable& assets) {
+    constexpr int size = 64;
+    const auto picture = assets.find("/icon.png");
+    if (!picture)
+        return;
+    const ObjectOwned<GInputStream> stream(
+        g_memory_input_stream_new_from_data(picture->data(), static_cast<gssize>(picture->size()), nullptr));
+    const ObjectOwned<GdkPixbuf> icon(
+        gdk_pixbuf_new_from_stream_at_scale(stream.get(), size, size, TRUE, nullptr, nullptr));
+    if (icon)
+        gtk_window_set_default_icon(icon.get());
 }
 
 Result<Window, std::string> Program::open(const WindowDefinition& definition) {
@@ -189,6 +204,7 @@ void run(App app, Setup setup) {
     post_to_main([program] {
         for (const auto& definition : program->setup.windows)
             program->open(definition);
+        set_icon(*program->setup.assets);
         if (program->setup.ready)
             program->setup.ready();
     });

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { hash } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
@@ -75,7 +76,7 @@ test('an event reaches those who listen for it here, with its payload whole', as
     })
     await send({ kind: 'AnyLabel', label: 'other' }, 'not for us')
     await send({ kind: 'AnyLabel', label: 'main' }, { a: [null] })
-    return new Promise(done => setTimeout(() => done(heard), 50))
+    return heard
   })
   assert.deepEqual(heard, [
     ['e', "it's \\ \u2028 \0 \n </script>"],
@@ -122,8 +123,11 @@ test('no script of another origin, and none in the document, runs in the page', 
     .slice(1)
   assert.deepEqual(sources.slice(0, 2), ["'self'", "'wasm-unsafe-eval'"])
   const digests = sources.slice(2)
-  assert.ok(digests.length >= 2 && digests.every(digest => /^'sha256-.{44}'$/.test(digest)))
-  assert.deepEqual(digests, digests.toSorted())
+  const page = `${process.env.BUILD_FOLDER}/src/assets/page`
+  const ofScripts = readdirSync(page, { recursive: true })
+    .filter(name => name.endsWith('.js'))
+    .map(name => `'sha256-${hash('sha256', readFileSync(`${page}/${name}`), 'base64')}'`)
+  assert.deepEqual(digests, ofScripts.toSorted())
 })
 
 test('the page stays where it is, and the log tells who wanted to go', async () => {

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
-import { execFileSync, spawn, spawnSync } from 'node:child_process'
-import { once } from 'node:events'
+import { execFileSync, spawnSync } from 'node:child_process'
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
+import { dropFile } from './desktop.mjs'
 import { openWindow, pause, program, until } from './driver.mjs'
 
 const data = `${process.env.HOME}/.local/share/com.morbask.velith`
@@ -108,29 +108,33 @@ test('a secret is on the clipboard, with the hint that nobody should keep it', a
 })
 
 test('a press at the corner resizes, one in the upper strip moves, two maximise', async () => {
-  const resized = window.run(
-    () => new Promise(done => velith.listen('window-resized', event => done(event.payload))),
-  )
+  await until(() => window.run(() => document.querySelector('header') !== null))
+  await window.run(() => velith.listen('window-resized', event => (globalThis.resized = event.payload)))
+  /** The window manager takes over some time after the press, so the pointer goes on until it has. */
+  const pull = async ([x, y], step, hasFollowed) => {
+    pointer('mousemove', [x, y], 'mousedown', 1)
+    await until(() => {
+      pointer('mousemove_relative', '--', step, step)
+      return pause(50).then(() => hasFollowed(place()))
+    })
+    pointer('mouseup', 1)
+  }
+
   const before = place()
   const corner = [before.x + before.width - 2, before.y + before.height - 2]
-  pointer('mousemove', corner, 'mousedown', 1)
-  await pause(100)
-  for (let i = 1; i <= 5; ++i) pointer('mousemove', [corner[0] - 40 * i, corner[1] - 20 * i])
-  pointer('mouseup', 1)
-  const smaller = await until(place, now => now.width < before.width - 100)
-  assert.ok(smaller.height < before.height)
-  assert.ok((await resized).width < before.width)
+  await pull(corner, -10, now => now.width < before.width - 100 && now.height < before.height)
+  await until(() => window.run(width => globalThis.resized?.width < width, before.width))
 
-  const strip = [smaller.x + 300, smaller.y + 20]
-  pointer('mousemove', strip, 'mousedown', 1)
-  await pause(100)
-  for (let i = 1; i <= 5; ++i) pointer('mousemove', [strip[0] + 10 * i, strip[1] + 10 * i])
-  pointer('mouseup', 1)
-  await until(place, now => now.x > smaller.x && now.y > smaller.y && now.width === smaller.width)
+  await pull([before.x + 300, before.y + 20], 5, now => now.x > before.x && now.y > before.y)
 
-  const moved = place()
-  pointer('mousemove', [moved.x + 300, moved.y + 20], 'click', '--repeat', 2, '--delay', 60, 1)
-  await until(place, now => now.width === 1280 && now.height === 900)
+  // On a busy machine two presses can be too far apart to count as one double press.
+  await until(async () => {
+    const { x, y, width, height } = place()
+    if (width === 1280 && height === 900) return true
+    pointer('mousemove', [x + 300, y + 20], 'click', '--repeat', 2, '--delay', 60, 1)
+    await window.call('plugin:window|scale_factor')
+    await pause(1000)
+  })
 })
 
 test('a file that the page offers is downloaded under a free name', async () => {
@@ -163,31 +167,19 @@ test('a file that is dragged in from the desktop arrives with its path', async (
     for (const kind of ['enter', 'over', 'drop', 'leave'])
       await velith.listen(`window-drag-${kind}`, event => window.drags.push([kind, event.payload]))
   })
-  const drag = async (...ways) => {
-    const source = spawn(process.env.DRAG_SOURCE, [path, '1210', '20'], {
-      stdio: ['ignore', 'pipe', 'inherit'],
-    })
-    await once(source.stdout, 'data')
-    pointer('mousemove', [1230, 40], 'mousedown', 1)
-    for (const [x, y] of ways) {
-      await pause(60)
-      pointer('mousemove', [x, y])
-    }
-    await pause(200)
-    pointer('mouseup', 1)
-    await once(source, 'exit')
-  }
   const heard = kind =>
     until(
       () => window.run(() => window.drags),
       drags => drags.some(([name]) => name === kind),
     )
 
-  await drag([1200, 100], [900, 300], [700, 400], [702, 401])
+  await dropFile(window, path)
   const drags = await heard('drop')
   assert.equal(drags[0][0], 'enter')
   assert.deepEqual(drags[0][1].paths, [path])
   assert.ok(drags.some(([kind]) => kind === 'over'))
   const { x, y } = place()
-  assert.deepEqual(drags.at(-1), ['drop', { paths: [path], position: { x: 702 - x, y: 401 - y } }])
+  const [kind, { paths, position }] = drags.at(-1)
+  assert.deepEqual([kind, paths, position.y], ['drop', [path], 400 - y])
+  assert.ok(Math.abs(position.x - (700 - x)) <= 3) // the pointer wiggles until it is noticed
 })

@@ -1,14 +1,16 @@
 import assert from 'node:assert/strict'
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
+import { writeFileSync } from 'node:fs'
 import { test } from 'node:test'
 
-import { program, until } from './driver.mjs'
+import { openWindow, program, until } from './driver.mjs'
 
 const output = (...command) => spawnSync(command[0], command.slice(1), { encoding: 'utf8' }).stdout.trim()
 const windows = () =>
   output('xdotool', 'search', '--onlyvisible', '--name', '^velith$').split('\n').filter(Boolean)
 const pageProcess = parent => output('pgrep', '-P', String(parent), 'WebKitWebProces')
+const isRunning = pid => /^[^Z]/.test(output('ps', '-o', 'state=', '-p', pid))
 
 test('a page whose process dies is loaded again, but not for ever', async () => {
   const velith = spawn(program, { stdio: ['ignore', 'pipe', 'ignore'] })
@@ -41,6 +43,43 @@ test('a signal ends it in order, and the next start opens where it was', async (
     velith.kill('SIGTERM')
     assert.deepEqual(await ended, [0, null])
   }
+})
+
+test('without a session bus, and with its screen gone, it opens all the same', async () => {
+  const place = { x: 5000, y: 3000, width: 900, height: 600, isMaximised: false, isFullscreen: false }
+  const data = `${process.env.HOME}/.local/share/com.morbask.velith`
+  writeFileSync(`${data}/.window-state.json`, JSON.stringify({ main: place }))
+  const env = { ...process.env, DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' }
+  const velith = spawn(program, { env, stdio: ['ignore', 'pipe', 'ignore'] })
+  const ended = once(velith, 'exit')
+  let log = ''
+  velith.stdout.on('data', text => (log += text))
+  const [id] = await until(windows, found => found.length === 1)
+  assert.match(output('xdotool', 'getwindowgeometry', id), /Position: \d{1,3},\d{1,3} .*Geometry: 900x600/s)
+  await until(() => log.includes("[Instance] Other starts can't be handed over: "))
+  velith.kill('SIGINT')
+  assert.deepEqual(await ended, [0, null])
+})
+
+test('the page can end the program, and start it again', async t => {
+  const tell = async command => {
+    const window = await openWindow()
+    t.after(window.close)
+    const [id] = await until(windows, found => found.length === 1)
+    const pid = output('xdotool', 'getwindowpid', id)
+    const page = pageProcess(pid)
+    // The driver loses its window meanwhile.
+    await window.run(command => void velith.call(command), `plugin:process|${command}`).catch(() => {})
+    return { pid, page }
+  }
+  const ended = await tell('exit')
+  await until(() => !isRunning(ended.pid))
+
+  const { pid, page } = await tell('restart')
+  await until(() => ![page, ''].includes(output('pgrep', '--newest', '-P', pid, 'WebKitWebProces')))
+  await until(windows, found => found.length === 1)
+  process.kill(Number(pid))
+  await until(() => !isRunning(pid))
 })
 
 test('without a display one line says so', () => {

@@ -24,8 +24,6 @@ export type DialogKind = 'info' | 'warning' | 'error'
 
 /** The commands of the shell itself, named "plugin:namespace|command". */
 export interface ShellCommands {
-  'plugin:app|version': { args: None; answer: string }
-
   'plugin:event|listen': { args: { event: string; target: EventTarget; handler: number }; answer: number }
   'plugin:event|unlisten': { args: { event: string; eventId: number }; answer: null }
   'plugin:event|emit': { args: { event: string; payload: unknown }; answer: null }

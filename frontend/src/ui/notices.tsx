@@ -86,6 +86,8 @@ function usePlacement() {
   const [placement, setPlacement] = useState(defaultPlacement)
 
   useEffect(() => {
+    // Terminals change the page all the time: nothing watches it without need.
+    if (notices === 0) return setPlacement(defaultPlacement)
     let frame = 0
     const place = () => {
       frame = 0
