@@ -1,5 +1,6 @@
 #include "file_sessions.h"
 #include "sftp/manager/session_scripts.h"
+#include "shell/window_state.h"
 #include "support/odd_ssh_server.h"
 #include "support/ssh_server.h"
 
@@ -274,6 +275,22 @@ TEST_F(FileSessions, AreNotStoredForTheNextAccount) {
     });
     EXPECT_EQ(open("h"), discarded);
     EXPECT_TRUE(server.logs("11: Account switched"));
+    EXPECT_TRUE(files_.close_all_for_owner(sessions_.owner_epoch()).empty());
+}
+
+TEST_F(FileSessions, AreNotKeptForAPageThatIsGone) {
+    const SshServer server;
+    load_host("h", host_at(server.port()));
+    const auto page = std::make_shared<shell::WindowState>();
+    page->outbox = std::make_shared<shell::Outbox>([] {});
+    page->outbox->begin_load(1);
+    window_ = shell::Window(page, 1);
+    on_question_ = [&] {
+        page->outbox->begin_load(2);
+        answer_question();
+    };
+    EXPECT_EQ(open("h"), cancelled);
+    EXPECT_TRUE(server.logs("11: SFTP session closed"));
     EXPECT_TRUE(files_.close_all_for_owner(sessions_.owner_epoch()).empty());
 }
 

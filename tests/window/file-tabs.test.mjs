@@ -183,6 +183,24 @@ test('closing asks while a transfer is unfinished, and leaves none behind', asyn
   await until(async () => (await statusesOf(sessionId)).every(status => status === 'cancelled'))
 })
 
+test('a page that is loaded again ends the attempt that it had begun', async () => {
+  await becomes(line.open, 0)
+  line.hold()
+  press('ctrl+shift+t')
+  await focusIsOn(window, 'Find a host')
+  write('lab')
+  await until(() => window.run(() => document.activeElement.value === 'lab'))
+  press('ctrl+Return')
+  await becomes(line.open, 1)
+
+  await window.reload()
+  await window.sees('Not connected')
+  await becomes(line.open, 0)
+  line.release()
+  press('ctrl+shift+w')
+  await becomes(tabTypes, [])
+})
+
 test("a terminal's menu opens the files beside it", async () => {
   await pick(window, 'lab')
   await hasPrompt(window, 'lab')

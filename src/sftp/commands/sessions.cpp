@@ -2,18 +2,30 @@
 #include "sftp/commands/commands.h"
 #include "sftp/manager/open_session.h"
 #include "sftp/watcher/watcher.h"
+#include "shell/window_state.h"
 #include "ssh/connect/update_gate.h"
 
 namespace velith::sftp {
 
 namespace {
 
-Result<SftpSessionInfo, std::string> sftp_open_session(const shell::App& app, SftpSessionManager& sessions,
+bool page_is_gone(const shell::Window& caller) {
+    return caller.load() != 0 && !caller.state()->outbox->is_current(caller.load());
+}
+
+Result<SftpSessionInfo, std::string> sftp_open_session(const shell::App& app, const shell::Window& caller,
+                                                       SftpSessionManager& sessions,
                                                        const SftpOpenSessionInput& input) {
     TRY(app.state<ssh::UpdateGate>()->allows("SFTP session"));
     log::info("[SFTP] Command: sftp_open_session for host {}", input.hostEntryId);
-    return answer(open_session_from_input(app, sessions, input),
-                  "sftp_open_session failed for host " + input.hostEntryId, "Failed to open SFTP session");
+    auto opened = open_session_from_input(app, sessions, input);
+    // The last steps can't be cancelled, and only the answer names the session: nobody else could close it.
+    if (opened && page_is_gone(caller)) {
+        (void)sessions.close_session(opened->sessionId);
+        opened = Fail(AppError::InvalidInput("Connection cancelled"));
+    }
+    return answer(std::move(opened), "sftp_open_session failed for host " + input.hostEntryId,
+                  "Failed to open SFTP session");
 }
 
 Result<void, std::string> sftp_close_session(SftpSessionManager& sessions, FileWatcherManager& watchers,

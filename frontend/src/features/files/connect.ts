@@ -2,6 +2,7 @@ import { callCommand } from '@/bridge'
 import { toast } from '@/ui/notices'
 
 import { useAccount } from '../account/store'
+import { cancelAttempt } from '../connecting/attempts'
 import { connectorOf, hostTab, type Attempt } from '../connecting/connector'
 import { followSession as editorsFollow } from '../editor/store'
 import type { Host } from '../hosts/types'
@@ -30,6 +31,9 @@ export async function openFilesBeside(pane: Tab, host: Host): Promise<void> {
 
 async function open({ tabId, host, input, isWanted }: Attempt): Promise<void> {
   const { getTab, updateTab } = useSessionStore.getState()
+  // With this id a page that is loaded again can end the attempt.
+  await updateTab(tabId, { sshSessionId: input.connectionId })
+  if (!isWanted()) return
   const info = await callCommand('sftp_open_session', { input })
   const { sessionId, remoteHome, hostname, username, port, privilegeMode } = info
   const tab = getTab(tabId)
@@ -68,8 +72,11 @@ export async function followFileSessions() {
   await sessions.initialize()
   for (const tab of sessions.getWindowSessionTabs(sessions.getCurrentWindowId())) {
     if (tab.type !== 'sftp' || useConnectionStore.getState().getConnectionId(tab.id)) continue
-    // Nobody is left to hear the answer of its attempt.
-    if (tab.status === 'connecting') await sessions.updateTab(tab.id, { status: 'error' })
+    if (tab.status === 'connecting') {
+      // Nobody is left to hear the questions and the answer of its attempt.
+      if (tab.sshSessionId) cancelAttempt(tab.sshSessionId)
+      await sessions.updateTab(tab.id, { status: 'error' })
+    }
     if (!tab.sftpSessionId || getSession(tab.sftpSessionId)) continue
     restoreSession(tab)
     const session = getSession(tab.sftpSessionId)
