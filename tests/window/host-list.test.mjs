@@ -56,6 +56,17 @@ test('the keys lead into a folder and back, and what is typed searches through a
   await listHasFocus()
 })
 
+test('addresses stand in the font that was chosen for the terminal', async () => {
+  const value = { fontFamily: '"Fira Code", monospace' }
+  await window.call('plugin:store|set', { store: 'settings.local.json', key: 'terminal', value })
+  const fontOfAddress = () =>
+    window.run(() => {
+      const parts = [...document.querySelectorAll('[role=option] *')]
+      return getComputedStyle(parts.findLast(part => part.textContent === 'root@gate.example')).fontFamily
+    })
+  await until(fontOfAddress, font => font === value.fontFamily)
+})
+
 test('a search without a match becomes a new host, and the focus comes back from its dialog', async () => {
   await window.type('Search hosts', 'me@new.example:2222')
   await until(() => window.run(() => !document.querySelector('[role=listbox]')))

@@ -8,6 +8,7 @@ import {
   type ReactNode,
 } from 'react'
 
+import { withShippedFont } from '@/features/settings/settings'
 import { useSettingsStore } from '@/features/settings/settings-store'
 import { paletteOf, palettes, schemeOf, type Scheme } from '@/ui/themes'
 import { useMedia } from '@/ui/use-media'
@@ -53,9 +54,9 @@ export function SchemeController({ children }: { children: ReactNode }) {
   return <SchemeContext value={{ scheme, setScheme }}>{children}</SchemeContext>
 }
 
-/** Draws the window in the theme of the settings, and leaves it for the first frame of the next start. */
+/** Draws the window in the theme and the terminal font of the settings, and leaves the theme for the first frame of the next start. */
 export function ThemeSync() {
-  const { theme, _initialized: isLoaded } = useSettingsStore()
+  const { theme, terminal, _initialized: isLoaded } = useSettingsStore()
   const { setScheme } = useScheme()
   const first = useRef(theme)
 
@@ -67,6 +68,10 @@ export function ThemeSync() {
     for (const { id } of palettes) root.classList.toggle(id, id === paletteOf(theme)?.id)
     return () => root.classList.remove(...palettes.map(({ id }) => id))
   }, [theme, isLoaded])
+
+  useLayoutEffect(() => {
+    root.style.setProperty('--font-terminal', withShippedFont(terminal.fontFamily))
+  }, [terminal.fontFamily])
 
   return null
 }

@@ -95,7 +95,7 @@ export function HostFinder({
             <div className="group/host grid h-full grid-cols-[16px_1fr_1fr_auto] items-center gap-3 px-2">
               <HostIcon os={host.os} />
               <CutText className="font-medium">{host.name}</CutText>
-              <CutText className="font-mono text-sm">{addressText(host)}</CutText>
+              <CutText className="font-terminal text-sm">{addressText(host)}</CutText>
               {onOpenFiles && (
                 <IconButton
                   label="Open files"

@@ -39,7 +39,7 @@ function HostRow({ host }: { host: Host }) {
     <div className={rowLook}>
       <HostIcon os={host.os} />
       <Name {...host} />
-      <CutText className={classes(quietLook, 'font-mono')}>{addressText(host)}</CutText>
+      <CutText className={classes(quietLook, 'font-terminal')}>{addressText(host)}</CutText>
       <TagsCell tags={host.tags} />
       <LastCell>{host.lastUsedAt ? timeAgo(host.lastUsedAt) : ''}</LastCell>
     </div>

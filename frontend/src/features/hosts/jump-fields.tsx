@@ -136,7 +136,7 @@ function HostPicker({
             >
               <HostIcon os={host.os} />
               <CutText className="grow">{host.name}</CutText>
-              <CutText className="max-w-1/2 shrink-0 font-mono text-sm">{addressText(host)}</CutText>
+              <CutText className="max-w-1/2 shrink-0 font-terminal text-sm">{addressText(host)}</CutText>
             </div>
           ))}
           {matches.length === 0 && (

@@ -46,7 +46,7 @@ export function HostKeyPrompt({ prompt }: { prompt: Prompt & { about: 'hostKey' 
       description={
         <span className="flex flex-wrap items-baseline gap-x-2 wrap-anywhere">
           <bdi className="font-medium text-foreground">{hostName}</bdi>
-          <bdi className="font-mono text-sm select-text">
+          <bdi className="font-terminal text-sm select-text">
             {addressText({ host: hostname, port, username: '' })}
           </bdi>
           {hop && `jump host ${hop.index} of ${hop.count}`}
@@ -84,7 +84,7 @@ export function HostKeyPrompt({ prompt }: { prompt: Prompt & { about: 'hostKey' 
 const Fingerprint = ({ label, text }: { label: string; text: string }) => (
   <div className="flex flex-col gap-1">
     <span className="text-sm text-muted-foreground">{label}</span>
-    <code className="rounded-md border border-input bg-muted px-2 py-1.5 font-mono text-base whitespace-nowrap select-text">
+    <code className="rounded-md border border-input bg-muted px-2 py-1.5 font-terminal text-base whitespace-nowrap select-text">
       {text}
     </code>
   </div>

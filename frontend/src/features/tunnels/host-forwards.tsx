@@ -80,7 +80,7 @@ export function HostForwards({ hostId }: { hostId: string }) {
               <div className="flex h-8 items-center gap-2">
                 <CutText
                   className={classes(
-                    'max-w-56 shrink-0 font-mono text-sm select-text',
+                    'max-w-56 shrink-0 font-terminal text-sm select-text',
                     !status && 'text-muted-foreground',
                   )}
                 >

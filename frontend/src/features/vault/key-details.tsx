@@ -53,7 +53,7 @@ export function KeyDetails({ entry, onClose }: { entry: Entry; onClose: () => vo
         <TextInput value={label} onChange={event => setLabel(event.target.value)} />
       </Field>
       <Fact label="Fingerprint">
-        <code className="text-sm whitespace-nowrap">{entry.fingerprint}</code>
+        <code className="font-terminal text-sm whitespace-nowrap">{entry.fingerprint}</code>
       </Fact>
       <FieldGroup label="Public key">
         <div className="flex items-start gap-2">

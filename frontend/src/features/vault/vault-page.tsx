@@ -183,7 +183,7 @@ function Row({ entry }: { entry: Entry }) {
     <div className={rowLook}>
       <Icon size={16} aria-hidden />
       <CutText className="font-medium">{entry.label}</CutText>
-      <CutText className={classes(quietLook, 'font-mono')}>
+      <CutText className={classes(quietLook, 'font-terminal')}>
         {entry.fingerprint ?? entry.username ?? ''}
       </CutText>
       <TagsCell tags={entry.hasCertificate ? ['with a certificate'] : entry.tags} />
