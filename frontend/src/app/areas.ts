@@ -1,6 +1,7 @@
 import { FolderOpen, KeyRound, Server, type LucideIcon } from 'lucide-react'
 import type { ComponentType } from 'react'
 
+import { useServerStore, type AccountKind } from '@/features/account/server-stores'
 import { FilesPage } from '@/features/files/files-page'
 import { HostsPage } from '@/features/hosts/hosts-page'
 import { VaultPage } from '@/features/vault/vault-page'
@@ -10,6 +11,8 @@ interface KnownArea {
   path: `/${string}`
   label: string
   icon: LucideIcon
+  /** For which accounts it is there. */
+  accounts: readonly AccountKind[]
   /** Its name among the pages on which the window may open. */
   startPage?: Settings['startPage']
   page?: ComponentType
@@ -17,15 +20,23 @@ interface KnownArea {
 
 export type Area = KnownArea & { page: ComponentType }
 
+const all: AccountKind[] = ['local', 'server']
+
 /** The places of the main window: from here come the sidebar, the routes and the choice of the start page. */
 const known: KnownArea[] = [
-  { path: '/hosts', label: 'Hosts', icon: Server, startPage: 'hosts', page: HostsPage },
-  { path: '/vault', label: 'Vault', icon: KeyRound, startPage: 'vault', page: VaultPage },
-  { path: '/sftp', label: 'SFTP', icon: FolderOpen, startPage: 'sftp', page: FilesPage },
+  { path: '/hosts', label: 'Hosts', icon: Server, accounts: all, startPage: 'hosts', page: HostsPage },
+  { path: '/vault', label: 'Vault', icon: KeyRound, accounts: all, startPage: 'vault', page: VaultPage },
+  { path: '/sftp', label: 'SFTP', icon: FolderOpen, accounts: all, startPage: 'sftp', page: FilesPage },
 ]
 
 /** Those that have a page. The others stand nowhere. */
 export const areas = known.filter((area): area is Area => area.page !== undefined)
+
+/** Those of the account that is open. */
+export function useAreas(): Area[] {
+  const kind = useServerStore(({ accountKind }) => accountKind)
+  return areas.filter(({ accounts }) => accounts.includes(kind))
+}
 
 export const homePath = '/hosts'
 

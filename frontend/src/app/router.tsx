@@ -1,4 +1,4 @@
-import { createBrowserRouter, redirect, type RouteObject } from 'react-router'
+import { createBrowserRouter, Navigate, redirect, type RouteObject } from 'react-router'
 import { RouterProvider } from 'react-router/dom'
 
 import { CreatePage } from '@/features/account/create-page'
@@ -9,14 +9,18 @@ import { loadLocalSettings, useSettingsStore } from '@/features/settings/setting
 
 import { AppShell } from './app-shell'
 import { AuthLayout } from './auth-layout'
-import { areas, startPagePath } from './areas'
+import { areas, homePath, startPagePath, useAreas, type Area } from './areas'
 import { NotFoundPage, RouteErrorPage } from './error-pages'
 import { RootLayout, type PageHandle } from './root-layout'
 import { SettingsRoute } from './settings-route'
 
 const leavesAtOnce: PageHandle = { leavesAtOnce: true }
 
-const pages: RouteObject[] = areas.map(({ path, page }) => ({ path, Component: page }))
+function AreaPage({ area }: { area: Area }) {
+  return useAreas().includes(area) ? <area.page /> : <Navigate to={homePath} replace />
+}
+
+const pages: RouteObject[] = areas.map(area => ({ path: area.path, element: <AreaPage area={area} /> }))
 
 const development: RouteObject[] = import.meta.env.DEV
   ? [

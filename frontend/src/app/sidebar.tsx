@@ -16,10 +16,11 @@ import { placeLook } from '@/ui/surface'
 import { Tooltip } from '@/ui/tooltip'
 import { dropLook } from '@/ui/use-drop-target'
 
-import { areas, homePath } from './areas'
+import { homePath, useAreas } from './areas'
 
 /** The areas of the window; as a rail it has their icons alone. */
 export function Sidebar({ isRail }: { isRail: boolean }) {
+  const areas = useAreas()
   const settingsKeys = useKeys('settings')
   const { pathname } = useLocation()
   // While a terminal shows, no page does.

@@ -2,6 +2,7 @@ import { HardDrive, Minus, Square, X } from 'lucide-react'
 import { useEffect, useState, type ReactNode } from 'react'
 
 import { callCommand, guessPlatform, listenWindowEvent, shell, usePlatform, useSubscription } from '@/bridge'
+import { useServerStore } from '@/features/account/server-stores'
 import { TabBar } from '@/features/session/tab-bar'
 import { openSettingsAt } from '@/features/settings/dialog-store'
 import { TunnelsPopover } from '@/features/tunnels/tunnels-popover'
@@ -63,6 +64,8 @@ function SystemButtonsRoom() {
 }
 
 function SyncIndicator() {
+  const isLocal = useServerStore(({ accountKind }) => accountKind === 'local')
+  if (!isLocal) return null
   return <IconButton label="Only on this device" icon={HardDrive} onClick={() => openSettingsAt('sync')} />
 }
 

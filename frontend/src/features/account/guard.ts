@@ -10,6 +10,7 @@ import { closeSettings } from '../settings/dialog-store'
 import { cancelUnfinished } from '../transfers/store'
 import { forgetVault, loadVault } from '../vault/store'
 import { reach } from './loading-store'
+import { useServerStore, useSyncStore, useTeamStore } from './server-stores'
 import { useAccount, type Account } from './store'
 import { activate, listAccounts, openDevice, opensWithDevice } from './vaults'
 
@@ -97,6 +98,20 @@ export async function openLocalAccount(account: Account): Promise<void> {
 }
 
 async function appBootstrap({ userId }: Account) {
+  const { accountKind, isApiReachable } = useServerStore.getState()
+  const { initializeSync, completeCacheBootstrap } = useSyncStore.getState()
+  if (accountKind === 'local') await keepOnThisDevice(userId)
+  else if ((await isApiReachable()) && (await initializeSync())) return
+  reach('startLoadingTeams')
+  await useTeamStore.getState().loadTeams()
+  reach('startLoadingVault')
+  await loadVault()
+  reach('startLoadingHosts')
+  await loadHosts()
+  completeCacheBootstrap()
+}
+
+async function keepOnThisDevice(userId: string) {
   await callCommand('cache_execute_sql', {
     sql: 'INSERT INTO cache_metadata (key, value) VALUES (?1, ?2) ON CONFLICT(key) DO UPDATE SET value = excluded.value',
     params: [`personal_sync_mode:${userId}`, 'device'],
@@ -104,10 +119,6 @@ async function appBootstrap({ userId }: Account) {
   }).catch(failure =>
     console.error('[AppBootstrap] Could not keep the local account on this device:', failure),
   )
-  reach('startLoadingVault')
-  await loadVault()
-  reach('startLoadingHosts')
-  await loadHosts()
 }
 
 /** Closes the vault and everything that is open in it. */

@@ -8,6 +8,7 @@ const stages = {
   startCredentialCheck: [40, 'Verifying credentials…'],
   startEncryption: [45, 'Unlocking vault…'],
   startVaultDecrypt: [60, 'Decrypting vault key…'],
+  startLoadingTeams: [75, 'Loading teams…'],
   startLoadingVault: [85, 'Loading credentials…'],
   startLoadingHosts: [90, 'Loading hosts…'],
   completeEncryption: [100, 'Welcome back!'],
