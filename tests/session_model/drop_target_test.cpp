@@ -93,6 +93,11 @@ TEST(DropTarget, ADetachedTabComesWithItsMeasures) {
     ASSERT_TRUE(read("800"));
     EXPECT_EQ(read("800")->backgroundColor, (shell::Colour{16, 32, 48}));
     EXPECT_EQ(read("-1").error(), "invalid value: integer `-1`, expected u32");
+
+    const auto listed = json::read<DetachTabInput>(R"(["a",null,1.5,2,0,0,3,800,600,null,false,"#102030"])");
+    ASSERT_TRUE(listed);
+    EXPECT_EQ(listed->windowHeight, 600);
+    EXPECT_EQ(listed->backgroundColor, read("800")->backgroundColor);
 }
 
 } // namespace

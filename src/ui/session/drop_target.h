@@ -55,3 +55,11 @@ std::optional<DropTarget> calculate_drop_target_from_bounds(const SessionState& 
                                                             const std::vector<std::string>& live_labels);
 
 } // namespace velith::ui::session
+
+namespace velith {
+
+template <>
+struct json::ReadAs<ui::session::DetachTabInput>
+    : ui::session::ReadObjectOrArray<ui::session::DetachTabInput> {};
+
+} // namespace velith

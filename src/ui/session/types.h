@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ui/session/object_or_array.h"
 #include "utils/json_text.h"
 
 #include <boost/describe/class.hpp>
@@ -177,6 +178,12 @@ BOOST_DESCRIBE_STRUCT(SessionState, (), (windows, tabs, version))
 } // namespace velith::ui::session
 
 namespace velith {
+
+template <>
+struct json::ReadAs<ui::session::TabPosition> : ui::session::ReadObjectOrArray<ui::session::TabPosition> {};
+
+template <>
+struct json::ReadAs<ui::session::WindowBounds> : ui::session::ReadObjectOrArray<ui::session::WindowBounds> {};
 
 template <>
 inline constexpr auto json::words<ui::session::TabType> = [] {
