@@ -14,6 +14,10 @@ Signature SigningKey::sign(ByteView message) const {
     return signature;
 }
 
+bool is_valid_public_key(const PublicKey& key) {
+    return crypto_core_ed25519_is_valid_point(key.data()) == 1;
+}
+
 bool verify_signature(const PublicKey& key, ByteView message, const Signature& signature) {
     return crypto_sign_verify_detached(signature.data(), message.data(), message.size(), key.data()) == 0;
 }

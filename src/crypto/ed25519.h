@@ -21,6 +21,9 @@ class SigningKey {
     SecureBytes secret_;
 };
 
+// Whether a key pair can have it: about half of all 32 bytes are no point of the curve.
+bool is_valid_public_key(const PublicKey& key);
+
 // The strict form: keys and signatures with points of small order, which fit any message, are refused.
 bool verify_signature(const PublicKey& key, ByteView message, const Signature& signature);
 

@@ -59,6 +59,15 @@ TEST_F(LocalAccounts, AreListedWithWhatTheDeviceHasOfThem) {
     EXPECT_EQ(lookup(""), std::nullopt);
 }
 
+TEST_F(LocalAccounts, SayWhichStepOfTheirListingFailed) {
+    const auto failure = [&] { return load_local_accounts(cache_.database, cache_.keys).error().display(); };
+    add("u1", 1);
+    run("UPDATE local_accounts SET lastUsedAt = 'never'");
+    EXPECT_TRUE(failure().contains("Failed to read local accounts: ")) << failure();
+    run("DROP TABLE local_accounts");
+    EXPECT_TRUE(failure().contains("Failed to prepare local account query: ")) << failure();
+}
+
 TEST_F(LocalAccounts, AreLeftOutOnceChangedByOthers) {
     add("u1", 1);
     add("u2", 2);

@@ -67,6 +67,10 @@ TEST(OfflinePermit, SaysWhyItDoesNotHold) {
                   CacheError::Corruption(row.refusal));
     EXPECT_EQ(verify_offline_permit(permit, use, "AA==").error(),
               CacheError::Corruption("Invalid offline permit key length"));
+    const auto off_the_curve =
+        with(&Permit::signingPublicKey, "AgAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA=");
+    EXPECT_EQ(verify_offline_permit(off_the_curve, use, {}).error(),
+              CacheError::Corruption("Invalid offline permit verifying key: not a valid curve point"));
 }
 
 TEST(OfflinePermit, HoldsUntilTheMillisecondOfItsEnd) {

@@ -99,16 +99,22 @@ Result<void, CacheError> verify(const CodedRow<Record>& row, const CachedDeviceK
                       row.mac);
 }
 
+// All that a query gives which begins with the kind's `select`.
+template <class Record>
+Result<std::vector<CodedRow<Record>>, SqlError> coded_rows_of(Statement& query) {
+    std::vector<CodedRow<Record>> rows;
+    while (TRY(query.step()))
+        rows.push_back(TRY(detail::coded_row_of<Record>(query)));
+    return rows;
+}
+
 // The condition is what follows the table's name: "WHERE userId = ?1".
 template <class Record, class... Arguments>
 Result<std::vector<CodedRow<Record>>, SqlError>
 read_coded_rows(Database& database, std::string_view condition, const Arguments&... arguments) {
     Statement query = TRY(database.prepare(coded_sql<Record>().select + std::string(condition)));
     TRY(query.bind(std::array<Parameter, sizeof...(Arguments)>{Parameter(arguments)...}));
-    std::vector<CodedRow<Record>> rows;
-    while (TRY(query.step()))
-        rows.push_back(TRY(detail::coded_row_of<Record>(query)));
-    return rows;
+    return coded_rows_of<Record>(query);
 }
 
 // The first of them.

@@ -13,9 +13,12 @@ std::string email_lookup_hash(const CachedDeviceKeys& keys, std::string_view ema
 
 Result<std::vector<LocalAccountSummary>, CacheError> load_local_accounts(Database& database,
                                                                          const CachedDeviceKeys& keys) {
+    auto query =
+        TRY(explain("Failed to prepare local account query: {}",
+                    database.prepare(coded_sql<LocalAccountRow>().select + "ORDER BY lastUsedAt DESC")));
     std::vector<LocalAccountSummary> accounts;
-    for (auto& row : TRY(explain("Failed to read local accounts: {}",
-                                 read_coded_rows<LocalAccountRow>(database, "ORDER BY lastUsedAt DESC")))) {
+    for (auto& row :
+         TRY(explain("Failed to read local accounts: {}", coded_rows_of<LocalAccountRow>(query)))) {
         auto& account = row.record;
         if (!verify(row, keys)) {
             log::warn(

@@ -74,6 +74,8 @@ Result<void, CacheError> verify_offline_permit(const OfflinePermitRecord& permit
     const auto key = TRY(decode_permit_key(permit.signingPublicKey));
     if (pinned_key && TRY(decode_permit_key(*pinned_key)) != key)
         return refuse("Offline permit not issued by this account's server");
+    if (!crypto::is_valid_public_key(key))
+        return refuse("Invalid offline permit verifying key: not a valid curve point");
     if (!crypto::verify_signature(key, build_offline_permit_message(permit),
                                   TRY(decode_signature(permit.signature))))
         return refuse("Offline permit verification failed");
