@@ -60,6 +60,11 @@ TEST_F(FingerprintCommands, FindARecordByItsHashAndItsEndpoint) {
     EXPECT_EQ(call("fingerprint_remove", R"({"id":"f1"})"), "false");
 
     load(text);
+    EXPECT_EQ(call("fingerprint_list_all"), "[" + info + "]");
+    EXPECT_EQ(call("fingerprint_clear_all"), "null");
+    EXPECT_EQ(call("fingerprint_list_all"), "[]");
+
+    load(text);
     account_.lock()->clear_session_keeping({});
     sign_in("u1", 2);
     EXPECT_EQ(call("fingerprint_list_all"), "[]");
