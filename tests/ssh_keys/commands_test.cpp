@@ -62,5 +62,10 @@ TEST_F(KeyCommands, AnswerWhatPagesAsk) {
         EXPECT_EQ(call(command, "{" + arguments + "}").substr(0, start.size()), start) << command;
 }
 
+// An RSA key takes seconds to make, and the window would stand still meanwhile.
+TEST_F(KeyCommands, MakeKeysOffTheMainThread) {
+    EXPECT_EQ(commands_.find("ssh_generate_keypair")->mode, shell::Mode::task);
+}
+
 } // namespace
 } // namespace velith::ssh::keys
