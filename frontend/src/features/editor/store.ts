@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 
 import { emitEvent, errorText, listenEvent } from '@/bridge'
-import { reportFailure } from '@/ui/notices'
+import { reportFailure, toast } from '@/ui/notices'
 
 import { useAccount } from '../account/store'
 import { nameOf, parentOf } from '../files/paths'
@@ -134,6 +134,7 @@ export async function save(id: string, { overwrite = false } = {}) {
   if (!file?.sheet || file.busy || !(file.isDirty || overwrite)) return
   const { sheet, sessionId, path } = file
   const version = sheet.version()
+  const user = useAccount.getState().account?.userId
   change(id, { busy: 'saving', failure: undefined, question: undefined })
   try {
     const question = overwrite ? undefined : await changeSince(file.stamp, file)
@@ -149,7 +150,10 @@ export async function save(id: string, { overwrite = false } = {}) {
     if (savesToCome.delete(id)) void save(id)
   } catch (failure) {
     if (getFile(id)?.sheet === sheet) fail(id, file, 'saving', failure)
-    else reportFailure(`Could not save ${nameOf(path)}`)(failure)
+    else if (useAccount.getState().account?.userId === user)
+      reportFailure(`Could not save ${nameOf(path)}`)(failure)
+    // Its name is not for whoever sees the window after the account was locked.
+    else toast.error('Could not save a file')
   } finally {
     savesToCome.delete(id)
   }

@@ -1,6 +1,7 @@
 import { callCommand, errorText } from '@/bridge'
 import { reportFailure, toast } from '@/ui/notices'
 
+import { useAccount } from '../account/store'
 import { openFile, openLocalFile } from '../editor/store'
 import { download, upload } from '../transfers/store'
 import type { Browser, Naming } from './browser'
@@ -8,6 +9,8 @@ import { countOf, formatCount } from './format'
 import { joinPath, liesIn, nameOf, parentOf } from './paths'
 import type { Entry, Side } from './side'
 import { readAgain } from './store'
+
+const openUser = () => useAccount.getState().account?.userId
 
 export async function open(browser: Browser, { name, path, isDir }: Entry) {
   const { side, path: folder } = browser.getState()
@@ -91,10 +94,11 @@ export async function move(browser: Browser, entries: readonly Entry[], folder: 
     const { sessionId } = browser.getState().side
     readAgain(sessionId ? { sessionId, folder } : { local: true, folder })
   }
+  const user = openUser()
   const moved = await whileLeaving(browser, entries, () =>
     forEach('move', entries, entry => rename(entry.path, movedPath(entry))),
   )
-  if (moved.length === 0) return
+  if (moved.length === 0 || openUser() !== user) return
   tell(folder)
   const undo = async () => {
     await forEach('move back', moved, entry => rename(movedPath(entry), entry.path))
@@ -130,6 +134,7 @@ export async function forEach(
   entries: readonly Entry[],
   work: (entry: Entry) => Promise<unknown>,
 ) {
+  const user = openUser()
   const done: Entry[] = []
   const failures: string[] = []
   const waiting = entries.values()
@@ -145,7 +150,8 @@ export async function forEach(
     const lines = failures.slice(0, failuresListed)
     if (failures.length > lines.length) lines.push(`and ${formatCount(failures.length - lines.length)} more`)
     toast.error(`Could not ${verb} ${countOf(failures.length, 'item')}`, {
-      description: lines.join('\n'),
+      // Locking ends the work half-way. That is told, but no name.
+      description: openUser() === user ? lines.join('\n') : undefined,
       descriptionClassName: 'whitespace-pre-line',
       duration: Infinity,
     })

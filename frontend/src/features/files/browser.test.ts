@@ -65,6 +65,19 @@ test('a new file with the name of one that was selected and went is not selected
   expect([...browser.getState().selected]).toEqual(['a'])
 })
 
+test('going back selects only those that are still there', async () => {
+  const asked = await browseHome()
+  browser.pick(0, 'only')
+  browser.pick(1, 'range')
+  const arrival = browser.go('/other')
+  asked.pop()!.answer('x')
+  await arrival
+  browser.goBack()
+  asked.pop()!.answer('a c')
+  await vi.waitUntil(() => browser.getState().path === '/home')
+  expect([...browser.getState().selected]).toEqual(['a'])
+})
+
 test.each([
   [`Failed to read directory: ${lostText}`, '/home: a b c'],
   ['Failed to list directory: Not found: SFTP session 0a-1b', '/home: a b c'],

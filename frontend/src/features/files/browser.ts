@@ -4,7 +4,18 @@ import { errorText } from '@/bridge'
 
 import { useSettingsStore } from '../settings/settings-store'
 import { liesIn, nameOf, parentOf } from './paths'
-import { focusAfter, indexOf, only, pick, rowsOf, type Picking, type Selection, type View } from './rows'
+import {
+  chosenRows,
+  focusAfter,
+  indexOf,
+  only,
+  pick,
+  rowsOf,
+  selectedRows,
+  type Picking,
+  type Selection,
+  type View,
+} from './rows'
 import type { Entry, Side } from './side'
 import { meansLost, onFolderChanged } from './store'
 
@@ -40,7 +51,15 @@ export interface BrowserState extends Selection, History {
   scrollWish: { top: number } | { toFocus: true }
 }
 
+/** The chosen rows without those that are being deleted or moved. */
+export const stayingChoice = (state: BrowserState) =>
+  chosenRows(state.rows, state).filter(({ path }) => !state.leaving.has(path))
+
 const nothingSelected: Selection = { selected: new Set(), focused: undefined, anchor: undefined }
+
+/** A name that went must not be found selected when another file takes it. */
+const namesLeft = (entries: readonly Entry[], selected: Selection['selected']) =>
+  new Set(selectedRows(entries, selected).map(({ name }) => name))
 
 /** How long the news of changed folders gather before one reading answers them all. */
 const gathering = 150
@@ -110,6 +129,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
       const view = { ...get().view, filter: '' }
       const rows = rowsOf(listing.entries, view)
       const selection = place.selection ?? nothingSelected
+      const selected = namesLeft(listing.entries, selection.selected)
       const focused = focusAfter([], rows, selection.focused)
       const scrollWish = place.scrollTop === undefined ? { toFocus: true as const } : { top: place.scrollTop }
       const history = historyAt(listing.path)
@@ -119,6 +139,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
         ...history,
         view,
         rows,
+        selected,
         focused,
         scrollWish,
         wanted: undefined,
@@ -162,10 +183,8 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
     if (!get().path) return Promise.resolve()
     return read(get().path, listing => {
       if (listing.failure) return showRows(listing)
-      // A name that went must not be found selected when another file takes it.
       const { selected, path, failure } = get()
-      const left = listing.entries.filter(({ name }) => selected.has(name))
-      showRows({ ...listing, selected: new Set(left.map(({ name }) => name)) })
+      showRows({ ...listing, selected: namesLeft(listing.entries, selected) })
       if (failure || listing.path !== path) onArrive(listing.path)
     })
   }

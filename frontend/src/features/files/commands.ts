@@ -18,9 +18,8 @@ import { reportFailure } from '@/ui/notices'
 
 import { changeSetting, useSettingsStore } from '../settings/settings-store'
 import { copyPaths, downloadTo, edit, open, transfer, uploadChosenFiles } from './actions'
-import type { Browser } from './browser'
+import { stayingChoice, type Browser } from './browser'
 import { withTargetModes } from './permissions-dialog'
-import { chosenRows } from './rows'
 import type { Entry } from './side'
 
 export interface Question {
@@ -45,7 +44,7 @@ export function transferCommand({ browser, other }: Pane): MenuItem | undefined 
     shortcut: 'Ctrl+Enter',
     onSelect() {
       const [from, to] = [browser.getState(), other.getState()]
-      if (to.path && !to.failure) transfer(from.side, chosenRows(from.rows, from), to.side, to.path)
+      if (to.path && !to.failure) transfer(from.side, stayingChoice(from), to.side, to.path)
     },
   }
 }
@@ -54,9 +53,9 @@ export function transferCommand({ browser, other }: Pane): MenuItem | undefined 
 export function rowCommands(pane: Pane): MenuEntries {
   const { browser, ask } = pane
   const state = browser.getState()
-  const { side, rows, focused, leaving } = state
+  const { side, focused } = state
   const { sessionId } = side
-  const entries = chosenRows(rows, state).filter(({ path }) => !leaving.has(path))
+  const entries = stayingChoice(state)
   const entry = entries.find(({ name }) => name === focused) ?? entries[0]
   if (!entry) return []
   return [

@@ -5,8 +5,7 @@ import { listenWindowEvent, useSubscription } from '@/bridge'
 import { reportFailure } from '@/ui/notices'
 
 import { canMove, move, transfer, uploadPaths, wayBetween } from './actions'
-import type { Browser } from './browser'
-import { chosenRows } from './rows'
+import { stayingChoice, type Browser } from './browser'
 import type { Entry } from './side'
 
 export interface DropTarget {
@@ -63,6 +62,8 @@ const slack = 6
 /** From a press on a row to its release: a drag of the chosen rows, or a click when the pointer has stayed. */
 export function followPress(press: ReactPointerEvent, source: Browser, onClick: () => void) {
   const start = { x: press.clientX, y: press.clientY }
+  // Taken now: a slow folder can arrive under the pressed button, with other rows.
+  const entries = stayingChoice(source.getState())
   const following = new AbortController()
   let drag: Drag | undefined
   let frame = 0
@@ -85,8 +86,7 @@ export function followPress(press: ReactPointerEvent, source: Browser, onClick: 
     // The release went to something else, a dialog of the desktop perhaps.
     if (buttons === 0) return end()
     if (!drag && Math.hypot(x - start.x, y - start.y) < slack) return
-    const state = source.getState()
-    drag = { source, entries: drag?.entries ?? chosenRows(state.rows, state), x, y }
+    drag = { source, entries, x, y }
     frame ||= requestAnimationFrame(scroll)
     aim(drag)
   }

@@ -91,7 +91,10 @@ export function FileList({
     // A press on one of many may be the start of dragging them all.
     browser.pick(place, selected.has(row.name) ? 'focus' : 'only')
     if (event.button === 0 && !leaving.has(row.path))
-      followPress(event, browser, () => browser.pick(place, 'only'))
+      followPress(event, browser, () => {
+        const now = browser.getState().rows.findIndex(({ path }) => path === row.path)
+        if (now >= 0) browser.pick(now, 'only')
+      })
   }
 
   function openMenuByKey() {

@@ -167,6 +167,21 @@ test('an answer for the rest of a folder holds for questions to come, and for no
   expect(actions.nextQuestion()?.jobId).toBe('j3')
 })
 
+test('an answer for the rest of the files that a page has found stays with their server and folder', async () => {
+  const others = [
+    { remotePath: '/etc/j2' },
+    { direction: 'download', localPath: '/srv/j3' },
+    { sessionId: 'other' },
+  ] as const
+  for (const part of [{}, {}, ...others]) list({ status: 'conflict', ...part })
+  mirror.watchSession('other')
+  await watch()
+  listed[0]!.status = listed[1]!.status = 'completed'
+  await actions.answer(jobOf('j0'), 'overwrite', true)
+  await vi.advanceTimersByTimeAsync(0)
+  expect(argsOf('sftp_resolve_conflict').map(({ jobId }) => jobId)).toEqual(['j0', 'j1'])
+})
+
 test.each(['../x', 'a/.bashrc', '..', ''])(
   'a server that calls a file %j gets nothing written',
   async name => {

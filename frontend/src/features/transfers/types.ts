@@ -1,5 +1,7 @@
 import type { Commands, TransferBatch, TransferJob } from '@/bridge/commands.gen'
 
+import { parentOf } from '../files/paths'
+
 export type Direction = TransferJob['direction']
 export type Status = TransferJob['status']
 export type Policy = Commands['sftp_resolve_conflict']['args']['policy']
@@ -47,5 +49,9 @@ export const isFinished = ({ status }: Pick<Job, 'status'>) =>
 export const destinationOf = (work: Pick<Job, 'direction' | 'localPath' | 'remotePath'>) =>
   work.direction === 'upload' ? work.remotePath : work.localPath
 
-/** What shares one answer about existing files: the jobs of a folder, or the files that were dropped together. */
-export const groupOf = (job: Job) => job.parentBatchId ?? String(job.drop)
+/**
+ * What shares one answer about existing files: the jobs of a folder, or the files that were dropped together.
+ * The drop alone won't do: all that a page finds when it is loaded again have the same, whatever their server.
+ */
+export const groupOf = (job: Job) =>
+  job.parentBatchId ?? `${job.drop} ${job.sessionId} ${job.direction} ${parentOf(destinationOf(job))}`
