@@ -35,6 +35,31 @@ test('a click selects, a double click opens, and the menu of the folder begins a
   await there.hasKeys()
 })
 
+test('Ctrl adds and takes away, Shift reaches from the last click, and Delete takes just those', async () => {
+  const folder = await there.show({ a: '', b: '', c: '', d: '', e: '', f: '' })
+  const clicks = [
+    ['b', undefined, ['b']],
+    ['d', 'shift', ['b', 'c', 'd']],
+    ['a', 'shift', ['a', 'b']],
+    ['e', 'ctrl', ['a', 'b', 'e']],
+    ['c', 'shift', ['c', 'd', 'e']],
+    ['a', 'ctrl', ['a', 'c', 'd', 'e']],
+    ['d', 'ctrl', ['a', 'c', 'e']],
+  ]
+  for (const [name, key, selected] of clicks) {
+    await pointer.moveTo(window, there.row(name), [0.2, 0.5])
+    if (key) pointer.clickWith(key)
+    else pointer.click()
+    await there.hasSelected(selected)
+  }
+  press('Delete')
+  await window.sees('Delete 3 items from lab?')
+  await window.click('button', 'Delete')
+  await there.shows(['b', 'd', 'f'])
+  await holds(folder, ['b', 'd', 'f'])
+  await there.hasKeys()
+})
+
 async function drag(from, to, label) {
   await pointer.moveTo(window, from, [0.2, 0.5])
   pointer.down()

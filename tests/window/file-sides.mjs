@@ -30,7 +30,7 @@ export const holds = (folder, names) => becomes(() => readdirSync(folder).sort()
 
 let folders = 0
 
-function paneOf(window, name, folder) {
+export function paneOf(window, name, folder) {
   const label = `Files on ${name}`
   const list = `[aria-label="${label}"]`
   const names = selector =>
@@ -99,14 +99,14 @@ export async function startSides(prepare = async () => {}) {
   }
 }
 
-/** Those of "lab", from a new tab. */
-export async function openFiles(window) {
+/** Those of a host, from a new tab. */
+export async function openFiles(window, host = 'lab') {
   press('ctrl+shift+t')
   await focusIsOn(window, 'Find a host')
-  write('lab')
-  await until(() => window.run(() => document.activeElement.value === 'lab'))
+  write(host)
+  await becomes(() => window.run(() => document.activeElement.value), host)
   press('ctrl+Return')
-  await paneOf(window, 'lab').isIn('/home/anna')
+  await paneOf(window, host).isIn('/home/anna')
 }
 
 /** Walks down the open menu to that item and takes it. */

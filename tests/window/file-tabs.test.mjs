@@ -4,13 +4,16 @@ import { readFile } from 'node:fs/promises'
 import { after, before, test } from 'node:test'
 
 import { until } from './driver.mjs'
-import { becomes, chooseItem, fill, openFiles, startSides } from './file-sides.mjs'
-import { enter, focusIsOn, hasPrompt, pick, pointer, press, write } from './person.mjs'
+import { becomes, chooseItem, fill, openFiles, paneOf, startSides } from './file-sides.mjs'
+import { enter, focusIsOn, hasPrompt, pick, pointer, press, storeHost, write } from './person.mjs'
+import { panelShows, rowsOf } from './transfer-panel.mjs'
 
 let window, line, here, there, stop
 
 before(async () => {
-  ;({ window, line, here, there, stop } = await startSides(async (window, { port }) => {
+  ;({ window, line, here, there, stop } = await startSides(async (window, { port, target }) => {
+    const gate = await storeHost(window, { ...target, port }, 'gate')
+    await storeHost(window, target, 'inner', { jumpHostIds: [gate] })
     const host = { host: '127.0.0.1', port, username: 'anna' }
     await window.storeRecord('cache_encrypted_host', {
       name: 'token',
@@ -240,14 +243,74 @@ test('a host with a security key is refused, and another sign-in is asked for un
   await becomes(tabTypes, [])
 })
 
-test('leaving the account asks while a transfer is unfinished', async () => {
+test('files go both ways over a jump host, which is lost, found again and left with them', async () => {
+  // Only the way to the jump host is this line.
+  const inner = paneOf(window, 'inner', there.folder)
+  await becomes(line.open, 0)
+  await openFiles(window, 'inner')
+  assert.equal(line.open(), 1)
+  const local = await here.show({ up: 'there' })
+  const served = await inner.show({ down: 'here' })
+  press('ctrl+Return')
+  await panelShows(window, /^down Done/)
+  assert.equal(await read(`${local}/down`), 'here')
+
+  line.cut()
+  press('F5')
+  await window.click('button', 'Reconnect')
+  await until(filesTab, ({ status }) => status === 'connected')
+  await inner.hasKeys()
+  await inner.isIn(served)
+  await here.shows(['down', 'up'])
+  press('Tab')
+  await here.hasKeys()
+  press('End', 'ctrl+Return')
+  await panelShows(window, /^up Done/, /^down Done/)
+  assert.equal(await read(`${served}/up`), 'there')
+
+  press('ctrl+shift+w')
+  await becomes(tabTypes, [])
+  await becomes(line.open, 0)
+})
+
+test('leaving the account asks about what is unfinished, and nothing of its files is found afterwards', async () => {
+  const openArea = () => window.run(() => document.querySelector('a[href="/sftp"]').click())
   await openFiles(window)
   const sessionId = await leaveQuestionOpen()
+  await panelShows(window, /^b\.txt .*Exists already/)
+  press('Tab')
+  await there.hasKeys()
+  write('n')
+  press('F4')
+  await focusIsOn(window, 'Text of the file')
+  write('private ')
+  await until(() => window.run(() => document.querySelector('[aria-label="Unsaved changes"]') !== null))
+  await openArea()
+  await focusIsOn(window, 'Find a host')
+  await here.show({ 'diary.txt': '' })
+  press('alt+2')
+  await focusIsOn(window, 'Text of the file')
+  // A page that was loaded anew would be empty whatever its stores do.
+  await window.run(() => (globalThis.isSamePage = true))
+
   await window.click('button', 'Account Test')
   await window.click('menuitem', 'Other accounts')
   await window.sees('1 unfinished transfer will be cancelled.')
+  await window.sees('The unsaved changes in notes.txt will be lost.')
   await window.click('button', 'Lock')
   await until(() => window.run(() => location.pathname === '/auth/sign-in'))
   await isClosed(sessionId)
   await until(async () => (await statusesOf(sessionId)).every(status => status === 'cancelled'))
+
+  const traces = () =>
+    window.run(() => document.body.innerHTML.match(/(diary|notes|\bb)\.txt|private |served-/g) ?? [])
+  await becomes(traces, [])
+  await window.click('button', 'Test')
+  await window.sees('gate')
+  await window.canBeUsed()
+  await openArea()
+  await here.isIn(here.folder)
+  assert.deepEqual([await traces(), await rowsOf(window), await tabTypes()], [[], [], []])
+  assert.equal(await window.run(() => globalThis.isSamePage), true)
+  assert.equal(await read(`${there.folder}/www/notes.txt`), 'edited new a')
 })

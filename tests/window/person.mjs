@@ -114,5 +114,6 @@ export const pointer = {
   },
   down: () => desktop('mousedown', 1),
   up: () => desktop('mouseup', 1),
+  clickWith: key => desktop('keydown', key, 'click', 1, 'keyup', key),
   click: (button = 1, times = 1) => desktop('click', '--repeat', times, '--delay', 30, button),
 }
