@@ -13,6 +13,9 @@ using namespace velith;
 
 static constexpr char page_script[] = R"js(((kind, folders) => addEventListener('load', async () => {
   const { call, register } = window.__VELITH_SHELL__, chunks = 1024
+  // The start is measured by itself: its mark is drawn for over a second, at the cost of every frame.
+  while (!document.querySelector('main') || document.getAnimations().length)
+    await new Promise(later => setTimeout(later, 200))
   let seen = 0
   const start = performance.now()
   const done = () => call('bench', String(performance.now() - start))

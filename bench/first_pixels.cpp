@@ -43,8 +43,14 @@ int main(int, char** arguments) {
         execv(arguments[2], arguments + 2);
         _exit(127);
     }
-    while (screen_colour(display, 640, 300) != wanted)
+    while (screen_colour(display, 640, 300) != wanted) {
+        if (Clock::now() - start > std::chrono::seconds(30)) {
+            std::printf("the screen never had the colour %s\n", arguments[1]);
+            kill(process, SIGTERM);
+            return 1;
+        }
         usleep(1000);
+    }
     const std::chrono::duration<double, std::milli> time = Clock::now() - start;
     sleep(2);
     std::printf("%.0f %.1f\n", time.count(), megabytes(std::to_string(process)));

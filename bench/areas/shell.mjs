@@ -1,4 +1,4 @@
-import { compare } from '../compare.mjs'
+import { compare, folder } from '../compare.mjs'
 
 const pixels = (program, colour) => ['bench/first_pixels', colour, `${folder}/${program}`]
 compare(pixels('velith', '111217'), pixels('bench/bare_view', '112233'), [
