@@ -58,7 +58,9 @@ Result<vault::ContentKey, std::string> personal_key(account_scope::KeyManagerSta
     }
     if (manager->owner_epoch() != epoch)
         return Fail(account_scope::StaleOwner{});
-    const vault::KeyContext context{manager->session()->dek.as_array(), request.host_id};
+    const auto dek =
+        TRY(with_prefix("Failed to wrap CEK with DEK", crypto::checked_key(manager->session()->dek)));
+    const vault::KeyContext context{dek, request.host_id};
     if (request.keep_wrap)
         return kept_personal_cek(*request.keep_wrap, context);
     return with_prefix("Failed to wrap CEK with DEK", vault::new_content_key(context));

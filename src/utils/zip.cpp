@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 #include <sys/stat.h>
+#include <utility>
 #include <zlib.h>
 
 namespace velith {
@@ -54,7 +55,9 @@ SecretBytes compress(ByteView content) {
 
 } // namespace
 
-void SecretZip::add(std::string_view name, ByteView content, std::uint16_t permissions) {
+Result<void, std::string> SecretZip::add(std::string_view name, ByteView content, std::uint16_t permissions) {
+    if (!std::in_range<std::uint16_t>(name.size()))
+        return Fail("The name is too long");
     constexpr std::uint16_t version = 20;
     constexpr std::uint16_t made_on_unix = 3 << 8 | version;
     constexpr std::uint16_t deflated = 8;
@@ -82,6 +85,7 @@ void SecretZip::add(std::string_view name, ByteView content, std::uint16_t permi
         static_cast<std::uint32_t>(S_IFREG | permissions) << 16, offset);
     directory_.append(as_bytes(name).data(), name.size());
     ++count_;
+    return {};
 }
 
 SecretBytes SecretZip::finish() && {

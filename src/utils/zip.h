@@ -1,8 +1,10 @@
 #pragma once
 
 #include "utils/bytes.h"
+#include "utils/result.h"
 #include "utils/secret.h"
 
+#include <string>
 #include <string_view>
 
 namespace velith {
@@ -11,8 +13,8 @@ namespace velith {
 // would from the usual libraries. The same files always give the same bytes.
 class SecretZip {
   public:
-    // The name is UTF-8.
-    void add(std::string_view name, ByteView content, std::uint16_t permissions);
+    // The name is UTF-8. Adds nothing when it fails.
+    Result<void, std::string> add(std::string_view name, ByteView content, std::uint16_t permissions);
     SecretArray<std::uint8_t> finish() &&;
 
   private:

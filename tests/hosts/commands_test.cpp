@@ -181,6 +181,10 @@ TEST_F(HostCommands, SealAHostUnderItsOldKeyOrANewOne) {
         R"("Failed to open the host's key: Decryption failed: Authentication tag invalid or wrong key")");
     EXPECT_EQ(seal(R"({"encryptedCek":"-","cekNonce":""})"), R"("Invalid kept CEK")");
     EXPECT_EQ(seal(R"({"encryptedCek":"","cekNonce":"AAAA"})"), R"("Invalid kept CEK nonce")");
+
+    account_.lock()->set_session(crypto::SecureBytes(31), "u1", 1);
+    EXPECT_TRUE(seal("null").starts_with(R"("Failed to wrap CEK with DEK: Invalid key length)"))
+        << seal("null");
 }
 
 TEST_F(HostCommands, ChangeAHostOnlyWhenItsRecordIsAnswered) {

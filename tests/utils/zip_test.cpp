@@ -13,8 +13,8 @@ TEST(SecretZip, IsAnArchiveForOthers) {
     const std::string long_text(100'000, 'x');
     const auto make = [&] {
         SecretZip zip;
-        zip.add("Schlüssel", as_bytes(long_text), 0600);
-        zip.add("empty.pub", {}, 0644);
+        EXPECT_TRUE(zip.add("Schlüssel", as_bytes(long_text), 0600));
+        EXPECT_TRUE(zip.add("empty.pub", {}, 0644));
         return std::move(zip).finish();
     };
     const auto archive = make();

@@ -120,6 +120,39 @@ TEST_F(VaultCommands, ExportAKeyThatOtherProgramsUse) {
               "600 my_key_v2\n600 my_key_v2.ppk\n644 my_key_v2.pub\n");
 }
 
+TEST_F(VaultCommands, NameTheFilesOfAKeyAfterItsLabel) {
+    const auto exported = [&](const std::string& members) {
+        const auto payload = with(
+            R"({"keyType":"sk-ed25519","keyHandle":"h","publicKey":"P","label":"k","createdAt":1})", members);
+        const auto record = test::seal_own("k", "ssh-key", payload, "u1", test::vault_key());
+        call("vm_load_key_entry", R"({"encryptedEntry":)" + json::to_text(record) + "}");
+        return call("vm_export_key_bundle", R"({"entryId":"k"})");
+    };
+
+    const struct {
+        std::string members, files;
+    } rows[] = {
+        {R"-({"label":"Schlüssel-1 (alt)"})-", "Schlüssel-1__alt_.pub\n"},
+        {R"({"label":"../鍵²"})", "___鍵².pub\n"},
+        {R"({"label":"","privateKey":"S"})", "key.pub\nkey\n"},
+        {R"({"originalPrivateKey":"O"})", "k.pub\n"},
+        {R"({"originalFormat":"pem_ec"})", "k.pub\n"},
+        {R"({"originalPrivateKey":"O","originalFormat":"pem_ec"})", "k.pub\nk.pem\n"},
+        {R"({"originalPrivateKey":"O","originalFormat":"open_ssh"})", "k.pub\nk.key\n"},
+        {R"({"originalPrivateKey":"O","originalFormat":"PPK_V3"})", "k.pub\nk.original\n"},
+    };
+
+    const support::TemporaryFolder folder;
+    const auto archive = folder / "bundle.zip";
+    for (const auto& [members, files] : rows) {
+        const auto data = json::text_member(json::parse(exported(members)).value(), "data").value();
+        ASSERT_TRUE(replace_file(archive, as_text(base64::decode(data).value())));
+        EXPECT_EQ(support::output_of("LC_ALL=C.UTF-8 unzip -Z1 " + archive.string()), files) << members;
+    }
+    EXPECT_EQ(exported(R"({"label":")" + std::string(65532, 'a') + R"("})"),
+              R"("Failed to create public key file in ZIP: The name is too long")");
+}
+
 // What a page makes of a record and the new sealed fields for it.
 EncryptedRecord changed(const EncryptedRecord& record, const std::string& answer) {
     const auto next = json::read<EncryptedRecord>(with(json::to_text(record), answer));
@@ -198,6 +231,8 @@ TEST_F(VaultCommands, RefuseToChangeWhatIsntTheEntry) {
     }
     teams_.lock()->unload_team_key("t1");
     EXPECT_EQ(update(teams, R"({"entryType":"identity"})"), R"("Team key not loaded: t1")");
+    account_.lock()->set_session(crypto::SecureBytes(31), "u1", 1);
+    EXPECT_EQ(update(own, "{}"), R"("Invalid key length: expected 32 bytes, got 31.")");
 }
 
 // From everywhere to everywhere.

@@ -88,7 +88,7 @@ Result<KeyBundleExport, Refusal> vm_export_key_bundle(VaultManagerState& vault, 
         log::error("[VaultManager] vm_export_key_bundle: Entry {} is not an SSH key", entry_id);
         return Fail("Entry is not an SSH key");
     }
-    const auto archive = bundle_key(*key);
+    const auto archive = TRY(bundle_key(*key));
     log::info("[VaultManager] vm_export_key_bundle: Successfully exported key bundle for entry {} ({} bytes)",
               entry_id, archive.size());
     return KeyBundleExport{base64::encode<SecureString>(archive), key_export_file_name(key->label) + ".zip"};

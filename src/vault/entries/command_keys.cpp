@@ -80,7 +80,12 @@ Result<SealedFields, Refusal> encrypt_with_key_context(ByteView payload, std::st
                    key.error().display());
         return Fail(key.error());
     }
-    return TRY(seal_record(payload, std::move(aad), *key));
+    auto sealed = seal_record(payload, std::move(aad), *key);
+    if (!sealed) {
+        log::error("[VaultManager] {}: Failed to encrypt payload: {}", command, sealed.error().display());
+        return Fail(sealed.error());
+    }
+    return std::move(*sealed);
 }
 
 } // namespace velith::vault

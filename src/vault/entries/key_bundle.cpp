@@ -3,6 +3,8 @@
 #include "utils/text.h"
 #include "utils/zip.h"
 
+#include <fmt/core.h>
+
 namespace velith::vault {
 
 namespace {
@@ -20,17 +22,23 @@ std::string_view extension_of(std::string_view format) {
 
 } // namespace
 
-SecretArray<std::uint8_t> bundle_key(const SshKey& key) {
+Result<SecretArray<std::uint8_t>, std::string> bundle_key(const SshKey& key) {
     constexpr std::uint16_t for_everybody = 0644;
     constexpr std::uint16_t for_the_owner = 0600; // ssh uses no private key that others may read
     const auto name = key_export_file_name(key.label);
     SecretZip zip;
-    zip.add(name + ".pub", as_bytes(key.public_key), for_everybody);
+    const auto add = [&](std::string_view what, std::string_view extension, std::string_view text,
+                         std::uint16_t permissions) -> Result<void, std::string> {
+        if (const auto added = zip.add(name + std::string(extension), as_bytes(text), permissions); !added)
+            return Fail(fmt::format("Failed to create {} key file in ZIP: {}", what, added.error()));
+        return {};
+    };
+    TRY(add("public", ".pub", key.public_key, for_everybody));
     if (key.private_key)
-        zip.add(name, as_bytes(key.private_key->view()), for_the_owner);
+        TRY(add("private", "", key.private_key->view(), for_the_owner));
     if (key.original_private_key && key.original_format)
-        zip.add(name + std::string(extension_of(*key.original_format)),
-                as_bytes(key.original_private_key->view()), for_the_owner);
+        TRY(add("original", extension_of(*key.original_format), key.original_private_key->view(),
+                for_the_owner));
     return std::move(zip).finish();
 }
 
