@@ -6,6 +6,8 @@
 #include <bit>
 #include <new>
 #include <sys/mman.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 #include <vector>
 
 namespace velith {
@@ -32,7 +34,8 @@ char* map_pages(std::size_t size) {
     if (pages == MAP_FAILED)
         throw std::bad_alloc();
     madvise(pages, size, MADV_DONTDUMP);
-    mlock(pages, size);
+    // The sanitizers replace mlock() by one that does nothing, and tests would never meet the limit.
+    syscall(SYS_mlock, pages, size);
     return static_cast<char*>(pages);
 }
 

@@ -129,13 +129,20 @@ TEST(Import, KeepsAnOpensshKeyAsItIs) {
     }
     std::string one_line = text;
     std::erase(one_line, '\n');
-    ASSERT_TRUE(replace_file(file, import_key(one_line, "pass")->private_key.view()));
+    const auto rewrapped = import_key(one_line, "pass")->private_key;
+    EXPECT_TRUE(rewrapped.view().ends_with("KEY-----\n"));
+    ASSERT_TRUE(replace_file(file, rewrapped.view()));
     EXPECT_EQ(output_of("ssh-keygen -y -P pass -f " + file), *read_file(file + ".pub"));
 
     EXPECT_EQ(error_of(text), "Passphrase required for encrypted key");
     EXPECT_EQ(error_of(text, "wrong"), "Incorrect passphrase");
     EXPECT_EQ(error_of(with_rounds(text, 513)),
               "The key asks for 513 key-derivation rounds; at most 512 are supported");
+
+    auto container = *read_armour(text, openssh_label);
+    std::ranges::copy(as_bytes("\n\xff"), container.begin() + as_text(container).find("-ctr"));
+    EXPECT_EQ(error_of(write_armour(container, openssh_label).view(), "pass"),
+              "The key's cipher aes256??tr is not supported");
 }
 
 constexpr std::string_view putty_key = R"(PuTTY-User-Key-File-3: ssh-ed25519
@@ -208,6 +215,44 @@ TEST(Import, RefusesWhatItCantTake) {
         EXPECT_EQ(error_of(text), error);
         EXPECT_EQ(error_of(text, "passphrase"), error);
     }
+}
+
+TEST(Import, RefusesDsaKeysWithEndlessNumbers) {
+    const support::TemporaryFolder folder;
+    const auto error_with = [&](std::size_t prime_size, std::size_t exponent_size, std::string_view label) {
+        const auto description =
+            fmt::format("asn1=SEQUENCE:key\n"
+                        "[key]\nversion=INT:0\nkind=SEQUENCE:kind\nx=OCTWRAP,INT:0x{}\n"
+                        "[kind]\nname=OID:dsaEncryption\ngroup=SEQUENCE:group\n"
+                        "[group]\np=INT:0x{}\nq=INT:11\ng=INT:2\n",
+                        std::string(2 * exponent_size, '7'), std::string(2 * prime_size, '7'));
+        EXPECT_TRUE(replace_file(folder / "key", description));
+        output_of(
+            fmt::format("openssl asn1parse -noout -genconf {0} -out {0}.der", (folder / "key").string()));
+        return error_of(write_armour(as_bytes(*read_file(folder / "key.der")), label).view());
+    };
+    const auto refused = "This kind of key is not supported";
+    for (const auto label : {"PRIVATE KEY", "RSA PRIVATE KEY", "DSA PRIVATE KEY"}) {
+        SCOPED_TRACE(label);
+        EXPECT_EQ(error_with(128, 20, label), "");
+        EXPECT_EQ(error_with(128, 200, label), refused);
+        EXPECT_EQ(error_with(2100, 20, label), refused);
+        EXPECT_EQ(error_with(20'000, 20'000, label), refused);
+    }
+}
+
+// The headers of the older form may name any cipher that OpenSSL has, also those that nobody writes keys
+// with.
+TEST(Import, SurvivesEveryCipherInTheHeaders) {
+    const auto names = output_of("openssl list -cipher-algorithms | tr -cs 'A-Za-z0-9-' ' '");
+    for (const auto name : text::split_words(names))
+        for (const std::size_t iv_size : {0, 4, 8, 12, 16})
+            for (const std::size_t size : {0, 1, 48}) {
+                const auto pem = fmt::format(
+                    "-----BEGIN RSA PRIVATE KEY-----\nProc-Type: 4,ENCRYPTED\nDEK-Info: {}{}{}\n\n{}", name,
+                    iv_size ? "," : "", to_hex(Bytes(iv_size)), base64::encode(Bytes(size)));
+                EXPECT_NE(error_of(pem, "pass"), "") << pem;
+            }
 }
 
 TEST(Import, SurvivesDamage) {

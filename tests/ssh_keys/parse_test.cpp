@@ -35,6 +35,7 @@ TEST(Parse, OpensWhatPuttygenWritesAndSignsWithIt) {
         {"-t ed25519 --ppk-param kdf=argon2id,passes=2", "pä ss", "ssh-ed25519"},
         {"-t ed25519 --ppk-param kdf=argon2i,passes=2,parallelism=3", "pass", "ssh-ed25519"},
         {"-t ed25519 --ppk-param kdf=argon2d,passes=2,memory=1024", "pass", "ssh-ed25519"},
+        {"-t ed25519 --ppk-param passes=2,memory=512,parallelism=64", "pass", "ssh-ed25519"},
         {"-t rsa -b 2048 --ppk-param passes=2", "pass", "rsa-sha2-256"},
         {"-t ecdsa -b 256 --ppk-param version=2", "pass", "ecdsa-sha2-nistp256"},
         {"-t ecdsa -b 521 --ppk-param version=2", "", "ecdsa-sha2-nistp521"},
@@ -130,6 +131,8 @@ TEST(Parse, SurvivesDamage) {
             const auto key = parse_private_key(write_armour(changed, openssh_label).view(), {});
             if (key && !key->is_encrypted())
                 EXPECT_TRUE(key->public_key().is_same_key(whole->public_key())) << i; // the comment changed
+            if (!key)
+                EXPECT_FALSE(key.error().starts_with("Failed to decrypt")) << i;
         }
     }
 

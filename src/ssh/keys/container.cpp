@@ -27,6 +27,14 @@ SecureBytes bcrypt(std::string_view passphrase, ByteView salt, std::uint32_t rou
     return key;
 }
 
+// A name that isn't known ends up in messages and in the log. No known one has a question mark.
+std::string printable_name(std::string_view name) {
+    constexpr std::size_t longest = 64;
+    std::string printable(name.substr(0, longest));
+    std::ranges::replace_if(printable, [](char c) { return c < ' ' || c > '~'; }, '?');
+    return printable;
+}
+
 std::unexpected<OpeningFailure> damaged(std::string reason) {
     return Fail(OpeningFailure::damaged(std::move(reason)));
 }
@@ -84,8 +92,8 @@ Result<Container, std::string> decode_container(std::string_view text) {
     wire::Reader reader(bytes);
     if (as_text(reader.bytes(magic.size())) != magic)
         return Fail(std::string("Not an OpenSSH private key"));
-    const std::string cipher(reader.text());
-    const std::string derivation(reader.text());
+    const auto cipher = printable_name(reader.text());
+    const auto derivation = printable_name(reader.text());
     wire::Reader options(reader.string());
     const auto keys = reader.number<std::uint32_t>();
     const auto public_blob = reader.string();

@@ -32,7 +32,8 @@ Result<ImportedKey, std::string> import_openssh(std::string_view text,
     if (!key)
         return Fail(key.error().message);
     // Without a line end at its end ssh-keygen refuses the key.
-    own_text.append("\n");
+    if (!own_text.view().ends_with('\n'))
+        own_text.append("\n");
     return describe(key->public_key(), std::move(own_text));
 }
 

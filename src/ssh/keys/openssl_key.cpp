@@ -108,7 +108,7 @@ Pkey make_ecdsa_key(wire::Reader& fields, const Algorithm& algorithm) {
         .make_key("EC");
 }
 
-// With zeros in front, the highest byte first. Zero when the key has no such number.
+// With zeros in front, the highest byte first. Zero when the key has no such number, or too large a one.
 SecureBytes number_of(const EVP_PKEY* key, const char* name) {
     SecureBytes bytes(largest_number);
     OSSL_PARAM wanted[] = {OSSL_PARAM_construct_BN(name, bytes.data(), bytes.size()), OSSL_PARAM_END};
@@ -120,8 +120,12 @@ SecureBytes number_of(const EVP_PKEY* key, const char* name) {
 SecureBytes fields_of_numbers(const EVP_PKEY* key, std::string_view algorithm,
                               std::initializer_list<const char*> names) {
     auto fields = make_fields(algorithm, {});
-    for (const auto* name : names)
-        wire::put_integer(fields, number_of(key, name));
+    for (const auto* name : names) {
+        const auto number = number_of(key, name);
+        if (std::ranges::all_of(number, [](std::uint8_t byte) { return byte == 0; }))
+            return {};
+        wire::put_integer(fields, number);
+    }
     return fields;
 }
 

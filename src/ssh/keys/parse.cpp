@@ -29,16 +29,20 @@ Result<ParsedKey, std::string> parse_openssh(std::string_view text,
     TRY(check_bcrypt_rounds(container.rounds));
     if (container.is_encrypted() && !passphrase)
         return ParsedKey::still_encrypted(container.public_key);
-    if (container.is_encrypted())
+    if (passphrase)
         log::debug("[KeyParse] Attempting to decrypt with passphrase...");
-    else if (passphrase)
-        log::debug("[KeyParse] Key is already unencrypted (cipher=none)");
     auto key = open_container(container, passphrase);
     if (!key) {
         const auto& [message, reason] = key.error();
+        if (!container.is_encrypted())
+            return Fail(fmt::format("Failed to parse OpenSSH key: {}; fallback: {}", message, reason));
         log::debug("[KeyParse] Standard decrypt failed: {}", message);
         return Fail(fmt::format("Failed to decrypt private key: {} (fallback: {})", message, reason));
     }
+    if (container.is_encrypted())
+        log::debug("[KeyParse] Key decrypted successfully");
+    else if (passphrase)
+        log::debug("[KeyParse] Key is already unencrypted (cipher=none)");
     return std::move(*key);
 }
 

@@ -22,6 +22,9 @@ constexpr std::uint64_t most_pbkdf2_rounds = 10'000'000;
 // Of scrypt, in blocks of 128 bytes: what OpenSSL allows, and how often it may go over it.
 constexpr std::uint64_t most_scrypt_memory = 262'144;
 constexpr std::uint64_t most_scrypt_work = 16 * most_scrypt_memory;
+// In bytes, with their frames. Real keys have 35 and less than 1,000.
+constexpr int largest_dsa_exponent = 128;
+constexpr int largest_dsa_key = 8192;
 
 using Encrypted = std::unique_ptr<X509_SIG, Freed<X509_SIG_free>>;
 using Pkcs8 = std::unique_ptr<PKCS8_PRIV_KEY_INFO, Freed<PKCS8_PRIV_KEY_INFO_free>>;
@@ -73,8 +76,21 @@ OpeningFailure decryption_failure() {
     return OpeningFailure::wrong_passphrase();
 }
 
-Pkey read_pkcs8(const Pkcs8& info) {
-    return Pkey(info ? EVP_PKCS82PKEY(info.get()) : nullptr);
+// OpenSSL works out the public half of a DSA key while it reads it: for hours, when the numbers are long
+// enough.
+bool is_oversized_dsa(const PKCS8_PRIV_KEY_INFO* info) {
+    const ASN1_OBJECT* kind = nullptr;
+    int exponent_size = 0;
+    const unsigned char* exponent = nullptr;
+    PKCS8_pkey_get0(&kind, &exponent, &exponent_size, nullptr, info);
+    return EVP_PKEY_type(OBJ_obj2nid(kind)) == EVP_PKEY_DSA &&
+           (exponent_size > largest_dsa_exponent || i2d_PKCS8_PRIV_KEY_INFO(info, nullptr) > largest_dsa_key);
+}
+
+Result<Pkey, OpeningFailure> read_pkcs8(const Pkcs8& info) {
+    if (is_oversized_dsa(info.get()))
+        return Fail(OpeningFailure::unsupported_kind());
+    return Pkey(EVP_PKCS82PKEY(info.get()));
 }
 
 Result<Pkey, OpeningFailure> open_pkcs8(ByteView body, std::optional<std::string_view> passphrase) {
@@ -137,11 +153,15 @@ std::optional<Body> read_body(std::string_view inside) {
     return body;
 }
 
-Pkey read_plain(std::string_view label, ByteView body) {
+Result<Pkey, OpeningFailure> read_plain(std::string_view label, ByteView body) {
     const auto* at = body.data();
     const auto size = static_cast<long>(body.size());
+    // Whatever the label says: the reader of the older forms would take it too, unchecked.
+    if (const Pkcs8 info{d2i_PKCS8_PRIV_KEY_INFO(nullptr, &at, size)})
+        return read_pkcs8(info);
     if (label == "PRIVATE KEY")
-        return read_pkcs8(Pkcs8(d2i_PKCS8_PRIV_KEY_INFO(nullptr, &at, size)));
+        return Pkey();
+    at = body.data();
     const int kind = label.starts_with("RSA")   ? EVP_PKEY_RSA
                      : label.starts_with("DSA") ? EVP_PKEY_DSA
                                                 : EVP_PKEY_EC;
@@ -161,8 +181,8 @@ Result<ForeignKey, OpeningFailure> open_pem(std::string_view text,
     const bool is_encrypted = is_encrypted_pkcs8 || !body->headers.empty();
     if (!body->headers.empty())
         TRY(decrypt_body(body->headers, body->bytes, passphrase));
-    const auto key = is_encrypted_pkcs8 ? TRY(open_pkcs8(body->bytes, passphrase))
-                                        : read_plain(armour->label, body->bytes);
+    const auto key = TRY(is_encrypted_pkcs8 ? open_pkcs8(body->bytes, passphrase)
+                                            : read_plain(armour->label, body->bytes));
     // A wrong passphrase may leave something that looks like a text.
     if (!key)
         return Fail(is_encrypted ? OpeningFailure::wrong_passphrase()
