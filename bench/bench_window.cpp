@@ -12,7 +12,7 @@
 using namespace velith;
 
 static constexpr char page_script[] = R"js(((kind, folders) => addEventListener('load', async () => {
-  const { call, register } = window.__VELITH_SHELL__, chunks = 1024
+  const { call, register } = window.__VELITH_SHELL__, chunks = 6144
   // The start is measured by itself: its mark is drawn for over a second, at the cost of every frame.
   while (!document.querySelector('main') || document.getAnimations().length)
     await new Promise(later => setTimeout(later, 200))
@@ -29,7 +29,7 @@ static constexpr char page_script[] = R"js(((kind, folders) => addEventListener(
     for (const encryptedEntry of folders) await call('folder_decrypt', { encryptedEntry })
     done()
   } else {
-    const handler = register(({ payload }) => (seen += payload.length) === chunks * 196608 && done())
+    const handler = register(({ payload }) => (seen += payload.length) === chunks * 32768 && done())
     await call('plugin:event|listen', { event: 'flood', target: { kind: 'Any' }, handler })
     call('bench', 'flood')
   }
@@ -58,8 +58,8 @@ int main(int count, char** arguments) {
                 _exit(0);
             }
             tasks::spawn([app]() mutable {
-                const std::vector<std::uint8_t> chunk(196608);
-                for (int i = 0; i < 1024; ++i)
+                const std::vector<std::uint8_t> chunk(32768); // as a terminal sends them
+                for (int i = 0; i < 6144; ++i)
                     app.emit_bytes("flood", chunk);
             });
         };
