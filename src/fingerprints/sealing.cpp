@@ -42,7 +42,8 @@ Result<EncryptedFingerprintRecord, Refusal> encrypt_fingerprint(const account_sc
     const auto payload = json::to_text(payload_of(input, clock.utc_ms()));
     EncryptedFingerprintRecord record{
         .id = id::or_generate(input.id), .teamId = input.teamId, .cekVersion = 1, .schemaVersion = 1};
-    const auto fill = [&](vault::SealedFields sealed, const crypto::SecureBytes& key, std::int32_t key_version) {
+    const auto fill = [&](vault::SealedFields sealed, const crypto::SecureBytes& key,
+                          std::int32_t key_version) {
         record.hostnameHash = lookup_hash(key, input.hostname, input.port);
         record.encryptedCek = std::move(sealed.encryptedCek);
         record.cekNonce = std::move(sealed.cekNonce);

@@ -15,7 +15,8 @@ TEST(UnixProbe, FindsTheSystem) {
         std::string kernel;
         std::string found;
     } rows[] = {
-        {"PRETTY_NAME=\"Ubuntu 24.04.1 LTS\"\r\nNAME=\"Ubuntu\"\nVERSION_ID=\"24.04\"\nID=ubuntu\nID_LIKE=debian",
+        {"PRETTY_NAME=\"Ubuntu 24.04.1 "
+         "LTS\"\r\nNAME=\"Ubuntu\"\nVERSION_ID=\"24.04\"\nID=ubuntu\nID_LIKE=debian",
          "Linux 6.8.0-45-generic",
          R"({"id":"ubuntu","idLike":"debian","name":"Ubuntu","version":"24.04","prettyName":"Ubuntu 24.04.1 LTS"})"},
         {"ID=debian\nVERSION_ID=12\nPRETTY_NAME='Debian GNU/Linux 12 (bookworm)'", "Linux 6.8.12-4-pve",

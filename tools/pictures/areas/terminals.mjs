@@ -1,7 +1,9 @@
 import { until } from '../../../tests/window/driver.mjs'
 import { startLine } from '../../../tests/window/line.mjs'
 import {
-  changeSetting, connect, enter,
+  changeSetting,
+  connect,
+  enter,
   focusIsOn,
   hasPrompt,
   pick,
