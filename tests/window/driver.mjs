@@ -177,7 +177,14 @@ export async function openProgram(binary, ...args) {
     /** Does something with that element; with its successor when the page has drawn it anew meanwhile. */
     use: (role, name, action) =>
       until(async () => action(await window.find(role, name)).then(() => true, whenRedrawn(false))),
-    click: (role, name) => window.use(role, name, element => window.ask('POST', `${element}/click`, {})),
+    click: (role, name) =>
+      window.use(role, name, async element => {
+        // The driver measures first and presses later: it would miss what is still on its way.
+        let last
+        const place = async () => JSON.stringify(await window.ask('GET', `${element}/rect`))
+        await until(place, now => last === (last = now))
+        await window.ask('POST', `${element}/click`, {})
+      }),
     /** Types into the field of that name, in place of what is there. */
     type: (name, text) =>
       window.use('textbox', name, async field => {
@@ -190,7 +197,10 @@ export async function openProgram(binary, ...args) {
         if (text) await window.ask('POST', `${field}/value`, { text })
       }),
     sees: text =>
-      until(() => window.run(text => document.body.innerText.includes(text), text).catch(() => false)),
+      until(
+        () => window.run(() => document.body.innerText).catch(() => ''),
+        shown => shown.includes(text),
+      ),
     picture: async () => {
       await window.run(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))))
       return Buffer.from(await window.ask('GET', '/screenshot'), 'base64')

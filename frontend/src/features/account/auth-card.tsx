@@ -21,12 +21,12 @@ export function AuthCard({
   )
 }
 
-/** The other ways that a step offers, in a line below it. */
+/** The other ways that a step offers, in a line below it. It has its height before they are known. */
 export function OtherWays({ children }: { children: ReactNode }) {
   return (
     <nav
       aria-label="Other ways"
-      className="flex justify-center gap-5 text-sm text-muted-foreground *:rounded-sm *:hover:text-foreground"
+      className="flex min-h-5 items-center justify-center gap-5 text-sm text-muted-foreground *:rounded-sm *:hover:text-foreground"
     >
       {children}
     </nav>

@@ -90,11 +90,7 @@ function Details({ onCreate }: { onCreate: (name: string, password: string | nul
           Create local account
         </Button>
       </form>
-      {accounts.length > 0 && (
-        <OtherWays>
-          <Link to="/auth/sign-in">Back</Link>
-        </OtherWays>
-      )}
+      <OtherWays>{accounts.length > 0 && <Link to="/auth/sign-in">Back</Link>}</OtherWays>
     </AuthCard>
   )
 }
