@@ -74,6 +74,9 @@ export async function openProgram(binary, ...args) {
 
   await send('POST', `${session}/timeouts`, { script: 280_000 }) // a busy machine needs its time
 
+  const runOn = (element, script) =>
+    send('POST', `${session}/execute/sync`, { script, args: [{ [elementKey]: element.split('/').at(-1) }] })
+
   const window = {
     ask: (method, path, body) => send(method, session + path, body),
     /** Runs the function in the page and gives what it resolves to. */
@@ -181,7 +184,7 @@ export async function openProgram(binary, ...args) {
       window.use(role, name, async element => {
         // The driver measures first and presses later: it would miss what is still on its way.
         let last
-        const place = async () => JSON.stringify(await window.ask('GET', `${element}/rect`))
+        const place = () => runOn(element, 'return JSON.stringify(arguments[0].getBoundingClientRect())')
         await until(place, now => last === (last = now))
         await window.ask('POST', `${element}/click`, {})
       }),
@@ -189,11 +192,7 @@ export async function openProgram(binary, ...args) {
     type: (name, text) =>
       window.use('textbox', name, async field => {
         // The page doesn't hear of it when the driver clears a field.
-        const element = { [elementKey]: field.split('/').at(-1) }
-        await window.ask('POST', '/execute/sync', {
-          script: "arguments[0].focus(); arguments[0].select(); document.execCommand('delete')",
-          args: [element],
-        })
+        await runOn(field, "arguments[0].focus(); arguments[0].select(); document.execCommand('delete')")
         if (text) await window.ask('POST', `${field}/value`, { text })
       }),
     sees: text =>
