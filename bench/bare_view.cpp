@@ -1,5 +1,6 @@
 // The simplest window with a web view: one coloured page, script messages with a reply, scripts with Base64.
 // What velith's own window is compared with. bare_view [calls|events] measures and prints milliseconds.
+// bare_view two opens a second window.
 #include <string>
 #include <webkit2/webkit2.h>
 
@@ -45,6 +46,18 @@ static gboolean answer(WebKitUserContentManager*, JSCValue* message, WebKitScrip
     return TRUE;
 }
 
+static void open_window(int width, int height, const std::string& task) {
+    auto* window = gtk_window_new(GTK_WINDOW_TOPLEVEL);
+    gtk_window_set_default_size(GTK_WINDOW(window), width, height);
+    auto* view = webkit_web_view_new();
+    auto* content = webkit_web_view_get_user_content_manager(WEBKIT_WEB_VIEW(view));
+    g_signal_connect(content, "script-message-with-reply-received::bare", G_CALLBACK(answer), view);
+    webkit_user_content_manager_register_script_message_handler_with_reply(content, "bare", nullptr);
+    gtk_container_add(GTK_CONTAINER(window), view);
+    webkit_web_view_load_uri(WEBKIT_WEB_VIEW(view), (std::string("bare://page/#") + task).c_str());
+    gtk_widget_show_all(window);
+}
+
 int main(int count, char** arguments) {
     gtk_init(&count, &arguments);
     auto* context = webkit_web_context_get_default();
@@ -57,15 +70,9 @@ int main(int count, char** arguments) {
             webkit_uri_scheme_request_finish(request, stream, sizeof page - 1, "text/html");
         },
         nullptr, nullptr);
-    auto* window = gtk_window_new(GTK_WINDOW_TOPLEVEL);
-    gtk_window_set_default_size(GTK_WINDOW(window), 1280, 800);
-    auto* view = webkit_web_view_new();
-    auto* content = webkit_web_view_get_user_content_manager(WEBKIT_WEB_VIEW(view));
-    g_signal_connect(content, "script-message-with-reply-received::bare", G_CALLBACK(answer), view);
-    webkit_user_content_manager_register_script_message_handler_with_reply(content, "bare", nullptr);
-    gtk_container_add(GTK_CONTAINER(window), view);
-    webkit_web_view_load_uri(WEBKIT_WEB_VIEW(view),
-                             (std::string("bare://page/#") + (count > 1 ? arguments[1] : "")).c_str());
-    gtk_widget_show_all(window);
+    const std::string task = count > 1 ? arguments[1] : "";
+    open_window(1280, 800, task);
+    if (task == "two")
+        open_window(1000, 650, task);
     gtk_main();
 }

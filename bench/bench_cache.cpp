@@ -1,10 +1,10 @@
 // 10,000 hosts of about 1 KB into the cache and out of it, through the commands that pages call, against
 // SQLite alone.
-#include "account_scope/commands/commands.h"
-#include "account_scope/key_manager.h"
+#include "accounts/commands/commands.h"
 #include "cache/commands/commands.h"
 #include "cache/files/device_cache.h"
 #include "cache/schema/schema.h"
+#include "key_manager/key_manager.h"
 #include "support/temporary_folder.h"
 #include "utils/log.h"
 

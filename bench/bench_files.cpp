@@ -4,10 +4,8 @@
 //   folder_down, folder_up  so many files of 1 KiB in 20 folders
 //   list, delete            one folder of so many files
 //   list_idle, list_busy    velith alone: such a folder over 1 MB/s, without and with an upload
+#include "file_session.h"
 #include "long_line.h"
-#include "sftp/commands/commands.h"
-#include "sftp/manager/manager.h"
-#include "ssh_peers.h"
 #include "utils/log.h"
 
 #include <fstream>
@@ -44,19 +42,9 @@ void check_result(const Task& task) {
         output_of(fmt::format("diff -rq {} {}", task.source.native(), task.copy.native()));
 }
 
-class Velith : ConnectingProgram {
+class Velith : FileSession {
   public:
-    Velith(int port, const std::string& key_file) {
-        sftp::register_commands(commands_);
-        files_.close_all_for_owner(sessions_.owner_epoch());
-        load_key_host(*this, "host", port, key_file);
-        const auto trust = app_.listen("ssh-fingerprint-question-c", [&](const std::string&) {
-            attempts_.confirm_fingerprint("c", {}, true);
-        });
-        const auto opened =
-            call("sftp_open_session", R"({"input":{"hostEntryId":"host","connectionId":"c"}})");
-        session_id_ = json::read<sftp::SftpSessionInfo>(opened).value().sessionId;
-    }
+    using FileSession::FileSession;
 
     double measure(const Task& task) {
         if (task.name == "list_busy") {
@@ -80,45 +68,16 @@ class Velith : ConnectingProgram {
   private:
     void perform(const Task& task) {
         if (task.name.starts_with("list"))
-            return ask("sftp_list_dir", {{"path", task.source}});
+            return (void)ask("sftp_list_dir", {{"path", task.source}});
         if (task.name == "delete")
-            return ask("sftp_delete", {{"path", task.source}});
+            return (void)ask("sftp_delete", {{"path", task.source}});
         const bool is_upload = task.name.ends_with("up");
         ask(fmt::format("sftp_enqueue_{}{}", task.name.starts_with("folder") ? "directory_" : "",
                         is_upload ? "upload" : "download"),
             {{"localPath", is_upload ? task.source : task.copy},
              {"remotePath", is_upload ? task.copy : task.source}});
-        while (const auto job_id = unfinished_job()) {
-            const auto changed = std::make_shared<tasks::Event>();
-            const auto subscription =
-                app_.listen("sftp-job-status-" + *job_id, [=](auto&) { changed->set(); });
-            if (unfinished_job() == job_id)
-                changed->wait();
-        }
+        await_transfers();
     }
-
-    void ask(const std::string& command, std::map<std::string, std::string> arguments) {
-        arguments["sessionId"] = session_id_;
-        const auto answer =
-            commands_.run(*commands_.find(command), command, app_, window_, json::to_text(arguments));
-        if (!answer.ok)
-            throw std::runtime_error(answer.text.reveal());
-    }
-
-    // The last one.
-    std::optional<std::string> unfinished_job() {
-        const auto jobs = files_.transfer_queue().list_all_jobs();
-        for (auto job = jobs.rbegin(); job != jobs.rend(); ++job) {
-            if (job->errorMessage)
-                throw std::runtime_error(*job->errorMessage);
-            if (job->status != sftp::JobStatus::Completed)
-                return job->jobId;
-        }
-        return std::nullopt;
-    }
-
-    sftp::SftpSessionManager& files_ = app_.manage<sftp::SftpSessionManager>(app_);
-    std::string session_id_;
 };
 
 double measure_sftp(int port, const std::string& key_file, const Task& task) {

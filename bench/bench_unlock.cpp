@@ -1,5 +1,5 @@
 // The milliseconds that one unlock of a vault with a password takes.
-#include "account_scope/local_vaults/local_vaults.h"
+#include "accounts/local_vaults/local_vaults.h"
 #include "support/temporary_folder.h"
 #include "utils/log.h"
 

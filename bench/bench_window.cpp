@@ -1,6 +1,6 @@
 // velith's window, calling and listening by itself: bench_window calls|events|folders|folder prints
 // milliseconds. Folders are opened all at once, or one by one.
-#include "account_scope/key_manager.h"
+#include "key_manager/key_manager.h"
 #include "lib/run.h"
 #include "support/records.h"
 #include "utils/json.h"

@@ -2,11 +2,12 @@
 
 add_library(velith_options INTERFACE)
 target_compile_options(velith_options INTERFACE
-  -Wall -Wextra -Werror -Wno-missing-field-initializers -Wno-gnu-statement-expression
+  -Wall -Wextra -Werror -Wno-missing-field-initializers -Wno-gnu-statement-expression -pthread
   -ffile-prefix-map=${CMAKE_SOURCE_DIR}=.)
-target_compile_definitions(velith_options INTERFACE VELITH_VERSION="${VELITH_VERSION}")
 target_include_directories(velith_options INTERFACE ${CMAKE_SOURCE_DIR}/src)
 target_link_options(velith_options INTERFACE -fuse-ld=mold)
+find_package(fmt REQUIRED)
+target_link_libraries(velith_options INTERFACE fmt::fmt)
 if(VELITH_SANITIZE)
   if(VELITH_SANITIZE MATCHES "undefined")
     # The web view's library uses our instrumented copies of standard templates, with types that they don't know.
@@ -20,9 +21,12 @@ if(VELITH_SANITIZE)
     $<$<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>:$<TARGET_OBJECTS:velith_sanitizers>>)
 endif()
 
+include(${CMAKE_CURRENT_LIST_DIR}/precompiled.cmake)
+
 find_program(CCACHE ccache)
 if(CCACHE)
-  set(launcher env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 ${CCACHE})
+  set(launcher env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_PCH_EXTSUM=1
+    CCACHE_SLOPPINESS=pch_defines,time_macros ${CCACHE})
   set(CMAKE_C_COMPILER_LAUNCHER ${launcher})
   set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
 endif()
@@ -41,18 +45,14 @@ function(velith_sources out)
 endfunction()
 
 # velith_room(name [DEPENDS room...] [LIBRARIES target...]): LIBRARIES stay private to the room, except that
-# they are linked. Rooms are named by their path: ssh/keys is ssh_keys.
+# they are linked. A room is a folder of src with all that lies below it.
 function(velith_room name)
   cmake_parse_arguments(PARSE_ARGV 1 ROOM "" "" "DEPENDS;LIBRARIES")
   velith_sources(sources)
   list(TRANSFORM ROOM_DEPENDS PREPEND velith_)
-  if(sources)
-    add_library(velith_${name} STATIC ${sources})
-    target_link_libraries(velith_${name} PUBLIC velith_options ${ROOM_DEPENDS} PRIVATE ${ROOM_LIBRARIES})
-  else()
-    add_library(velith_${name} INTERFACE)
-    target_link_libraries(velith_${name} INTERFACE velith_options ${ROOM_DEPENDS} ${ROOM_LIBRARIES})
-  endif()
+  add_library(velith_${name} STATIC EXCLUDE_FROM_ALL ${sources})
+  target_link_libraries(velith_${name} PUBLIC velith_options ${ROOM_DEPENDS} PRIVATE ${ROOM_LIBRARIES})
+  target_precompile_headers(velith_${name} REUSE_FROM precompiled_for_rooms)
 endfunction()
 
 # velith_test(area ROOMS room... [LIBRARIES target...] [DESKTOP] [THREADS])
@@ -63,12 +63,12 @@ function(velith_test area)
   if(VELITH_SANITIZE STREQUAL "thread" AND NOT TEST_THREADS)
     return()
   endif()
-  find_package(GTest REQUIRED)
   velith_sources(sources)
   list(TRANSFORM TEST_ROOMS PREPEND velith_)
   add_executable(${area}_test ${sources})
   target_link_libraries(${area}_test PRIVATE ${TEST_ROOMS} ${TEST_LIBRARIES} GTest::gtest_main Threads::Threads)
   target_include_directories(${area}_test PRIVATE ${CMAKE_SOURCE_DIR}/tests)
+  target_precompile_headers(${area}_test REUSE_FROM precompiled_for_tests)
   set(command $<TARGET_FILE:${area}_test> --gtest_brief=1)
   if(TEST_DESKTOP)
     set(command ${CMAKE_SOURCE_DIR}/tools/session ${command})
@@ -82,8 +82,8 @@ function(velith_test area)
 endfunction()
 
 # velith_text(target file [folder]): makes "config/<file>.h" with the file's text as config::<file with _ for . and
-# ->. The file lies in config, or in another folder of the project. @NAME@ in the text stands for the build's variable
-# of that name.
+# ->. The file lies in config, or in another folder of the project. In those of config, @NAME@ stands for the build's
+# variable of that name.
 function(velith_text target file)
   set(folder config)
   if(ARGC GREATER 2)
@@ -92,7 +92,9 @@ function(velith_text target file)
   set(source ${CMAKE_SOURCE_DIR}/${folder}/${file})
   set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${source})
   file(READ ${source} text)
-  string(CONFIGURE "${text}" text @ONLY)
+  if(folder MATCHES "^config(/|$)")
+    string(CONFIGURE "${text}" text @ONLY)
+  endif()
   string(REGEX REPLACE "[.-]" "_" name ${file})
   file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/generated/config/${file}.h @ONLY CONTENT
 "#pragma once

@@ -34,8 +34,8 @@ function collect(): Licence[] {
 
   const database = '../tools/node/node_modules/@commapp/sqlcipher-amalgamation'
   add('SQLCipher', licenceIn(database) ?? '')
-  const libraries = read('../tools/packages').match(/^(lib|nlohmann).*-dev$/gm) ?? []
-  for (const library of libraries.filter(library => !/gtest|clang/.test(library))) {
+  const runPackages = /^\[run\]$[^[]*/m.exec(read('../tools/packages'))![0]
+  for (const library of runPackages.match(/^lib.*-dev$/gm) ?? []) {
     const copyright = `/usr/share/doc/${library}/copyright`
     if (existsSync(copyright)) add(library.replace(/^lib|-dev$/g, ''), mainLicence(read(copyright)))
   }

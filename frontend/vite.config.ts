@@ -1,21 +1,14 @@
-import { readFileSync } from 'node:fs'
-
 import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vitest/config'
 
 import { licences } from './licences.ts'
 
-const project = readFileSync('../CMakeLists.txt', 'utf8')
-const [, ...version] = /project\(velith VERSION (\S+).*VELITH_VERSION \$\{PROJECT_VERSION\}([^)]*)/s.exec(
-  project,
-)!
-
 export default defineConfig({
   plugins: [react(), tailwindcss(), licences()],
-  define: { VELITH_VERSION: JSON.stringify(version.join('')) },
   resolve: { tsconfigPaths: true },
   server: { port: 1420, strictPort: true },
+  worker: { format: 'es' },
   build: {
     // The web view is the one that ships with Debian 12 and its updates.
     target: 'safari18',
@@ -28,5 +21,5 @@ export default defineConfig({
     rolldownOptions: { input: { main: 'index.html' } },
   },
   // ctest ends what hangs; a busy machine alone must not fail a test.
-  test: { environment: 'happy-dom', testTimeout: 120_000 },
+  test: { environment: 'happy-dom', testTimeout: 120_000, hookTimeout: 120_000 },
 })

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync } from 'node:fs'
 import { availableParallelism } from 'node:os'
 
+import { deriveKey } from '../argon2.mjs'
 import { compare } from '../compare.mjs'
 
 compare(
@@ -9,12 +10,6 @@ compare(
   ['bench/bench_window', 'folder'],
   [['1,000 folders at once, not one by one', 'ms', 0.5]],
 )
-const cost = ['-id', '-t', '3', '-k', '262144', '-p', '2', '-l', '32', '-r']
-const deriveKey = () => {
-  const start = performance.now()
-  execFileSync('argon2', ['0123456789abcdef', ...cost], { input: 'correct horse' })
-  return [performance.now() - start]
-}
 compare(['bench/bench_unlock'], [deriveKey], [['unlocking a vault, not its bare key', 'ms', 1.1]], 9)
 const keys = `${process.env.HOME}/keys`
 const names = Array.from({ length: 64 }, (_, i) => `${keys}/${i}`)

@@ -1,37 +1,19 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 
 import { printRatio } from '../compare.mjs'
+import { flood, floodFolder } from '../flood.mjs'
 import { counting, openWindow, pause, printCount, until } from '../page.mjs'
 
-const { connect, hasPrompt, pick, press, shows, storeHost, write } =
-  await import('../../tests/window/person.mjs')
+const { connect, hasPrompt, pick, shows, storeHost, write } = await import('../../tests/window/person.mjs')
 const { startServer } = await import('../../tests/window/server.mjs')
 
 const [columns, rows, kept] = [158, 53, 5000]
 const rounds = 5
 
-/** Like a log, or the output of a compiler: some colours in every line. */
-function colouredText(size) {
-  const lines = []
-  for (let i = 0, length = 0; length < size; ++i) {
-    const [colour, time] = [31 + (i % 7), String(i).padStart(8, '0')]
-    const words = `request ${(i * 2654435761) % 2 ** 32} for /api/items/${i % 977} took ${i % 313} ms`
-    lines.push(
-      `\x1b[2m${time}\x1b[0m \x1b[1;${colour}mworker-${i % 16}\x1b[0m ${words} \x1b[${colour}mdone\x1b[0m\n`,
-    )
-    length += lines.at(-1).length
-  }
-  return `${lines.join('')}the last line\n`
-}
-
-// The server has homes of its own, but sees this folder.
-const folder = mkdtempSync(`${tmpdir()}/flood-`)
-execFileSync('chmod', ['755', folder])
-writeFileSync(`${folder}/text`, colouredText(20_000_000))
+const folder = floodFolder()
 const server = await startServer()
 writeFileSync(`${folder}/key`, server.userKey, { mode: 0o600 })
 
@@ -83,36 +65,6 @@ async function fitWindow() {
   await shows(window, 'fits-2')
 }
 
-/** From Enter until the frame after the one that has the last line. */
-async function flood() {
-  write(`clear; cat ${folder}/text`)
-  await shows(window, `${folder}/text`)
-  await window.run(() => {
-    const lines = document.querySelector('.xterm-rows')
-    let start
-    let hasBegun = false
-    addEventListener('keydown', () => (start = performance.now()), { capture: true, once: true })
-    globalThis.flooded = new Promise(done => {
-      const observer = new MutationObserver(() => {
-        const hasEnded = [...lines.children]
-          .slice(-3)
-          .some(line => line.textContent.includes('the last line'))
-        hasBegun ||= !hasEnded
-        if (!hasBegun || !hasEnded) return
-        observer.disconnect()
-        requestAnimationFrame(() => done(performance.now() - start))
-      })
-      observer.observe(lines, { childList: true, subtree: true })
-    })
-  })
-  let time
-  const { commits } = await counting(window, async () => {
-    press('Return')
-    time = await window.run(() => flooded)
-  })
-  return { time, commits }
-}
-
 try {
   await window.openVault()
   await storeHost(window, server, 'flood', { os: { id: 'linux' } })
@@ -122,7 +74,7 @@ try {
   const own = []
   const theirs = { xterm: [], VTE: [] }
   for (let round = 0; round < rounds; ++round) {
-    own.push(await flood())
+    own.push(await flood(window, folder))
     for (const name in peers) theirs[name].push(await floodPeer(name))
     await until(() => window.run(() => document.hasFocus()))
   }

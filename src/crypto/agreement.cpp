@@ -37,4 +37,11 @@ std::array<std::uint8_t, 32> x25519_public_key(KeyView private_key) {
     return public_key;
 }
 
+std::optional<SecureBytes> x25519_shared_secret(KeyView private_key, KeyView public_key) {
+    SecureBytes shared(crypto_scalarmult_BYTES);
+    if (crypto_scalarmult(shared.data(), private_key.data(), public_key.data()) != 0)
+        return std::nullopt;
+    return shared;
+}
+
 } // namespace velith::crypto

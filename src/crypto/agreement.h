@@ -7,8 +7,8 @@
 #include <string>
 #include <string_view>
 
-// The account's X25519 key, for which others seal keys. Outside memory it exists only sealed under the
-// account's data key.
+// The account's X25519 key (RFC 7748), for which others seal keys. Outside memory it exists only sealed under
+// the account's data key.
 namespace velith::crypto {
 
 // All three in Base64.
@@ -24,5 +24,9 @@ Result<SecureBytes, CryptoError> decrypt_x25519_private_key(std::string_view sea
                                                             std::string_view nonce, KeyView dek);
 
 std::array<std::uint8_t, 32> x25519_public_key(KeyView private_key);
+
+// The key agreement of RFC 7748. Gives nothing when the shared secret is all zeros: a public key of small
+// order makes it so, whatever the private key is.
+std::optional<SecureBytes> x25519_shared_secret(KeyView private_key, KeyView public_key);
 
 } // namespace velith::crypto

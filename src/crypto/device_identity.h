@@ -5,7 +5,7 @@
 
 #include <string>
 
-// The key by which a server knows this device again: one for each server and account, made from the device
+// The key that identifies this device to a server: one for each server and account, derived from the device
 // seed whenever it is needed.
 namespace velith::crypto {
 

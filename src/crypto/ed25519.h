@@ -2,6 +2,7 @@
 
 #include "crypto/types.h"
 
+// Ed25519 of RFC 8032.
 namespace velith::crypto {
 
 using PublicKey = std::array<std::uint8_t, 32>;
@@ -21,7 +22,7 @@ class SigningKey {
     SecureBytes secret_;
 };
 
-// Whether a key pair can have it: about half of all 32 bytes are no point of the curve.
+// Whether the bytes encode a point of the curve; about half of all 32-byte values don't.
 bool is_valid_public_key(const PublicKey& key);
 
 // The strict form: keys and signatures with points of small order, which fit any message, are refused.

@@ -19,7 +19,7 @@ struct CekWrapResult {
     bool operator==(const CekWrapResult&) const = default;
 };
 
-// For keys from elsewhere, whose length nobody has looked at.
+// Checks the length of a key that comes from outside.
 Result<KeyView, CryptoError> checked_key(const SecureBytes& key);
 
 Result<CekWrapResult, CryptoError> wrap_with_aad(ByteView secret, KeyView wrapping_key, std::string_view aad);
@@ -36,7 +36,7 @@ Result<CekWrapResult, CryptoError> wrap_personal_cek(KeyView cek, KeyView dek, s
 Result<SecureBytes, CryptoError> unwrap_personal_cek(ByteView sealed, const Nonce& nonce, KeyView dek,
                                                      std::string_view entry_id);
 
-// A team key under a member's data key.
+// The additional data with which a team key is wrapped under a member's data key.
 struct TekBinding {
     std::string team_id;
     std::string link; // of the team's key chain, where this version of the key came in
@@ -77,7 +77,8 @@ Result<PasswordWrap, CryptoError> wrap_dek_with_local_password(KeyView dek, Byte
 Result<SecureBytes, CryptoError> unwrap_dek_with_local_password(const PasswordWrap& wrap, ByteView password,
                                                                 std::string_view account_id);
 
-// The data key for the server, under a key that follows from the export key of the password exchange.
+// The additional data with which the data key is wrapped for the server, under a key derived from the export
+// key of the password exchange.
 struct DekWrapBinding {
     std::string user_id;
     std::int32_t dek_version = 0;

@@ -8,7 +8,7 @@
 namespace velith::crypto {
 
 struct RecoveryKeyResult {
-    SecureString recovery_key_mnemonic; // kept nowhere but by the user
+    SecureString recovery_key_mnemonic; // shown once, and stored nowhere
     Bytes recovery_blob;                // the data key, sealed under it
     Nonce recovery_nonce{};
 };

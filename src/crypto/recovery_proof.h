@@ -15,7 +15,7 @@ PublicKey proof_public_key(KeyView dek, std::string_view account_id);
 // `purpose` is "complete-recovery" or "replace-recovery-key", `challenge` what the server issued.
 Result<Signature, std::string> sign_proof(KeyView dek, std::string_view account_id, std::string_view purpose,
                                           std::string_view challenge);
-// With the account's own signing key, for the public half of the proof key.
+// Signs the public half of the proof key with the account's own signing key.
 Result<Signature, std::string> sign_binding(const SigningKey& key, std::string_view account_id,
                                             const PublicKey& proof_key);
 

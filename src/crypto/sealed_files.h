@@ -15,7 +15,7 @@ std::string account_file_stem(std::string_view account_id);
 
 struct SealedFileError {
     enum class Kind : std::uint8_t {
-        not_read,   // the file may be whole: nobody may save over it
+        not_read,   // the file may be intact, so it must not be overwritten
         not_opened, // another account's, another device's, damaged, or of another format
     };
     Kind kind;

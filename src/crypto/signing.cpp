@@ -1,5 +1,6 @@
 #include "crypto/signing.h"
 
+#include "crypto/length_prefixed.h"
 #include "crypto/primitives.h"
 #include "crypto/private_key_seal.h"
 #include "utils/base64.h"
@@ -40,14 +41,8 @@ std::optional<std::string> sealed_signing_public_key(std::string_view sealed_key
 }
 
 Bytes build_signed_message(const EntryToSign& entry) {
-    Bytes message;
-    for (const auto text : {entry.entryId, entry.userId, entry.cekVersion, entry.encryptedCek, entry.cekNonce,
-                            entry.encryptedPayload, entry.payloadNonce, entry.payloadAad}) {
-        // Its length leads every text, so that no byte can move from one to the next.
-        append_little_endian(message, std::uint64_t{text.size()});
-        message.insert(message.end(), text.begin(), text.end());
-    }
-    return message;
+    return length_prefixed({entry.entryId, entry.userId, entry.cekVersion, entry.encryptedCek, entry.cekNonce,
+                            entry.encryptedPayload, entry.payloadNonce, entry.payloadAad});
 }
 
 Result<std::string, CryptoError> sign_entry(std::string_view sealed_key, std::string_view nonce, KeyView dek,

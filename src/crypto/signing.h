@@ -25,7 +25,7 @@ Result<SigningKey, CryptoError> open_signing_key(std::string_view sealed_key, st
 std::optional<std::string> sealed_signing_public_key(std::string_view sealed_key, std::string_view nonce,
                                                      KeyView dek);
 
-// What the owner of a shared entry vouches for, exactly as it is stored and sent.
+// The fields of a shared entry that its owner signs, exactly as they are stored and sent.
 struct EntryToSign {
     std::string_view entryId;
     std::string_view userId; // the owner

@@ -32,8 +32,7 @@ class SecureBytes : public SecretArray<std::uint8_t> {
 
     explicit SecureBytes(ByteView bytes) : SecretArray(bytes.data(), bytes.size()) {}
 
-    // The bytes as a key. Whoever makes key bytes checks their length first: another length is a fault of the
-    // program and throws.
+    // The bytes as a 32-byte key. Check the length first: another one is a fault of the program and throws.
     KeyView as_array() const;
 
     void zeroize() { clear(); }

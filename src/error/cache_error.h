@@ -7,6 +7,7 @@ namespace velith {
 #define VELITH_CACHE_ERRORS(TEXT, BARE, OWN)                                                                 \
     TEXT(Connection, "Database connection failed: {}", "Failed to connect to local cache.")                  \
     TEXT(Database, "Database operation failed: {}", "Cache operation failed.")                               \
+    TEXT(DiskFull, "Database operation failed: {}", "Cache operation failed. The disk is full.")             \
     TEXT(NotFound, "Entry not found in cache: {}", "Entry '{}' not found in cache.")                         \
     TEXT(AlreadyExists, "Entry already exists: {}", "Entry '{}' already exists in cache.")                   \
     TEXT(Serialization, "Serialization failed: {}", "Failed to save data to cache.")                         \

@@ -8,7 +8,7 @@
 
 namespace velith {
 
-// Why a command isn't done, in the words that its page gets. Errors turn into it with their user message.
+// The failure of a command, as the text that the page gets. Errors convert to it with their user message.
 class Refusal {
   public:
     template <std::convertible_to<std::string> Text>

@@ -1,7 +1,7 @@
 #include "fingerprints/lookup_hash.h"
 
 #include "crypto/primitives.h"
-#include "ssh/known_hosts/endpoint.h"
+#include "hosts/known_hosts/endpoint.h"
 
 namespace velith::fingerprints {
 

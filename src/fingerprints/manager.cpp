@@ -1,6 +1,6 @@
 #include "fingerprints/manager.h"
 
-#include "ssh/known_hosts/endpoint.h"
+#include "hosts/known_hosts/endpoint.h"
 #include "utils/log.h"
 
 #include <algorithm>

@@ -8,8 +8,8 @@
 
 namespace velith::fingerprints {
 
-// The open fingerprint records of the signed-in account, by id. It keeps no account's epoch: whoever stores
-// one holds the key manager's lock from the opening on.
+// The decrypted fingerprint records of the signed-in account, by id. It keeps no account epoch, so hold the
+// key manager's lock from decrypting a record to storing it.
 class FingerprintManager {
   public:
     FingerprintManager();

@@ -2,11 +2,11 @@
 
 #include "error/vault_error.h"
 #include "fingerprints/types.h"
-#include "teams/team_key_manager/team_key_manager.h"
+#include "team_keys/team_key_manager.h"
 
 namespace velith::fingerprints {
 
-// Neither looks at the hash or the versions.
+// Neither of these checks the hash or the versions.
 Result<FingerprintInfo, VaultError> decrypt_fingerprint_record(const EncryptedFingerprintRecord& record,
                                                                const crypto::SecureBytes& dek);
 Result<FingerprintInfo, VaultError> decrypt_team_fingerprint_record(const EncryptedFingerprintRecord& record,

@@ -1,8 +1,8 @@
 #include "fingerprints/sealing.h"
 
-#include "account_scope/vault_entry.h"
 #include "error/vault_error.h"
 #include "fingerprints/lookup_hash.h"
+#include "key_manager/vault_entry.h"
 #include "utils/id.h"
 
 namespace velith::fingerprints {

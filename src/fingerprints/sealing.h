@@ -1,9 +1,9 @@
 #pragma once
 
-#include "account_scope/key_manager.h"
 #include "error/refusal.h"
 #include "fingerprints/types.h"
-#include "teams/team_key_manager/team_key_manager.h"
+#include "key_manager/key_manager.h"
+#include "team_keys/team_key_manager.h"
 #include "utils/clock.h"
 
 namespace velith::fingerprints {

@@ -1,7 +1,7 @@
 #include "folders/opening.h"
 
+#include "utils/entry_icon.h"
 #include "utils/log.h"
-#include "vault/entry_icon.h"
 
 namespace velith::folders {
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "folders/types.h"
-#include "teams/team_key_manager/team_key_manager.h"
+#include "team_keys/team_key_manager.h"
 
 namespace velith::folders {
 

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "crypto/envelope.h"
 #include "utils/json.h"
-#include "vault/envelope.h"
 
 #include <boost/describe/class.hpp>
 #include <string>

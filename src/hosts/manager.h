@@ -1,8 +1,8 @@
 #pragma once
 
-#include "account_scope/stale_owner.h"
 #include "error/vault_error.h"
 #include "hosts/types.h"
+#include "key_manager/stale_owner.h"
 #include "utils/guarded.h"
 #include "utils/result.h"
 
@@ -13,14 +13,14 @@ namespace velith::hosts {
 // The open hosts of the signed-in account, by id. Whoever needs a host's address or password finds it here.
 class HostManager {
   public:
-    // The account for which hosts are taken: see account_scope::StaleOwner.
+    // The epoch of the account whose hosts it accepts: see account_scope::StaleOwner.
     std::uint64_t owner_epoch() const { return owner_epoch_; }
 
     const std::unordered_map<std::string, DecryptedSshHost>& hosts() const { return hosts_; }
 
     DecryptedSshHost* find(const std::string& host_id);
 
-    // In place of the one with its id.
+    // Replaces a loaded host with the same id.
     Result<void, account_scope::StaleOwner> load_host_for_owner(std::uint64_t epoch, std::string host_id,
                                                                 DecryptedSshHost host);
     void reset_for_owner(std::uint64_t epoch);

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "crypto/envelope.h"
 #include "hosts/types.h"
-#include "teams/team_key_manager/team_key_manager.h"
-#include "vault/envelope.h"
+#include "team_keys/team_key_manager.h"
 
 namespace velith::hosts {
 

@@ -1,11 +1,12 @@
 #include "hosts/payload.h"
 
+#include "utils/entry_icon.h"
 #include "utils/json_members.h"
 #include "utils/log.h"
 #include "utils/text.h"
-#include "vault/entry_icon.h"
 
 #include <algorithm>
+#include <set>
 
 namespace velith::hosts {
 
@@ -45,9 +46,9 @@ Result<DecryptedSshHost, VaultError> parse_ssh_host_payload(std::string_view tex
 
     DecryptedSshHost host;
     if (const auto* members = payload.object())
-        for (const auto& [key, value] : *members)
-            if (!std::ranges::count(known_keys, key))
-                host.extra[key] = value;
+        host.extra = *members;
+    for (const auto key : known_keys)
+        host.extra.erase(key);
     if (const auto* icon = payload.find("icon"); icon && (host.icon = vault::icon_id(*icon)))
         host.extra.erase("icon");
     if (const auto* os = payload.find("os"); os && (host.os = DetectedOs::from_value(*os)))
@@ -138,10 +139,11 @@ std::optional<std::uint16_t> port_of(const json::Value& value) {
 
 std::vector<std::string> normalize_jump_host_ids(const json::Array& elements) {
     std::vector<std::string> ids;
+    std::set<std::string> kept; // whoever writes the record could choose ids that collide in a hash table
     for (const auto& text : json::texts_of(elements)) {
-        const std::string id(text::trim(text));
-        if (!id.empty() && !std::ranges::count(ids, id))
-            ids.push_back(id);
+        std::string id(text::trim(text));
+        if (!id.empty() && kept.insert(id).second)
+            ids.push_back(std::move(id));
     }
     return ids;
 }

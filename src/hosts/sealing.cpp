@@ -52,10 +52,7 @@ Result<vault::ContentKey, std::string> personal_key(account_scope::KeyManagerSta
                                                     const SealWords& words) {
     log::debug("{}: {}", words.caller, words.with_data_key);
     const auto manager = account.lock();
-    if (!manager->session()) {
-        log::error("{}: Not logged in", words.caller);
-        return Fail("Not logged in");
-    }
+    TRY(manager->require_session(words.caller));
     if (manager->owner_epoch() != epoch)
         return Fail(account_scope::StaleOwner{});
     const auto dek =

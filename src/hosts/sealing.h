@@ -1,8 +1,8 @@
 #pragma once
 
-#include "account_scope/key_manager.h"
 #include "hosts/manager.h"
 #include "hosts/opening.h"
+#include "key_manager/key_manager.h"
 
 #include <functional>
 
@@ -27,7 +27,7 @@ struct Keyrings {
     teams::TeamKeyManagerState& teams;
 };
 
-// How log lines and refusals tell who seals.
+// The names by which log lines and errors refer to the caller.
 struct SealWords {
     std::string_view caller;
     std::string_view with_team_key;
@@ -35,8 +35,8 @@ struct SealWords {
     std::string_view not_found_advice;
 };
 
-// Seals the open host, as `change` leaves it. The open host changes only when its record is given. Failures
-// are texts for people.
+// Seals the loaded host with `change` applied. The loaded host is updated only when sealing succeeds.
+// Failures are texts for people.
 Result<EncryptedHostEntry, std::string> seal_host(HostManagerState& hosts, const Keyrings& keyrings,
                                                   const SealRequest& request, const SealWords& words,
                                                   const std::function<void(DecryptedSshHost&)>& change);

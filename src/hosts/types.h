@@ -10,7 +10,7 @@
 
 namespace velith::hosts {
 
-// With what a host is signed in to.
+// How one signs in to a host.
 enum class SshHostAuthType : std::uint8_t { password, public_key, identity, fido2_key, none };
 
 // What pages list and show of a host: no secret, and the password only by its length.

@@ -1,10 +1,10 @@
 #include "hosts/updates.h"
 
 #include "hosts/payload.h"
+#include "utils/entry_icon.h"
 #include "utils/json_members.h"
 #include "utils/log.h"
 #include "utils/text.h"
-#include "vault/entry_icon.h"
 
 namespace velith::hosts {
 

@@ -8,7 +8,7 @@
 
 namespace velith::keychain {
 
-// The servers that this build speaks to now.
+// The servers that this build is configured to use now.
 struct CurrentServers {
     CurrentServers(std::string application_identifier, const std::optional<std::string>& selfhosted_url);
 

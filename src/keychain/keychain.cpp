@@ -80,17 +80,16 @@ Result<void, std::string> change_vault(const VaultChange& change) {
 }
 
 Result<crypto::SecureBytes, std::string> load_or_generate_device_seed() {
-    auto seed = TRY(read_vault()).device_seed;
-    if (!seed)
-        TRY(change_vault([&](Vault& vault) -> Result<void, std::string> {
-            if (!vault.device_seed) {
-                vault.device_seed = base64::encode<SecureString>(crypto::random_key());
-                log::info("[Keychain] Generated new device seed");
-            }
-            seed = vault.device_seed;
-            return {};
-        }));
-    return decode_seed(*seed);
+    const auto keychain = shared().lock();
+    auto vault = TRY(load_vault_inner(*keychain));
+    if (vault.device_seed)
+        return decode_seed(*vault.device_seed);
+    const auto seed = base64::encode<SecureString>(crypto::random_key());
+    vault.device_seed = seed;
+    vault.cleanup_empty_users();
+    TRY(store_vault_inner(*keychain, std::move(vault)));
+    log::info("[Keychain] Generated new device seed");
+    return decode_seed(seed);
 }
 
 void use_secret_store(SecretStore store) {

@@ -9,8 +9,8 @@
 #include <string>
 #include <string_view>
 
-// This installation's document in the desktop's keyring. It is read once; from then on only changes go there.
-// All may wait for the user to unlock the keyring, and all fail with a text.
+// This installation's document in the desktop's keyring. It is read once and then kept in memory; every
+// change is written back. All functions may wait for the user to unlock the keyring, and fail with a text.
 namespace velith::keychain {
 
 // Names the document, so that each kind of build has its own. For the start of the program, before anything

@@ -1,20 +1,11 @@
 #include "keychain/origins.h"
 
-#include "utils/url.h"
-
 namespace velith::keychain {
 
 namespace {
 
 constexpr std::string_view test_build = "com.morbask.velith.test";
 constexpr std::string_view development_build = "com.morbask.velith.dev";
-
-Result<Url, std::string> parse(std::string_view text) {
-    auto url = Url::parse(text);
-    if (!url)
-        return Fail("Invalid URL: " + url.error());
-    return url;
-}
 
 bool is_this_machine(const Url& url) {
     return url.host == "localhost" || url.host == "127.0.0.1";
@@ -33,8 +24,15 @@ bool is_cloud_api(const Url& url, std::string_view identifier) {
 
 } // namespace
 
+Result<Url, std::string> parse_url(std::string_view text) {
+    auto url = Url::parse(text);
+    if (!url)
+        return Fail("Invalid URL: " + url.error());
+    return url;
+}
+
 Result<std::string, std::string> session_origin(std::string_view text) {
-    auto url = TRY(parse(text));
+    auto url = TRY(parse_url(text));
     if (url.scheme == "ws" || url.scheme == "wss")
         url.scheme.replace(0, 2, "http");
     auto origin = url.origin();
@@ -44,14 +42,14 @@ Result<std::string, std::string> session_origin(std::string_view text) {
 }
 
 Result<void, std::string> is_allowed_target(std::string_view text) {
-    const auto url = TRY(parse(text));
+    const auto url = TRY(parse_url(text));
     if (url.scheme == "https" || (url.scheme == "http" && is_this_machine(url)))
         return {};
     return Fail(std::string("URL must use HTTPS, or HTTP with localhost/127.0.0.1 only"));
 }
 
 Result<void, std::string> is_allowed_cloud_target(std::string_view text, std::string_view identifier) {
-    const auto url = TRY(parse(text));
+    const auto url = TRY(parse_url(text));
     const bool may_be_local = identifier == test_build || identifier == development_build;
     const bool is_web = url.scheme == "http" || url.scheme == "https";
     if (may_be_local && is_this_machine(url) ? is_web : is_cloud_api(url, identifier))

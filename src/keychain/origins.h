@@ -1,6 +1,7 @@
 #pragma once
 
 #include "utils/result.h"
+#include "utils/url.h"
 
 #include <string>
 #include <string_view>
@@ -8,10 +9,13 @@
 // Which servers this program speaks to, and how it tells them apart.
 namespace velith::keychain {
 
+// Fails with a text for the page.
+Result<Url, std::string> parse_url(std::string_view url);
+
 // "https://host:8443", also for the WebSocket of the same server. Sessions are kept by it.
 Result<std::string, std::string> session_origin(std::string_view url);
 
-// Encrypted, or else on this very machine.
+// Allows HTTPS, and plain HTTP only to this machine.
 Result<void, std::string> is_allowed_target(std::string_view url);
 
 // The identifier of the application decides which cloud it belongs to.

@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 
+// Secrets in freedesktop.org's Secret Service.
 namespace velith::keychain {
 
 // Keeps secrets outside the program, each found again by its service and account. Failures are texts.

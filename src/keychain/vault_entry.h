@@ -12,6 +12,8 @@
 #include <string>
 #include <vector>
 
+// The JSON document in velith's one item of the desktop's keyring, whose account name is "vault". It holds no
+// hosts or SSH keys, and is unrelated to key_manager/vault_entry.h.
 namespace velith::keychain {
 
 // What one account has at one server: its slot.
@@ -23,7 +25,7 @@ struct UserVault {
 
     bool holds_session() const { return token || sek; }
 
-    // The permit key alone isn't worth a slot.
+    // A slot with nothing but a permit key counts as empty.
     bool is_empty() const { return !token && !sek && !cache; }
 };
 BOOST_DESCRIBE_STRUCT(UserVault, (), (token, sek, cache, permit_key))
@@ -49,10 +51,10 @@ struct Vault {
     json::OmittedWhenEmpty<std::map<std::string, UserVaults>> servers; // by origin
     json::OmittedWhenEmpty<UserVaults> local;
     std::uint32_t version = current_version;
-    // The newest of the device's state that was written: whoever finds an older one was given a copy.
+    // The latest revision of the device's state. A cache with a lower one is an old copy.
     json::Omitted<std::int64_t> device_state_revision;
 
-    // What an earlier format says about sessions is dropped.
+    // Sessions in an earlier format of the document are dropped.
     static Result<Vault, std::string> parse(ByteView document);
     WipedString text() const;
 

@@ -1,5 +1,7 @@
 #include "lib/run.h"
 
+#include "cache/connection/checkpoint.h"
+#include "cache/files/device_cache.h"
 #include "config/app.json.h"
 #include "lib/commands.h"
 #include "lib/environment.h"
@@ -11,8 +13,13 @@
 #include "shell/notifications.h"
 #include "shell/opener.h"
 #include "shell/page_requests.h"
+#include "shell/running_version.h"
 #include "shell/single_instance.h"
 #include "shell/stores.h"
+#include "update/crash_guard/start.h"
+#include "update/run_marker.h"
+#include "utils/process.h"
+#include "utils/tls.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -47,12 +54,17 @@ struct Program {
                    {}} {}
 };
 
-shell::AppConfig built_in_config() {
+shell::AppConfig built_in_config(const std::function<void(shell::AppConfig&)>& configure) {
     auto config = shell::AppConfig::parse(config::app_json);
     if (!config) {
         std::fprintf(stderr, "velith's built-in settings can't be read: %s\n", config.error().c_str());
         std::exit(101);
     }
+    if (configure)
+        configure(*config);
+    // The page fetches the manifests itself.
+    if (const auto releases = update::release_service_url(environment::release_api_url(*config), ""))
+        config->scopes["http"].allow.push_back(releases->text() + "**");
     return *std::move(config);
 }
 
@@ -75,17 +87,39 @@ void make_shell_state(Program& program) {
                                  [app](const shell::DeepLinks::Links& links) mutable {
                                      (void)app.emit("deep-link://new-url", links);
                                  });
+    app.manage<shell::RunningVersion>(program.config.versionText);
     app.manage<shell::Notifications>();
     app.manage<shell::Opener>();
     app.manage<shell::Dialogs>(app);
     app.manage<shell::PageRequests>(*app.state<shell::AccessAuthority>());
 }
 
+void start_crash_guard(Program& program, const shell::CommandLine& command_line) {
+    using namespace update::crash_guard;
+    if (start(*program.app.state<update::Installation>(), program.app.stores()) == Outcome::restart) {
+        program.instance.release();
+        shell::start_again(program.start_up.program, command_line);
+    }
+}
+
+bool page_crashed(Program& program, const std::string& label, bool keeps_crashing) {
+    if (keeps_crashing && label == "main")
+        program.app.state<update::RunGuard>()->page_keeps_crashing();
+    const auto& hook = program.start_up.hooks.page_crashed;
+    return hook && hook(label, keeps_crashing);
+}
+
 } // namespace
 
-void run(int count, char** arguments, const std::function<void(shell::App, shell::Setup&)>& adjust) {
+void run(int count, char** arguments, const std::function<void(shell::App, shell::Setup&)>& adjust,
+         const std::function<void(shell::AppConfig&)>& configure) {
+    // Without a graphics card, Mesa draws in threads that read lists while another frees them. Now and then
+    // that ended a page's process, and with it unsaved text. Threads of ours would race with this, so it
+    // comes first.
+    set_own_variable("LP_NUM_THREADS", "0");
+    tls::install_crypto_provider();
     log::set_level(log_level(std::getenv("APP_LOG_LEVEL")));
-    auto* program = new Program(built_in_config());
+    auto* program = new Program(built_in_config(configure));
     const shell::CommandLine command_line(arguments, arguments + count);
 
     auto is_first = program->instance.claim(command_line);
@@ -108,19 +142,34 @@ void run(int count, char** arguments, const std::function<void(shell::App, shell
         .page_script = environment::init_script(program->config.environment()),
         .assets = &shell::embedded_assets,
         .policy = program->config.contentSecurityPolicy,
+        .desktop_found = [program, command_line] { start_crash_guard(*program, command_line); },
         .call = [program](shell::Invocation call) { program->dispatcher.dispatch(std::move(call)); },
         .ready = [program] { set_up(program->start_up); },
         .may_close = hooks.may_close,
         .window_destroyed = hooks.window_destroyed,
+        .page_crashed = std::bind_front(page_crashed, std::ref(*program)),
         .ending =
             [&hooks] {
                 if (hooks.close_session_logs)
                     hooks.close_session_logs();
+                if (hooks.end_transfers)
+                    hooks.end_transfers();
+                if (hooks.remove_edit_copies)
+                    hooks.remove_edit_copies();
                 if (hooks.confirm_run)
                     hooks.confirm_run();
             },
-        .ended = [program] { program->instance.release(); },
+        .ended =
+            [program] {
+                if (auto* device = program->app.state<cache::DeviceCache>())
+                    cache::checkpoint_at_exit(device->slot);
+                program->instance.release();
+            },
     };
+    // From the first moment: under Wayland a window that is realised with a frame loses the room of its
+    // shadow.
+    for (auto& window : setup.windows)
+        window.decorations = false;
     if (adjust)
         adjust(program->app, setup);
     shell::run(program->app, std::move(setup));

@@ -1,13 +1,18 @@
 #include "lib/start_up.h"
 
-#include "account_scope/key_manager.h"
-#include "account_scope/local_vaults/local_vaults.h"
-#include "account_scope/pending_export_keys.h"
+#include "accounts/local_vaults/local_vaults.h"
+#include "agents/set_up.h"
 #include "cache/files/device_cache.h"
+#include "fido2/worker.h"
 #include "fingerprints/manager.h"
 #include "hosts/manager.h"
+#include "key_manager/key_manager.h"
+#include "key_manager/pending_export_keys.h"
 #include "keychain/keychain.h"
+#include "kt/transparency.h"
+#include "lib/environment.h"
 #include "lib/log_files.h"
+#include "proxy/ws_registry.h"
 #include "sftp/manager/manager.h"
 #include "sftp/watcher/watcher.h"
 #include "shell/deep_links.h"
@@ -17,8 +22,16 @@
 #include "ssh/session/manager.h"
 #include "ssh/session_log/registry.h"
 #include "ssh/tunnel/commands/quit_question.h"
-#include "teams/team_key_manager/team_key_manager.h"
+#include "team_keys/team_key_manager.h"
+#include "teams/chain_pin.h"
+#include "ui/drag/drags.h"
+#include "ui/main_window.h"
 #include "ui/session/manager.h"
+#include "ui/spare.h"
+#include "ui/stranded_tabs.h"
+#include "update/gate.h"
+#include "update/installation.h"
+#include "update/run_marker.h"
 #include "utils/log.h"
 #include "vault/entries/manager.h"
 
@@ -28,11 +41,10 @@ namespace velith::lib {
 
 namespace {
 
-// One thing that start-up makes or does. A feature that isn't there yet has its place all the same: the order
-// is fixed, since later steps build on earlier ones.
+// One thing that start-up makes or does. The order is fixed, since later steps build on earlier ones.
 struct Step {
     std::string_view name;
-    void (*run)(StartUp&) = nullptr;
+    void (*run)(StartUp&);
 };
 
 template <class State>
@@ -49,7 +61,35 @@ void make_ssh_sessions(StartUp& start_up) {
 }
 
 void make_sftp_sessions(StartUp& start_up) {
-    start_up.app.manage<sftp::SftpSessionManager>(start_up.app);
+    auto& sessions = start_up.app.manage<sftp::SftpSessionManager>(start_up.app);
+    start_up.hooks.end_transfers = [&sessions] { sessions.transfer_queue().shut_down(); };
+}
+
+void make_spare_window(StartUp& start_up) {
+    auto& app = start_up.app;
+    app.manage<ui::BuiltInWindows>(start_up.config.windows);
+    auto& desktop = app.manage<ui::Desktop>(app);
+    auto& spare = app.manage<ui::SpareWindow>(desktop);
+    start_up.hooks.window_destroyed = [app, &desktop, &spare](const std::string& label) {
+        // Its page has had no time to close its tabs, or has crashed.
+        if (const auto id = ui::detached_window_id(label))
+            ui::rescue_stranded_tabs(*app.state<Guarded<ui::session::SessionManager>>(), desktop, *id);
+        spare.window_destroyed(label);
+    };
+    start_up.hooks.page_crashed = [&desktop, &spare](const std::string& label, bool keeps_crashing) {
+        const bool goes = spare.is_spare(label) || (keeps_crashing && ui::detached_window_id(label));
+        if (goes)
+            desktop.destroy(label);
+        return goes;
+    };
+}
+
+void make_file_watchers(StartUp& start_up) {
+    auto& watchers = start_up.app.manage<sftp::FileWatcherManager>();
+    watchers.listen_for_pages(start_up.app);
+    start_up.app.state<sftp::SftpSessionManager>()->transfer_queue().on_upload(
+        std::bind_front(&sftp::FileWatcherManager::upload_begins, watchers));
+    start_up.hooks.remove_edit_copies = [&watchers] { watchers.clean_up(); };
 }
 
 void make_tunnels(StartUp& start_up) {
@@ -62,46 +102,71 @@ void make_tunnels(StartUp& start_up) {
         app, tunnels, [app](const shell::Question& question, const shell::Window& window) {
             return app.dialogs().ask(question, &window);
         });
+    question.is_last_window = [&spare = *app.state<ui::SpareWindow>()](const shell::Window& window) {
+        return spare.is_last_window(window.label());
+    };
     start_up.hooks.may_close = [&question](const shell::Window& window) {
         return question.may_close(window);
     };
 }
 
-// Every feature that holds something for the signed-in account says here how it lets go of it.
+// Every feature that holds something for the signed-in account says here how it is reset.
 void make_account_scope(StartUp& start_up) {
-    using account_scope::Holding;
+    using account_scope::ResetStep;
     auto& scope = start_up.app.manage<account_scope::AccountScope>();
-    const auto reset = [&]<class State>(std::type_identity<State>, Holding holding) {
-        scope.on_reset(holding, [&state = *start_up.app.state<State>()](account_scope::OwnerChange& change) {
+    const auto reset = [&]<class State>(std::type_identity<State>, ResetStep step) {
+        scope.on_reset(step, [&state = *start_up.app.state<State>()](account_scope::OwnerChange& change) {
             state.lock()->reset_for_owner(change.epoch);
         });
     };
-    reset(std::type_identity<vault::VaultManagerState>(), Holding::vault);
-    reset(std::type_identity<hosts::HostManagerState>(), Holding::hosts);
-    reset(std::type_identity<fingerprints::FingerprintManagerState>(), Holding::fingerprints);
-    reset(std::type_identity<teams::TeamKeyManagerState>(), Holding::team_keys);
-    scope.on_reset(Holding::connection_attempts, [&attempts = *start_up.app.state<ssh::ConnectionManager>()](
-                                                     account_scope::OwnerChange&) { attempts.cancel_all(); });
-    scope.on_reset(Holding::sessions,
+    reset(std::type_identity<vault::VaultManagerState>(), ResetStep::vault);
+    reset(std::type_identity<hosts::HostManagerState>(), ResetStep::hosts);
+    reset(std::type_identity<fingerprints::FingerprintManagerState>(), ResetStep::fingerprints);
+    reset(std::type_identity<teams::TeamKeyManagerState>(), ResetStep::team_keys);
+    scope.on_reset(ResetStep::web_sockets,
+                   [&sockets = *start_up.app.state<ws_proxy::Registry>()](
+                       account_scope::OwnerChange& change) { sockets.close_all_for_owner(change.epoch); });
+    scope.on_reset(ResetStep::connection_attempts,
+                   [&attempts = *start_up.app.state<ssh::ConnectionManager>()](account_scope::OwnerChange&) {
+                       attempts.cancel_all();
+                   });
+    scope.on_reset(ResetStep::sessions,
                    [&sessions = *start_up.app.state<ssh::SshSessionManager>()](
                        account_scope::OwnerChange& change) { sessions.reset_for_owner(change.epoch); });
-    scope.on_reset(Holding::tunnels,
+    scope.on_reset(ResetStep::tunnels,
                    [&tunnels = *start_up.app.state<ssh::tunnel::TunnelManager>()](
                        account_scope::OwnerChange& change) { tunnels.reset_for_owner(change.epoch); });
-    scope.on_reset(Holding::file_sessions, [&sessions = *start_up.app.state<sftp::SftpSessionManager>()](
-                                               account_scope::OwnerChange& change) {
+    scope.on_reset(ResetStep::file_sessions, [&sessions = *start_up.app.state<sftp::SftpSessionManager>()](
+                                                 account_scope::OwnerChange& change) {
         change.closed_file_sessions = sessions.close_all_for_owner(change.epoch);
     });
-    scope.on_reset(Holding::file_watchers, [&watchers = *start_up.app.state<sftp::FileWatcherManager>()](
-                                               account_scope::OwnerChange&) { watchers.stop_all(); });
+    scope.on_reset(ResetStep::file_watchers, [&watchers = *start_up.app.state<sftp::FileWatcherManager>()](
+                                                 account_scope::OwnerChange& change) {
+        watchers.stop_all(change.closed_file_sessions);
+    });
     scope.on_reset(
-        Holding::pending_export_keys,
+        ResetStep::pending_export_keys,
         [&pending = *start_up.app.state<account_scope::PendingExportKeyState>()](
             account_scope::OwnerChange& change) { pending.lock()->retain_only(change.keep_flow_id); });
+    scope.on_reset(ResetStep::spare_window, [&spare = *start_up.app.state<ui::SpareWindow>()](
+                                                account_scope::OwnerChange&) { spare.discard(); });
 }
 
 void make_key_manager(StartUp& start_up) {
     start_up.app.manage<account_scope::KeyManagerState>(*start_up.app.state<account_scope::AccountScope>());
+}
+
+void make_updates(StartUp& start_up) {
+    const auto& config = start_up.config;
+    const auto& data = start_up.app.paths().data;
+    start_up.app.manage<update::Installation>(
+        update::Installation{config.versionText, start_up.program, data, environment::release_api_url(config),
+                             config.updater.pubkey, config.updater.manifestKeys});
+    auto& guard = start_up.app.manage<update::RunGuard>(update::run_marker::path_in(data));
+    start_up.hooks.confirm_run = [&guard] { guard.confirm(); };
+    start_up.app.state<ssh::UpdateGate>()->check = [data](std::string_view activity) {
+        return update::ensure_mandatory_update_gate_allows(data, activity);
+    };
 }
 
 void prune_logs(StartUp& start_up) {
@@ -109,10 +174,21 @@ void prune_logs(StartUp& start_up) {
 }
 
 void open_stores(StartUp& start_up) {
-    for (const char* name :
-         {"settings.local.json", "shortcuts.local.json", "update-state.local.json", "file-associations.json"})
-        if (auto opened = start_up.app.stores().open(name); !opened)
-            log::warn("[Setup] Store {} not loaded: {}", name, opened.error());
+    auto& stores = start_up.app.stores();
+    for (const std::string name :
+         {"settings.local.json", "shortcuts.local.json", update::state_store, "file-associations.json"}) {
+        const auto opened = stores.open(name);
+        if (opened)
+            continue;
+        log::warn("[Setup] Store {} not loaded: {}", name, opened.error());
+        if (name != update::state_store)
+            continue;
+        // No update could be recorded, and so none installed. The page starts a new record.
+        const auto path = start_up.app.paths().data / name;
+        std::error_code ignored; // then it stays as it is
+        std::filesystem::rename(path, path.string() + ".damaged", ignored);
+        (void)stores.open(name);
+    }
 }
 
 void name_keychain(StartUp& start_up) {
@@ -128,6 +204,23 @@ void register_links(StartUp& start_up) {
 
 void make_session_model(StartUp& start_up) {
     start_up.app.manage<Guarded<ui::session::SessionManager>>(Rank::session_model, start_up.app);
+}
+
+void attach_agents(StartUp& start_up) {
+    agents::set_up(start_up.app);
+}
+
+void make_drag_coordinator(StartUp& start_up) {
+    auto& app = start_up.app;
+    app.manage<ui::drag::Drags>(*app.state<Guarded<ui::session::SessionManager>>(),
+                                *app.state<ui::Desktop>());
+}
+
+void attach_spare_window(StartUp& start_up) {
+    auto& drags = *start_up.app.state<ui::drag::Drags>();
+    auto& spare = *start_up.app.state<ui::SpareWindow>();
+    spare.attach([&drags] { return drags.coordinator.lock()->is_dragging(); });
+    drags.model.lock()->on_bounds_registered = [&spare] { spare.ensure(); };
 }
 
 // The main thread takes the list when it tells it: so the last one that pages hear is the latest.
@@ -152,26 +245,29 @@ void make_local_vaults(StartUp& start_up) {
                                                     given ? *given : LocalVaultSetting());
 }
 
-void take_off_frame(StartUp& start_up) {
-    if (auto window = start_up.app.window("main"))
-        (void)window->decorate(false);
+void make_transparency(StartUp& start_up) {
+    const auto* given = start_up.app.state<kt::Trust>(); // by tests
+    start_up.app.manage<kt::Transparency>(*start_up.app.state<cache::DeviceCache>(), given);
 }
 
 constexpr Step shared_state[] = {
     {"SSH sessions", make_ssh_sessions},
     {"SFTP sessions", make_sftp_sessions},
-    {"file watchers", make<sftp::FileWatcherManager>},
+    {"file watchers", make_file_watchers},
     {"vault", make<vault::VaultManagerState>},
     {"pending export keys", make<account_scope::PendingExportKeyState>},
     {"hosts", make<hosts::HostManagerState>},
     {"fingerprints", make<fingerprints::FingerprintManagerState>},
     {"team keys", make<teams::TeamKeyManagerState>},
-    {"spare window"},
-    {"agents"},
+    {"stale pins", make<teams::chain_pin::StalePinRefusals>},
+    {"spare window", make_spare_window},
+    {"agents", make<agents::AgentsRuntime>},
     {"tunnels", make_tunnels},
+    {"web sockets", make<ws_proxy::Registry>},
     {"account scope", make_account_scope},
     {"key manager", make_key_manager},
-    {"security keys"},
+    {"security keys", make<fido2::HidWorker>},
+    {"updates", make_updates},
 };
 
 constexpr Step setup_steps[] = {
@@ -180,20 +276,19 @@ constexpr Step setup_steps[] = {
     {"keychain", name_keychain},
     {"links", register_links},
     {"session model", make_session_model},
-    {"drag coordinator"},
-    {"spare window"},
-    {"agents"},
+    {"drag coordinator", make_drag_coordinator},
+    {"spare window", attach_spare_window},
+    {"agents", attach_agents},
     {"tunnel announcer", announce_tunnels},
     {"cache", make_cache},
     {"local vaults", make_local_vaults},
-    {"window frame", take_off_frame},
+    {"key transparency", make_transparency},
 };
 
 void run(std::span<const Step> steps, StartUp& start_up) {
     for (const Step& step : steps) {
         log::debug("[Setup] {}", step.name);
-        if (step.run)
-            step.run(start_up);
+        step.run(start_up);
     }
 }
 

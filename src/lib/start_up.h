@@ -8,11 +8,14 @@
 
 namespace velith::lib {
 
-// What features decide when a window closes and when the program ends; nothing until one fills it in.
+// What runs when a window closes and when the program ends. Each hook is empty until a feature sets it.
 struct Hooks {
     std::function<bool(shell::Window&)> may_close; // false holds the window back
     std::function<void(const std::string& label)> window_destroyed;
-    std::function<void()> close_session_logs; // waits 2 s at most
+    std::function<bool(const std::string& label, bool keeps_crashing)> page_crashed; // true: taken care of
+    std::function<void()> close_session_logs;                                        // waits 2 s at most
+    std::function<void()> end_transfers;                                             // waits 5 s at most
+    std::function<void()> remove_edit_copies;
     std::function<void()> confirm_run;
 };
 
@@ -25,7 +28,7 @@ struct StartUp {
     Hooks hooks;
 };
 
-// Before the desktop is asked for anything.
+// Runs before GTK is initialised.
 void make_shared_state(StartUp& start_up);
 // Once the windows are there, and before their pages can call.
 void set_up(StartUp& start_up);

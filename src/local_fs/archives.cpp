@@ -4,9 +4,11 @@
 #include "local_fs/tar.h"
 #include "local_fs/zip_reader.h"
 #include "local_fs/zip_writer.h"
+#include "utils/descriptor.h"
 #include "utils/log.h"
 #include "utils/text.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 
 namespace velith::local_fs {
@@ -28,7 +30,8 @@ Result<std::string, AppError> run_tar(char action, const Archive& archive,
                                       const std::filesystem::path& folder = {}) {
     auto command = TRY(tar_command());
     command.folder = folder;
-    command.words.push_back(std::string("-") + action + std::string(tar_compression(archive.kind)) + "f");
+    command.words.push_back(std::string("-") + action +
+                            std::string(archive_utils::tar_compression(archive.kind)) + "f");
     command.words.push_back(archive.path);
     return run_local_command(command, "tar");
 }
@@ -42,11 +45,26 @@ Result<void, AppError> make_new_folder(const std::filesystem::path& folder) {
     return Fail(IoError::last());
 }
 
+// The archive may have made its folders read-only.
+void remove_extracted(const std::filesystem::path& folder) {
+    namespace fs = std::filesystem;
+    std::error_code ignored;
+    fs::permissions(folder, fs::perms::owner_all, fs::perm_options::add, ignored);
+    for (fs::recursive_directory_iterator entry(folder, ignored), end; entry != end; entry.increment(ignored))
+        if (fs::is_directory(entry->symlink_status(ignored)))
+            fs::permissions(*entry, fs::perms::owner_all, fs::perm_options::add, ignored);
+    fs::remove_all(folder, ignored);
+}
+
 Result<void, Refusal> extract(const Archive& archive, const std::filesystem::path& folder) {
     if (archive.kind == "zip")
         return extract_zip(archive.path, folder);
     TRY(run_tar('x', archive, folder));
     return {};
+}
+
+AppError already_exists(const std::filesystem::path& archive) {
+    return AppError::InvalidInput("Archive already exists: " + archive.filename().string());
 }
 
 Result<void, AppError> create_tar(const std::filesystem::path& archive, const std::filesystem::path& folder,
@@ -59,6 +77,9 @@ Result<void, AppError> create_tar(const std::filesystem::path& archive, const st
         TRY(archive_utils::validate_archive_component(name, "Archive source"));
         command.words.push_back("./" + name);
     }
+    // tar would overwrite a file that has appeared since the look, and a failure would remove it.
+    if (!Descriptor(::open(archive.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666)))
+        return Fail(errno == EEXIST ? already_exists(archive) : IoError::last());
     if (const auto packed = run_local_command(command, "tar"); !packed) {
         std::error_code ignored;
         std::filesystem::remove(archive, ignored);
@@ -75,7 +96,7 @@ list_archive_contents(const std::string& archive_path) {
     const auto archive = TRY(find(archive_path));
     if (archive.kind == "zip")
         return list_zip(archive.path);
-    return archive_utils::parse_archive_member_lines(TRY(run_tar('t', archive)));
+    return archive_utils::parse_tar_listing(TRY(run_tar('t', archive)));
 }
 
 Result<void, Refusal> extract_archive(const std::string& archive_path, const std::string& destination_dir) {
@@ -84,10 +105,8 @@ Result<void, Refusal> extract_archive(const std::string& archive_path, const std
     const auto folder = normalize_path_lexical(destination_dir);
     TRY(make_new_folder(folder));
     auto extracted = extract(archive, folder);
-    if (!extracted) {
-        std::error_code ignored;
-        std::filesystem::remove_all(folder, ignored);
-    }
+    if (!extracted)
+        remove_extracted(folder);
     return extracted;
 }
 
@@ -105,7 +124,7 @@ Result<void, Refusal> create_archive(const std::string& base_dir,
     const auto archive = *folder / name;
     const auto existing = own_status(archive);
     if (existing)
-        return Fail(AppError::InvalidInput("Archive already exists: " + name));
+        return Fail(already_exists(archive));
     if (existing.error().code != ENOENT)
         return Fail(AppError(existing.error()));
     if (format == "zip")

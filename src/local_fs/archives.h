@@ -1,7 +1,7 @@
 #pragma once
 
-#include "archive_utils/archive_utils.h"
 #include "error/refusal.h"
+#include "utils/archive_utils.h"
 
 namespace velith::local_fs {
 

@@ -11,7 +11,7 @@
 // Where the local pane is and what it shows. A failure is what the page shows.
 namespace velith::local_fs {
 
-// By its own metadata: a link is no folder, wherever it leads.
+// Describes the entry itself: a link to a folder is not a folder.
 struct LocalFileEntry {
     std::string name;
     std::string path;

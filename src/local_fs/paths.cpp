@@ -25,11 +25,17 @@ std::string home_of_account() {
 
 } // namespace
 
-std::filesystem::path get_home_dir_path() {
+std::optional<std::filesystem::path> home_folder() {
     if (const char* home = std::getenv("HOME"); home && *home)
         return home;
     if (auto home = home_of_account(); !home.empty())
         return home;
+    return std::nullopt;
+}
+
+std::filesystem::path get_home_dir_path() {
+    if (auto home = home_folder())
+        return *home;
     log::warn("[LocalFS] get_home_dir_path: home_dir() returned None, using current_dir");
     std::error_code failed;
     if (auto folder = std::filesystem::current_path(failed); !failed)

@@ -4,6 +4,7 @@
 #include "utils/result.h"
 
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <sys/stat.h>
@@ -14,7 +15,8 @@ namespace velith::local_fs {
 // The home folder for a leading "~", and no "." and ".." any more. Works on the text alone: links stay.
 std::filesystem::path normalize_path_lexical(std::string_view path);
 
-// Never fails: without a home it is the working folder, and the root at last.
+std::optional<std::filesystem::path> home_folder();
+// Never fails: without a home it is the working folder, or else the root.
 std::filesystem::path get_home_dir_path();
 
 // A page may send a NUL inside a path. The system would stop there and take another file.

@@ -1,11 +1,12 @@
 #pragma once
 
-#include "archive_utils/archive_utils.h"
 #include "error/refusal.h"
+#include "utils/archive_utils.h"
 
 #include <cstdint>
 #include <filesystem>
 
+// Reads ZIP archives (PKWARE's APPNOTE.TXT) with libzip.
 namespace velith::local_fs {
 
 Result<std::vector<archive_utils::ArchiveContentEntry>, AppError>

@@ -1,7 +1,7 @@
 #include "local_fs/zip_writer.h"
 
-#include "archive_utils/archive_utils.h"
 #include "local_fs/paths.h"
+#include "utils/archive_utils.h"
 #include "utils/descriptor.h"
 #include "utils/text.h"
 

@@ -24,8 +24,6 @@ class AssetTable {
     // The plain bytes; nothing when there is no such path or its stream is damaged.
     std::optional<std::string> find(std::string_view path) const;
 
-    std::span<const EmbeddedAsset> rows() const { return rows_; }
-
     std::span<const std::string_view> script_digests() const { return script_digests_; }
 
   private:

@@ -27,7 +27,7 @@ struct Held {
 
 struct Answer {
     bool ok = false;
-    WipedString text; // JSON; of a failure its text as a JSON string
+    WipedString text; // JSON; for a failure its text as a JSON string
     std::shared_ptr<void> guard;
 
     static Answer failure(std::string_view error);
@@ -68,6 +68,7 @@ struct Call {
 enum class Mode : std::uint8_t {
     in_place, // on the main thread, in order of arrival: it must not wait
     task,     // on a thread of its own
+    in_order, // off the main thread, after all earlier calls of this mode have answered
 };
 
 struct Command {

@@ -9,7 +9,7 @@ namespace velith::shell {
 BOOST_DESCRIBE_STRUCT(WindowDefinition, (),
                       (label, url, title, width, height, minWidth, minHeight, visible, backgroundColor))
 BOOST_DESCRIBE_STRUCT(GrantScope, (), (allow, deny))
-BOOST_DESCRIBE_STRUCT(UpdaterSettings, (), (endpoints, pubkey, requireSignedVersion))
+BOOST_DESCRIBE_STRUCT(UpdaterSettings, (), (endpoints, pubkey, requireSignedVersion, manifestKeys))
 BOOST_DESCRIBE_STRUCT(AppConfig, (),
                       (product, versionText, identifier, windows, contentSecurityPolicy, developmentServer,
                        environments, scopes, updater))

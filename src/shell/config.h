@@ -34,6 +34,7 @@ struct UpdaterSettings {
     std::vector<std::string> endpoints;
     std::string pubkey;
     bool requireSignedVersion = true;
+    std::string manifestKeys;
 };
 
 // What is built in, from config/app.json.

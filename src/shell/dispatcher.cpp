@@ -13,9 +13,31 @@ void Dispatcher::dispatch(Invocation call) {
         return call.answer(Answer::failure("Command " + name + " not found"));
     }
     if (command->mode == Mode::in_place)
-        run(*command, std::move(call));
+        return run(*command, std::move(call));
+    auto work = [this, command, call = std::move(call)] mutable { run(*command, std::move(call)); };
+    if (command->mode == Mode::in_order)
+        run_in_order(std::move(work));
     else
-        tasks::spawn([this, command, call = std::move(call)] mutable { run(*command, std::move(call)); });
+        tasks::spawn(std::move(work));
+}
+
+void Dispatcher::run_in_order(std::move_only_function<void()> call) {
+    auto queue = queue_->lock();
+    queue->calls.push_back(std::move(call));
+    if (std::exchange(queue->is_running, true))
+        return;
+    tasks::spawn([shared = queue_] {
+        for (;;) {
+            auto queue = shared->lock();
+            queue->is_running = !queue->calls.empty();
+            if (!queue->is_running)
+                return;
+            auto next = std::move(queue->calls.front());
+            queue->calls.pop_front();
+            queue.unlock();
+            next();
+        }
+    });
 }
 
 void Dispatcher::run(const Command& command, Invocation call) {

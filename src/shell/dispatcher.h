@@ -2,7 +2,9 @@
 
 #include "shell/access.h"
 #include "shell/commands.h"
+#include "utils/guarded.h"
 
+#include <deque>
 #include <functional>
 #include <string>
 
@@ -28,11 +30,18 @@ class Dispatcher {
     void dispatch(Invocation invocation);
 
   private:
+    struct Queue {
+        std::deque<std::move_only_function<void()>> calls;
+        bool is_running = false;
+    };
+
     void run(const Command& command, Invocation invocation);
+    void run_in_order(std::move_only_function<void()> call);
 
     App app_;
     const Commands& commands_;
     const AccessAuthority& access_;
+    std::shared_ptr<Guarded<Queue>> queue_ = std::make_shared<Guarded<Queue>>(Rank::store_order);
 };
 
 } // namespace velith::shell

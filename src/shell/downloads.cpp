@@ -3,8 +3,11 @@
 #include "error/io_error.h"
 #include "shell/page_window.h"
 #include "shell/signals.h"
+#include "utils/descriptor.h"
+#include "utils/tasks.h"
 
 #include <boost/describe/class.hpp>
+#include <fcntl.h>
 #include <fmt/format.h>
 
 namespace velith::shell {
@@ -23,6 +26,9 @@ struct Failed {
 
 BOOST_DESCRIBE_STRUCT(Finished, (), (name, path))
 BOOST_DESCRIBE_STRUCT(Failed, (), (name, error))
+
+// Six letters follow.
+constexpr std::string_view workshop_name = ".velith-download-";
 
 // What a page suggests is a name, never a path.
 std::string safe_name(std::string_view suggested) {
@@ -54,7 +60,7 @@ void prepare(Download& download) {
     download.folder = download_folder().value_or(std::filesystem::path(g_get_home_dir()) / "Downloads");
     std::error_code ignored; // the next step says what is wrong
     std::filesystem::create_directories(download.folder, ignored);
-    std::string workshop = download.folder / ".velith-XXXXXX";
+    std::string workshop = download.folder / fmt::format("{}XXXXXX", workshop_name);
     if (::mkdtemp(workshop.data()))
         download.workshop = workshop;
     else
@@ -76,6 +82,43 @@ Result<std::filesystem::path, std::string> deliver(const Download& download) {
     return path;
 }
 
+// What is called saved is on the disk: it may be the only backup. Network drives tell only now that they are
+// full.
+void flush(Download& download) {
+    if (download.error)
+        return;
+    const Descriptor file(::open((download.workshop / download.name).c_str(), O_RDONLY | O_CLOEXEC));
+    if (!file || (::fsync(file.get()) < 0 && errno != EINVAL)) // not every file system can
+        download.error = IoError::last().text;
+}
+
+// The program may have been killed while it saved something. After a day nobody works on that any more.
+void clear_leftovers(const std::filesystem::path& folder) {
+    namespace fs = std::filesystem;
+    const auto yesterday = fs::file_time_type::clock::now() - std::chrono::days(1);
+    std::vector<fs::path> leftovers;
+    std::error_code unknown;
+    for (fs::directory_iterator at(folder, unknown), end; !unknown && at != end; at.increment(unknown)) {
+        std::error_code gone;
+        if (at->path().filename().string().starts_with(workshop_name) &&
+            fs::is_directory(at->symlink_status(gone)) && at->last_write_time(gone) < yesterday && !gone)
+            leftovers.push_back(at->path());
+    }
+    for (const auto& leftover : leftovers)
+        fs::remove_all(leftover, unknown);
+}
+
+void finish(Download& download) {
+    const auto path = deliver(download);
+    std::error_code ignored;
+    if (!download.workshop.empty())
+        std::filesystem::remove_all(download.workshop, ignored);
+    if (path)
+        (void)download.app.emit_to(download.label, "download-finished", Finished{download.name, *path});
+    else
+        (void)download.app.emit_to(download.label, "download-failed", Failed{download.name, path.error()});
+}
+
 void start(WebKitDownload* download, App app) {
     auto state = std::make_shared<Download>(app, label_of(app, webkit_download_get_web_view(download)));
     on(download, "decide-destination", [state, download](const char* suggested) -> gboolean {
@@ -88,16 +131,13 @@ void start(WebKitDownload* download, App app) {
         return TRUE;
     });
     on(download, "failed", [state](GError* error) { state->error = state->error.value_or(error->message); });
-    // Also after a failure.
+    // Also after a failure. Names are given on the main thread, so that no two files find the same one free.
     on(download, "finished", [state] {
-        const auto path = deliver(*state);
-        std::error_code ignored;
-        if (!state->workshop.empty())
-            std::filesystem::remove_all(state->workshop, ignored);
-        if (path)
-            (void)state->app.emit_to(state->label, "download-finished", Finished{state->name, *path});
-        else
-            (void)state->app.emit_to(state->label, "download-failed", Failed{state->name, path.error()});
+        tasks::spawn([state] {
+            flush(*state);
+            clear_leftovers(state->folder);
+            state->app.post_to_main([state] { finish(*state); });
+        });
     });
 }
 
@@ -107,6 +147,11 @@ std::optional<std::filesystem::path> download_folder() {
     if (const char* folder = g_get_user_special_dir(G_USER_DIRECTORY_DOWNLOAD))
         return folder;
     return std::nullopt;
+}
+
+std::filesystem::path documents_folder() {
+    const char* folder = g_get_user_special_dir(G_USER_DIRECTORY_DOCUMENTS);
+    return folder ? folder : g_get_home_dir();
 }
 
 std::filesystem::path free_path(const std::filesystem::path& folder, const std::string& name) {

@@ -17,7 +17,7 @@ class Events {
   public:
     using Handler = std::function<void(const std::string& payload)>;
 
-    // One loading of a window's page.
+    // One load of a window's page.
     struct Page {
         std::shared_ptr<Outbox> outbox;
         LoadId load = 0;
@@ -47,7 +47,7 @@ class Events {
     std::uint32_t listen(std::string_view event, Handler handler);
     void unlisten(std::string_view event, std::uint32_t subscription);
 
-    // Without a label those who hear what goes to all windows.
+    // Without a label: those who hear what goes to all windows.
     Audience audience(std::string_view event, std::optional<std::string_view> label);
 
   private:

@@ -7,7 +7,7 @@
 
 namespace velith::shell {
 
-// What GLib hands over, given back when it goes.
+// Frees what GLib has allocated.
 struct GlibFree {
     void operator()(void* memory) const { g_free(memory); }
 

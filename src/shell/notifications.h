@@ -14,6 +14,7 @@
 typedef struct _GDBusConnection GDBusConnection;
 typedef struct _GVariant GVariant;
 
+// A client of freedesktop.org's Desktop Notifications, on the session bus.
 namespace velith::shell {
 
 // The desktop's notifications. Callers number theirs as they like; a second one with a number that is still

@@ -1,6 +1,7 @@
 #include "shell/opener.h"
 
 #include "shell/glib.h"
+#include "utils/process.h"
 
 namespace velith::shell {
 
@@ -16,8 +17,11 @@ static Result<std::string, std::string> address_of(const std::filesystem::path& 
 }
 
 Result<void, std::string> Opener::open_url(const std::string& url) const {
+    const ObjectOwned<GAppLaunchContext> context(g_app_launch_context_new());
+    for (const auto& name : own_variables())
+        g_app_launch_context_unsetenv(context.get(), name.c_str());
     GlibError error;
-    if (!g_app_info_launch_default_for_uri(url.c_str(), nullptr, error.out()))
+    if (!g_app_info_launch_default_for_uri(url.c_str(), context.get(), error.out()))
         return Fail(error.text());
     return {};
 }

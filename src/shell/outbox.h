@@ -16,7 +16,7 @@
 
 namespace velith::shell {
 
-// Names one loading of a window's page. The page draws it; 0 is no page.
+// Identifies one load of a window's page. The page picks it at random; 0 means no page.
 using LoadId = std::uint64_t;
 
 // The content of an event, written for the page once, however many windows it goes to.
@@ -38,10 +38,12 @@ struct Listener {
 // posted. Any thread fills it; the main thread takes scripts out of it and runs them in the page.
 class Outbox {
   public:
-    // What the page has been sent and not yet confirmed stays below this, so that calls get through a flood.
+    // The limit for bytes that were sent to the page and not yet confirmed, so that calls get through a flood
+    // of events.
     static constexpr std::size_t most_under_way = 512 * 1024;
     static constexpr std::size_t most_in_a_script = 256 * 1024;
-    // The page confirms no less than this at once, so that much can stay under way for ever.
+    // The page confirms only when it has run this many bytes, so up to that much can stay unconfirmed for
+    // ever.
     static constexpr std::size_t least_confirmed = 64 * 1024;
 
     // wake is called, from any thread and without a lock, whenever next_script has something to give again.

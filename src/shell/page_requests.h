@@ -35,7 +35,7 @@ class PageRequests {
         http::Request request;
         unsigned redirects_left = 0;
         std::optional<http::Response> response;
-        std::optional<Bytes> content; // in place of a response, for an address that holds its answer itself
+        std::optional<Bytes> content; // the body of a data: URL, which needs no request
         std::stop_source stop;
         bool is_busy = false;
 
@@ -47,7 +47,7 @@ class PageRequests {
         std::uint32_t last_number = 0;
     };
 
-    // Works on a request that nobody else works on meanwhile.
+    // Runs the work with exclusive access to a request.
     template <class Work>
     auto use(std::uint32_t number, Work work) -> decltype(work(std::declval<Entry&>()));
 

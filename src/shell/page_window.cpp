@@ -14,14 +14,8 @@
 
 #include <algorithm>
 #include <charconv>
-#include <cmath>
-#include <fmt/format.h>
 
 namespace velith::shell {
-
-static GdkRGBA rgba(Colour colour) {
-    return {colour.red / 255.0, colour.green / 255.0, colour.blue / 255.0, colour.alpha / 255.0};
-}
 
 // For "index.html" the root of the front end, where its router starts.
 static std::string page_url(const Setup& setup, std::string_view page) {
@@ -42,16 +36,26 @@ PageWindow::PageWindow(Program& program, const WindowDefinition& definition,
     if (std::ranges::count(program.setup.windows, definition.label, &WindowDefinition::label))
         place_.emplace();
     make_window(definition);
-    make_view(definition);
+    make_view();
+    if (definition.backgroundColor)
+        set_background(*definition.backgroundColor);
     gtk_container_add(GTK_CONTAINER(window_), GTK_WIDGET(view_));
     gtk_widget_show(GTK_WIDGET(view_));
     webkit_web_view_load_uri(view_, url_.c_str());
-    if (definition.visible)
+    if (definition.visible) {
         show();
+    } else {
+        int width = 0, height = 0;
+        gtk_window_get_size(window_, &width, &height);
+        gtk_widget_realize(GTK_WIDGET(view_));
+        lay_out_hidden(width, height);
+    }
     report();
 }
 
 PageWindow::~PageWindow() {
+    if (preparation_)
+        g_source_remove(preparation_->timer);
     gtk_widget_destroy(GTK_WIDGET(window_));
 }
 
@@ -60,7 +64,7 @@ void PageWindow::make_window(const WindowDefinition& definition) {
     gtk_window_set_title(window_, definition.title.c_str());
     gtk_window_set_resizable(window_, definition.resizable);
     gtk_window_set_decorated(window_, definition.decorations);
-    gtk_window_set_keep_above(window_, definition.keepAbove);
+    keep_above(definition.keepAbove);
     gtk_window_set_skip_taskbar_hint(window_, !definition.inTaskbar);
     gtk_window_set_default_size(window_, static_cast<int>(definition.width),
                                 static_cast<int>(definition.height));
@@ -69,16 +73,6 @@ void PageWindow::make_window(const WindowDefinition& definition) {
     if (definition.position)
         move(*definition.position);
     restore_place();
-    if (auto colour = definition.backgroundColor) {
-        // The view's own colour alone comes too late: the desktop's grey would flash first.
-        auto css =
-            fmt::format("window {{ background: rgb({},{},{}) }}", colour->red, colour->green, colour->blue);
-        auto* provider = gtk_css_provider_new();
-        gtk_css_provider_load_from_data(provider, css.data(), static_cast<gssize>(css.size()), nullptr);
-        gtk_style_context_add_provider(gtk_widget_get_style_context(GTK_WIDGET(window_)),
-                                       GTK_STYLE_PROVIDER(provider), GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
-        g_object_unref(provider);
-    }
 
     on(window_, "delete-event", [this](GdkEvent*) -> gboolean {
         close();
@@ -92,10 +86,14 @@ void PageWindow::make_window(const WindowDefinition& definition) {
         report();
         return FALSE;
     });
+    on(window_, "focus-in-event", [this](GdkEvent*) -> gboolean {
+        gtk_window_set_urgency_hint(window_, FALSE);
+        return FALSE;
+    });
     on(window_, "notify::scale-factor", [this](GParamSpec*) { report(); });
 }
 
-void PageWindow::make_view(const WindowDefinition& definition) {
+void PageWindow::make_view() {
     auto* content = webkit_user_content_manager_new();
     on(content, "script-message-received::velith", [this](WebKitJavascriptResult* result) {
         GBytes* message = jsc_value_to_string_as_bytes(webkit_javascript_result_get_js_value(result));
@@ -120,10 +118,13 @@ void PageWindow::make_view(const WindowDefinition& definition) {
                                          "is-controlled-by-automation", program_.setup.automation.has_value(),
                                          nullptr));
     g_object_unref(content);
-    if (definition.backgroundColor) {
-        auto colour = rgba(*definition.backgroundColor);
-        webkit_web_view_set_background_color(view_, &colour);
-    }
+    on(view_, "load-changed", [this](WebKitLoadEvent event) {
+        if (event != WEBKIT_LOAD_COMMITTED)
+            return;
+        shows_own_page_ = is_at_own_address();
+        begin_load(0);
+    });
+    on(view_, "notify::uri", [this](GParamSpec*) { run_script(); });
     on(view_, "close", [this] { destroy(); });
     on(view_, "web-process-terminated", [this](WebKitWebProcessTerminationReason) { reload_after_crash(); });
     on(view_, "context-menu",
@@ -139,13 +140,22 @@ void PageWindow::make_view(const WindowDefinition& definition) {
     drops_.emplace(program_.app, state_->label, GTK_WIDGET(view_));
 }
 
+void PageWindow::set_restart_url(std::string_view url) {
+    url_ = page_url(program_.setup, url);
+}
+
+// Nobody gets here when a page's process dies in its first moments, before it has told WebKit its number:
+// then WebKit ends the whole program, with a trap in the kernel's log.
 void PageWindow::reload_after_crash() {
     using namespace std::chrono_literals;
     const auto now = std::chrono::steady_clock::now();
     std::erase_if(crashes_, [&](auto time) { return now - time > 10s; });
     crashes_.push_back(now);
     log::error("[Window] The page of '{}' has crashed", state_->label);
-    if (crashes_.size() < 3) {
+    const bool keeps_crashing = crashes_.size() >= 3;
+    if (program_.setup.page_crashed && program_.setup.page_crashed(state_->label, keeps_crashing))
+        return;
+    if (!keeps_crashing) {
         // Not a reload, which does nothing when the first load was still under way.
         post_to_main([state = state_] {
             if (state->window)
@@ -188,11 +198,15 @@ void PageWindow::take_message(std::string_view message) {
         if (state_->outbox->is_current(load))
             take_call(load, call, parts[3], parts[4]);
     } else if (parts[4].empty()) {
-        state_->outbox->begin_load(load);
-        program_.app.core().events.forget(*state_->outbox);
+        begin_load(load);
     } else {
         state_->outbox->confirm(load, number(parts[4]));
     }
+}
+
+void PageWindow::begin_load(LoadId load) {
+    state_->outbox->begin_load(load);
+    program_.app.core().events.forget(*state_->outbox);
 }
 
 void PageWindow::take_call(LoadId load, std::uint64_t call, std::string_view command,
@@ -201,6 +215,7 @@ void PageWindow::take_call(LoadId load, std::uint64_t call, std::string_view com
         .command = std::string(command),
         .arguments = WipedString(arguments),
         .window = Window(state_, load),
+        .is_local = shows_own_page_,
         .answer = [outbox = state_->outbox, load,
                    call](Answer answer) { outbox->post_answer(load, call, answer.ok, answer.text.view()); },
     });
@@ -221,7 +236,15 @@ void PageWindow::decide_navigation(WebKitPolicyDecision* decision) {
         webkit_policy_decision_ignore(decision);
 }
 
+bool PageWindow::is_at_own_address() const {
+    const char* address = webkit_web_view_get_uri(view_);
+    return address && std::string_view(address).starts_with(page_url(program_.setup, ""));
+}
+
 void PageWindow::run_script() {
+    // The address changes before a foreign page arrives. If that load fails, it changes back and we go on.
+    if (!is_at_own_address())
+        return;
     auto script = state_->outbox->next_script();
     if (!script)
         return;
@@ -231,143 +254,6 @@ void PageWindow::run_script() {
         if (state->window)
             state->window->run_script();
     });
-}
-
-// A window is of use only where some of its upper edge can be taken hold of.
-static bool is_reachable(const WindowPlace& place) {
-    auto* display = gdk_display_get_default();
-    for (int i = 0; i < gdk_display_get_n_monitors(display); ++i) {
-        GdkRectangle screen;
-        gdk_monitor_get_workarea(gdk_display_get_monitor(display, i), &screen);
-        const GdkRectangle edge{place.x, place.y, place.width, 1};
-        GdkRectangle seen;
-        if (gdk_rectangle_intersect(&screen, &edge, &seen) && seen.width >= std::min(place.width, 100))
-            return true;
-    }
-    return false;
-}
-
-void PageWindow::restore_place() {
-    const auto* saved = place_ ? program_.places.find(state_->label) : nullptr;
-    if (!saved)
-        return;
-    place_ = *saved;
-    resize(saved->width, saved->height);
-    if (is_reachable(*saved))
-        gtk_window_move(window_, saved->x, saved->y);
-    if (saved->isMaximised)
-        gtk_window_maximize(window_);
-    if (saved->isFullscreen)
-        gtk_window_fullscreen(window_);
-}
-
-void PageWindow::save_place() {
-    if (!place_ || !place_->width)
-        return; // never shown
-    program_.places.remember(state_->label, *place_);
-    program_.places.save();
-}
-
-void PageWindow::note_place() {
-    GdkWindow* window = gtk_widget_get_window(GTK_WIDGET(window_));
-    if (!place_ || !window || !gtk_widget_get_mapped(GTK_WIDGET(window_)))
-        return;
-    const auto state = gdk_window_get_state(window);
-    place_->isMaximised = state & GDK_WINDOW_STATE_MAXIMIZED;
-    place_->isFullscreen = state & GDK_WINDOW_STATE_FULLSCREEN;
-    if (state & (GDK_WINDOW_STATE_MAXIMIZED | GDK_WINDOW_STATE_FULLSCREEN | GDK_WINDOW_STATE_ICONIFIED))
-        return;
-    gtk_window_get_position(window_, &place_->x, &place_->y);
-    gtk_window_get_size(window_, &place_->width, &place_->height);
-}
-
-void PageWindow::report() {
-    note_place();
-    GdkWindow* window = gtk_widget_get_window(GTK_WIDGET(window_));
-    WindowReport report;
-    report.scaleFactor = gtk_widget_get_scale_factor(GTK_WIDGET(window_));
-    GdkRectangle frame{};
-    if (window) {
-        gdk_window_get_frame_extents(window, &frame);
-        auto state = gdk_window_get_state(window);
-        report.isVisible = gtk_widget_get_mapped(GTK_WIDGET(window_));
-        report.isFocused = state & GDK_WINDOW_STATE_FOCUSED;
-        report.isMaximised = state & GDK_WINDOW_STATE_MAXIMIZED;
-        report.isMinimised = state & GDK_WINDOW_STATE_ICONIFIED;
-        report.isFullscreen = state & GDK_WINDOW_STATE_FULLSCREEN;
-    } else {
-        gtk_window_get_position(window_, &frame.x, &frame.y);
-        gtk_window_get_size(window_, &frame.width, &frame.height);
-    }
-    auto physical = [&](int length) { return static_cast<std::int32_t>(length * report.scaleFactor); };
-    report.position = {physical(frame.x), physical(frame.y)};
-    report.size = {static_cast<std::uint32_t>(physical(frame.width)),
-                   static_cast<std::uint32_t>(physical(frame.height))};
-
-    auto last = std::exchange(*state_->report.lock(), report);
-    if (!last || !report.isVisible)
-        return;
-    App& app = program_.app;
-    if (last->size != report.size)
-        app.emit_to(state_->label, "window-resized", report.size);
-    if (last->position != report.position)
-        app.emit_to(state_->label, "window-moved", report.position);
-}
-
-void PageWindow::show() {
-    gtk_widget_show(GTK_WIDGET(window_));
-}
-
-void PageWindow::hide() {
-    gtk_widget_hide(GTK_WIDGET(window_));
-}
-
-void PageWindow::minimise() {
-    gtk_window_iconify(window_);
-}
-
-void PageWindow::unminimise() {
-    gtk_window_deiconify(window_);
-}
-
-void PageWindow::toggle_maximise() {
-    if (gtk_window_is_maximized(window_))
-        gtk_window_unmaximize(window_);
-    else
-        gtk_window_maximize(window_);
-}
-
-void PageWindow::focus() {
-    gtk_window_present_with_time(window_, gtk_get_current_event_time());
-}
-
-void PageWindow::move(Point position) {
-    gtk_window_move(window_, static_cast<int>(std::lround(position.x)),
-                    static_cast<int>(std::lround(position.y)));
-}
-
-void PageWindow::resize(double width, double height) {
-    gtk_window_resize(window_, std::max(1, static_cast<int>(width)), std::max(1, static_cast<int>(height)));
-}
-
-void PageWindow::keep_above(bool on) {
-    gtk_window_set_keep_above(window_, on);
-}
-
-void PageWindow::list_in_taskbar(bool on) {
-    gtk_window_set_skip_taskbar_hint(window_, !on);
-}
-
-void PageWindow::decorate(bool on) {
-    gtk_window_set_decorated(window_, on);
-}
-
-void PageWindow::request_attention() {
-    gtk_window_set_urgency_hint(window_, TRUE);
-}
-
-void PageWindow::start_dragging() {
-    frame_->start_dragging();
 }
 
 void PageWindow::close() {

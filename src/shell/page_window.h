@@ -1,6 +1,7 @@
 #pragma once
 
 #include "shell/file_drops.h"
+#include "shell/glib.h"
 #include "shell/saved_windows.h"
 #include "shell/window_frame.h"
 #include "shell/window_state.h"
@@ -22,7 +23,9 @@ class PageWindow {
     ~PageWindow();
 
     void show();
+    void show_at(Point position);
     void hide();
+    void prepare();
     void minimise();
     void unminimise();
     void toggle_maximise();
@@ -32,6 +35,8 @@ class PageWindow {
     void keep_above(bool on);
     void list_in_taskbar(bool on);
     void decorate(bool on);
+    void set_background(Colour colour);
+    void set_restart_url(std::string_view url);
     void request_attention();
     void start_dragging();
     void close();
@@ -51,13 +56,17 @@ class PageWindow {
 
   private:
     void make_window(const WindowDefinition& definition);
-    void make_view(const WindowDefinition& definition);
+    void make_view();
+    bool is_at_own_address() const;
     void take_message(std::string_view message);
+    void begin_load(LoadId load); // ends the answers and subscriptions of the page before
     void take_call(LoadId load, std::uint64_t call, std::string_view command, std::string_view arguments);
     void decide_navigation(WebKitPolicyDecision* decision);
     void report();
     void note_place();
     void reload_after_crash();
+    void lay_out_hidden(int width, int height);
+    void end_preparation();
 
     Program& program_;
     std::shared_ptr<WindowState> state_;
@@ -69,6 +78,17 @@ class PageWindow {
     std::optional<FileDrops> drops_;
     std::optional<WindowPlace> place_; // nothing for a window that doesn't keep it
     std::vector<std::chrono::steady_clock::time_point> crashes_;
+    ObjectOwned<GtkCssProvider> background_;
+    bool is_kept_above_ = false;
+    bool shows_own_page_ = false;
+
+    struct Preparation {
+        guint timer;
+        Point position; // where the window belongs
+        std::string title;
+    };
+
+    std::optional<Preparation> preparation_;
 };
 
 } // namespace velith::shell

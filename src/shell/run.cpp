@@ -8,6 +8,7 @@
 #include "shell/signals.h"
 #include "utils/fatal.h"
 #include "utils/log.h"
+#include "utils/process.h"
 #include "utils/tasks.h"
 
 #include <csignal>
@@ -73,6 +74,8 @@ static WebKitSettings* make_settings() {
     // A page that fails before it can forward its console shows why.
     webkit_settings_set_enable_write_console_messages_to_stdout(settings, TRUE);
 #endif
+    // A page that came back from this cache would have lost its subscriptions without knowing it.
+    webkit_settings_set_enable_page_cache(settings, FALSE);
     // Terminals go on in minimised windows.
     auto* features = webkit_settings_get_all_features();
     for (gsize i = 0; i < webkit_feature_list_get_length(features); ++i) {
@@ -145,22 +148,15 @@ struct Ending {
     Setup& setup = program.setup;
     if (setup.ending)
         setup.ending();
+    setup.window_destroyed = nullptr; // it could open another window
     while (!program.windows.empty())
         program.remove(*program.windows.back());
     tasks::end_program(std::chrono::seconds(2));
     if (setup.ended)
         setup.ended();
+    if (ending.restart)
+        start_again(setup.program, setup.command_line);
     log::flush();
-    if (ending.restart) {
-        std::vector<char*> arguments;
-        for (auto& argument : setup.command_line)
-            arguments.push_back(argument.data());
-        arguments.push_back(nullptr);
-        close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);
-        execv(setup.program.c_str(), arguments.data());
-        std::perror("velith could not start again");
-        _exit(1);
-    }
 #if __has_feature(address_sanitizer)
     __lsan_do_leak_check();
 #endif
@@ -170,11 +166,25 @@ struct Ending {
 
 } // namespace
 
+void start_again(const std::string& program, std::vector<std::string> command_line) {
+    log::flush();
+    std::vector<char*> arguments;
+    for (auto& argument : command_line)
+        arguments.push_back(argument.data());
+    arguments.push_back(nullptr);
+    close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);
+    execve(program.c_str(), arguments.data(), given_environment().data());
+    std::perror("velith could not start again");
+    _exit(1);
+}
+
 void run(App app, Setup setup) {
     if (!gtk_init_check(nullptr, nullptr)) {
         std::fprintf(stderr, "velith needs a desktop, and there is no display\n");
         std::exit(1);
     }
+    if (setup.desktop_found)
+        setup.desktop_found();
     auto* program = new Program{app, std::move(setup)};
     program->context = make_context(app.paths(), program->setup);
     program->settings = make_settings();
@@ -202,9 +212,9 @@ void run(App app, Setup setup) {
             program);
 
     post_to_main([program] {
+        set_icon(*program->setup.assets); // first: a window takes it when it is realised
         for (const auto& definition : program->setup.windows)
             program->open(definition);
-        set_icon(*program->setup.assets);
         if (program->setup.ready)
             program->setup.ready();
     });

@@ -28,15 +28,22 @@ struct Setup {
     std::optional<Automation> automation;
 
     // All run on the main thread.
+    std::function<void()> desktop_found;           // there is a display, and no window yet
     std::function<void(Invocation)> call;          // a page calls a command
     std::function<void()> ready;                   // the windows are there, no page has called yet
     std::function<bool(Window& window)> may_close; // false holds the window back
     std::function<void(const std::string& label)> window_destroyed; // it is gone from the list of windows
-    std::function<void()> ending;                                   // the windows are still there
-    std::function<void()> ended;                                    // the next start may be a first one
+    // True when that is taken care of. Otherwise the page is loaded again, or the program ends if it keeps
+    // crashing.
+    std::function<bool(const std::string& label, bool keeps_crashing)> page_crashed;
+    std::function<void()> ending; // the windows are still there
+    std::function<void()> ended;  // runs last, when the tasks have ended
 };
 
 // Opens the windows, runs the main loop until the program ends, and never returns.
 [[noreturn]] void run(App app, Setup setup);
+
+// Puts whatever is at that path now in the place of this process, which keeps its id.
+[[noreturn]] void start_again(const std::string& program, std::vector<std::string> command_line);
 
 } // namespace velith::shell

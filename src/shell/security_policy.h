@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+// The Content Security Policy (W3C, level 3) of the front end's documents.
 namespace velith::shell {
 
 // The sources of each directive, separated by blanks.

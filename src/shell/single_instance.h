@@ -27,7 +27,7 @@ class SingleInstance {
     // a session bus it fails; the program then runs for itself.
     Result<bool, std::string> claim(const CommandLine& arguments);
 
-    // The next start is a first one again.
+    // Gives up the name on the bus, so that the next start runs as the first instance.
     void release();
 
   private:

@@ -34,6 +34,18 @@ Result<void, std::string> Window::show() {
     return request(&PageWindow::show);
 }
 
+Result<void, std::string> Window::show_at(Point position) {
+    state_->move.lock()->position = position;
+    return request([](PageWindow& window) {
+        const Point newest = window.state()->move.lock()->position;
+        window.show_at(newest);
+    });
+}
+
+Result<void, std::string> Window::prepare() {
+    return request(&PageWindow::prepare);
+}
+
 Result<void, std::string> Window::hide() {
     return request(&PageWindow::hide);
 }
@@ -55,7 +67,18 @@ Result<void, std::string> Window::focus() {
 }
 
 Result<void, std::string> Window::move(Point position) {
-    return request([=](PageWindow& window) { window.move(position); });
+    TRY(report());
+    const auto before = std::exchange(*state_->move.lock(), {position, true});
+    if (before.is_waiting)
+        return {};
+    return request([](PageWindow& window) {
+        const Point newest = [&] {
+            auto move = window.state()->move.lock();
+            move->is_waiting = false;
+            return move->position;
+        }();
+        window.move(newest);
+    });
 }
 
 Result<void, std::string> Window::resize(double width, double height) {
@@ -72,6 +95,14 @@ Result<void, std::string> Window::list_in_taskbar(bool on) {
 
 Result<void, std::string> Window::decorate(bool on) {
     return request([=](PageWindow& window) { window.decorate(on); });
+}
+
+Result<void, std::string> Window::set_background(Colour colour) {
+    return request([=](PageWindow& window) { window.set_background(colour); });
+}
+
+Result<void, std::string> Window::set_restart_url(std::string url) {
+    return request([url = std::move(url)](PageWindow& window) { window.set_restart_url(url); });
 }
 
 Result<void, std::string> Window::request_attention() {

@@ -40,6 +40,7 @@ struct WindowReport {
     bool isMaximised = false;
     bool isMinimised = false;
     bool isFullscreen = false;
+    bool isPlaceKnown = true; // under Wayland no program learns where its windows are
 
     bool operator==(const WindowReport&) const = default;
 };
@@ -48,6 +49,8 @@ struct WindowReport {
 struct Point {
     double x = 0;
     double y = 0;
+
+    bool operator==(const Point&) const = default;
 };
 
 // What a window is built from. Sizes and the position are logical pixels; width and height are those of the
@@ -84,17 +87,23 @@ class Window {
     std::uint64_t load() const { return load_; }
 
     Result<void, std::string> show();
+    Result<void, std::string> show_at(Point position); // also where it hangs over the edge of the screen
     Result<void, std::string> hide();
+    // Lets a hidden window draw its page once where nobody sees it, which makes the first `show` much faster.
+    Result<void, std::string> prepare();
     Result<void, std::string> minimise();
     Result<void, std::string> unminimise();
     Result<void, std::string> toggle_maximise();
     Result<void, std::string> focus();
-    Result<void, std::string> move(Point position); // the outer top-left corner
+    // The outer top-left corner. It replaces a move that still waits for the main thread.
+    Result<void, std::string> move(Point position);
     Result<void, std::string> resize(double width, double height);
     Result<void, std::string> keep_above(bool on);
     Result<void, std::string> list_in_taskbar(bool on);
     Result<void, std::string> decorate(bool on);
-    Result<void, std::string> request_attention();
+    Result<void, std::string> set_background(Colour colour);
+    Result<void, std::string> set_restart_url(std::string url); // what is loaded when the page has crashed
+    Result<void, std::string> request_attention();              // until the window gets the focus
     Result<void, std::string> start_dragging();
     Result<void, std::string> close();   // as its close button does: the page and the closing hook are asked
     Result<void, std::string> destroy(); // at once, without a question

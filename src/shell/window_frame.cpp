@@ -36,6 +36,22 @@ WindowFrame::WindowFrame(GtkWindow* window, GtkWidget* view) : window_(window), 
     });
 }
 
+void WindowFrame::release_button() {
+    if (!press_)
+        return;
+    GdkEvent* release = gdk_event_new(GDK_BUTTON_RELEASE);
+    release->button = *press_;
+    release->button.type = GDK_BUTTON_RELEASE;
+    release->button.window = GDK_WINDOW(g_object_ref(gtk_widget_get_window(view_)));
+    release->button.axes = nullptr; // they belonged to the press
+    release->button.state |= GDK_BUTTON1_MASK;
+    GdkDevice* pointer = gdk_seat_get_pointer(gdk_display_get_default_seat(gtk_widget_get_display(view_)));
+    gdk_event_set_device(release, pointer);
+    gdk_event_set_source_device(release, pointer);
+    gtk_widget_event(view_, release);
+    gdk_event_free(release);
+}
+
 const Edge* WindowFrame::edge_at(double x, double y) const {
     GdkWindow* window = gtk_widget_get_window(GTK_WIDGET(window_));
     constexpr int fixed = GDK_WINDOW_STATE_MAXIMIZED | GDK_WINDOW_STATE_FULLSCREEN;

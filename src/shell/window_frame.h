@@ -7,8 +7,8 @@ namespace velith::shell {
 
 struct Edge;
 
-// What the desktop's frame does for other windows: this one resizes at its edges, and moves where its page
-// says that it can be taken hold of.
+// Replaces the desktop's window frame: it resizes the window at its edges, and moves it by the regions that
+// its page marks.
 class WindowFrame {
   public:
     WindowFrame(GtkWindow* window, GtkWidget* view);
@@ -17,6 +17,10 @@ class WindowFrame {
     // The page was pressed in such a place. The window moves once the pointer does: begun at the press, the
     // move would swallow quick double presses.
     void start_dragging() { may_move_ = press_.has_value(); }
+
+    // For a window that is hidden while the button is down. Its page would never hear the release, and would
+    // then miss the next press.
+    void release_button();
 
   private:
     const Edge* edge_at(double x, double y) const; // nothing inside the window

@@ -7,10 +7,16 @@ namespace velith::shell {
 
 // What all handles on one window share.
 struct WindowState {
+    struct Move {
+        Point position; // the newest that was asked for
+        bool is_waiting = false;
+    };
+
     std::string label;
     std::shared_ptr<Outbox> outbox;
     Guarded<std::optional<WindowReport>> report{Rank::window_report}; // nothing once the window is gone
-    PageWindow* window = nullptr;                                     // for the main thread only
+    Guarded<Move> move{Rank::window_report};
+    PageWindow* window = nullptr; // for the main thread only
 };
 
 } // namespace velith::shell

@@ -9,6 +9,8 @@
 #include <string_view>
 #include <vector>
 
+// Base64 of RFC 4648.
+//
 // Secrets go straight into their own kind of memory: base64::encode<SecureString>(key),
 // base64::decode<SecureBytes>(text).
 namespace velith::base64 {

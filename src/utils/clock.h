@@ -2,10 +2,11 @@
 
 #include <chrono>
 #include <cstdint>
+#include <ctime>
 
 namespace velith {
 
-// Handed to whatever a test must be able to put at another time.
+// A clock that tests can replace.
 class Clock {
   public:
     virtual ~Clock() = default;
@@ -17,6 +18,13 @@ class Clock {
 
     virtual std::chrono::steady_clock::time_point monotonic() const {
         return std::chrono::steady_clock::now();
+    }
+
+    // Unlike the monotonic clock, this one goes on while the computer sleeps.
+    virtual std::chrono::milliseconds since_boot() const {
+        timespec now{};
+        clock_gettime(CLOCK_BOOTTIME, &now);
+        return std::chrono::seconds(now.tv_sec) + std::chrono::milliseconds(now.tv_nsec / 1'000'000);
     }
 };
 

@@ -14,42 +14,48 @@ namespace velith {
 
 namespace {
 
-Result<void, IoError> replace_through(int number, const std::filesystem::path& temporary,
-                                      const std::filesystem::path& path, std::string_view content) {
-    const Descriptor file(number); // for the user alone
+template <class Text>
+Result<Text, IoError> read(const Descriptor& file, std::size_t most) {
     if (!file)
         return Fail(IoError::last());
-    auto written = write_all(file.get(), content);
-    if (written && ::fsync(file.get()) < 0)
-        written = Fail(IoError::last());
-    if (written && std::rename(temporary.c_str(), path.c_str()) < 0)
-        written = Fail(IoError::last());
-    if (!written)
-        ::unlink(temporary.c_str());
-    return written;
+    struct stat status;
+    const bool has_size = ::fstat(file.get(), &status) == 0 && status.st_size > 0;
+    std::size_t room = has_size ? static_cast<std::size_t>(status.st_size) + 1 : 16384;
+    // Straight into the text: what may be secret would stay behind in a buffer.
+    Text content;
+    std::size_t size = 0;
+    while (size < most) {
+        if (size == content.size()) {
+            content.resize(std::min(size + room, most));
+            room = std::max<std::size_t>(content.size(), 16384);
+        }
+        const auto got = ::read(file.get(), content.data() + size, content.size() - size);
+        if (got < 0 && errno == EINTR)
+            continue;
+        if (got < 0)
+            return Fail(IoError::last());
+        if (got == 0)
+            break;
+        size += static_cast<std::size_t>(got);
+    }
+    content.resize(size);
+    return content;
 }
 
-template <class Text>
-Result<Text, IoError> read(const std::filesystem::path& path, std::size_t most) {
-    const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
-    if (!file)
-        return Fail(IoError::last());
-    Text content;
-    struct stat status;
-    if (::fstat(file.get(), &status) == 0 && status.st_size > 0)
-        content.reserve(std::min(static_cast<std::size_t>(status.st_size), most) + 1);
-    char block[16384];
-    while (content.size() < most) {
-        const auto size = ::read(file.get(), block, std::min(sizeof block, most - content.size()));
-        if (size < 0 && errno == EINTR)
-            continue;
-        if (size < 0)
-            return Fail(IoError::last());
-        if (size == 0)
-            break;
-        content.append(block, static_cast<std::size_t>(size));
+Descriptor open_to_read(const std::filesystem::path& path, int flags = 0) {
+    return Descriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC | flags));
+}
+
+UnreadFile unread(IoError cause) {
+    using enum UnreadFile::Reason;
+    switch (cause.code) {
+    case ENOENT: return {missing, std::move(cause)};
+    case EACCES:
+    case EPERM: return {not_permitted, std::move(cause)};
+    case ENXIO: return {not_regular, std::move(cause)}; // a socket, which can't be opened at all
+    case EFBIG: return {too_large, std::move(cause)};
+    default: return {other, std::move(cause)};
     }
-    return content;
 }
 
 } // namespace
@@ -67,23 +73,76 @@ Result<void, IoError> write_all(int file, std::string_view content) {
 }
 
 Result<std::string, IoError> read_file(const std::filesystem::path& path) {
-    return read<std::string>(path, std::numeric_limits<std::size_t>::max() - 1);
+    return read<std::string>(open_to_read(path), std::numeric_limits<std::size_t>::max() - 1);
 }
 
 Result<WipedString, IoError> read_secret_file(const std::filesystem::path& path, std::size_t most) {
-    return read<WipedString>(path, most);
+    return read<WipedString>(open_to_read(path), most);
+}
+
+Result<WipedString, UnreadFile> read_regular_file(const std::filesystem::path& path, std::size_t limit) {
+    // The open file is asked what it is: the path may name something else from one call to the next.
+    const Descriptor file = open_to_read(path, O_NONBLOCK | O_NOCTTY);
+    struct stat status;
+    if (!file || ::fstat(file.get(), &status) < 0)
+        return Fail(unread(IoError::last()));
+    if (!S_ISREG(status.st_mode))
+        return Fail(UnreadFile{UnreadFile::Reason::not_regular, S_ISDIR(status.st_mode)
+                                                                    ? IoError::from_code(EISDIR)
+                                                                    : IoError::other("Not a regular file")});
+    if (std::cmp_greater(status.st_size, limit))
+        return Fail(unread(IoError::from_code(EFBIG)));
+    auto content = read<WipedString>(file, limit + 1);
+    if (!content)
+        return Fail(unread(content.error()));
+    if (content->size() > limit)
+        return Fail(unread(IoError::from_code(EFBIG)));
+    return std::move(*content);
+}
+
+Result<StagedFile, IoError> StagedFile::beside(const std::filesystem::path& path, std::string_view content) {
+    std::string temporary = path.string() + ".XXXXXX";
+    const int file = ::mkostemp(temporary.data(), O_CLOEXEC);
+    return fill(file, temporary, content);
+}
+
+Result<StagedFile, IoError> StagedFile::at(const std::filesystem::path& temporary, std::string_view content) {
+    const int file = ::open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR);
+    return fill(file, temporary, content);
+}
+
+Result<StagedFile, IoError> StagedFile::fill(int opened, const std::filesystem::path& temporary,
+                                             std::string_view content) {
+    const Descriptor file(opened);
+    if (!file)
+        return Fail(IoError::last());
+    StagedFile staged(temporary);
+    TRY(write_all(file.get(), content));
+    if (::fsync(file.get()) < 0)
+        return Fail(IoError::last());
+    return staged;
+}
+
+StagedFile::~StagedFile() {
+    if (!temporary_.empty())
+        ::unlink(temporary_.c_str());
+}
+
+Result<void, IoError> StagedFile::rename_to(const std::filesystem::path& path) {
+    if (std::rename(temporary_.c_str(), path.c_str()) < 0)
+        return Fail(IoError::last());
+    temporary_.clear();
+    return {};
 }
 
 Result<void, IoError> replace_file(const std::filesystem::path& path, std::string_view content) {
-    std::string temporary = path.string() + ".XXXXXX";
-    return replace_through(::mkostemp(temporary.data(), O_CLOEXEC), temporary, path, content);
+    return TRY(StagedFile::beside(path, content)).rename_to(path);
 }
 
 Result<void, IoError> replace_file(const std::filesystem::path& path, std::string_view content,
                                    const std::filesystem::path& temporary) {
     ::unlink(temporary.c_str()); // may be left from a run that was killed
-    const int file = ::open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR);
-    return replace_through(file, temporary, path, content);
+    return TRY(StagedFile::at(temporary, content)).rename_to(path);
 }
 
 } // namespace velith

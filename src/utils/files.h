@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <string>
 #include <string_view>
+#include <utility>
 
 namespace velith {
 
@@ -16,6 +17,43 @@ Result<void, IoError> write_all(int file, std::string_view content);
 Result<std::string, IoError> read_file(const std::filesystem::path& path);
 // The same for a text that may be secret, and no more than its first bytes.
 Result<WipedString, IoError> read_secret_file(const std::filesystem::path& path, std::size_t most);
+
+// Why read_regular_file has no content to give.
+struct UnreadFile {
+    enum class Reason { missing, not_permitted, not_regular, too_large, other };
+
+    Reason reason = Reason::other;
+    IoError cause;
+};
+
+// For a path that comes from outside and may name anything. A pipe or a device is refused without waiting for
+// it, and no more than `limit` + 1 bytes are read whatever size the file claims. Links are followed.
+Result<WipedString, UnreadFile> read_regular_file(const std::filesystem::path& path, std::size_t limit);
+
+// A content that is whole on the disk under a temporary name, for the user alone to read. Unless it is given
+// its real name, it is removed again.
+class StagedFile {
+  public:
+    // Under a free name beside `path`.
+    static Result<StagedFile, IoError> beside(const std::filesystem::path& path, std::string_view content);
+    // Under a name of the caller's, which must be free.
+    static Result<StagedFile, IoError> at(const std::filesystem::path& temporary, std::string_view content);
+
+    StagedFile(StagedFile&& other) noexcept : temporary_(std::exchange(other.temporary_, {})) {}
+
+    ~StagedFile();
+
+    // Replaces what is at `path`.
+    Result<void, IoError> rename_to(const std::filesystem::path& path);
+
+  private:
+    explicit StagedFile(std::filesystem::path temporary) : temporary_(std::move(temporary)) {}
+
+    static Result<StagedFile, IoError> fill(int opened, const std::filesystem::path& temporary,
+                                            std::string_view content);
+
+    std::filesystem::path temporary_;
+};
 
 // Written to a temporary name beside it, then renamed: whoever reads the file finds the old content or the
 // new one, whole, also after a power cut. Only the user may read it.

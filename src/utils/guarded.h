@@ -13,7 +13,7 @@
 namespace velith {
 
 // A mutex that can be waited for with a stop token and a deadline.
-class PatientMutex {
+class InterruptibleMutex {
   public:
     void lock() {
         std::unique_lock inner(mutex_);
@@ -37,11 +37,9 @@ class PatientMutex {
     }
 
     void unlock() {
-        {
-            std::lock_guard inner(mutex_);
-            held_ = false;
-        }
-        freed_.notify_one();
+        std::lock_guard inner(mutex_);
+        held_ = false;
+        freed_.notify_one(); // under the lock: whoever gets it next may drop the whole mutex
     }
 
   private:
@@ -50,7 +48,8 @@ class PatientMutex {
     bool held_ = false;
 };
 
-// The way to a guarded value, for as long as it lives. It belongs to the thread that took it.
+// Gives access to a guarded value and holds its lock for as long as it lives. It belongs to the thread that
+// took it.
 template <class T, class Unlock>
 class Locked {
   public:
@@ -124,8 +123,8 @@ class Guard {
 
 // A value and its mutex: the only way to the value is lock().
 template <class T>
-class Guarded : detail::Guard<T, PatientMutex> {
-    using Base = detail::Guard<T, PatientMutex>;
+class Guarded : detail::Guard<T, InterruptibleMutex> {
+    using Base = detail::Guard<T, InterruptibleMutex>;
 
   public:
     using Base::Base;
@@ -165,8 +164,8 @@ class Watched : detail::Guard<T, std::mutex> {
     // For whoever has just changed the value; best while the lock is held.
     void notify() { changed_.notify_all(); }
 
-    // Gives the lock away until the value is as wanted. False when the token was asked to stop or the
-    // deadline passed first.
+    // Releases the lock until the condition holds. False when the token was asked to stop or the deadline
+    // passed first.
     template <class Wanted>
     bool wait(Lock& held, const std::stop_token& stop,
               std::optional<std::chrono::steady_clock::time_point> deadline, Wanted wanted) {

@@ -3,11 +3,14 @@
 #include "utils/fatal.h"
 #include "utils/guarded.h"
 #include "utils/text.h"
+#include "utils/tls.h"
 
 #include <algorithm>
 #include <array>
 #include <curl/curl.h>
 #include <fmt/format.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 
 namespace velith::http {
 
@@ -33,10 +36,14 @@ struct Line {
     std::string origin;
 };
 
-bool is_token(std::string_view text) {
-    return !text.empty() && std::ranges::all_of(text, [](char c) {
-        return text::is_letter(c) || text::is_digit(c) || std::string_view("!#$%&'*+-.^_`|~").contains(c);
-    });
+// After a laptop has slept or changed its network, an open connection leads nowhere, and the system would
+// send into it for a quarter of an hour. The library takes a new one when an old one breaks before it has
+// answered.
+int give_up_dead_line(void*, curl_socket_t socket, curlsocktype) {
+    constexpr unsigned longest_without_receipt = 20'000; // ms
+    ::setsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &longest_without_receipt,
+                 sizeof longest_without_receipt);
+    return CURL_SOCKOPT_OK;
 }
 
 std::string seconds(std::chrono::milliseconds time) {
@@ -52,6 +59,12 @@ std::optional<std::string_view> find(const Headers& headers, std::string_view na
     return std::nullopt;
 }
 
+bool is_token(std::string_view text) {
+    return !text.empty() && std::ranges::all_of(text, [](char c) {
+        return text::is_letter(c) || text::is_digit(c) || std::string_view("!#$%&'*+-.^_`|~").contains(c);
+    });
+}
+
 class Client::Connections {
   public:
     // Best a line with an open connection to this origin.
@@ -59,6 +72,7 @@ class Client::Connections {
         auto idle = idle_.lock();
         auto found = std::ranges::find(*idle, origin, &Line::origin);
         if (found == idle->end() && idle->size() < most_idle) {
+            tls::install_crypto_provider();
             static const auto ready = curl_global_init(CURL_GLOBAL_DEFAULT);
             Line line{std::unique_ptr<CURLM, CloseMulti>(curl_multi_init()), origin};
             if (ready != CURLE_OK || !line.multi)
@@ -111,6 +125,15 @@ struct Response::Transfer {
 
         set(CURLOPT_URL, request.url.text().c_str());
         set(CURLOPT_PROTOCOLS_STR, "http,https");
+        set(CURLOPT_HTTP_VERSION, static_cast<long>(CURL_HTTP_VERSION_1_1));
+        if (request.url.scheme == "https") {
+            const auto trust = tls::trust_store();
+            set(CURLOPT_CAINFO, trust.file ? trust.file->c_str() : nullptr);
+            set(CURLOPT_CAPATH, trust.folder.c_str());
+        } else {
+            // The library would send even a request for this machine to $http_proxy, credentials and all.
+            set(CURLOPT_PROXY, "");
+        }
         if (request.method == "HEAD") {
             set(CURLOPT_NOBODY, 1L);
         } else {
@@ -129,12 +152,15 @@ struct Response::Transfer {
         set(CURLOPT_WRITEFUNCTION, take_body);
         set(CURLOPT_WRITEDATA, this);
         set(CURLOPT_ERRORBUFFER, error.data());
+        set(CURLOPT_SOCKOPTFUNCTION, give_up_dead_line);
         set(CURLOPT_NOSIGNAL, 1L);
         set(CURLOPT_QUICK_EXIT, 1L); // or a name server that is silent holds up whoever cancels
         if (limits.connecting)
             set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(limits.connecting->count()));
         if (limits.whole)
             set(CURLOPT_TIMEOUT_MS, static_cast<long>(limits.whole->count()));
+        if (refused_option != CURLE_OK)
+            return Fail(std::string(curl_easy_strerror(refused_option)));
         curl_multi_add_handle(line.multi.get(), easy.get());
         return {};
     }
@@ -156,7 +182,7 @@ struct Response::Transfer {
         Headers read;
         curl_header* header = nullptr;
         while ((header = curl_easy_nextheader(easy.get(), CURLH_HEADER, -1, header)))
-            read.emplace_back(header->name, header->value);
+            read.emplace_back(header->name, text::trim(header->value)); // an empty value comes as "\r"
         return read;
     }
 
@@ -176,6 +202,7 @@ struct Response::Transfer {
     std::unique_ptr<curl_slist, FreeList> headers;
     std::array<char, CURL_ERROR_SIZE> error{};
 
+    CURLcode refused_option = CURLE_OK; // such as an address that is too long
     bool has_headers = false;
     bool ended = false;
     CURLcode result = CURLE_OK;
@@ -206,13 +233,13 @@ struct Response::Transfer {
             const auto now = Clock::now();
             if (const auto signs = signs_of_life(); std::exchange(seen, signs) != signs)
                 last_sign = now;
-            std::chrono::milliseconds patience = std::chrono::minutes(1);
+            std::chrono::milliseconds timeout = std::chrono::minutes(1);
             if (limits.silence && seen.front() > 0) {
-                patience = std::chrono::ceil<std::chrono::milliseconds>(last_sign + *limits.silence - now);
-                if (patience.count() <= 0)
+                timeout = std::chrono::ceil<std::chrono::milliseconds>(last_sign + *limits.silence - now);
+                if (timeout.count() <= 0)
                     return Fail(fmt::format("no answer within {}", seconds(*limits.silence)));
             }
-            curl_multi_poll(multi, nullptr, 0, static_cast<int>(patience.count()), nullptr);
+            curl_multi_poll(multi, nullptr, 0, static_cast<int>(timeout.count()), nullptr);
         }
         if (ended && result != CURLE_OK && !ready())
             return Fail(std::string(error[0] ? error.data() : curl_easy_strerror(result)));
@@ -233,8 +260,8 @@ struct Response::Transfer {
 
     template <class Value>
     void set(CURLoption option, Value value) {
-        if (curl_easy_setopt(easy.get(), option, value) != CURLE_OK)
-            fatal("the HTTP client could not be built");
+        if (refused_option == CURLE_OK)
+            refused_option = curl_easy_setopt(easy.get(), option, value);
     }
 
     void add_header(const std::string& line) {
@@ -260,7 +287,8 @@ struct Response::Transfer {
             transfer.paused = true;
             return CURL_WRITEFUNC_PAUSE;
         }
-        transfer.waiting.assign(bytes, bytes + size);
+        const auto piece = as_bytes({bytes, size}); // of one type, they are copied as a block
+        transfer.waiting.assign(piece.data(), piece.data() + size);
         transfer.taken = 0;
         return size;
     }

@@ -23,6 +23,9 @@ using Headers = std::vector<std::pair<std::string, std::string>>;
 // The first value under a name, in whatever case it is written.
 std::optional<std::string_view> find(const Headers& headers, std::string_view name);
 
+// Whether a text can be a method or the name of a header (RFC 9110, section 5.6.2).
+bool is_token(std::string_view text);
+
 struct Request {
     std::string method = "GET";
     Url url;
@@ -61,8 +64,8 @@ class Response {
     std::unique_ptr<Transfer> transfer_;
 };
 
-// Sends one request at a time from each thread that calls it, and keeps connections open for the next. It
-// follows no redirect, keeps no cookie and adds nothing that says who is asking.
+// An HTTP/1.1 client (RFC 9112). It sends one request at a time from each thread that calls it, and keeps
+// connections open for the next. It follows no redirect, keeps no cookie and adds no identifying header.
 class Client {
   public:
     explicit Client(Limits limits = {});

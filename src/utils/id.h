@@ -5,7 +5,7 @@
 
 namespace velith::id {
 
-// A random UUID (version 4) in lower case.
+// A random UUID (RFC 9562, version 4) in lower case.
 std::string generate();
 
 // The given identifier, an empty one too; a new one where there is none.

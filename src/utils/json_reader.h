@@ -22,8 +22,8 @@
 
 namespace velith::json {
 
-// Walks through a JSON text once, without building a tree: passwords go from the text straight to where they
-// belong. After the first failure everything returns false, and error() tells why.
+// Reads a JSON text (RFC 8259) in one pass, without building a tree, so that passwords are copied only to
+// where they belong. After the first failure everything returns false, and error() tells why.
 class Reader {
   public:
     explicit Reader(std::string_view text) : begin_(text.data()), at_(begin_), end_(begin_ + text.size()) {}
@@ -98,7 +98,7 @@ template <class T>
 using MembersOf =
     boost::describe::describe_members<T, boost::describe::mod_public | boost::describe::mod_inherited>;
 
-// A key that is a word of C++ has a member with an underscore behind it: private_.
+// A key that is a C++ keyword has a member with a trailing underscore: private_.
 constexpr std::string_view key_of(std::string_view member) {
     return member.substr(0, member.size() - member.ends_with('_'));
 }

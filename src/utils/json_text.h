@@ -16,7 +16,7 @@ struct JsonText {
 
 namespace json {
 
-// How described structs say what their types alone can't.
+// Wrappers and traits that say how a member of a described struct is read and written.
 
 // A member that is left out when absent; std::optional is written as null.
 template <class T>
@@ -26,8 +26,7 @@ struct Omitted : std::optional<T> {
     Omitted(std::optional<T> value) : std::optional<T>(std::move(value)) {}
 };
 
-// Left to itself, the standard's comparison takes the other side for a value: nothing would differ from
-// nothing.
+// std::optional's own comparison would take the other side for a value, so two empty ones would differ.
 template <class T>
 bool operator==(const Omitted<T>& a, const std::optional<T>& b) {
     return static_cast<const std::optional<T>&>(a) == b;

@@ -26,7 +26,7 @@ struct Type {
         tagged, // one of the parts, told apart by a word under the key `name`
         channel,
     };
-    // By function: records may hold themselves.
+    // A function, since records may be recursive.
     using Ref = const Type& (*)();
 
     struct Member {
@@ -41,7 +41,7 @@ struct Type {
     std::vector<std::string_view> words = {};
 };
 
-// Say it for a type with a reader or writer of its own.
+// Specialise it for a type with a reader or writer of its own.
 template <class T>
 inline constexpr Type::Kind kind_of = Type::Kind::null;
 template <>
@@ -52,7 +52,7 @@ const Type& type_of();
 
 namespace detail {
 
-// A pointer in a record only lets it hold itself.
+// A pointer in a record serves recursion only: its JSON is that of what it points to.
 template <class T>
 struct RefOf {
     static constexpr Type::Ref ref = &type_of<T>;

@@ -1,12 +1,19 @@
 #include "utils/json.h"
 
 #include <algorithm>
+#include <map>
 
 namespace velith::json {
 
 Object::Object() = default;
 
 Object::Object(std::initializer_list<Member> members) : members_(members) {}
+
+Object Object::of_distinct(std::vector<Member> members) {
+    Object object;
+    object.members_ = std::move(members);
+    return object;
+}
 
 Object::Object(const Object&) = default;
 Object::Object(Object&&) noexcept = default;
@@ -113,6 +120,37 @@ bool operator==(const Value& a, const Value& b) {
 
 namespace {
 
+// The members of an object while it is read.
+class Members {
+  public:
+    // The key's value, and whether the key is new.
+    std::pair<Value&, bool> emplace(const std::string& key) {
+        const auto place = place_of(key);
+        const bool is_new = place == list_.size();
+        if (is_new)
+            list_.emplace_back(key, Value());
+        return {list_[place].second, is_new};
+    }
+
+    Object take() { return Object::of_distinct(std::move(list_)); }
+
+  private:
+    static constexpr std::size_t most_without_index = 16;
+
+    std::size_t place_of(const std::string& key) {
+        if (list_.size() <= most_without_index)
+            return static_cast<std::size_t>(std::ranges::find(list_, key, &Member::first) - list_.begin());
+        for (auto place = index_.size(); place < list_.size(); ++place)
+            index_.emplace(list_[place].first, place);
+        const auto found = index_.find(key);
+        return found == index_.end() ? list_.size() : found->second;
+    }
+
+    std::vector<Member> list_;
+    // A tree, since whoever writes the text could choose keys that collide in a hash table.
+    std::map<std::string, std::size_t> index_;
+};
+
 bool read_free(Reader& reader, Value& value, Doubled doubled) {
     switch (reader.next()) {
     case Reader::Kind::null: return reader.read_null();
@@ -148,16 +186,17 @@ bool read_free(Reader& reader, Value& value, Doubled doubled) {
         return !reader.failed();
     }
     default: {
-        Object members;
+        Members members;
         if (!reader.begin_object())
             return false;
         for (std::string key; reader.next_member(key);) {
-            if (doubled == Doubled::refused && members.find(key))
+            auto [member, is_new] = members.emplace(key);
+            if (doubled == Doubled::refused && !is_new)
                 return reader.fail("duplicate field `" + key + "`");
-            if (!read_free(reader, members[key] = Value(), doubled))
+            if (!read_free(reader, member = Value(), doubled))
                 return false;
         }
-        value = Value(std::move(members));
+        value = Value(members.take());
         return !reader.failed();
     }
     }

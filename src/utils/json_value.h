@@ -22,6 +22,7 @@ class Object {
   public:
     Object();
     Object(std::initializer_list<Member> members);
+    static Object of_distinct(std::vector<Member> members); // no key may stand twice
     Object(const Object&);
     Object(Object&&) noexcept;
     Object& operator=(const Object&);

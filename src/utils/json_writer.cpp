@@ -61,6 +61,36 @@ std::string number_text(double value) {
     return text;
 }
 
+std::string indented(std::string_view compact) {
+    std::string out;
+    std::size_t depth = 0;
+    const auto new_line = [&] { out.append(1, '\n').append(2 * depth, ' '); };
+    for (std::size_t i = 0; i < compact.size(); ++i) {
+        const char c = compact[i];
+        if (c == '"') {
+            const auto start = i++;
+            while (i < compact.size() && compact[i] != '"')
+                i += compact[i] == '\\' ? 2 : 1;
+            out += compact.substr(start, i + 1 - start);
+        } else if (const auto pair = compact.substr(i, 2); pair == "{}" || pair == "[]") {
+            out += pair;
+            ++i;
+        } else if (c == '}' || c == ']') {
+            --depth;
+            new_line();
+            out += c;
+        } else {
+            out += c;
+            depth += c == '{' || c == '[';
+            if (c == ':')
+                out += ' ';
+            else if (c == '{' || c == '[' || c == ',')
+                new_line();
+        }
+    }
+    return out;
+}
+
 template <class Out>
 void write_free(Out& out, const Value& value) {
     std::visit(

@@ -2,6 +2,7 @@
 
 #include "utils/json_reader.h"
 
+// Writes JSON (RFC 8259).
 namespace velith::json {
 
 // Writes texts that aren't valid UTF-8 with U+FFFD in place of what is broken.
@@ -231,6 +232,14 @@ std::string to_text(const T& value) {
     std::string out;
     write_value(out, value);
     return out;
+}
+
+// A compact text with one member or element a line, two spaces a level, and no line break at its end.
+std::string indented(std::string_view compact);
+
+template <class T>
+std::string to_pretty_text(const T& value) {
+    return indented(to_text(value));
 }
 
 // For records that hold secrets.

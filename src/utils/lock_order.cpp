@@ -1,6 +1,6 @@
 #include "utils/lock_order.h"
 
-#include <bit>
+#include <bitset>
 #include <cstdio>
 #include <cstdlib>
 #include <iterator>
@@ -35,25 +35,26 @@ bool is_long_lock(Rank rank) {
 
 #ifndef NDEBUG
 
-static_assert(std::size(locks) <= 64);
-
 // One bit for each rank that this thread holds. It needs no destructor: when the program ends, statics with
 // locks inside are destroyed after everything that the thread had to itself.
-static thread_local std::uint64_t held = 0;
+static thread_local std::bitset<std::size(locks)> held;
 
 void note_locked(Rank rank) {
-    const int index = static_cast<int>(rank);
-    if (const auto further = held >> index) {
-        const auto other = static_cast<Rank>(index + std::countr_zero(further));
+    const auto index = static_cast<std::size_t>(rank);
+    if ((held >> index).any()) {
+        auto further = index;
+        while (!held[further])
+            ++further;
+        const auto other = static_cast<Rank>(further);
         std::fprintf(stderr, "lock order: %s taken while %s is held\n", lock_name(rank).data(),
                      lock_name(other).data());
         std::abort();
     }
-    held |= std::uint64_t{1} << index;
+    held.set(index);
 }
 
 void note_unlocked(Rank rank) {
-    held &= ~(std::uint64_t{1} << static_cast<int>(rank));
+    held.reset(static_cast<std::size_t>(rank));
 }
 
 #endif

@@ -63,9 +63,9 @@ class Queue {
         next_file_ = file;
     }
 
-    void flush(std::chrono::steady_clock::duration patience) {
+    void flush(std::chrono::steady_clock::duration timeout) {
         std::unique_lock lock(mutex_);
-        written_.wait_for(lock, patience, [&] { return waiting_.empty() && !writing_; });
+        written_.wait_for(lock, timeout, [&] { return waiting_.empty() && !writing_; });
     }
 
   private:

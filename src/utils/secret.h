@@ -23,7 +23,7 @@ void free_secret(void* memory, std::size_t size);
 
 bool equal_in_constant_time(std::span<const std::uint8_t> a, std::span<const std::uint8_t> b);
 
-// A growing array in secret memory. It never keeps elements inside itself, where a move would leave them.
+// A growing array in secret memory. It has no inline buffer, in which a move would leave elements behind.
 template <class T>
     requires std::is_trivially_copyable_v<T>
 class SecretArray {
@@ -196,8 +196,10 @@ class WipedString : public std::basic_string<char, std::char_traits<char>, Wipin
     }
 
     ~WipedString() {
-        if (capacity() == Base().capacity())
-            wipe_inside();
+        // A text that grew out of the object has left its first letters there.
+        if (capacity() != Base().capacity())
+            Base(std::move(*this));
+        wipe_inside();
     }
 
     std::string_view view() const { return {data(), size()}; }

@@ -10,8 +10,8 @@
 
 namespace velith {
 
-// The face of every byte stream: an SSH channel, a socket, a child's pipes. All calls block, may come from
-// any thread, and end early with an error when their token is asked to stop or the stream is closed. One
+// The interface of every byte stream: an SSH channel, a socket, a child's pipes. All calls block, may come
+// from any thread, and end early with an error when their token is asked to stop or the stream is closed. One
 // thread may read while another writes.
 class Stream {
   public:

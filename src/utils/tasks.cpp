@@ -19,20 +19,27 @@ class Pool {
     explicit Pool(std::size_t most) : most_(most) {}
 
     void run(Work work) {
-        std::unique_lock lock(mutex_);
+        std::lock_guard lock(mutex_);
         queue_.push_back(std::move(work));
         if (idle_ >= queue_.size() || threads_ >= most_) {
             wake_.notify_one();
             return;
         }
-        ++threads_;
-        lock.unlock();
-        std::thread([this] { serve(); }).detach();
+        try {
+            std::thread([this] { serve(); }).detach();
+            ++threads_;
+        } catch (const std::system_error&) {
+            // The system gives no more threads. The work waits for one of ours, unless there is none.
+            if (threads_ > 0)
+                return;
+            queue_.pop_back();
+            throw;
+        }
     }
 
-    bool wait_until_idle(std::chrono::steady_clock::duration patience) {
+    bool wait_until_idle(std::chrono::steady_clock::duration timeout) {
         std::unique_lock lock(mutex_);
-        return settled_.wait_for(lock, patience, [&] { return busy_ == 0 && queue_.empty(); });
+        return settled_.wait_for(lock, timeout, [&] { return busy_ == 0 && queue_.empty(); });
     }
 
   private:
@@ -208,9 +215,9 @@ std::stop_token program_end() {
     return program().get_token();
 }
 
-bool end_program(std::chrono::steady_clock::duration patience) {
+bool end_program(std::chrono::steady_clock::duration timeout) {
     program().request_stop();
-    return waiting_pool().wait_until_idle(patience);
+    return waiting_pool().wait_until_idle(timeout);
 }
 
 } // namespace velith::tasks

@@ -58,8 +58,8 @@ class Event {
     bool set_ = false;
 };
 
-// The result of work that nothing interrupts. It runs on a thread of its own, which is left to itself when
-// the token is asked to stop or the deadline passes first: then there is nothing.
+// Runs work that can't be interrupted on a thread of its own, and waits for its result. When the token is
+// asked to stop or the deadline passes first, it returns nothing and the work runs on.
 template <class Work, class Value = std::invoke_result_t<Work>>
 std::optional<Value> result_of(Work work, const std::stop_token& stop,
                                std::optional<std::chrono::steady_clock::time_point> deadline = {}) {
@@ -92,6 +92,6 @@ class TimeLimit {
 // Asked to stop when the program ends. Every Task's token follows it.
 std::stop_token program_end();
 // Asks everything to stop and waits for it, but no longer than this. True when nothing runs any more.
-bool end_program(std::chrono::steady_clock::duration patience);
+bool end_program(std::chrono::steady_clock::duration timeout);
 
 } // namespace velith::tasks

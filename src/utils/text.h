@@ -51,7 +51,7 @@ std::string to_utf8(std::string_view bytes);
 std::size_t count_code_points(std::string_view text);
 // The last one counts with its end or without.
 std::size_t count_lines(std::string_view text);
-// The first characters that aren't control characters: what servers say is cut so.
+// The first characters that aren't control characters, for showing what a server says.
 std::string without_controls(std::string_view text, std::size_t most = std::string_view::npos);
 
 // A host name as it is sent: lower case, other letters in their ASCII form. Nothing when it is no name.

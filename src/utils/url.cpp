@@ -90,31 +90,58 @@ std::string write_ipv6(const in6_addr& address) {
     return text + "]";
 }
 
-Result<std::string, std::string> read_host(std::string_view text) {
+// Decimal, octal after "0", or hexadecimal after "0x". What is too large for an address gives 2^32.
+std::optional<std::uint64_t> read_ipv4_number(std::string_view text) {
+    if (text.empty())
+        return std::nullopt;
+    const int base = text.starts_with("0x") ? 16 : text.starts_with('0') ? 8 : 10;
+    std::uint64_t number = 0;
+    for (const char c : text.substr(base == 16 ? 2 : 0)) {
+        const int digit = hex_value(c);
+        if (digit < 0 || digit >= base)
+            return std::nullopt;
+        number = std::min<std::uint64_t>(number * base + digit, 1ULL << 32);
+    }
+    return number;
+}
+
+// A name that ends in a number is an address. Its last number fills all bytes that are left: "127.1".
+Result<std::string, std::string> read_name_or_ipv4(std::string host) {
+    auto parts = text::split(host, '.');
+    if (parts.size() > 1 && parts.back().empty())
+        parts.pop_back();
+    const auto last = parts.empty() ? "" : parts.back();
+    if (last.empty() || !(std::ranges::all_of(last, text::is_digit) || read_ipv4_number(last)))
+        return host;
+    if (parts.size() > 4)
+        return Fail("invalid IPv4 address");
+    std::uint64_t address = 0;
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+        const auto bits = i + 1 < parts.size() ? 8 : 32 - 8 * i;
+        const auto number = read_ipv4_number(parts[i]);
+        if (!number || *number >> bits)
+            return Fail("invalid IPv4 address");
+        address = address << bits | *number;
+    }
+    return fmt::format("{}.{}.{}.{}", address >> 24, address >> 16 & 255, address >> 8 & 255, address & 255);
+}
+
+Result<std::string, std::string> read_host(std::string_view text, bool is_web) {
     if (text.starts_with('[')) {
         in6_addr address;
-        if (!text.ends_with(']') ||
+        if (!text.ends_with(']') || text.contains('\0') ||
             inet_pton(AF_INET6, std::string(text.substr(1, text.size() - 2)).c_str(), &address) != 1)
             return Fail("invalid IPv6 address");
         return write_ipv6(address);
     }
-    auto host = text::domain_to_ascii(text);
+    auto host = text::domain_to_ascii(is_web ? url::decode(text) : std::string(text));
     if (!host)
         return Fail("invalid international domain name");
     if (std::ranges::any_of(*host, [](char c) {
             return c <= 0x20 || c == 0x7f || std::string_view("#%/:<>?@[\\]^|").contains(c);
         }))
         return Fail("invalid domain character");
-    // A name that ends in a number is an address.
-    std::string_view last = *host;
-    if (last.ends_with('.'))
-        last.remove_suffix(1);
-    last.remove_prefix(last.rfind('.') + 1);
-    in_addr address;
-    if ((std::ranges::all_of(last, text::is_digit) && !last.empty()) || last.starts_with("0x"))
-        if (inet_pton(AF_INET, host->c_str(), &address) != 1)
-            return Fail("invalid IPv4 address");
-    return *host;
+    return is_web ? read_name_or_ipv4(*host) : *host;
 }
 
 Result<void, std::string> read_authority(Url& url, std::string_view text) {
@@ -136,7 +163,7 @@ Result<void, std::string> read_authority(Url& url, std::string_view text) {
         if (!scheme || port != scheme->port)
             url.port = port;
     }
-    url.host = TRY(read_host(text.substr(0, colon)));
+    url.host = TRY(read_host(text.substr(0, colon), scheme != nullptr));
     if (url.host->empty() && (scheme || url.port || !url.username.empty() || !url.password.empty()))
         return Fail("empty host");
     return {};
@@ -163,13 +190,22 @@ std::string resolve_dots(std::string_view path) {
     return resolved;
 }
 
-std::string_view trim_outside(std::string_view text) {
+// Without blanks and controls at its ends, and without tabs and line breaks anywhere.
+std::string cleaned(std::string_view text) {
     const auto is_outside = [](char c) { return c >= 0 && c <= ' '; };
     while (!text.empty() && is_outside(text.front()))
         text.remove_prefix(1);
     while (!text.empty() && is_outside(text.back()))
         text.remove_suffix(1);
-    return text;
+    std::string kept(text);
+    std::erase_if(kept, [](char c) { return c == '\t' || c == '\n' || c == '\r'; });
+    return kept;
+}
+
+// In web and file addresses a backslash before the query stands for a slash.
+void turn_backslashes(std::string& text, std::string_view scheme) {
+    if (find_scheme(scheme) || scheme == "file")
+        std::replace(text.begin(), text.begin() + std::min(text.find_first_of("?#"), text.size()), '\\', '/');
 }
 
 // The scheme in front of the colon, empty where there is none.
@@ -184,35 +220,29 @@ std::string_view scheme_of(std::string_view text) {
 
 } // namespace
 
-Result<Url, std::string> Url::parse(std::string_view text) {
-    text = trim_outside(text);
-    if (std::ranges::any_of(text, [](char c) { return c == '\t' || c == '\n' || c == '\r'; }))
-        return Fail("line breaks and tabs are not allowed");
-
-    const auto name = scheme_of(text);
-    if (name.empty())
-        return Fail("relative URL without a base");
-
+Result<Url, std::string> Url::parse(std::string_view input) {
+    auto whole = cleaned(input);
     Url url;
-    url.scheme = text::ascii_lower(name);
-    text.remove_prefix(name.size() + 1);
+    url.scheme = text::ascii_lower(scheme_of(whole));
+    if (url.scheme.empty())
+        return Fail("relative URL without a base");
+    turn_backslashes(whole, url.scheme);
+
+    auto text = std::string_view(whole).substr(url.scheme.size() + 1);
     const bool is_web = find_scheme(url.scheme);
     if (const auto fragment = cut(text, '#'))
         url.fragment = encode_part(*fragment, in_fragment);
     if (const auto query = cut(text, '?'))
         url.query = encode_part(*query, is_web ? in_query : in_query.substr(0, 5));
-    if ((is_web || url.scheme == "file") && text.contains('\\'))
-        return Fail("backslashes are not allowed");
 
-    if (text.starts_with("//")) {
-        text.remove_prefix(2);
+    if (is_web || text.starts_with("//")) {
+        // A web address has a host after any number of slashes.
+        text.remove_prefix(is_web ? std::min(text.find_first_not_of('/'), text.size()) : 2);
         const auto slash = std::min(text.find('/'), text.size());
         TRY(read_authority(url, text.substr(0, slash)));
         text.remove_prefix(slash);
         if (text.empty() && is_web)
             text = "/";
-    } else if (is_web) {
-        return Fail("\"//\" is missing after the scheme");
     }
     url.path = text.starts_with('/') ? resolve_dots(text) : encode_part(text, "");
     if (!url.host && url.path.starts_with("//"))
@@ -220,12 +250,17 @@ Result<Url, std::string> Url::parse(std::string_view text) {
     return url;
 }
 
-Result<Url, std::string> Url::join(std::string_view reference) const {
-    reference = trim_outside(reference);
-    if (!scheme_of(reference).empty())
-        return parse(reference);
+Result<Url, std::string> Url::join(std::string_view input) const {
+    auto reference = cleaned(input);
+    if (const auto named = scheme_of(reference); !named.empty()) {
+        // On a page of the same web scheme "http:a" means "a".
+        if (!find_scheme(scheme) || text::ascii_lower(named) != scheme)
+            return parse(reference);
+        reference.erase(0, scheme.size() + 1);
+    }
+    turn_backslashes(reference, scheme);
     if (reference.starts_with("//"))
-        return parse(scheme + ":" + std::string(reference));
+        return parse(scheme + ":" + reference);
     Url base = *this;
     base.fragment.reset();
     if (reference.empty())

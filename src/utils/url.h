@@ -11,9 +11,9 @@
 
 namespace velith {
 
-// An address as browsers write it: scheme and host in lower case, the scheme's own port dropped, dot segments
-// resolved, everything else percent-encoded where it must be. So two addresses are the same when their parts
-// are. What browsers would repair silently (backslashes, missing slashes, odd forms of IPv4) is refused.
+// A URL of the WHATWG URL Standard (https://url.spec.whatwg.org), which is followed in full for http, https,
+// ws and wss. Scheme and host are in lower case, the default port is dropped, dot segments are resolved and
+// the rest is percent-encoded where it must be. So two addresses are the same when their parts are.
 struct Url {
     std::string scheme;
     std::string username;

@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <string_view>
 
+// UTF-8 of RFC 3629.
 namespace velith {
 
 inline constexpr char32_t invalid_utf8 = 0xffffffff;

@@ -9,8 +9,8 @@
 
 namespace velith {
 
-// Writes a small ZIP archive whose files are secret: no copy of them stays behind in freed memory, as it
-// would from the usual libraries. The same files always give the same bytes.
+// Writes a small ZIP archive (PKWARE's APPNOTE.TXT) whose files are secret: no copy of them stays behind in
+// freed memory, as it would from the usual libraries. The same files always give the same bytes.
 class SecretZip {
   public:
     // The name is UTF-8. Adds nothing when it fails.

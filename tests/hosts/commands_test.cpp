@@ -1,10 +1,10 @@
 #include "cache/files/device_cache.h"
 #include "folders/commands/commands.h"
 #include "hosts/commands/commands.h"
+#include "hosts/known_hosts/access.h"
 #include "hosts/manager.h"
 #include "hosts/opening.h"
 #include "hosts/payload.h"
-#include "ssh/known_hosts/access.h"
 #include "support/records.h"
 #include "support/temporary_folder.h"
 #include "support/vault_commands.h"
@@ -61,7 +61,7 @@ class HostCommands : public test::VaultCommandsTest {
     }
 
     support::TemporaryFolder folder_;
-    HostManagerState& hosts_ = manage<HostManagerState>(account_scope::Holding::hosts);
+    HostManagerState& hosts_ = manage<HostManagerState>(account_scope::ResetStep::hosts);
     cache::DeviceCache& device_ =
         app_.manage<cache::DeviceCache>([] { return crypto::SecureBytes(32); }, folder_.path());
 };

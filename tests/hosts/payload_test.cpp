@@ -23,6 +23,24 @@ std::string error_of(std::string_view payload) {
     return host ? "" : host.error().display();
 }
 
+// A teammate can write such a payload. Copying its members one by one would take many minutes.
+TEST(HostPayload, KeepsVeryManyUnknownMembers) {
+    constexpr std::size_t count = 200'000;
+    std::string payload = "{";
+    for (std::size_t i = 0; i < count; ++i)
+        payload += "\"" + std::to_string(i) + "\":0,";
+    EXPECT_EQ(parse_ssh_host_payload(payload + least.substr(1)).value().extra.size(), count);
+}
+
+// A teammate can write this too, and comparing each id with all others would take as long.
+TEST(HostPayload, KeepsVeryManyJumpHosts) {
+    constexpr std::size_t count = 200'000;
+    std::string payload = R"({"jumpHostIds":["0")";
+    for (std::size_t i = 0; i < count; ++i)
+        payload += ",\"" + std::to_string(i) + "\"";
+    EXPECT_EQ(parse_ssh_host_payload(payload + "]," + least.substr(1)).value().jumpHostIds.size(), count);
+}
+
 TEST(HostPayload, ReadsWhatOtherProgramsWrite) {
     // What is written back under the key; "-" when nothing is.
     const struct {

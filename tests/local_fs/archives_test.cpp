@@ -3,7 +3,9 @@
 #include "support/command.h"
 
 #include <fmt/format.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
+#include <thread>
 
 namespace velith::local_fs {
 namespace {
@@ -126,6 +128,11 @@ TEST_F(LocalArchives, LeaveTarsToTheSystem) {
         EXPECT_TRUE(answer.starts_with("\"Filesystem error: ") && answer.contains("gzip")) << answer;
     EXPECT_FALSE(has_left_something());
     EXPECT_EQ(list("x.tar"), R"("Filesystem error: No such file or directory")");
+    put("make.py", "import sys, tarfile\n"
+                   "with tarfile.open(sys.argv[1], 'w:gz', format=tarfile.GNU_FORMAT) as archive:\n"
+                   "    for i in range(1100): archive.addfile(tarfile.TarInfo('a' * 64000))\n");
+    support::output_of("python3 " + path("make.py") + " " + path("small.tgz"));
+    EXPECT_EQ(list("small.tgz"), R"("Filesystem error: tar printed more than 64 MiB and was stopped.")");
 }
 
 TEST_F(LocalArchives, PackWhatIsSelected) {
@@ -148,6 +155,40 @@ TEST_F(LocalArchives, PackWhatIsSelected) {
     EXPECT_EQ(
         support::output_of("tar --force-local -xzOf " + path("host:new.tar.gz") + " ./docs/b ./colon:x"),
         "docs/bcolon:x");
+}
+
+TEST_F(LocalArchives, ListTheirNamesInAnyLocale) {
+    put("d/é.txt", "");
+    ASSERT_EQ(create({"d"}, "new", "tar.gz"), "null");
+    ::setenv("LC_ALL", "C", 1);
+    EXPECT_EQ(list("new.tar.gz"), R"([{"path":"./d/","isDir":true},{"path":"./d/é.txt","isDir":false}])");
+    ::unsetenv("LC_ALL");
+}
+
+TEST_F(LocalArchives, GiveANameToOnlyOneOfSeveralCalls) {
+    put("file", "x");
+    for (int round = 0; round < 5; ++round) {
+        std::atomic<int> made = 0;
+        std::vector<std::jthread> calls;
+        for (int i = 0; i < 4; ++i)
+            calls.emplace_back([&] { made += create({"file"}, std::to_string(round), "tar.gz") == "null"; });
+        calls.clear();
+        EXPECT_EQ(made, 1);
+    }
+}
+
+TEST_F(LocalArchives, LeaveNoReadOnlyFolderOfABrokenTar) {
+    put("d/file", "x");
+    put("large", std::string(99'999, 'x'));
+    support::output_of("cd " + path("") +
+                       "; chmod 555 d; tar -c d large | head -c 50000 >a.tar; chown 1000 .");
+    // Root could remove it anyway.
+    ASSERT_EQ(::seteuid(1000), 0);
+    const auto answer = extract("a.tar");
+    ASSERT_EQ(::seteuid(0), 0);
+    ::prctl(PR_SET_DUMPABLE, 1); // for the leak check
+    EXPECT_TRUE(answer.contains("EOF")) << answer;
+    EXPECT_FALSE(has_left_something());
 }
 
 TEST_F(LocalArchives, LeaveNothingThatIsNotWhole) {

@@ -1,6 +1,6 @@
 // Prints what frontend/src/bridge/commands.gen.ts has to say.
 #include "lib/commands.h"
-#include "shell/page_types.h"
+#include "page_types.h"
 
 #include <iostream>
 

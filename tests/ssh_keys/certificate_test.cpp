@@ -1,5 +1,5 @@
 #include "peers.h"
-#include "ssh/keys/certificate.h"
+#include "ssh_keys/certificate.h"
 #include "utils/base64.h"
 #include "utils/json.h"
 

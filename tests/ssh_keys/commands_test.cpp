@@ -1,5 +1,5 @@
 #include "peers.h"
-#include "ssh/keys/commands/commands.h"
+#include "ssh_keys/commands/commands.h"
 #include "support/vault_commands.h"
 #include "utils/json.h"
 

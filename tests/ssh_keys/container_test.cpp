@@ -1,5 +1,5 @@
 #include "peers.h"
-#include "ssh/keys/container.h"
+#include "ssh_keys/container.h"
 
 namespace velith::ssh::keys {
 namespace {

@@ -1,8 +1,9 @@
 #include "peers.h"
-#include "ssh/keys/container.h"
-#include "ssh/keys/fields.h"
-#include "ssh/keys/import.h"
-#include "ssh/keys/parse.h"
+#include "ssh_keys/container.h"
+#include "ssh_keys/fields.h"
+#include "ssh_keys/import.h"
+#include "ssh_keys/openssl_key.h"
+#include "ssh_keys/parse.h"
 #include "utils/base64.h"
 #include "utils/json.h"
 #include "utils/text.h"
@@ -217,15 +218,16 @@ TEST(Import, RefusesWhatItCantTake) {
     }
 }
 
-TEST(Import, RefusesDsaKeysWithEndlessNumbers) {
+TEST(Import, RefusesKeysWithEndlessNumbers) {
     const support::TemporaryFolder folder;
-    const auto error_with = [&](std::size_t prime_size, std::size_t exponent_size, std::string_view label) {
+    const auto error_with = [&](std::size_t prime_size, std::size_t exponent_size, std::string_view label,
+                                std::string_view kind = "dsaEncryption") {
         const auto description =
             fmt::format("asn1=SEQUENCE:key\n"
                         "[key]\nversion=INT:0\nkind=SEQUENCE:kind\nx=OCTWRAP,INT:0x{}\n"
-                        "[kind]\nname=OID:dsaEncryption\ngroup=SEQUENCE:group\n"
+                        "[kind]\nname=OID:{}\ngroup=SEQUENCE:group\n"
                         "[group]\np=INT:0x{}\nq=INT:11\ng=INT:2\n",
-                        std::string(2 * exponent_size, '7'), std::string(2 * prime_size, '7'));
+                        std::string(2 * exponent_size, '7'), kind, std::string(2 * prime_size, '7'));
         EXPECT_TRUE(replace_file(folder / "key", description));
         output_of(
             fmt::format("openssl asn1parse -noout -genconf {0} -out {0}.der", (folder / "key").string()));
@@ -238,7 +240,20 @@ TEST(Import, RefusesDsaKeysWithEndlessNumbers) {
         EXPECT_EQ(error_with(128, 200, label), refused);
         EXPECT_EQ(error_with(2100, 20, label), refused);
         EXPECT_EQ(error_with(20'000, 20'000, label), refused);
+        EXPECT_EQ(error_with(1200, 500'000, label, "dhKeyAgreement"), refused);
     }
+
+    // In bytes. The sizes of real keys are taken.
+    const auto takes_rsa = [](std::size_t modulus, std::size_t exponent, std::size_t factor) {
+        auto fields = make_fields("ssh-rsa", {});
+        for (const auto size : {modulus, exponent, modulus, factor, factor, factor})
+            wire::put_integer(fields, Bytes(size, 0x77));
+        return to_openssl(fields) != nullptr;
+    };
+    EXPECT_TRUE(takes_rsa(2048, 3, 1024));
+    EXPECT_TRUE(takes_rsa(384, 384, 192));
+    EXPECT_FALSE(takes_rsa(2048, 2000, 1024));
+    EXPECT_FALSE(takes_rsa(2048, 3, 2048));
 }
 
 // The headers of the older form may name any cipher that OpenSSL has, also those that nobody writes keys

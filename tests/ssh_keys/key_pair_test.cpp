@@ -1,5 +1,5 @@
 #include "peers.h"
-#include "ssh/keys/key_pair.h"
+#include "ssh_keys/key_pair.h"
 #include "utils/json.h"
 #include "utils/text.h"
 
@@ -51,6 +51,9 @@ TEST(KeyPair, IsOneThatSshKeygenOpens) {
 TEST(KeyPair, HasACommentOfOneLine) {
     const auto pair = generate_keypair("ed25519", "me\nssh-ed25519 AAAA", {});
     EXPECT_EQ(pair->publicKey.find('\n'), std::string::npos);
+    Bytes blob; // its first text stands in the line too
+    wire::put_string(blob, "x\nssh-ed25519");
+    EXPECT_FALSE(PublicKey::from_blob(blob));
 }
 
 TEST(KeyInfo, TellsWhatAPublicKeyIs) {

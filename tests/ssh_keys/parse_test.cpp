@@ -1,9 +1,9 @@
 #include "peers.h"
-#include "ssh/keys/container.h"
-#include "ssh/keys/derivation_cost.h"
-#include "ssh/keys/fields.h"
-#include "ssh/keys/parse.h"
-#include "ssh/keys/preparse_ledger.h"
+#include "ssh_keys/container.h"
+#include "ssh_keys/derivation_cost.h"
+#include "ssh_keys/fields.h"
+#include "ssh_keys/parse.h"
+#include "ssh_keys/preparse_ledger.h"
 
 #include <fmt/core.h>
 

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "crypto/primitives.h"
-#include "ssh/keys/armour.h"
-#include "ssh/keys/key.h"
-#include "ssh/keys/wire.h"
+#include "ssh_keys/armour.h"
+#include "ssh_keys/key.h"
+#include "ssh_keys/wire.h"
 #include "support/command.h"
 #include "support/temporary_folder.h"
 #include "utils/files.h"

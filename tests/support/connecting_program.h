@@ -1,8 +1,8 @@
 #pragma once
 
-#include "account_scope/key_manager.h"
 #include "cache/files/device_cache.h"
 #include "hosts/manager.h"
+#include "key_manager/key_manager.h"
 #include "shell/stores.h"
 #include "ssh/commands/commands.h"
 #include "ssh/connect/update_gate.h"
@@ -20,18 +20,19 @@ namespace velith::support {
 class ConnectingProgram {
   public:
     ConnectingProgram() {
-        using account_scope::Holding;
+        using account_scope::ResetStep;
         ssh::register_commands(commands_);
         app_.manage<shell::Stores>(folder_.path(), [](auto&) {});
         app_.manage<ssh::UpdateGate>();
         app_.manage<ssh::session_log::Registry>(app_);
         app_.manage<cache::DeviceCache>([] { return test::counting_key(); }, folder_.path());
-        scope_.on_reset(Holding::vault,
+        scope_.on_reset(ResetStep::vault,
                         [this](auto& change) { vault_.lock()->reset_for_owner(change.epoch); });
-        scope_.on_reset(Holding::hosts,
+        scope_.on_reset(ResetStep::hosts,
                         [this](auto& change) { hosts_.lock()->reset_for_owner(change.epoch); });
-        scope_.on_reset(Holding::connection_attempts, [this](auto&) { attempts_.cancel_all(); });
-        scope_.on_reset(Holding::sessions, [this](auto& change) { sessions_.reset_for_owner(change.epoch); });
+        scope_.on_reset(ResetStep::connection_attempts, [this](auto&) { attempts_.cancel_all(); });
+        scope_.on_reset(ResetStep::sessions,
+                        [this](auto& change) { sessions_.reset_for_owner(change.epoch); });
         sign_in("u1");
     }
 

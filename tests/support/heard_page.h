@@ -23,7 +23,9 @@ class HeardPage {
 
     explicit HeardPage(const shell::App& app) : app_(app) { page_.outbox->begin_load(page_.load); }
 
-    ~HeardPage() { app_.core().events.forget(*page_.outbox); }
+    ~HeardPage() { close(); }
+
+    void close() { app_.core().events.forget(*page_.outbox); }
 
     void listen(const std::string& event) { app_.core().events.listen(page_, event, "main", 1); }
 
@@ -31,14 +33,14 @@ class HeardPage {
     void take(const auto& answer) { page_.outbox->post_answer(page_.load, 1, answer.ok, answer.text.view()); }
 
     // The next one; an empty message when none came in time.
-    Message next(std::chrono::steady_clock::duration patience = std::chrono::seconds(30)) {
+    Message next(std::chrono::steady_clock::duration timeout = std::chrono::seconds(30)) {
         while (rest_.empty()) {
             if (const auto script = page_.outbox->next_script()) {
                 rest_ = script->reveal();
                 rest_.erase(0, rest_.find(',') + 1); // behind the loading
                 size_ = std::stoul(rest_);
                 rest_.erase(0, rest_.find(','));
-            } else if (!woken_->try_acquire_for(patience)) {
+            } else if (!woken_->try_acquire_for(timeout)) {
                 return {};
             }
         }

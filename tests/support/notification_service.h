@@ -1,5 +1,6 @@
 #pragma once
 
+#include <condition_variable>
 #include <gio/gio.h>
 #include <mutex>
 #include <string>

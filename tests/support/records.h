@@ -1,8 +1,8 @@
 #pragma once
 
+#include "crypto/binding.h"
+#include "crypto/envelope.h"
 #include "support/keys.h"
-#include "vault/binding.h"
-#include "vault/envelope.h"
 
 // Records of the vault, sealed as other devices would.
 namespace velith::test {

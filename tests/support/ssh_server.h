@@ -17,8 +17,8 @@
 namespace velith::support {
 
 // An sshd on the loopback address with keys and accounts of its own: root and "anna" have the password
-// "secret", the key in key_file() and an empty home. Nothing changes outside its folder. Only root can start
-// one.
+// "secret", the key in key_file() and an empty home; anna may use sudo with her password. Nothing changes
+// outside its folder. Only root can start one.
 class SshServer {
   public:
     enum Program { openssh, dropbear };
@@ -36,6 +36,9 @@ class SshServer {
         write("shadow", fmt::format("root:{0}:19000::::::\nanna:{0}:19000::::::\n", password));
         write("pam.d/sshd", "auth required pam_unix.so nodelay\naccount required pam_unix.so\n"
                             "session required pam_permit.so\npassword required pam_deny.so\n");
+        write("pam.d/sudo", read("pam.d/sshd"));
+        write("pam.d/doas", read("pam.d/sshd"));
+        write("sudoers", sudoers("ALL"));
         do {
             port_ = port_of(listen_on_loopback().get());
             write("config", fmt::format("{1}\n"
@@ -104,16 +107,56 @@ class SshServer {
         return children(std::string(text::trim(sshd)));
     }
 
+    // What a script prints that root runs among the server's mounts. It has to succeed.
+    std::string as_root(const std::string& script) const {
+        std::string quoted;
+        for (const char c : script)
+            quoted += c == '\'' ? "'\\''" : std::string(1, c);
+        return output_of(fmt::format("nsenter --mount --target {} sh -ec '{}'", process_, quoted));
+    }
+
+    // What anna may run, in the words of sudoers: "NOPASSWD: ALL", or "/bin/true" for nothing of use.
+    void allow_sudo(const std::string& commands) const {
+        as_root("cat >/etc/sudoers <<END\n" + sudoers(commands) + "END");
+    }
+
+    // Such as "permit nopass anna". There is no doas.conf to mount over, so all of /etc becomes a copy.
+    void allow_doas(const std::string& rule) const {
+        as_root("[ -d /run/etc ] || { cp -a /etc /run/etc; mount --bind /run/etc /etc; }; echo '" + rule +
+                "' >/etc/doas.conf");
+    }
+
+    // Makes it a host that lacks these programs, also for what sudo starts.
+    void hide(const std::string& programs) const {
+        as_root("for name in " + programs +
+                "; do while path=$(command -v $name) && [ -f $path ]; do mount --bind /dev/null $path; "
+                "hash -r; done; done");
+    }
+
+    // How many of its processes have a name that the pattern matches.
+    int processes(const std::string& pattern) const {
+        return std::stoi(
+            run(fmt::format("pgrep -c --ns {} --nslist mnt -x '{}' 2>&-", process_, pattern)).output);
+    }
+
   private:
+    // As on Debian, but sudo forgets a password at once: each test sees it ask.
+    static std::string sudoers(const std::string& commands) {
+        return "Defaults env_reset, use_pty, !lecture, !fqdn, !mail_no_user, timestamp_timeout=0\n"
+               "Defaults secure_path=/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin\n"
+               "anna ALL=(ALL) " +
+               commands + "\n";
+    }
+
     // Processes and mounts of its own: they go with it.
     bool start() {
-        const auto script =
-            fmt::format("cd {} && chmod 755 . && chmod 644 passwd config user_key.pub && "
-                        "for file in passwd shadow pam.d; do mount --bind $file /etc/$file || exit; done && "
-                        "for folder in /run /root /home; do mount -t tmpfs none $folder || exit; done && "
-                        "mkdir /run/sshd && install -d -o anna -g 1000 /home/anna && {{ {}; }} >log 2>&1",
-                        folder_.path().string(),
-                        program_ == openssh ? "exec /usr/sbin/sshd -D -e -f config" : dropbear_command());
+        const auto script = fmt::format(
+            "cd {} && chmod 755 . && chmod 644 passwd config user_key.pub && "
+            "for file in passwd shadow sudoers pam.d; do mount --bind $file /etc/$file || exit; done && "
+            "for folder in /run /root /home; do mount -t tmpfs none $folder || exit; done && "
+            "mkdir /run/sshd && install -d -o anna -g 1000 /home/anna && {{ {}; }} >log 2>&1",
+            folder_.path().string(),
+            program_ == openssh ? "exec /usr/sbin/sshd -D -e -f config" : dropbear_command());
         // It dies with the test, whatever the test dies of.
         const char* const command[] = {"setpriv", "--pdeathsig",  "KILL", "unshare", "--mount",      "--pid",
                                        "--fork",  "--kill-child", "sh",   "-c",      script.c_str(), nullptr};

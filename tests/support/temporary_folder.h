@@ -16,7 +16,16 @@ class TemporaryFolder {
 
     TemporaryFolder(const TemporaryFolder&) = delete;
 
-    ~TemporaryFolder() { std::filesystem::remove_all(path_); }
+    // A process that the test started may still be writing its last files.
+    ~TemporaryFolder() {
+        std::error_code failure;
+        for (int tries = 0; tries < 10; ++tries) {
+            std::filesystem::remove_all(path_, failure);
+            if (!failure)
+                return;
+        }
+        std::filesystem::remove_all(path_);
+    }
 
     const std::filesystem::path& path() const { return path_; }
 

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "account_scope/key_manager.h"
+#include "key_manager/key_manager.h"
 #include "shell/commands.h"
 #include "support/keys.h"
-#include "teams/team_key_manager/team_key_manager.h"
+#include "team_keys/team_key_manager.h"
 
 #include <gtest/gtest.h>
 
@@ -14,9 +14,9 @@ class VaultCommandsTest : public testing::Test {
   protected:
     // Such a state goes with the account.
     template <class State>
-    State& manage(account_scope::Holding holding) {
+    State& manage(account_scope::ResetStep step) {
         auto& state = app_.manage<State>();
-        scope_.on_reset(holding, [&](auto& change) { state.lock()->reset_for_owner(change.epoch); });
+        scope_.on_reset(step, [&](auto& change) { state.lock()->reset_for_owner(change.epoch); });
         return state;
     }
 
@@ -40,7 +40,7 @@ class VaultCommandsTest : public testing::Test {
     account_scope::AccountScope& scope_ = app_.manage<account_scope::AccountScope>();
     account_scope::KeyManagerState& account_ = app_.manage<account_scope::KeyManagerState>(scope_);
     teams::TeamKeyManagerState& teams_ =
-        manage<teams::TeamKeyManagerState>(account_scope::Holding::team_keys);
+        manage<teams::TeamKeyManagerState>(account_scope::ResetStep::team_keys);
 };
 
 } // namespace velith::test

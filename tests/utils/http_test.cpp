@@ -51,6 +51,7 @@ TEST(Http, SendsWhatItWasGivenAndNothingElse) {
         EXPECT_EQ(text_of(*response), "");
         EXPECT_EQ(http::find(response->headers, "X-TWO"), "a");
         EXPECT_EQ(response->headers.size(), 3);
+        EXPECT_EQ(response->headers[1].second, "");
     }
     EXPECT_EQ(server.connections(), 1);
 
@@ -63,6 +64,24 @@ TEST(Http, SendsWhatItWasGivenAndNothingElse) {
     bad.url = *Url::parse("file:///etc/passwd");
     bad.headers.clear();
     EXPECT_FALSE(client.send(bad));
+    bad.url = request(server).url;
+    bad.url.path.append(9'000'000, 'a');
+    EXPECT_FALSE(client.send(bad));
+}
+
+TEST(Http, NeverSendsPlainTextThroughAProxy) {
+    const auto answer = [](const std::string&, const HttpServer::Send& send) {
+        send("HTTP/1.1 204 No Content\r\n\r\n");
+        return true;
+    };
+    const HttpServer server(answer), proxy(answer);
+    ::setenv("http_proxy", proxy.url().c_str(), 1);
+    ::unsetenv("no_proxy");
+    ::unsetenv("NO_PROXY");
+    EXPECT_TRUE(http::Client().send(request(server)));
+    ::unsetenv("http_proxy");
+    EXPECT_EQ(server.connections(), 1);
+    EXPECT_EQ(proxy.connections(), 0);
 }
 
 TEST(Http, HandsBackRedirectsAndKeepsNoCookie) {

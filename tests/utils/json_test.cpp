@@ -129,3 +129,27 @@ TEST(Json, FindsWhateverIsWrongInALongTextThatItReadsOrPassesOver) {
 TEST(Json, BrokenBytesBecomeReplacementCharacters) {
     EXPECT_EQ(json::to_text(std::string("a\xff\xe2\x82")), "\"a\uFFFD\uFFFD\"");
 }
+
+TEST(Json, ThePrettyFormIndentsAllButTextsAndWhatIsEmpty) {
+    EXPECT_EQ(json::indented(R"({"a":[1,{}],"b\\":"x\",{:","c":[]})"), R"({
+  "a": [
+    1,
+    {}
+  ],
+  "b\\": "x\",{:",
+  "c": []
+})");
+}
+
+// A reader that looks through all members for each new one needs hours for these.
+TEST(Json, ReadsAnObjectOfVeryManyMembers) {
+    constexpr std::size_t count = 300'000;
+    std::string text = "{";
+    for (std::size_t i = 0; i < count; ++i)
+        text += "\"" + std::to_string(i) + "\":0,";
+    const auto value = json::parse(text + R"("3":1,"70":2})").value();
+    ASSERT_EQ(value.object()->size(), count);
+    EXPECT_EQ(value.object()->begin()[3], json::Member("3", 1));
+    EXPECT_EQ(value.object()->begin()[70], json::Member("70", 2));
+    EXPECT_FALSE(json::parse(text.substr(0, text.find("\"50\"")) + R"("49":1})", json::Doubled::refused));
+}

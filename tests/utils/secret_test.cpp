@@ -50,5 +50,16 @@ TEST(Secrets, GoOnWhenNoMoreMemoryMayBeLocked) {
     EXPECT_EXIT(in_own_process(), testing::ExitedWithCode(0), "all are kept");
 }
 
+TEST(Secrets, LeaveNothingWhereAWipedTextHasStood) {
+    // A short text lies in the object itself, and so do the first letters of one that has grown.
+    for (const std::string_view more : {"", ", and more than fits into the object"}) {
+        alignas(WipedString) char place[sizeof(WipedString)] = {};
+        auto* text = new (place) WipedString("the PIN: 123456");
+        text->append(more);
+        std::destroy_at(text);
+        EXPECT_FALSE(std::string_view(place, sizeof place).contains("123456")) << more;
+    }
+}
+
 } // namespace
 } // namespace velith

@@ -4,6 +4,9 @@
 
 #include <atomic>
 #include <gtest/gtest.h>
+#include <pthread.h>
+#include <system_error>
+#include <thread>
 #include <vector>
 
 using namespace velith;
@@ -39,6 +42,32 @@ TEST(Tasks, ParallelCallsEachOnceAlsoWhenNested) {
     });
     for (auto& count : calls)
         EXPECT_EQ(count, 1);
+}
+
+TEST(Tasks, WorkWaitsForAThreadWhenTheSystemGivesNoMore) {
+    constexpr int count = 200; // more than the threads that earlier tests have left
+    tasks::Event go;
+    std::atomic<int> done = 0;
+    tasks::Event all_done;
+    const auto work = [&] {
+        go.wait();
+        if (++done == count)
+            all_done.set();
+    };
+    tasks::spawn(work);
+
+    pthread_attr_t usual, impossible;
+    pthread_getattr_default_np(&usual);
+    pthread_attr_init(&impossible);
+    pthread_attr_setstacksize(&impossible, std::size_t{1} << 47);
+    ASSERT_EQ(pthread_setattr_default_np(&impossible), 0);
+    EXPECT_THROW(std::thread([] {}), std::system_error);
+    for (int i = 1; i < count; ++i)
+        EXPECT_NO_THROW(tasks::spawn(work));
+    pthread_setattr_default_np(&usual);
+
+    go.set();
+    all_done.wait();
 }
 
 TEST(Guarded, WaitsWithDeadlineAndStop) {

@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict'
+import { readdirSync, writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
-import { lockKeyring, unlockKeyring } from './device.mjs'
-import { openWindow } from './driver.mjs'
+import { data, lockKeyring, unlockKeyring } from './device.mjs'
+import { openWindow, until } from './driver.mjs'
 import { press } from './person.mjs'
 
 let window
@@ -25,6 +26,13 @@ async function create(name) {
 async function fromMenu(account, item) {
   await window.click('button', `Account ${account}`)
   await window.click('menuitem', item)
+}
+
+async function deleteAccount() {
+  await window.click('button', 'Delete account…')
+  await window.click('checkbox', 'Delete this account and everything in it.')
+  await window.click('button', 'Delete account')
+  await window.sees('Account deleted')
 }
 
 test('an account without a password shows no recovery key, and the next start asks nothing', async () => {
@@ -54,14 +62,14 @@ test('a second account has hosts of its own, and there is no room for a third', 
 
 test('an account loses its name and is deleted, and the other one stays', async () => {
   await fromMenu('Home', 'Account settings')
+  await window.type('Name', 'Flat')
+  press('Escape')
+  await window.sees('Name saved')
+  await fromMenu('Flat', 'Account settings')
   await window.type('Name', ' ')
   press('Return')
-  await window.sees('Name saved')
-  assert.deepEqual(await names(), ['Work', null])
-  await window.click('button', 'Delete account…')
-  await window.click('checkbox', 'Delete this account and everything in it.')
-  await window.click('button', 'Delete account')
-  await window.sees('Account deleted')
+  assert.deepEqual(await until(names, ([, name]) => name !== 'Flat'), ['Work', null])
+  await deleteAccount()
   assert.deepEqual(await names(), ['Work'])
   await window.click('button', 'Work')
   await window.sees('No hosts yet')
@@ -72,10 +80,22 @@ test('with a locked keyring nobody is offered a new vault, and the old one opens
   lockKeyring()
   window = await openWindow()
   await window.canBeUsed()
-  await window.sees('Try again')
+  await window.sees('have a default keyring and be unlocked')
   assert.doesNotMatch(await window.run(() => document.body.innerText), /Create|without an account/)
 
   await unlockKeyring()
   await window.click('button', 'Try again')
   await window.sees('No hosts yet')
+})
+
+test('the last account takes old copies of the cache along, and another one can follow', async () => {
+  writeFileSync(`${data}/cache.db.set-aside-1`, 'old')
+  await fromMenu('Work', 'Account settings')
+  await deleteAccount()
+  assert.ok(!readdirSync(data).some(name => name.includes('set-aside')))
+  await create('New')
+  await window.sees('No hosts yet')
+  await restart()
+  await window.sees('No hosts yet')
+  assert.deepEqual(await names(), ['New'])
 })

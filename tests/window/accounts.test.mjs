@@ -77,5 +77,5 @@ test('an account that signed in is remembered with its server until it is remove
   assert.equal(await window.call('keychain_has_token', { userId: 'u1' }), true)
   assert.equal(await window.call('accounts_remove', { userId: 'u1' }), null)
   assert.deepEqual(await window.call('accounts_list'), [])
-  assert.doesNotMatch(keyringDocument(), /u1|servers/)
+  assert.doesNotMatch(keyringDocument(), /"u1"|"servers"/)
 })

@@ -3,8 +3,8 @@ import { randomBytes } from 'node:crypto'
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
-import { data, keyringDocument, run, storeKeyringDocument } from './device.mjs'
-import { openWindow } from './driver.mjs'
+import { data, isRunning, keyringDocument, run, storeKeyringDocument } from './device.mjs'
+import { openWindow, until } from './driver.mjs'
 
 const cacheFiles = () => readdirSync(data).filter(name => name.startsWith('cache.db'))
 
@@ -173,4 +173,22 @@ test('the cache goes with the last account that needs it', async () => {
   assert.equal(await window.call('cache_wipe_local_data', { userId: 'u2' }), true)
   assert.deepEqual(cacheFiles(), [])
   assert.equal(await window.call('cache_is_initialized'), false)
+})
+
+test('after a normal end the database file alone holds the vault', async () => {
+  await window.openVault()
+  await window.storeRecord('cache_encrypted_host', {
+    name: 'kept',
+    host: 'h',
+    port: 22,
+    username: 'u',
+    authType: 'none',
+  })
+  const pid = run('xdotool', ['search', '--onlyvisible', '--name', '^velith$', 'getwindowpid'])
+  await window.run(() => void velith.call('plugin:process|exit')).catch(() => {}) // the driver loses its window
+  await until(() => !isRunning(pid))
+  await window.close()
+  for (const suffix of ['-wal', '-shm']) rmSync(`${data}/cache.db${suffix}`, { force: true })
+  await start()
+  await window.sees('kept')
 })

@@ -123,7 +123,7 @@ test('no script of another origin, and none in the document, runs in the page', 
     .slice(1)
   assert.deepEqual(sources.slice(0, 2), ["'self'", "'wasm-unsafe-eval'"])
   const digests = sources.slice(2)
-  const page = `${process.env.BUILD_FOLDER}/src/assets/page`
+  const page = `${process.env.BUILD_FOLDER}/src/lib/assets/page`
   const ofScripts = readdirSync(page, { recursive: true })
     .filter(name => name.endsWith('.js'))
     .map(name => `'sha256-${hash('sha256', readFileSync(`${page}/${name}`), 'base64')}'`)
@@ -154,7 +154,7 @@ test('the stores are open, and a change is on the disk at once', async () => {
   const path = `${process.env.HOME}/.local/share/com.morbask.velith/${store}`
   const changes = await window.run(async store => {
     const changes = []
-    await velith.listen('store-changed', event => changes.push(event.payload))
+    await velith.listen('store-changed', ({ payload }) => payload.store === store && changes.push(payload))
     await velith.call('plugin:store|set', { store, key: 'k', value: [1] })
     return changes
   }, store)

@@ -12,6 +12,8 @@ export function run(command, args, input) {
   return stdout.trim()
 }
 
+export const isRunning = pid => /^[^Z]/.test(spawnSync('ps', ['-o', 'state=', '-p', pid]).stdout)
+
 const item = ['service', 'com.velith.vault', 'account', 'vault']
 export const keyringDocument = () => Buffer.from(run('secret-tool', ['lookup', ...item]), 'base64').toString()
 export const storeKeyringDocument = document =>

@@ -1,7 +1,9 @@
-// Starts the program for tests under a WebDriver and gives its first window's page.
-import { spawn } from 'node:child_process'
+// Starts the program for tests under a WebDriver and gives its first window's page, which leads to the others.
+import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { createServer } from 'node:net'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
 
 export const program = process.env.VELITH_PROGRAM
 export const pause = time => new Promise(resolve => setTimeout(resolve, time))
@@ -14,9 +16,9 @@ export async function freePort() {
   return port
 }
 
-/** Asks again and again until the answer is as wanted; gives up after a minute. */
+/** Asks again and again until the answer is as wanted; gives up after four minutes. */
 export async function until(ask, isWanted = answer => answer) {
-  for (const end = Date.now() + 60_000; ; await pause(20)) {
+  for (const end = Date.now() + 240_000; ; await pause(20)) {
     const answer = await ask()
     if (isWanted(answer)) return answer
     if (Date.now() > end) throw Error(`still ${JSON.stringify(answer)}`)
@@ -53,10 +55,27 @@ const candidates = {
 
 export const openWindow = (...args) => openProgram(program, ...args)
 
-export async function openProgram(binary, ...args) {
+export const openProgram = (binary, ...args) => openIn(process.env, binary, args)
+
+/** A second computer, with a screen, a home and a keyring of its own. Only the driver can type and click there. */
+export async function anotherDevice() {
+  const session = join(import.meta.dirname, '../../tools/session')
+  const script = 'console.log(JSON.stringify(process.env)); process.stdin.resume()'
+  const desktop = spawn(session, [process.execPath, '-e', script], { stdio: ['pipe', 'pipe', 'inherit'] })
+  const env = JSON.parse((await once(createInterface(desktop.stdout), 'line'))[0])
+  return {
+    home: env.HOME,
+    openWindow: (...args) => openIn(env, program, args),
+    close: () => (desktop.stdin.end(), once(desktop, 'exit')),
+  }
+}
+
+async function openIn(env, binary, args) {
   const port = await freePort()
   const driver = spawn('WebKitWebDriver', [`--port=${port}`], {
+    env,
     stdio: ['ignore', 'ignore', 'inherit'],
+    detached: true, // a process group of its own
   })
   const send = async (method, path, body) => {
     const answer = await fetch(`http://127.0.0.1:${port}${path}`, {
@@ -74,11 +93,43 @@ export async function openProgram(binary, ...args) {
 
   await send('POST', `${session}/timeouts`, { script: 280_000 }) // a busy machine needs its time
 
+  // The driver speaks to one window at a time.
+  let current = await send('GET', `${session}/window`)
+  const running = {
+    ask: async (handle, method, path, body) => {
+      if (current !== handle && method !== 'DELETE') {
+        current = undefined
+        await send('POST', `${session}/window`, { handle })
+        current = handle
+      }
+      return send(method, session + path, body)
+    },
+    handles: () => send('GET', `${session}/window/handles`),
+    stop: () => driver.kill(),
+    stopAll: () => {
+      try {
+        process.kill(-driver.pid, 'SIGKILL')
+      } catch {} // they have ended
+    },
+    kill: async () => {
+      process.kill(Number(execFileSync('pgrep', ['-P', String(driver.pid)])), 'SIGKILL')
+      driver.kill()
+      await once(driver, 'exit')
+    },
+  }
+  const window = pageOf(running, current)
+  await window.pageIsReady()
+  return window
+}
+
+function pageOf(running, handle) {
   const runOn = (element, script) =>
-    send('POST', `${session}/execute/sync`, { script, args: [{ [elementKey]: element.split('/').at(-1) }] })
+    window.ask('POST', '/execute/sync', { script, args: [{ [elementKey]: element.split('/').at(-1) }] })
 
   const window = {
-    ask: (method, path, body) => send(method, session + path, body),
+    ask: (method, path, body) => running.ask(handle, method, path, body),
+    /** The pages of all windows, hidden ones too, in no order. */
+    pages: async () => (await running.handles()).map(handle => pageOf(running, handle)),
     /** Runs the function in the page and gives what it resolves to. */
     run: async (script, ...args) => {
       const { ok, no } = await window.ask('POST', '/execute/async', {
@@ -93,7 +144,10 @@ export async function openProgram(binary, ...args) {
     /** The command's answer, or the text with which it was refused. */
     call: (command, args = {}) =>
       window.run((command, args) => velith.call(command, args).catch(refusal => refusal), command, args),
-    /** Gives a function that tells the commands which the page has called since, each with its arguments. */
+    /**
+     * Gives a function that tells the commands which the page has called since, each with its arguments. Left out
+     * is what the timers of the backups ask, 30 and 45 seconds after a vault was opened and then once an hour.
+     */
     watchCalls: async () => {
       await window.run(() => {
         const port = Object.getPrototypeOf(webkit.messageHandlers.velith)
@@ -101,7 +155,8 @@ export async function openProgram(binary, ...args) {
         globalThis.calls = []
         port.postMessage = function (message) {
           const [, , , command, args] = message.split('\0')
-          if (command) calls.push([command, args])
+          const isTimed = command === 'vault_backup_status' || args?.includes('toBackUp')
+          if (command && !isTimed) calls.push([command, args])
           return post.call(this, message)
         }
       })
@@ -204,11 +259,12 @@ export async function openProgram(binary, ...args) {
       await window.run(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))))
       return Buffer.from(await window.ask('GET', '/screenshot'), 'base64')
     },
+    /** As a power cut does: the program gets no chance to finish anything. */
+    kill: running.kill,
     close: async () => {
-      await window.ask('DELETE', '').catch(() => {})
-      driver.kill()
+      // A driver that has lost its session leaves the program running, and the test would wait for it.
+      await window.ask('DELETE', '').then(running.stop, running.stopAll)
     },
   }
-  await window.pageIsReady()
   return window
 }

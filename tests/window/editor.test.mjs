@@ -6,13 +6,15 @@ import { after, before, test } from 'node:test'
 
 import { until } from './driver.mjs'
 import { becomes, fill, startSides } from './file-sides.mjs'
-import { focusIsOn, press, stripIs, write } from './person.mjs'
+import { changeSetting, focusIsOn, pointer, press, stripIs, write } from './person.mjs'
 import { onRow, openFiles, panelShows } from './transfer-panel.mjs'
 
 let sides, window, line, here, there
 
 before(async () => {
-  ;({ window, line, here, there } = sides = await startSides())
+  ;({ window, line, here, there } = sides = await startSides(window =>
+    changeSetting(window, 'allowMixedTabs', true),
+  ))
   here.folder += '/work'
   fill(here.folder, { 'notes.txt': 'one two one\n' })
   fill(there.folder, { 'app.py': 'import os\r\n', hosts: 'first\n', image: 'a\0b' })
@@ -148,6 +150,7 @@ test('what is no text can be downloaded instead', async () => {
   await window.sees('File appears to be binary and cannot be edited as text.')
   await focusIsOn(window, 'Download')
   press('Return')
+  await window.click('button', 'Show transfers') // it has folded itself, out of the editor's way
   await panelShows(window, /^image Done/)
   assert.equal(readFileSync(`${here.folder}/image`, 'utf8'), 'a\0b')
   press('alt+1')
@@ -177,6 +180,31 @@ test('a local file opens in a dialog that finds, replaces, and asks before it dr
   await here.hasKeys()
 })
 
+test('the edit menu follows the selection', async () => {
+  await edit(here, 'notes.txt')
+  const offered = async () => {
+    await pointer.moveTo(window, '.cm-line', [0.02, 0.5])
+    pointer.click(3)
+    const items = await until(
+      () =>
+        window.run(() =>
+          [...document.querySelectorAll('[role=menuitem]')].map(item => item.ariaDisabled !== 'true'),
+        ),
+      items => items.length > 0,
+    )
+    await until(() => window.run(() => document.activeElement.closest('[role=menu]') !== null))
+    press('Escape')
+    await inEditor()
+    return items
+  }
+  assert.deepEqual(await offered(), [false, false, true, true])
+  press('ctrl+a')
+  await until(() => window.run(() => !getSelection().isCollapsed))
+  assert.deepEqual(await offered(), [true, true, true, true])
+  press('Escape', 'Escape')
+  await here.hasKeys()
+})
+
 test('the window asks before it closes over unsaved changes', async () => {
   await edit(here, 'notes.txt')
   write('x')
@@ -188,9 +216,11 @@ test('the window asks before it closes over unsaved changes', async () => {
     await window.sees('The unsaved changes in notes.txt will be lost.')
     await focusIsOn(window, 'Cancel')
   }
+  await window.run(() => velith.listen('window-kept', () => (globalThis.isKept = true)).then(() => {}))
   await ask()
   press('Return')
   await hasText('x1 two 1')
+  await until(() => window.run(() => globalThis.isKept))
 
   await ask()
   press('Tab', 'Return')

@@ -4,13 +4,13 @@ import { once } from 'node:events'
 import { writeFileSync } from 'node:fs'
 import { test } from 'node:test'
 
+import { isRunning } from './device.mjs'
 import { openWindow, program, until } from './driver.mjs'
 
 const output = (...command) => spawnSync(command[0], command.slice(1), { encoding: 'utf8' }).stdout.trim()
 const windows = () =>
   output('xdotool', 'search', '--onlyvisible', '--name', '^velith$').split('\n').filter(Boolean)
 const pageProcess = parent => output('pgrep', '-P', String(parent), 'WebKitWebProces')
-const isRunning = pid => /^[^Z]/.test(output('ps', '-o', 'state=', '-p', pid))
 
 test('a page whose process dies is loaded again, but not for ever', async () => {
   const velith = spawn(program, { stdio: ['ignore', 'pipe', 'ignore'] })

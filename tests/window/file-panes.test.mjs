@@ -71,6 +71,11 @@ for (const [side, paneOf] of [
   })
 }
 
+test('a folder with nothing but hidden entries is not called empty', async () => {
+  await here.show({ '.profile': '' })
+  await window.sees('Everything here is hidden')
+})
+
 test('going up selects where one came from, going back restores the position, and reading again keeps it', async () => {
   const folder = await here.show(numbered(200, number => `d${number}/`))
   press('End', ...Array(47).fill('Up'))

@@ -5,13 +5,24 @@ import { after, before, test } from 'node:test'
 
 import { until } from './driver.mjs'
 import { becomes, chooseItem, fill, openFiles, paneOf, startSides } from './file-sides.mjs'
-import { enter, focusIsOn, hasPrompt, pick, pointer, press, storeHost, write } from './person.mjs'
+import {
+  changeSetting,
+  enter,
+  focusIsOn,
+  hasPrompt,
+  pick,
+  pointer,
+  press,
+  storeHost,
+  write,
+} from './person.mjs'
 import { panelShows, rowsOf } from './transfer-panel.mjs'
 
 let window, line, here, there, stop
 
 before(async () => {
   ;({ window, line, here, there, stop } = await startSides(async (window, { port, target }) => {
+    await changeSetting(window, 'allowMixedTabs', true)
     const gate = await storeHost(window, { ...target, port }, 'gate')
     await storeHost(window, target, 'inner', { jumpHostIds: [gate] })
     const host = { host: '127.0.0.1', port, username: 'anna' }

@@ -7,7 +7,7 @@ import { chooseFile } from './desktop.mjs'
 import { data } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 import { answer } from './lists.mjs'
-import { focusIsOn, press, write } from './person.mjs'
+import { focusIsOn, press, tabUntil, write } from './person.mjs'
 
 let window
 const start = async () => {
@@ -81,7 +81,8 @@ test('a locked vault shows nothing and opens again', async () => {
   assert.equal(await window.call('km_get_user_id'), 'Not logged in')
   assert.ok(!(await window.run(() => document.body.innerText.includes('zebra-host-77'))))
   await window.type('Password', '12345678')
-  await window.click('button', 'Unlock')
+  await tabUntil(window, 'Unlock by itself when velith starts')
+  press('Return')
   await window.sees('zebra-host-77')
 })
 

@@ -108,7 +108,14 @@ test('whoever closes the window is asked about forwards; quitting leaves logs co
 
   await closeAndAnswer('Return') // Cancel is preselected
   assert.equal(await visit(localPort), 'hello')
+  // As the page does while it holds unsaved text.
+  await window.run(async () => {
+    globalThis.release = await velith.listen('window-close-requested', () => (globalThis.wasAsked = true))
+  })
   await closeAndAnswer('Tab', 'Return')
+  await until(() => window.run(() => globalThis.wasAsked))
+  await window.run(() => globalThis.release())
+  await window.call('plugin:window|close', { label: 'main' }).catch(() => {}) // the driver loses its window
   assert.equal(await until(() => existsSync(exitCode) && readFileSync(exitCode, 'utf8')), '0\n')
   assert.ok(readFileSync(log, 'utf8').startsWith(output))
   await until(() => server.goodbyes() === goodbyes + 2)

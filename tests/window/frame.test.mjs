@@ -82,19 +82,24 @@ test('every section has something to say, and teams are nowhere', async () => {
     'Terminal',
     'Keyboard',
     'SSH',
+    'AI agents',
+    'Files',
+    'Backup & import',
     'Version',
     'Privacy',
   ])
   for (const section of sections) {
     await window.click('tab', section)
-    const text = await window.run(() => document.querySelector('[role=tabpanel]').innerText)
-    assert.ok(text.length > section.length, section)
+    const text = await until(
+      () => window.run(() => document.querySelector('[role=tabpanel]').innerText),
+      text => text.trim().length > section.length, // the scripts of some come only now
+    )
     assert.doesNotMatch(text, /team/i)
   }
   desktop('key', 'Escape')
   await until(isOpen, open => !open)
   await go('/teams')
-  await until(() => window.run(() => document.body.textContent.includes("This route doesn't exist.")))
+  await window.sees('Teams need a cloud account')
   await go('/hosts')
   await window.sees('No hosts yet')
   await window.canBeUsed()
@@ -155,19 +160,45 @@ test('an open dialog leaves the frame of the window alone', async () => {
   await until(isOpen, open => !open)
 })
 
-test('a text field has a menu that cuts and pastes; a password can only be replaced', async () => {
-  const open = async selector => {
-    desktop('mousemove', ...(await place(selector)), 'click', 3)
-    return until(
-      () =>
-        window.run(() =>
-          [...document.querySelectorAll('[role=menuitem]:not([data-disabled]) span')].map(
-            item => item.textContent,
-          ),
+test('empty places of the title bar move the window, and a double press there maximises and restores it', async () => {
+  const id = desktop('search', '--onlyvisible', '--name', '^velith$')
+  const corner = () => desktop('getwindowgeometry', id)
+  const before = corner()
+  let step = 40
+  desktop('mousemove', ...(await place('[data-tab-strip]')), 'mousedown', 1)
+  await until(() => {
+    desktop('mousemove_relative', '--', step, 0)
+    step = -step
+    return corner() !== before
+  })
+  desktop('mouseup', 1)
+
+  const height = () => window.run(() => innerHeight)
+  const usual = await height()
+  const pressTwice = async selector =>
+    desktop('mousemove', ...(await place(selector)), 'click', '--repeat', 2, 1)
+  // In two places: a third press that follows quickly in the same one belongs to the first two.
+  await pressTwice('header [aria-label=velith]')
+  await until(height, now => now > usual)
+  await pressTwice('[data-tab-strip]')
+  await until(height, now => now === usual)
+})
+
+/** Opens the menu of a text field and gives what can be chosen in it. */
+async function openEditMenu(selector) {
+  desktop('mousemove', ...(await place(selector)), 'click', 3)
+  return until(
+    () =>
+      window.run(() =>
+        [...document.querySelectorAll('[role=menuitem]:not([data-disabled]) span')].map(
+          item => item.textContent,
         ),
-      items => items.length > 0,
-    )
-  }
+      ),
+    items => items.length > 0,
+  )
+}
+
+test('a text field has a menu that cuts and pastes; a password can only be replaced', async () => {
   await window.run(() => {
     const style = 'position: fixed; top: 200px; z-index: 99'
     document.body.insertAdjacentHTML(
@@ -176,17 +207,67 @@ test('a text field has a menu that cuts and pastes; a password can only be repla
     )
     document.querySelector('#name').select()
   })
-  assert.deepEqual(await open('#name'), ['Cut', 'Copy', 'Paste', 'Select all'])
+  assert.deepEqual(await openEditMenu('#name'), ['Cut', 'Copy', 'Paste', 'Select all'])
   desktop('key', 'Down', 'Return')
   await until(() => window.run(() => document.querySelector('#name').value === ''))
   assert.equal(spawnSync('xclip', ['-selection', 'clipboard', '-o']).stdout.toString(), 'zebra')
 
   await window.run(() => document.querySelector('#secret').select())
-  assert.deepEqual(await open('#secret'), ['Paste', 'Select all'])
+  assert.deepEqual(await openEditMenu('#secret'), ['Paste', 'Select all'])
   desktop('key', 'Down', 'Return')
   await until(() => window.run(() => document.querySelector('#secret').value === 'zebra'))
   assert.equal(await window.run(() => document.activeElement.id), 'secret')
   await window.run(() => document.querySelectorAll('#name, #secret').forEach(field => field.remove()))
+})
+
+test('a field keeps what was typed into it while its menu is open', async () => {
+  const paste = async (selector, text) => {
+    const value = () => window.run(selector => document.querySelector(selector)?.value, selector)
+    const typed = await value()
+    spawnSync('xclip', ['-selection', 'clipboard'], { input: text, stdio: ['pipe', 'ignore', 'ignore'] })
+    assert.deepEqual(await openEditMenu(selector), ['Paste', 'Select all'])
+    desktop('key', 'Down', 'Return')
+    await until(value, now => now === typed + text)
+  }
+  await go('/sftp')
+  await window.type('Path on this computer', '/us')
+  await paste('[aria-label="Path on this computer"]', 'r')
+
+  await window.run(() => document.querySelector('[data-tab-strip] [role=tab]').focus())
+  desktop('key', 'F2')
+  await window.type('Name of the tab', 'build ')
+  await paste('[aria-label="Name of the tab"]', 'server')
+  desktop('key', 'Return')
+  const titles = async () =>
+    Object.values((await window.call('session_get_state')).tabs).map(tab => tab.title)
+  await until(titles, ([title]) => title === 'build server')
+})
+
+test('a click beside an open menu counts for what it falls on', async () => {
+  await window.run(() => {
+    const style = 'position: fixed; top: 200px; z-index: 99'
+    document.body.insertAdjacentHTML(
+      'beforeend',
+      `<input id="first" style="${style}; left: 300px"><input id="second" style="${style}; left: 600px">`,
+    )
+  })
+  const values = () => window.run(() => ['first', 'second'].map(id => document.getElementById(id).value))
+  await openEditMenu('#first')
+  desktop('mousemove', ...(await place('#second')), 'click', 1)
+  await until(() => window.run(() => document.activeElement.id === 'second'))
+  desktop('type', 'web')
+  await until(values, ([first, second]) => first + second === 'web')
+  assert.deepEqual(await values(), ['', 'web'])
+
+  spawnSync('xclip', ['-selection', 'clipboard'], { input: '1', stdio: ['pipe', 'ignore', 'ignore'] })
+  await openEditMenu('#first')
+  desktop('mousemove', ...(await place('#second')), 'click', 3)
+  await until(() =>
+    window.run(() => document.querySelector('[role=menu]')?.getBoundingClientRect().left > 600),
+  )
+  desktop('key', 'Down', 'Return')
+  await until(values, ([, second]) => second === 'web1')
+  await window.run(() => document.querySelectorAll('#first, #second').forEach(field => field.remove()))
 })
 
 test('the wheel scrolls at the speed of the settings', async () => {

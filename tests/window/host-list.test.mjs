@@ -70,7 +70,7 @@ test('addresses stand in the font that was chosen for the terminal', async () =>
 test('a search without a match becomes a new host, and the focus comes back from its dialog', async () => {
   await window.type('Search hosts', 'me@new.example:2222')
   await until(() => window.run(() => !document.querySelector('[role=listbox]')))
-  press('Tab', 'Tab', 'Tab', 'Return')
+  press('Tab', 'Tab', 'Tab', 'Tab', 'Return')
   assert.equal(await valueOf(window, 'Address'), 'new.example')
   assert.deepEqual([await valueOf(window, 'User'), await valueOf(window, 'Port')], ['me', '2222'])
   press('Escape')

@@ -29,13 +29,16 @@ test('the installation is the program, its icon and one desktop file that takes 
   assert.match(entry, /^MimeType=x-scheme-handler\/velith;$/m)
 })
 
-test('it has neither the door for a driver nor the calls by hand', () => {
+test('it has no door for a driver, no calls by hand, and no way to other keys or another version', () => {
   const has = file =>
-    ['webkit_web_context_set_automation_allowed', "defineProperty(window, 'velith'"].map(text =>
-      readFileSync(file).includes(text),
-    )
-  assert.deepEqual(has(program), [true, true])
-  assert.deepEqual(has(installed), [false, false])
+    [
+      'webkit_web_context_set_automation_allowed',
+      "defineProperty(window, 'velith'",
+      '--updater-key=',
+      'velith-version=',
+    ].map(text => readFileSync(file).includes(text))
+  assert.deepEqual(has(program), [true, true, true, true])
+  assert.deepEqual(has(installed), [false, false, false, false])
 })
 
 test("it keeps its SQLite from the web view, which brings the system's", () => {

@@ -40,3 +40,22 @@ export async function choose(window, field, option) {
   await window.click('combobox', field)
   await window.click('option', option)
 }
+
+export async function fromRowMenu(window, name, item) {
+  await window.type('Search hosts', name)
+  await rowsAre(window, `${name}*`)
+  await window.run(() =>
+    document
+      .querySelector('main [role=option]')
+      .dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, clientX: 400, clientY: 200 })),
+  )
+  await until(() =>
+    window.run(item => {
+      const found = [...document.querySelectorAll('[role=menuitem]')].find(({ textContent }) =>
+        textContent.startsWith(item),
+      )
+      found?.click()
+      return found !== undefined
+    }, item),
+  )
+}

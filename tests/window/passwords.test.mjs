@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
 import { data } from './device.mjs'
@@ -38,6 +38,13 @@ test('a vault gets a password and a recovery key later', async () => {
   await window.sees('A password needs at least 8 characters.')
   await choosePassword('eight888')
   await window.sees('Not saved')
+  // The button that opened the dialog is no longer there.
+  await until(() =>
+    window.run(() => {
+      const dialogs = document.querySelectorAll('[role=dialog]')
+      return dialogs.length === 1 && dialogs[0].contains(document.activeElement)
+    }),
+  )
 
   await window.click('button', 'New recovery key…')
   await window.type('Confirm with your password', 'eight888')
@@ -71,6 +78,31 @@ test('the words open it, however they are written, and it opens by itself as bef
   await window.sees('No hosts yet')
   await restart()
   await window.sees('No hosts yet')
+})
+
+test('auto-unlock shows as on, and can be turned off, when its setting was lost', async () => {
+  const isOn = async () =>
+    window.ask('GET', `${await window.find('switch', 'Auto-unlock')}/attribute/aria-checked`)
+  await window.close()
+  rmSync(`${data}/settings.local.json`)
+  await restart()
+  await openSecurity()
+  assert.equal(await isOn(), 'true')
+  press('Escape')
+
+  await window.click('button', 'Account Test')
+  await window.click('menuitem', 'Lock')
+  await window.click('checkbox', 'Unlock by itself when velith starts')
+  await window.type('Password', 'nine99999')
+  press('Return')
+  await window.sees('No hosts yet')
+  await window.canBeUsed()
+  assert.equal((await window.call('accounts_list'))[0].remembered, false)
+  await openSecurity()
+  assert.equal(await isOn(), 'false')
+  await window.click('switch', 'Auto-unlock')
+  await until(isOn, on => on === 'true')
+  press('Escape')
 })
 
 test('only the password removes itself, and auto-unlock goes with it', async () => {

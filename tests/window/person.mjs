@@ -29,6 +29,20 @@ export const focusIsOn = (window, name) =>
     focus => focus === name,
   )
 
+/** Presses a key, and waits until the page has had it. */
+export async function pressWhole(window, key) {
+  await window.run(() => {
+    globalThis.isKeyUp = false
+    addEventListener('keyup', () => (globalThis.isKeyUp = true), { once: true, capture: true })
+  })
+  press(key)
+  await until(() => window.run(() => isKeyUp))
+}
+
+/** Presses Tab until the keyboard has reached what has that name. */
+export const tabUntil = (window, name) =>
+  until(async () => (await focusOf(window)) === name || pressWhole(window, 'Tab'))
+
 /** The text of each terminal that shows. */
 export const screensOf = window =>
   window.run(() =>
@@ -85,7 +99,7 @@ export async function connect(window, name, keys) {
 /** The strip as it is read out; the active tab has a star. */
 export const stripOf = window =>
   window.run(() =>
-    [...document.querySelectorAll('[aria-label=Tabs] [role=tab]')].map(
+    [...document.querySelectorAll('[data-tab-strip] [role=tab]')].map(
       tab => tab.ariaLabel.replace(', connected', '') + (tab.ariaSelected === 'true' ? '*' : ''),
     ),
   )

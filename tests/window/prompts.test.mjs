@@ -43,6 +43,7 @@ before(async () => {
     lines[name] = await startLine(server)
     ids[name] = await storeHost(window, lines[name], name, login)
   }
+  await storeHost(window, server, 'behind', { jumpHostIds: [ids.asks] })
   lines.silent.hold()
   await window.reload()
   await window.sees('anna@127.0.0.1')
@@ -129,7 +130,7 @@ test('a host without a login asks before the server hears of it, again when refu
   await until(async () => typeof (await entry()) === 'string')
 })
 
-test('a login that is remembered is not asked for again', async () => {
+test('a login that is remembered is not asked for again, and serves on the way to other hosts', async () => {
   await pick(window, 'asks')
   await window.click('checkbox', 'Remember for this host')
   await window.type('Password', 'secret')
@@ -138,6 +139,10 @@ test('a login that is remembered is not asked for again', async () => {
   await hasPrompt(window, 'asks')
   await closeTab()
   await connect(window, 'asks')
+  await closeTab()
+  const { connections } = lines.asks
+  await connect(window, 'behind')
+  assert.equal(lines.asks.connections, connections + 1)
   await closeTab()
 })
 
@@ -200,7 +205,9 @@ test('a security key asks for its PIN and its touch, and cancelling leaves no qu
   await window.sees('2 tries left')
   await focusIsOn(window, 'PIN')
   const calls = await window.watchCalls()
-  enter('1234')
+  enter('123')
+  await window.sees('A security key PIN is 4 to 63 characters long.')
+  enter('4')
   const answer = await until(async () => (await calls()).find(([name]) => name === 'fido2_answer_pin_prompt'))
   assert.deepEqual(answer[1], { sessionId, promptId: 7, pin: '1234' })
 

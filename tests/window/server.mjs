@@ -3,7 +3,7 @@ import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { readFileSync } from 'node:fs'
+import { appendFileSync, readFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 
 import { run } from './device.mjs'
@@ -18,6 +18,8 @@ export async function startServer() {
     fingerprint: run('ssh-keygen', ['-lf', `${folder}/host_key.pub`]).split(' ')[1],
     goodbyes: () => readFileSync(`${folder}/log`, 'utf8').split('Received disconnect').length - 1,
     userKey: readFileSync(keyFile, 'utf8'),
+    /** Adds a line to its authorized keys. */
+    authorize: line => appendFileSync(`${keyFile}.pub`, `${line}\n`),
     log: () => readFileSync(`${folder}/log`, 'utf8'),
     /** Sends a signal to the server with all that it has started. */
     signal: name => descendantsOf(server.pid).forEach(pid => signal(pid, name)),
@@ -26,6 +28,17 @@ export async function startServer() {
       descendantsOf(server.pid)
         .filter(servesConnection)
         .forEach(pid => signal(pid, 'SIGKILL')),
+    /** The ids of the file servers that sudo has started. */
+    rootServers: () =>
+      descendantsOf(server.pid).filter(pid => commandOf(pid).startsWith('/usr/lib/openssh/')),
+    /** Whether somebody who is connected runs that program. */
+    runs: program => descendantsOf(server.pid).some(pid => commandOf(pid).startsWith(`${program}\0`)),
+    /** Makes it a host that lacks these programs. */
+    hide(...names) {
+      const inside = ['--mount', '--target', String(descendantsOf(server.pid)[0])]
+      for (const name of names)
+        run('nsenter', [...inside, 'mount', '--bind', '/dev/null', `/usr/bin/${name}`])
+    },
     stop: () => server.stdin.end(),
   }
 }
@@ -39,13 +52,15 @@ function descendantsOf(pid) {
   }
 }
 
-function servesConnection(pid) {
+function commandOf(pid) {
   try {
-    return /^sshd[-\w]*: anna/.test(readFileSync(`/proc/${pid}/cmdline`, 'utf8'))
+    return readFileSync(`/proc/${pid}/cmdline`, 'utf8')
   } catch {
-    return false // it has ended meanwhile
+    return '' // it has ended meanwhile
   }
 }
+
+const servesConnection = pid => /^sshd[-\w]*: anna/.test(commandOf(pid))
 
 function signal(pid, name) {
   try {

@@ -20,10 +20,10 @@ let id
 const call = (command, args) => window.call(`plugin:${command}`, args)
 
 before(async () => {
-  // A program for links and folders that writes down what it was given.
+  // A program for links and folders that writes down what it was given. velith sets that variable for its pages.
   mkdirSync(`${home}/.local/share/applications`, { recursive: true })
   mkdirSync(`${home}/.config`, { recursive: true })
-  writeFileSync(`${home}/note`, `#!/bin/sh\necho "$1" >>${home}/opened`, { mode: 0o700 })
+  writeFileSync(`${home}/note`, `#!/bin/sh\necho "$1$LP_NUM_THREADS" >>${home}/opened`, { mode: 0o700 })
   writeFileSync(`${home}/opened`, '')
   writeFileSync(
     `${home}/.local/share/applications/note.desktop`,
@@ -159,13 +159,21 @@ test('the small ones answer', async () => {
     assert.deepEqual(await call(command, args), answer, command)
 })
 
-test('a page that another program serves under the alternative host gets no way to call', async t => {
-  const server = createServer((_, answer) => answer.end('<!doctype html><title>foreign</title>'))
+test('a page that another program serves under the alternative host can neither call nor listen', async t => {
+  const page = `<!doctype html><title>foreign</title>
+    <script>heard = []; __VELITH_RECEIVE__ = (...items) => heard.push(items)</script>`
+  const server = createServer((_, answer) => answer.end(page))
   t.after(() => server.close().closeAllConnections())
   await once(server.listen(0), 'listening')
+  await window.run(async () => void (await velith.listen('window-resized', () => {})))
   await window.ask('POST', '/url', { url: `http://velith-app.localhost:${server.address().port}/` })
-  assert.deepEqual(await window.run(() => [document.title, typeof __VELITH_SHELL__]), [
+  for (const width of [910, 920]) {
+    output('xdotool', 'windowsize', id, width, 600)
+    await until(() => window.run(width => innerWidth === width, width))
+  }
+  assert.deepEqual(await window.run(() => [document.title, typeof __VELITH_SHELL__, heard]), [
     'foreign',
     'undefined',
+    [],
   ])
 })

@@ -85,6 +85,13 @@ test('a tab is dragged along the strip; dropped elsewhere or given up, it stays'
   assert.deepEqual(await stripOf(window), ['four*', 'two', 'three', 'one'])
 })
 
+test('the gap between two tabs moves the window', async () => {
+  const calls = await window.watchCalls()
+  await pointer.moveTo(window, tab('two'), [1.012, 0.5])
+  pointer.click()
+  await until(async () => (await calls()).some(([command]) => command === 'plugin:window|start_dragging'))
+})
+
 test('a tab docks beside a pane and along an edge, and keeps its shell', async () => {
   await drag(tab('two'), pane('four'), [0.9, 0.5])
   await panesAre(['four 0,0,50', 'two 50,0,50'])
@@ -103,6 +110,7 @@ test('panes swap with each other and with a tab, and a header on the strip becom
   await drag(tab('one'), pane('two'), [0.5, 0.5])
   await panesAre(['three 0,0,50', 'one 50,0,50', 'four 0,50,100'])
   await stripIs(window, 'one, 3 panes*', 'two')
+  assert.match(await window.run(tab => document.querySelector(tab).innerText, tab('one')), /^one\s+3\s*$/)
   await drag(`${pane('three')} header`, '[role=tab][aria-selected=true]', [0.1, 0.5])
   await stripIs(window, 'three*', 'one, 2 panes', 'two')
   await focusIsOn(window, 'terminal three')

@@ -54,6 +54,7 @@ test('Enter on a host opens its terminal', async () => {
   await window.run(() => document.querySelector('[role=listbox]').focus())
   press('Return')
   await hasPrompt(window, 'lab')
+  await until(async () => (await tabCalled(window, 'lab')).metadata.hostIcon?.startsWith('os:'))
 })
 
 test('much output arrives whole, and the terminal stays usable', async () => {
@@ -78,6 +79,17 @@ test('what has scrolled away is found, and goes to the clipboard', async () => {
 
   enter('clear; echo copied-$((4*4))')
   await shows(window, 'copied-16')
+  press('ctrl+shift+f')
+  await focusIsOn(window, 'Find')
+  write('copied-16')
+  await window.sees('1 of 1')
+  const firstLineIsCovered = () => {
+    const { bottom } = document.querySelector('.xterm-rows > div').getBoundingClientRect()
+    return document.querySelector('[role=search]').getBoundingClientRect().top < bottom
+  }
+  assert.equal(await window.run(firstLineIsCovered), false)
+  press('Escape')
+  await focusIsOn(window, 'terminal lab')
   await pointer.moveTo(window, '.xterm-rows > div', [0.02, 0.5])
   pointer.click(1, 2)
   await until(() => window.run(() => document.querySelector('.xterm-selection div') !== null))

@@ -4,6 +4,7 @@ import { randomBytes } from 'node:crypto'
 import { existsSync, readFileSync, statSync, symlinkSync, utimesSync } from 'node:fs'
 import { after, afterEach, before, test } from 'node:test'
 
+import { run } from './device.mjs'
 import { until } from './driver.mjs'
 import { fill, holds, startSides } from './file-sides.mjs'
 import { focusIsOn, press, tabCalled } from './person.mjs'
@@ -33,7 +34,9 @@ async function begin(localFiles, remoteFiles, prepare = () => {}) {
   press('Tab')
   await there.goTo(remote)
 }
+let hasEnded = false
 afterEach(async () => {
+  if (hasEnded) return
   line.rate = { up: Infinity, down: Infinity }
   // The foot of the panel can be drawn a moment after its rows.
   await until(() =>
@@ -73,6 +76,11 @@ test('an upload shows its pace, pauses, lets one browse, outlasts the page and i
   await panelShows(window, /^large Done 16\.0 MB$/)
   await there.shows(['other', 'large'])
   isWhole(`${remote}/large`)
+
+  press('ctrl+shift+o')
+  await window.find('button', 'Show transfers') // it covers no other page with what is done
+  press('alt+1')
+  await window.find('button', 'Fold transfers')
 })
 
 test('after the server was killed, a retry on the new session replaces the halves without asking', async () => {
@@ -152,7 +160,9 @@ test('a folder that is cancelled starts no further file, and goes on when it is 
   await transfer(window, there, 'many')
   await until(() => existsSync(`${local}/many`))
   await holds(`${local}/many`, ['a', 'b'])
-  await window.click('button', 'Show its files')
+  press('F6') // a click could miss, since the panel still grows
+  await focusIsOn(window, 'Transfers')
+  press('Right')
   await until(
     () => rowsOf(window),
     rows => /^a .* of 16/.test(rows[1]) && rows[3] === 'small-0 Waiting' && rows.length < 20,
@@ -166,4 +176,16 @@ test('a folder that is cancelled starts no further file, and goes on when it is 
   await window.click('button', 'Retry')
   await panelShows(window, /^many Done/)
   await holds(`${local}/many`, ['a', 'b', ...names])
+})
+
+test('the end of the program leaves no half of an upload', async () => {
+  await begin({ large }, {})
+  line.rate.up = slowly
+  await transfer(window, here, 'large')
+  await until(() => statSync(`${remote}/large`, { throwIfNoEntry: false })?.size)
+  const pid = run('xdotool', ['getactivewindow', 'getwindowpid'])
+  hasEnded = true
+  process.kill(Number(pid), 'SIGTERM')
+  line.rate.up = Infinity
+  await until(() => !existsSync(`${remote}/large`) || statSync(`${remote}/large`).size === large.length)
 })

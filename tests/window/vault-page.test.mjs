@@ -54,6 +54,26 @@ test('a generated key is renamed and exported into a file of the user alone', as
   await window.click('button', 'Cancel')
 })
 
+test('a notice takes the pointer over an open dialog, and dismissing it leaves the dialog as it is', async () => {
+  await window.reload()
+  await focusIsOn(window, 'SSH keys')
+  press('Return')
+  await window.type('Name', 'typed')
+  // A notice goes by itself after some seconds, unless the page counts as hidden.
+  await window.run(() => {
+    Object.defineProperty(document, 'hidden', { value: true, configurable: true })
+  })
+  await window.click('button', 'Copy')
+  await window.sees('Public key copied')
+  await window.run(() => document.dispatchEvent(new Event('visibilitychange')))
+  const glides = () => getComputedStyle(document.querySelector('[data-sonner-toaster]')).transitionProperty
+  assert.match(await window.run(glides), /right, bottom, top/)
+  await window.click('button', 'Dismiss')
+  await until(() => window.run(() => !document.body.innerText.includes('Public key copied')))
+  assert.equal(await valueOf(window, 'Name'), 'typed')
+  await window.reload()
+})
+
 test('a chosen file needs its passphrase, and brings the certificate beside it', async () => {
   const fingerprint = makeKeyFile('signed', 'open sesame')
   makeKeyFile('authority')

@@ -9,9 +9,9 @@ export const large = [1280, 800]
 export const small = [800, 500]
 
 /** Starts the program, plays the scenes in it and ends it. The device keeps its vaults for the next start. */
-export async function inWindow(scenes, { scale = 1 } = {}) {
+export async function inWindow(scenes, { scale = 1, args = [] } = {}) {
   process.env.GDK_SCALE = String(scale)
-  const window = await openWindow()
+  const window = await openWindow(...args)
   try {
     await window.canBeUsed()
     await resize(window, large)
@@ -46,7 +46,7 @@ async function setTheme(window, value) {
   await until(() => window.run(theme => localStorage.getItem('velith-theme') === theme, value))
 }
 
-async function resize(window, size) {
+export async function resize(window, size) {
   const pixels = size.map(length => String(length * process.env.GDK_SCALE))
   execFileSync('xdotool', ['getactivewindow', 'windowsize', ...pixels])
   await until(

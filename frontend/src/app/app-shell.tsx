@@ -3,39 +3,39 @@ import { useEffect } from 'react'
 import { Outlet, useLocation, useNavigate } from 'react-router'
 
 import { listenWindowEvent, useSubscription } from '@/bridge'
+import { Agents } from '@/features/agents/agents'
+import { keepBackups } from '@/features/backup/schedule'
 import { LocalEditorDialog } from '@/features/editor/local-editor-dialog'
-import { initFileSavedListener } from '@/features/editor/store'
-import { followFileSessions } from '@/features/files/connect'
 import { openFolder } from '@/features/hosts/store'
 import { Prompts } from '@/features/prompts/prompts'
 import { TabPages } from '@/features/session/pages'
-import { CloseQuestion } from '@/features/session/close-question'
-import { PaneArea } from '@/features/session/pane-area'
+import { CloseQuestion } from './workspace/close-question'
+import { PaneArea } from './workspace/pane-area'
 import { useSessionStore } from '@/features/session/store'
-import { closeFocused, goToTab, newTab, stepTab } from '@/features/session/tab-actions'
 import { openSettingsAt } from '@/features/settings/dialog-store'
 import { SettingsDialog } from '@/features/settings/settings-dialog'
 import { changeSetting, useSettingsStore } from '@/features/settings/settings-store'
-import { useShortcutKeys, useShortcuts } from '@/features/settings/shortcut-store'
-import { useTerminalTextSize } from '@/features/settings/terminal-text-size'
-import { followRunningSessions } from '@/features/terminal/connect'
 import { ConflictDialog } from '@/features/transfers/conflict-dialog'
 import { TransferPanel } from '@/features/transfers/transfer-panel'
 import { IconButton } from '@/ui/button'
 import { classes } from '@/ui/classes'
 import { focusPage } from '@/ui/focus'
-import { reportFailure } from '@/ui/notices'
 import { useMedia } from '@/ui/use-media'
 
 import { areas, homePath } from './areas'
-import { settingsSections } from './settings-sections'
+import { useSettingsSections } from './settings-sections'
 import { Sidebar } from './sidebar'
 import { useActiveTab } from './use-active-tab'
 import { WindowHeader } from './window-header'
+import { useGoTo } from './go-to'
+import { ShareDialogs } from './teams/routes'
+import { AuditBanner } from '@/features/transparency/banner'
+import { useWorkspace } from './workspace/use-workspace'
 
 /** What surrounds every page of the open vault. */
 export function AppShell() {
   const navigate = useNavigate()
+  const settingsSections = useSettingsSections()
   const { showSidebarToggle, sidebarCollapsed } = useSettingsStore()
   const isCompact = useMedia('(width < 1024px)')
   const hasToggle = showSidebarToggle && !isCompact
@@ -44,32 +44,19 @@ export function AppShell() {
     void navigate(homePath)
   }
 
-  useShortcutKeys()
   const tab = useSessionStore(store => store.getActiveTab())
   const showsPanes = tab !== undefined && tab.type !== 'page'
-  const hasTabs = useSessionStore(store => (store.getCurrentWindow()?.tabIds.length ?? 0) > 0)
 
-  useShortcuts({
-    hosts: toHosts,
-    settings: () => openSettingsAt(),
-    newTab,
-    ...(hasTabs && {
-      close: closeFocused,
-      nextTab: () => stepTab(1),
-      previousTab: () => stepTab(-1),
-      goToTab: (key: string) => goToTab(Number(key)),
-    }),
-  })
-  useTerminalTextSize()
+  useWorkspace({ toHosts })
   useActiveTab()
-  const { key: visit } = useLocation()
+  useGoTo()
+  const { key: visit, pathname } = useLocation()
+  const showsFiles = showsPanes ? tab.type === 'sftp' && tab.panes === null : pathname === '/sftp'
   useEffect(() => {
     // A page can come late, and would close a menu or a popover that was opened meanwhile.
     if (!showsPanes && !document.activeElement?.closest('[role=menu], [role=dialog]')) focusPage()
   }, [showsPanes, visit])
-  useEffect(initFileSavedListener, [])
-  useEffect(() => void followRunningSessions().catch(reportFailure('Could not read the tabs')), [])
-  useEffect(() => void followFileSessions().catch(reportFailure('Could not read the tabs')), [])
+  useEffect(keepBackups, [])
   useSubscription(() => listenWindowEvent('main-window:show-hosts', toHosts), [])
   useSubscription(
     () => listenWindowEvent('main-window:open-settings', ({ payload }) => openSettingsAt(payload.section)),
@@ -92,6 +79,7 @@ export function AppShell() {
       <div className="flex min-h-0 grow">
         <Sidebar isRail={isCompact || (hasToggle && sidebarCollapsed)} />
         <main className="flex min-w-0 grow flex-col">
+          <AuditBanner />
           {/* One thing at a time; the page keeps its place meanwhile. */}
           <div className={classes('min-h-0 grow', showsPanes && 'hidden')}>
             <Outlet />
@@ -100,11 +88,13 @@ export function AppShell() {
         </main>
       </div>
       <SettingsDialog sections={settingsSections} />
-      <TransferPanel />
+      <TransferPanel coversWork={!showsFiles} />
       <ConflictDialog />
       <LocalEditorDialog />
       <CloseQuestion />
+      <ShareDialogs />
       <Prompts />
+      <Agents />
     </div>
   )
 }

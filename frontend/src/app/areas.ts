@@ -1,11 +1,12 @@
-import { FolderOpen, KeyRound, Server, type LucideIcon } from 'lucide-react'
-import type { ComponentType } from 'react'
+import { Fingerprint, FolderOpen, KeyRound, Server, Users, type LucideIcon } from 'lucide-react'
+import { lazy, type ComponentType } from 'react'
 
 import { useServerStore, type AccountKind } from '@/features/account/server-stores'
 import { FilesPage } from '@/features/files/files-page'
-import { HostsPage } from '@/features/hosts/hosts-page'
-import { VaultPage } from '@/features/vault/vault-page'
+import { HostsPage } from './hosts/hosts-page'
+import { VaultPage } from './vault/vault-page'
 import type { Settings } from '@/features/settings/settings'
+import { TeamsRoute, useHasInvitations } from './teams/routes'
 
 interface KnownArea {
   path: `/${string}`
@@ -16,6 +17,8 @@ interface KnownArea {
   /** Its name among the pages on which the window may open. */
   startPage?: Settings['startPage']
   page?: ComponentType
+  /** Whether something there waits for the person. */
+  useHasNews?: () => boolean
 }
 
 export type Area = KnownArea & { page: ComponentType }
@@ -27,6 +30,21 @@ const known: KnownArea[] = [
   { path: '/hosts', label: 'Hosts', icon: Server, accounts: all, startPage: 'hosts', page: HostsPage },
   { path: '/vault', label: 'Vault', icon: KeyRound, accounts: all, startPage: 'vault', page: VaultPage },
   { path: '/sftp', label: 'SFTP', icon: FolderOpen, accounts: all, startPage: 'sftp', page: FilesPage },
+  {
+    path: '/fingerprints',
+    label: 'Fingerprints',
+    icon: Fingerprint,
+    accounts: all,
+    page: lazy(() => import('./fingerprints/fingerprints-page')),
+  },
+  {
+    path: '/teams',
+    label: 'Teams',
+    icon: Users,
+    accounts: ['server'],
+    page: TeamsRoute,
+    useHasNews: useHasInvitations,
+  },
 ]
 
 /** Those that have a page. The others stand nowhere. */

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 
+import { UpdateNotice } from '@/features/updates/update-notice'
 import { BrandMark } from '@/ui/brand-mark'
 
 import { PageLayers, type Fade } from './page-layers'
@@ -27,6 +28,7 @@ export function AuthLayout() {
             }}
             exitOf={() => screenFade}
           />
+          <UpdateNotice />
         </>
       )}
     </SignInFrame>

@@ -21,7 +21,7 @@ async function start(root: Root) {
         <StartupSplash />
       </StrictMode>,
     )
-  if (insideShell() && isMainWindow() && !isHiddenStart()) {
+  if (insideShell() && isMainWindow() && !isHiddenStart) {
     startSplash()
     flushSync(() => draw(null))
     showWindow()

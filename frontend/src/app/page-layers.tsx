@@ -57,7 +57,7 @@ export function PageLayers({
     }
   }
   return (
-    <div className={classes('grid grid-cols-[minmax(0,1fr)]', className)}>
+    <div className={classes('relative grid grid-cols-[minmax(0,1fr)]', className)}>
       {[page, ...leaving].map((shown, place) => (
         <Layer
           key={shown.key}
@@ -112,7 +112,8 @@ function Layer({
       aria-hidden={isLeaving || undefined}
       // The first that leaves is on top.
       style={isLeaving ? { zIndex: 60 - Math.min(place, 4) } : undefined}
-      className="col-start-1 row-start-1 min-h-0 min-w-0"
+      // If it took room, the new page would jump under the pointer once it has gone.
+      className={classes('col-start-1 row-start-1 min-h-0 min-w-0', isLeaving && 'absolute inset-0')}
     >
       <LocationContext value={page.location}>
         <RouterStateContext value={page.router}>{page.outlet}</RouterStateContext>

@@ -1,13 +1,15 @@
-import { useEffect } from 'react'
+import { Fragment, useEffect } from 'react'
 
-import { detectPlatform, insideShell, shell, usePlatform } from '@/bridge'
+import { callCommand, detectPlatform, insideShell, isMainWindow, usePlatform } from '@/bridge'
 import { readKeyboardLayout } from '@/features/settings/keyboard-layout'
 import { loadLocalSettings, useSettingsStore } from '@/features/settings/settings-store'
 import { loadShortcuts } from '@/features/settings/shortcut-store'
+import { startUpdates } from '@/features/updates/start'
 import { EditMenu } from '@/ui/edit-menu'
 import { ToastHost } from '@/ui/notices'
 import { TooltipProvider } from '@/ui/tooltip'
 
+import { ServerGates } from './account/server-gates'
 import { PageLayers, type Fade } from './page-layers'
 import { showWindow } from './show-window'
 import { SchemeController, ThemeSync } from './theme'
@@ -26,20 +28,23 @@ export interface PageHandle {
 /** Surrounds every page of every window. */
 export function RootLayout() {
   useEffect(startWindow, [])
+  const Gates = insideShell() && isMainWindow() ? ServerGates : Fragment
   return (
     <SchemeController>
       <ThemeSync />
       <TooltipProvider>
         <EditMenu />
-        <PageLayers
-          className="h-screen grid-rows-[minmax(0,1fr)]"
-          keyOf={matches => matches[1]?.route.id ?? ''}
-          exitOf={(matches, state) => {
-            const { leavesAtOnce, lifts } = (matches[1]?.route.handle ?? {}) as PageHandle
-            if (leavesAtOnce || (state as { switchingToSignIn?: boolean } | null)?.switchingToSignIn) return
-            return lifts ? startUpFade : slowFade
-          }}
-        />
+        <Gates>
+          <PageLayers
+            className="h-screen grid-rows-[minmax(0,1fr)]"
+            keyOf={matches => matches[1]?.route.id ?? ''}
+            exitOf={(matches, state) => {
+              const { leavesAtOnce, lifts } = (matches[1]?.route.handle ?? {}) as PageHandle
+              if (leavesAtOnce || (state as { switchingToSignIn?: boolean } | null)?.switchingToSignIn) return
+              return lifts ? startUpFade : slowFade
+            }}
+          />
+        </Gates>
         <ToastHost />
       </TooltipProvider>
     </SchemeController>
@@ -60,8 +65,9 @@ function startWindow() {
 
   void loadLocalSettings()
   void loadShortcuts()
-  shell()
-    .call('update_report_frontend_ready')
-    .catch(failure => console.error('[UpdateManager] Failed to report the frontend ready:', failure))
+  callCommand('update_report_frontend_ready').catch(failure =>
+    console.error('[UpdateManager] Failed to report the frontend ready:', failure),
+  )
+  void startUpdates(async isPressed => (await import('./safe-point')).findObstacle(isPressed))
   setTimeout(showWindow)
 }

@@ -1,10 +1,11 @@
+import { Suspense } from 'react'
 import { createBrowserRouter, Navigate, redirect, type RouteObject } from 'react-router'
 import { RouterProvider } from 'react-router/dom'
 
 import { CreatePage } from '@/features/account/create-page'
-import { ProtectedLayout } from '@/features/account/protected-layout'
+import { ProtectedLayout } from './account/protected-layout'
 import { RecoverPage } from '@/features/account/recover-page'
-import { SignInPage } from '@/features/account/sign-in-page'
+import { SwitchingPage } from './account/switching-page'
 import { loadLocalSettings, useSettingsStore } from '@/features/settings/settings-store'
 
 import { AppShell } from './app-shell'
@@ -13,14 +14,27 @@ import { areas, homePath, startPagePath, useAreas, type Area } from './areas'
 import { NotFoundPage, RouteErrorPage } from './error-pages'
 import { RootLayout, type PageHandle } from './root-layout'
 import { SettingsRoute } from './settings-route'
+import { signInRoutes } from './sign-in/routes'
+import { TeamsRoute } from './teams/routes'
 
 const leavesAtOnce: PageHandle = { leavesAtOnce: true }
 
 function AreaPage({ area }: { area: Area }) {
-  return useAreas().includes(area) ? <area.page /> : <Navigate to={homePath} replace />
+  if (!useAreas().includes(area)) return <Navigate to={homePath} replace />
+  return (
+    <Suspense>
+      <area.page />
+    </Suspense>
+  )
 }
 
-const pages: RouteObject[] = areas.map(area => ({ path: area.path, element: <AreaPage area={area} /> }))
+// The pages of teams say themselves why a local account has none.
+const pages: RouteObject[] = [
+  ...areas
+    .filter(({ page }) => page !== TeamsRoute)
+    .map(area => ({ path: area.path, element: <AreaPage area={area} /> })),
+  { path: '/teams/:teamId?', Component: TeamsRoute },
+]
 
 const development: RouteObject[] = import.meta.env.DEV
   ? [
@@ -63,14 +77,20 @@ export const router = createBrowserRouter([
           { path: 'settings/:section', Component: SettingsRoute },
         ],
       },
+      { path: 'switching', Component: SwitchingPage, handle: { lifts: true } satisfies PageHandle },
       {
         Component: AuthLayout,
         children: [
           { path: 'auth', loader: () => redirect('/auth/sign-in') },
-          { path: 'auth/sign-in', Component: SignInPage },
+          ...signInRoutes,
           { path: 'auth/local', Component: CreatePage },
           { path: 'auth/local/recover', Component: RecoverPage },
         ],
+      },
+      {
+        path: 'detached',
+        HydrateFallback: () => null,
+        lazy: async () => ({ Component: (await import('./detached/detached-page')).DetachedPage }),
       },
       ...development,
       { path: '*', Component: NotFoundPage },

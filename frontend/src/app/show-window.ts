@@ -1,13 +1,13 @@
 import { callCommand, shell } from '@/bridge'
 
-/** Someone else shows such a window, once it is needed. */
-export const isHiddenStart = () => new URLSearchParams(location.search).get('startHidden') === '1'
+/** Someone else shows such a window, once it is needed. Read at once: the first redirect drops the query. */
+export const isHiddenStart = new URLSearchParams(location.search).get('startHidden') === '1'
 
 let isShown = false
 
 /** For whoever renders first: the window never shows blank. */
 export function showWindow() {
-  if (isShown || isHiddenStart()) return
+  if (isShown || isHiddenStart) return
   isShown = true
   callCommand('plugin:window|show', { label: shell().label }).catch(failure =>
     console.error('[RootLayout] Failed to show window:', failure),

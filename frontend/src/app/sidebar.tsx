@@ -1,9 +1,9 @@
-import { Folder as FolderIcon, Settings } from 'lucide-react'
+import { Folder as FolderIcon, Settings, UserCog } from 'lucide-react'
 import { Toolbar } from 'radix-ui'
 import type { ComponentProps, ReactElement } from 'react'
 import { Link, useLocation } from 'react-router'
 
-import { AccountMenu } from '@/features/account/account-menu'
+import { AccountMenu } from './account/account-menu'
 import { useFolderTarget } from '@/features/hosts/moving'
 import { inOrder } from '@/features/hosts/search'
 import { openFolder, useHosts } from '@/features/hosts/store'
@@ -12,19 +12,25 @@ import { openSettingsAt } from '@/features/settings/dialog-store'
 import { useKeys } from '@/features/settings/shortcut-store'
 import { classes } from '@/ui/classes'
 import { CutText } from '@/ui/cut-text'
-import { placeLook } from '@/ui/surface'
+import { newsLook, placeLook } from '@/ui/surface'
 import { Tooltip } from '@/ui/tooltip'
 import { dropLook } from '@/ui/use-drop-target'
 
 import { homePath, useAreas } from './areas'
+import { TeamSwitch } from './teams/team-switch'
+import { useCurrentVault } from '@/features/account/team-store'
+import { useShownFolders } from '@/features/hosts/shown'
 
 /** The areas of the window; as a rail it has their icons alone. */
 export function Sidebar({ isRail }: { isRail: boolean }) {
   const areas = useAreas()
+  const { teamId } = useCurrentVault()
   const settingsKeys = useKeys('settings')
   const { pathname } = useLocation()
   // While a terminal shows, no page does.
   const isPageShown = useSessionStore(store => ['page', undefined].includes(store.getActiveTab()?.type))
+  const teamSettings = teamId && `/teams/${teamId}`
+  const area = pathname.startsWith('/teams/') && pathname !== teamSettings ? '/teams' : pathname
   return (
     <Toolbar.Root
       asChild
@@ -35,16 +41,27 @@ export function Sidebar({ isRail }: { isRail: boolean }) {
       )}
     >
       <nav role="navigation" aria-label="Areas">
-        {areas.map(({ path, label, icon: Icon }) => {
+        <TeamSwitch isRail={isRail} />
+        {areas.map(({ path, label, icon: Icon, useHasNews }) => {
           const place = {
+            useHasNews,
             to: path,
             label,
             icon: <Icon size={16} />,
             isRail,
-            isCurrent: isPageShown && pathname === path,
+            isCurrent: isPageShown && area === path,
           }
           return path === homePath ? <HostPlaces key={path} {...place} /> : <Place key={path} {...place} />
         })}
+        {teamSettings && (
+          <Place
+            to={teamSettings}
+            label="Team settings"
+            icon={<UserCog size={16} />}
+            isRail={isRail}
+            isCurrent={isPageShown && area === teamSettings}
+          />
+        )}
         <div className="grow" />
         <Named label="Settings" shortcut={settingsKeys} isRail={isRail}>
           <Toolbar.Button aria-label="Settings" className={placeLook} onClick={() => openSettingsAt()}>
@@ -63,9 +80,11 @@ type PlaceProps = ComponentProps<typeof Link> & {
   icon: ReactElement
   isRail: boolean
   isCurrent: boolean
+  useHasNews?: () => boolean
 }
 
-function Place({ label, icon, isRail, isCurrent, className, ...link }: PlaceProps) {
+function Place({ label, icon, isRail, isCurrent, useHasNews, className, ...link }: PlaceProps) {
+  const hasNews = useHasNews?.()
   return (
     <Named label={label} isRail={isRail}>
       <Toolbar.Link asChild>
@@ -73,13 +92,16 @@ function Place({ label, icon, isRail, isCurrent, className, ...link }: PlaceProp
           {...link}
           draggable={false}
           aria-label={label}
+          aria-description={hasNews ? 'Invitations' : undefined}
           aria-current={isCurrent && 'page'}
           className={classes(placeLook, className)}
         >
-          <span className="shrink-0" aria-hidden>
+          <span className="relative shrink-0" aria-hidden>
             {icon}
+            {hasNews && isRail && <span className={classes(newsLook, 'absolute -top-1 -right-1')} />}
           </span>
           {!isRail && <CutText>{label}</CutText>}
+          {hasNews && !isRail && <span className={newsLook} />}
         </Link>
       </Toolbar.Link>
     </Named>
@@ -88,7 +110,7 @@ function Place({ label, icon, isRail, isCurrent, className, ...link }: PlaceProp
 
 /** The hosts, and below them the favourite folders. */
 function HostPlaces(all: PlaceProps) {
-  const folders = useHosts(state => state.folders)
+  const folders = useShownFolders()
   const openId = useHosts(state => state.openFolderId)
   const favourites = inOrder([...folders.values()].filter(({ favorite }) => favorite))
   return (

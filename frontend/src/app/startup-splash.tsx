@@ -47,7 +47,7 @@ export function StartupSplash() {
       data-drag-region
       className="fixed inset-x-0 top-(--header-height) bottom-0 z-100 grid place-items-center"
     >
-      <div className="pointer-events-none absolute inset-0 bg-background" />
+      <div className="pointer-events-none absolute inset-0 border-t border-border bg-background" />
       <BrandMark className="splash-mark relative size-24" onAnimationEnd={endWriting} />
     </div>
   )

@@ -25,7 +25,7 @@ const SchemeContext = createContext<{ scheme: Scheme; setScheme: (scheme: Chosen
 })
 
 /** Whether the window is light or dark. */
-export const useScheme = () => useContext(SchemeContext)
+const useScheme = () => useContext(SchemeContext)
 
 /** Keeps the window light or dark: as chosen here or in another window, or as the desktop prefers. */
 export function SchemeController({ children }: { children: ReactNode }) {

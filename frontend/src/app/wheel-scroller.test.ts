@@ -59,11 +59,14 @@ test.each<[string, WheelEventInit, [left: number, top: number]]>([
 })
 
 test('the web view scrolls by itself where nothing was changed, and a terminal always', () => {
-  const { inner, text } = put()
+  const { outer, inner, text } = put()
   expect(turn(text, { deltaY: 10, ctrlKey: true })).toBe(false)
   inner.className = 'xterm'
   expect(turn(text, { deltaY: 10 })).toBe(false)
   inner.className = ''
+  outer.className = 'xterm'
+  expect(turn(text, { deltaY: 10 })).toBe(false)
+  outer.className = ''
   scrolling = { speed: 'normal', smoothing: 'off' }
   expect(turn(text, { deltaY: 10 })).toBe(false)
   expect(turn(text, { deltaY: 10, altKey: true })).toBe(true)

@@ -73,7 +73,7 @@ export function smoothWheel(window: Window, getScrolling: () => Scrolling, isMac
   function findTarget(event: WheelEvent, axis: Axis, amount: number): Element | undefined {
     for (const element of event.composedPath()) {
       if (!(element instanceof Element)) continue
-      if (element.matches('.xterm, [data-native-wheel]')) return
+      if (element.closest('.xterm') || element.matches('[data-native-wheel]')) return
       const style = getComputedStyle(element)
       const range = rangeOf(element, axis)
       if (range <= 1 || !scrollsOn(element, axis === 'y' ? style.overflowY : style.overflowX)) continue

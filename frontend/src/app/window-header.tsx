@@ -1,9 +1,9 @@
 import { HardDrive, Minus, Square, X } from 'lucide-react'
-import { useEffect, useState, type ReactNode } from 'react'
+import { lazy, Suspense, useEffect, useState, type ReactNode } from 'react'
 
 import { callCommand, guessPlatform, listenWindowEvent, shell, usePlatform, useSubscription } from '@/bridge'
 import { useServerStore } from '@/features/account/server-stores'
-import { TabBar } from '@/features/session/tab-bar'
+import { TabBar } from './workspace/tab-bar'
 import { openSettingsAt } from '@/features/settings/dialog-store'
 import { TunnelsPopover } from '@/features/tunnels/tunnels-popover'
 import { BrandMark } from '@/ui/brand-mark'
@@ -33,11 +33,11 @@ export function WindowHeader({
   // Where the start-up mark flies to, unless a page has a larger one.
   const mark = <BrandMark className="size-4" {...(showTabs && { 'data-brand-mark': true })} />
   return (
-    <header className="sticky top-0 z-50 flex h-(--header-height) w-full shrink-0 items-center border-b border-border bg-background">
+    <header className="sticky top-0 z-50 box-content flex h-(--header-height) w-full shrink-0 items-center border-b border-border bg-background">
       {hasOwnButtons ? (
         <SystemButtonsRoom />
       ) : (
-        <div {...drag} className="pointer-events-auto flex h-full shrink-0 items-center px-5">
+        <div {...drag} className="pointer-events-auto flex h-full shrink-0 items-center px-4">
           {mark}
         </div>
       )}
@@ -46,7 +46,7 @@ export function WindowHeader({
         {showTabs && <TabBar windowId={windowId} hideNewTab={hideNewTab} detachedMode={detachedMode} />}
       </div>
       <div {...drag} className="flex h-full shrink-0 items-center gap-2 px-2">
-        {showTabs && <TunnelsPopover />}
+        {showSyncIndicator && <TunnelsPopover />}
         {showSyncIndicator && !detachedMode && <SyncIndicator />}
         {hasOwnButtons ? mark : initialized && <WindowButtons />}
       </div>
@@ -63,9 +63,16 @@ function SystemButtonsRoom() {
   return isFullscreen ? null : <div {...drag} className="h-full w-24 shrink-0" />
 }
 
+const ServerIndicator = lazy(() => import('@/features/sync/indicator'))
+
 function SyncIndicator() {
   const isLocal = useServerStore(({ accountKind }) => accountKind === 'local')
-  if (!isLocal) return null
+  if (!isLocal)
+    return (
+      <Suspense>
+        <ServerIndicator />
+      </Suspense>
+    )
   return <IconButton label="Only on this device" icon={HardDrive} onClick={() => openSettingsAt('sync')} />
 }
 

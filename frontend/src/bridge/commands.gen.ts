@@ -1,7 +1,29 @@
+import type { CommandChannel } from './channel'
+
 export interface Commands {
   accounts_list: { args: {}; answer: AccountEntry[] }
   accounts_record: { args: { userId: string; authUrl: string; serverMode: string; selfHostedUrl?: string | null; profile: AccountProfileArgument }; answer: null }
   accounts_remove: { args: { userId: string }; answer: null }
+  agents_acknowledge_hosts: { args: { hostIds: string[] }; answer: string[] }
+  agents_answer_approval: { args: { id: string; answer: 'once' | 'always' | 'deny' }; answer: null }
+  agents_answer_password: { args: { id: string; password: string }; answer: null }
+  agents_bridge_answer: { args: { requestId: string; value?: unknown | null; error?: string | null }; answer: boolean }
+  agents_clear_activity: { args: { expectedUserId: string }; answer: null }
+  agents_create_key: { args: { name: string }; answer: CreatedKey }
+  agents_get_state: { args: {}; answer: AgentsSnapshot }
+  agents_list_activity: { args: {}; answer: ActivityEntry[] }
+  agents_normalize_rule: { args: { rule: string }; answer: string }
+  agents_revoke_key: { args: { id: string }; answer: AgentsSnapshot }
+  agents_set_enabled: { args: { enabled: boolean }; answer: AgentsSnapshot }
+  agents_set_folder_grant: { args: { folderId: string; grant?: FolderGrantInput | null }; answer: AgentsSnapshot }
+  agents_set_host_blocked: { args: { hostId: string; blocked: boolean }; answer: AgentsSnapshot }
+  agents_set_host_share: { args: { hostId: string; share?: HostShareInput | null }; answer: AgentsSnapshot }
+  agents_set_port: { args: { port: number }; answer: AgentsSnapshot }
+  agents_set_team_policy: { args: { teams: TeamAgentPolicy[] }; answer: null }
+  agents_set_tree: { args: { tree: Tree }; answer: null }
+  agents_terminal_info: { args: { sessionId: string }; answer: TerminalInfo | null }
+  agents_terminal_take_over: { args: { sessionId: string }; answer: boolean }
+  agents_update_labels: { args: { labels: Record<string, HostLabelArgument> }; answer: null }
   cache_apply_full_sync_snapshot: { args: { snapshot: FullSyncSnapshotPayload }; answer: FullSyncSnapshotApplyResult }
   cache_clear_active_user: { args: {}; answer: null }
   cache_delete_offline_session: { args: { userId: string }; answer: null }
@@ -26,6 +48,21 @@ export interface Commands {
   cache_try_restore_local_session: { args: {}; answer: LocalSessionRestoreResult }
   cache_try_restore_local_session_for_user: { args: { userId: string }; answer: LocalSessionRestoreResult }
   cache_wipe_local_data: { args: { userId?: string | null }; answer: boolean }
+  close_detached_window: { args: {}; answer: null }
+  cloud_fetch: { args: { url: string; method: string; headers: Record<string, string>; body?: string | null; userId?: string | null; persistBodyToken?: boolean | null }; answer: ProxyResponse }
+  create_detached_window: { args: { tabId: string; backgroundColor?: string | null }; answer: string }
+  create_detached_window_at_position: { args: { input: DetachedWindowInput }; answer: null }
+  device_attest: { args: { server: string; expectedUserId: string }; answer: DeviceAttestResult }
+  drag_cancel: { args: {}; answer: null }
+  drag_detach_tab: { args: { input: DetachTabInput }; answer: string }
+  drag_set_pane_placement: { args: { placement?: ({ kind: 'beside' } & PlaceBeside) | ({ kind: 'edge' } & PlaceAtEdge) | ({ kind: 'swap' } & PlaceBySwap) | null }; answer: null }
+  drag_start: { args: { tabId: string; fromWindowId?: string | null; cursorX: number; cursorY: number; grabOffsetX: number; allowMixedTabs: boolean; singleTabWindow: boolean; tabOffsetX?: number | null; tabOffsetY?: number | null }; answer: null }
+  fido2_answer_pin_prompt: { args: { sessionId: string; promptId: number; pin?: string | null }; answer: null }
+  fido2_check_pin_required: { args: { devicePath: string }; answer: PinStatus }
+  fido2_generate_key: { args: { options: Fido2KeyGenOptions }; answer: GeneratedFido2Key }
+  fido2_list_devices: { args: {}; answer: Fido2Device[] }
+  fido2_verify_pin: { args: { devicePath: string; pin: string }; answer: PinVerifyResult }
+  finalize_detached_window: { args: { windowId: string }; answer: null }
   fingerprint_clear_all: { args: {}; answer: null }
   fingerprint_encrypt: { args: { input: FingerprintEncryptInput }; answer: EncryptedFingerprintRecord }
   fingerprint_get: { args: { hostname: string; port: number; teamId?: string | null }; answer: FingerprintInfo | null }
@@ -34,9 +71,12 @@ export interface Commands {
   fingerprint_load: { args: { record: EncryptedFingerprintRecordArgument }; answer: FingerprintInfo }
   fingerprint_remove: { args: { id: string }; answer: boolean }
   fingerprint_team_write_hostname_hash: { args: { teamId: string; encryptedCek: string; cekNonce: string; encryptedPayload: string; payloadNonce: string; payloadAad: string; expectedUserId: string }; answer: string }
+  focus_detached_window: { args: { windowId: string }; answer: null }
   folder_decrypt: { args: { encryptedEntry: EncryptedRecordArgument }; answer: FolderMetadata }
   folder_decrypt_batch: { args: { encryptedEntries: EncryptedRecordArgument[] }; answer: FolderMetadata[] }
   generate_random_bytes: { args: { length: number }; answer: number[] }
+  get_window_at_position: { args: { x: number; y: number; excludeWindowId?: string | null }; answer: WindowAtPositionResult }
+  hide_detached_window: { args: { windowId: string }; answer: null }
   host_clear_all: { args: {}; answer: null }
   host_forget_host_key: { args: { hostname: string; port: number }; answer: string[] }
   host_get_data: { args: { hostId: string; includePassword: boolean }; answer: SshHostData }
@@ -48,7 +88,9 @@ export interface Commands {
   inspect_parked_payload: { args: { entityType: string; entityId: string; payload: string; teamId?: string | null }; answer: ({ kind: 'host' } & ParkedHost) | ({ kind: 'folder' } & ParkedFolder) | ({ kind: 'vaultEntry' } & ParkedEntry) | ({ kind: 'fingerprint' } & ParkedFingerprint) }
   keychain_delete_token: { args: { userId: string }; answer: null }
   keychain_has_token: { args: { userId: string }; answer: boolean }
+  km_accept_team_invite: { args: { input: AcceptTeamInviteInput }; answer: AcceptTeamInviteResult }
   km_bound_recovery_proof_public_key: { args: { userId: string }; answer: BoundRecoveryProofKey }
+  km_create_team_invite_blob: { args: { input: CreateInviteBlobInput }; answer: InviteBlob }
   km_create_vault_entry: { args: { payloadJson: string; entryId: string; expectedUserId: string; personalWorkspaceId?: string | null }; answer: SealedFields }
   km_generate_recovery_key: { args: { current?: CurrentSecretProof | null; setupFlowId?: string | null }; answer: RecoveryKeyResult }
   km_generate_signing_keypair: { args: {}; answer: SigningKeyPair }
@@ -56,13 +98,25 @@ export interface Commands {
   km_get_dek_version: { args: {}; answer: number }
   km_get_user_id: { args: {}; answer: string }
   km_is_logged_in: { args: {}; answer: boolean }
+  km_kt_adopt_audited: { args: { userId: string; token: string }; answer: number | null }
+  km_kt_audit_progress: { args: { userId: string }; answer: KtAuditProgress | null }
+  km_kt_log_pinned: { args: { userId: string }; answer: boolean }
+  km_kt_pin_self_hosted: { args: { userId: string; announced?: unknown | null }; answer: 'notSelfHosted' | 'off' | 'pinned' | 'same' | 'kept' }
+  km_kt_promise_audit: { args: { userId: string; person: string; answer?: unknown | null }; answer: (({ outcome: 'notChecked' } & AuditNotChecked) | ({ outcome: 'kept' } & PromiseKept) | ({ outcome: 'waiting' } & PromiseWaiting) | ({ outcome: 'broken' } & PromiseBroken))[] }
+  km_kt_promises: { args: { userId: string }; answer: KtPromiseQuery[] }
+  km_kt_self_audit: { args: { userId: string; encryptedX25519PrivateKey: string; x25519PrivateKeyNonce: string; answer?: unknown | null }; answer: ({ outcome: 'notChecked' } & AuditNotChecked) | ({ outcome: 'clean' } & SelfAuditClean) | ({ outcome: 'foreign' } & SelfAuditForeign) | ({ outcome: 'unproven' } & SelfAuditUnproven) | ({ outcome: 'deferred' } & SelfAuditDeferred) }
+  km_kt_self_audit_from: { args: { userId: string }; answer: number | null }
+  km_local_vault_authorize_upgrade: { args: { userId: string; flowId: string; password?: string | null }; answer: null }
   km_local_vault_change_password: { args: { input: LocalVaultChangePasswordInput }; answer: null }
   km_local_vault_confirm_recovery: { args: { userId: string }; answer: null }
   km_local_vault_create: { args: { input: LocalVaultCreateInput }; answer: LocalVaultCreated }
+  km_local_vault_finish_upgrade: { args: { userId: string }; answer: null }
   km_local_vault_new_recovery_key: { args: { userId: string; password?: string | null }; answer: string }
+  km_local_vault_prepare_upgrade: { args: { userId: string; flowId: string; dekVersion: number }; answer: LocalVaultUpgrade }
   km_local_vault_recover: { args: { input: LocalVaultRecoverInput }; answer: null }
   km_local_vault_rename: { args: { userId: string; displayName?: string | null }; answer: null }
   km_local_vault_restore_session: { args: { userId: string }; answer: LocalVaultRestoreResult }
+  km_local_vault_server_matches: { args: { userId: string; flowId: string; encryptedDek: string; dekNonce: string; dekVersion: number }; answer: boolean }
   km_local_vault_unlock: { args: { input: LocalVaultUnlockInput }; answer: null }
   km_login_with_export_key: { args: { exportKey: string; encryptionData: UserEncryptionData; userId: string }; answer: null }
   km_login_with_pending_export_key: { args: { flowId: string; encryptionData: UserEncryptionData; userId: string }; answer: null }
@@ -71,6 +125,11 @@ export interface Commands {
   km_recovery_proof_public_key: { args: { userId: string }; answer: string }
   km_rewrap_dek_with_export_key: { args: { newExportKey: string; current: CurrentSecretProof }; answer: EncryptionSetupResult }
   km_rewrap_dek_with_pending_export_key: { args: { flowId: string; userId: string; dekVersion: number }; answer: EncryptionSetupResult }
+  km_safety_adopt_marks: { args: { userId: string; marks: SafetyMarkArgument[] }; answer: number }
+  km_safety_marks: { args: { userId: string }; answer: SafetyMark[] }
+  km_safety_number_clear: { args: { userId: string; person: string }; answer: null }
+  km_safety_number_verify: { args: { userId: string; person: SafetyNumberRequest; safetyNumber: string }; answer: ({ state: 'ready' } & SafetyNumberReady) | ({ state: 'noList' } & SafetyNumberNoList) | ({ state: 'refused' } & SafetyNumberRefused) }
+  km_safety_numbers: { args: { userId: string; people: SafetyNumberRequest[] }; answer: (({ state: 'ready' } & SafetyNumberReady) | ({ state: 'noList' } & SafetyNumberNoList) | ({ state: 'refused' } & SafetyNumberRefused))[] }
   km_set_signing_key: { args: { encryptedSigningKey: string; signingKeyNonce: string; signingPublicKey?: string | null }; answer: null }
   km_setup_encryption_with_pending_export_key: { args: { flowId: string; userId: string; dekVersion: number }; answer: EncryptionSetupResult }
   km_sign_entry: { args: { entryId: string; userId: string; cekVersion: string; encryptedCek: string; cekNonce: string; encryptedPayload: string; payloadNonce: string; payloadAad: string }; answer: string }
@@ -93,6 +152,7 @@ export interface Commands {
   local_rename: { args: { oldPath: string; newPath: string }; answer: null }
   local_vault_list: { args: {}; answer: LocalVaultSummary[] }
   local_write_text_file: { args: { path: string; content: string; secret?: boolean | null }; answer: null }
+  open_file_editor_window: { args: { windowId: string; sourceX?: number | null; sourceY?: number | null; sourceWidth?: number | null; sourceHeight?: number | null; backgroundColor?: string | null }; answer: null }
   pending_export_key_clear: { args: { flowId: string }; answer: null }
   pending_export_key_clear_all: { args: {}; answer: null }
   pending_export_key_clear_all_except: { args: { flowId: string }; answer: null }
@@ -100,6 +160,7 @@ export interface Commands {
   sek_clear_session: { args: { userId: string }; answer: null }
   sek_disable_auto_unlock: { args: { userId: string }; answer: null }
   sek_store_session: { args: { userId: string }; answer: SekSessionResult }
+  selfhosted_fetch: { args: { url: string; method: string; headers: Record<string, string>; body?: string | null; userId?: string | null; persistBodyToken?: boolean | null }; answer: ProxyResponse }
   session_close_pane: { args: { tabId: string }; answer: null }
   session_close_tab: { args: { tabId: string }; answer: null }
   session_close_window: { args: { windowId: string }; answer: null }
@@ -126,24 +187,32 @@ export interface Commands {
   session_split_pane: { args: { tabId: string; orientation: 'row' | 'column'; newFirst?: boolean | null; config: CreateTabConfig }; answer: Tab }
   session_update_tab: { args: { tabId: string; updates: TabUpdates }; answer: Tab }
   settings_decrypt: { args: { record: EncryptedSettingsRecord; expectedUserId: string }; answer: string }
+  sftp_archive_probe_capabilities: { args: { sessionId: string }; answer: SftpArchiveCapabilities }
   sftp_cancel_job: { args: { jobId: string }; answer: null }
   sftp_check_exists: { args: { sessionId: string; path: string }; answer: SftpFileEntry | null }
   sftp_chmod: { args: { sessionId: string; path: string; mode: number; listedUid?: number | null }; answer: null }
   sftp_clear_finished_jobs: { args: { sessionId: string }; answer: null }
   sftp_close_session: { args: { sessionId: string }; answer: null }
+  sftp_create_archive: { args: { sessionId: string; baseDir: string; sourceNames: string[]; outputName: string; format: string }; answer: null }
   sftp_create_file: { args: { sessionId: string; path: string }; answer: null }
   sftp_delete: { args: { sessionId: string; path: string }; answer: null }
+  sftp_disable_elevation: { args: { sessionId: string }; answer: SftpSessionInfo }
+  sftp_enable_elevation: { args: { sessionId: string; password?: string | null }; answer: ({ status: 'elevated' } & Elevated) | ({ status: 'passwordRequired' } & PasswordRequired) | ({ status: 'wrongPassword' } & WrongPassword) }
   sftp_enqueue_directory_download: { args: { sessionId: string; remotePath: string; localPath: string }; answer: TransferBatch }
   sftp_enqueue_directory_upload: { args: { sessionId: string; localPath: string; remotePath: string }; answer: TransferBatch }
   sftp_enqueue_download: { args: { sessionId: string; remotePath: string; localPath: string; parentBatchId?: string | null }; answer: string }
   sftp_enqueue_upload: { args: { sessionId: string; localPath: string; remotePath: string; parentBatchId?: string | null; conflictPolicy?: 'overwrite' | 'overwriteIfNewer' | 'skip' | 'rename' | 'ask' | null }; answer: string }
+  sftp_extract_archive: { args: { sessionId: string; archivePath: string; destinationDir: string }; answer: null }
   sftp_get_job_conflict: { args: { jobId: string }; answer: JobConflictPayload | null }
   sftp_get_session_state: { args: { sessionId: string }; answer: string }
+  sftp_list_archive_contents: { args: { sessionId: string; archivePath: string }; answer: ArchiveContentEntry[] }
   sftp_list_dir: { args: { sessionId: string; path: string }; answer: SftpDirListing }
+  sftp_list_file_watchers: { args: { sessionId: string }; answer: ActiveWatcher[] }
   sftp_list_jobs: { args: { sessionId: string }; answer: TransferJob[] }
   sftp_list_transfer_batches: { args: { sessionId: string }; answer: TransferBatch[] }
   sftp_mkdir: { args: { sessionId: string; path: string }; answer: null }
   sftp_open_session: { args: { input: SftpOpenSessionInput }; answer: SftpSessionInfo }
+  sftp_open_with_external: { args: { sessionId: string; remotePath: string; programPath: string }; answer: ActiveWatcher }
   sftp_pause_job: { args: { jobId: string }; answer: null }
   sftp_read_file: { args: { sessionId: string; path: string }; answer: string }
   sftp_rename: { args: { sessionId: string; from: string; to: string }; answer: null }
@@ -151,11 +220,25 @@ export interface Commands {
   sftp_resume_job: { args: { jobId: string }; answer: null }
   sftp_retry_job: { args: { jobId: string }; answer: null }
   sftp_set_current_directory: { args: { sessionId: string; path: string }; answer: null }
+  sftp_stop_file_watcher: { args: { watchId: string }; answer: null }
   sftp_write_file: { args: { sessionId: string; path: string; content: string }; answer: null }
+  sftp_write_watched_file: { args: { watchId: string; content: string }; answer: null }
+  share_load_entry: { args: { input: LoadSharedInput }; answer: SshHostMetadata | EntryMetadata }
+  share_note_list: { args: { input: NoteShareListInput }; answer: null }
+  share_open_received: { args: { input: OpenReceivedInput }; answer: OpenReceivedResult }
+  share_rewrap: { args: { input: RewrapInput }; answer: RewrapResult }
+  share_seal_for_recipient: { args: { input: SealForRecipientInput }; answer: SealForRecipientResult }
+  share_sign_list: { args: { input: SignShareListInput }; answer: SignedList }
+  show_detached_window: { args: { windowId: string }; answer: null }
+  show_main_window: { args: {}; answer: null }
+  spare_window_ready: { args: {}; answer: null }
   ssh_ack_output: { args: { sessionId: string; bytes: number }; answer: null }
   ssh_cancel_connection: { args: { connectionId: string }; answer: null }
   ssh_check_companion_certificate: { args: { keyFilePath: string }; answer: CompanionCertificate | null }
   ssh_clear_session_history: { args: { sessionId: string }; answer: null }
+  ssh_config_export: { args: { input: SshConfigExportInput }; answer: SshConfigExport }
+  ssh_config_scan: { args: { path?: string | null }; answer: SshConfigScan }
+  ssh_config_seal_key: { args: { input: SealKeyInput }; answer: SealedKey }
   ssh_confirm_fingerprint: { args: { connectionId: string; accept: boolean; hostId?: string | null }; answer: null }
   ssh_connect_with_vault_entry: { args: { input: SshConnectInput }; answer: string }
   ssh_detect_key_format: { args: { content: string }; answer: 'open_ssh' | 'pem_rsa' | 'pem_dsa' | 'pem_ec' | 'pem_pkcs8' | 'ppk_v2' | 'ppk_v3' | null }
@@ -174,11 +257,46 @@ export interface Commands {
   ssh_validate_private_key: { args: { privateKey: string; passphrase?: string | null }; answer: SshKeyInfo }
   ssh_validate_public_key: { args: { publicKey: string }; answer: SshKeyInfo }
   system_os_label: { args: {}; answer: string }
+  tm_approve_directory_fill: { args: { teamId: string; expectedUserId: string }; answer: null }
+  tm_bind_team_write: { args: { teamId: string; encryptedCek: string; cekNonce: string; expectedUserId: string }; answer: TeamWriteBinding }
+  tm_create_vault_entry: { args: { teamId: string; payloadJson: string; entryId: string; expectedUserId: string }; answer: SealedFields }
+  tm_decrypt_pending_invite_team_name: { args: { input: DecryptPendingInviteInput }; answer: string }
+  tm_decrypt_team_payload: { args: { teamId: string; encryptedPayload: string; payloadNonce: string }; answer: string }
+  tm_encrypt_team_entry: { args: { teamId: string; payload: string; entryId: string; expectedUserId: string }; answer: SealedFields }
+  tm_encrypt_team_payload: { args: { teamId: string; name: string; createdAt: number; expectedUserId: string }; answer: TeamPayloadEncryptResult }
+  tm_forget_team_chain_pin: { args: { teamId: string; expectedUserId: string }; answer: null }
+  tm_generate_team_tek_passwordless: { args: { teamId: string; expectedUserId: string }; answer: TeamTekPasswordlessResult }
+  tm_get_loaded_teams: { args: {}; answer: string[] }
+  tm_get_team_status: { args: { teamId: string }; answer: TeamKeyStatus }
+  tm_is_team_loaded: { args: { teamId: string }; answer: boolean }
+  tm_load_team_and_get_name: { args: { teamId: string; encryptedTek: string; tekNonce: string; tekVersion: number; role: string; encryptedPayload: string; payloadNonce: string; keyChain: (TeamKeyLinkArgument | LinkStub)[] }; answer: string }
+  tm_load_team_key: { args: { teamId: string; encryptedTek: string; tekNonce: string; tekVersion: number; role: string; keyChain: (TeamKeyLinkArgument | LinkStub)[] }; answer: ChainVerification }
+  tm_pin_team_chain: { args: { teamId: string; keyChain: (TeamKeyLinkArgument | LinkStub)[]; expectedUserId: string }; answer: ChainVerification }
+  tm_retire_team_key: { args: { teamId: string; encryptedTek: string; tekNonce: string; tekVersion: number; keyChain: (TeamKeyLinkArgument | LinkStub)[] }; answer: boolean }
+  tm_rotate_team_tek: { args: { input: RotateTeamTekInput }; answer: RotateTeamTekResult }
+  tm_set_team_role: { args: { teamId: string; role: string }; answer: boolean }
+  tm_sign_own_chain_revoke: { args: { input: SignOwnChainRevokeInput }; answer: TeamKeyLink }
+  tm_sign_team_admin_link: { args: { input: SignTeamAdminLinkInput }; answer: TeamKeyLink }
+  tm_unload_all_team_keys: { args: {}; answer: null }
+  tm_unload_team_key: { args: { teamId: string }; answer: null }
   tunnel_confirm_close: { args: {}; answer: boolean }
   tunnel_list: { args: {}; answer: HostTunnels[] }
   tunnel_start: { args: { input: TunnelStartInput }; answer: StartOutcome }
   tunnel_stop: { args: { hostEntryId: string; forwardId: string }; answer: null }
   tunnel_stop_host: { args: { hostEntryId: string }; answer: null }
+  update_detached_window_position: { args: { windowId: string; x: number; y: number; tabOffsetX: number; tabOffsetY: number }; answer: null }
+  update_download_artifact: { args: { payload: DownloadUpdatePayload }; answer: DownloadedArtifact }
+  update_get_runtime_activity_snapshot: { args: {}; answer: UpdateRuntimeActivitySnapshot }
+  update_install_downloaded: { args: { payload: DownloadedInstallUpdatePayload }; answer: InstalledUpdate }
+  update_prune_downloaded_artifacts: { args: { keep?: string | null }; answer: string[] }
+  update_report_frontend_ready: { args: {}; answer: null }
+  update_verify_manifest_signature: { args: { message: string; signature: string; keyId: string }; answer: boolean }
+  vault_backup_auto_disable: { args: { expectedUserId: string }; answer: BackupStatus }
+  vault_backup_auto_enable: { args: { input: AutoBackupEnableInput }; answer: BackupStatus }
+  vault_backup_auto_run: { args: { input: AutoBackupRunInput }; answer: AutoBackupRunResult }
+  vault_backup_export: { args: { input: BackupExportInput }; answer: BackupExportResult }
+  vault_backup_import: { args: { input: BackupImportInput }; answer: BackupImportResult }
+  vault_backup_status: { args: { expectedUserId: string }; answer: BackupStatus }
   vm_clear_all: { args: {}; answer: null }
   vm_export_key_bundle: { args: { entryId: string }; answer: KeyBundleExport }
   vm_get_entry_data: { args: { entryId: string; includeSensitive: boolean }; answer: EntryData }
@@ -189,10 +307,30 @@ export interface Commands {
   vm_reencrypt_entry: { args: { input: ReencryptEntryInput }; answer: SealedFields }
   vm_unload_entry: { args: { entryId: string }; answer: null }
   vm_update_entry: { args: { input: UpdateEntryInput }; answer: SealedFields }
+  ws_proxy_close: { args: { id: number }; answer: null }
+  ws_proxy_open: { args: { url: string; userId?: string | null; onMessage: CommandChannel<({ type: 'open' } & Opened) | ({ type: 'message' } & Message) | ({ type: 'closed' } & Closed) | ({ type: 'error' } & Failed)> }; answer: number }
+  ws_proxy_send: { args: { id: number; data: string }; answer: null }
 }
 
 export interface Events {
+  'agents://approval-requested': ApprovalRequest
+  'agents://approval-resolved': ApprovalResolved
+  'agents://changed': AgentsChanged
+  'agents://confirm-route': HostQuestion
+  'agents://open-terminal': TerminalQuestion
+  'agents://prepare-host': HostQuestion
   'deep-link://new-url': string[]
+  'drag-end': DragEndPayload
+  'drag-ghost-enter': DragGhostEnterPayload
+  'drag-ghost-exit': DragGhostExitPayload
+  'drag-ghost-update': DragGhostUpdatePayload
+  'drag-pane-enter': DragPaneEnterPayload
+  'drag-pane-exit': DragPaneExitPayload
+  'drag-pane-update': DragPanePayload
+  'drag-source-empty': DragSourceEmptyPayload
+  'fido2-pin-required': PinQuestion
+  'fido2-touch-required': TouchRequest
+  [event: `fido2-touch-required-${string}`]: TouchRequest
   'session-active-tab-changed': ActiveTabChanged
   'session-panes-changed': PanesChanged
   'session-tab-closed': TabClosed
@@ -206,6 +344,9 @@ export interface Events {
   [event: `sftp-job-conflict-${string}`]: JobConflictPayload
   [event: `sftp-job-progress-${string}`]: JobProgressPayload
   [event: `sftp-job-status-${string}`]: JobStatusPayload
+  'sftp://file-watcher-changed': FileWatcherChangedPayload
+  'sftp://file-watcher-stopped': string
+  'spare-adopted': null
   [event: `ssh-data-${string}`]: Uint8Array
   [event: `ssh-disconnected-${string}`]: SessionEnd | null
   [event: `ssh-fingerprint-mismatch-${string}`]: HostKeyQuestion
@@ -217,6 +358,160 @@ export interface Events {
   'ssh-key-decrypt-start': KeyDecryption
   'ssh-session-log': SessionLogStatus
   'tunnels-changed': HostTunnels[]
+}
+
+export const mainWindowCommands: readonly (keyof Commands)[] = [
+  'accounts_record',
+  'accounts_remove',
+  'agents_acknowledge_hosts',
+  'agents_answer_approval',
+  'agents_answer_password',
+  'agents_bridge_answer',
+  'agents_clear_activity',
+  'agents_create_key',
+  'agents_get_state',
+  'agents_list_activity',
+  'agents_normalize_rule',
+  'agents_revoke_key',
+  'agents_set_enabled',
+  'agents_set_folder_grant',
+  'agents_set_host_blocked',
+  'agents_set_host_share',
+  'agents_set_port',
+  'agents_set_team_policy',
+  'agents_set_tree',
+  'agents_update_labels',
+  'cache_apply_full_sync_snapshot',
+  'cache_clear_active_user',
+  'cache_delete_offline_session',
+  'cache_delete_remembered_session',
+  'cache_load_offline_session',
+  'cache_load_remembered_session',
+  'cache_lookup_user_id_by_email',
+  'cache_set_active_user_pending',
+  'cache_set_active_user_verified',
+  'cache_store_local_user_state',
+  'cache_store_offline_session',
+  'cache_store_remembered_session',
+  'cache_try_restore_local_session',
+  'cache_try_restore_local_session_for_user',
+  'cache_wipe_local_data',
+  'device_attest',
+  'fido2_check_pin_required',
+  'fido2_generate_key',
+  'fido2_list_devices',
+  'fido2_verify_pin',
+  'fingerprint_clear_all',
+  'host_clear_all',
+  'inspect_parked_payload',
+  'keychain_delete_token',
+  'km_accept_team_invite',
+  'km_bound_recovery_proof_public_key',
+  'km_create_team_invite_blob',
+  'km_generate_recovery_key',
+  'km_generate_signing_keypair',
+  'km_generate_x25519_keypair',
+  'km_kt_adopt_audited',
+  'km_kt_audit_progress',
+  'km_kt_log_pinned',
+  'km_kt_pin_self_hosted',
+  'km_kt_promise_audit',
+  'km_kt_promises',
+  'km_kt_self_audit',
+  'km_kt_self_audit_from',
+  'km_local_vault_authorize_upgrade',
+  'km_local_vault_change_password',
+  'km_local_vault_confirm_recovery',
+  'km_local_vault_create',
+  'km_local_vault_finish_upgrade',
+  'km_local_vault_new_recovery_key',
+  'km_local_vault_prepare_upgrade',
+  'km_local_vault_recover',
+  'km_local_vault_rename',
+  'km_local_vault_restore_session',
+  'km_local_vault_server_matches',
+  'km_local_vault_unlock',
+  'km_login_with_export_key',
+  'km_login_with_pending_export_key',
+  'km_logout',
+  'km_recover_dek_into_pending',
+  'km_recovery_proof_public_key',
+  'km_rewrap_dek_with_export_key',
+  'km_rewrap_dek_with_pending_export_key',
+  'km_safety_adopt_marks',
+  'km_safety_marks',
+  'km_safety_number_clear',
+  'km_safety_number_verify',
+  'km_safety_numbers',
+  'km_set_signing_key',
+  'km_setup_encryption_with_pending_export_key',
+  'km_sign_recovery_proof',
+  'km_sign_recovery_proof_pending',
+  'km_signed_key_list',
+  'local_get_downloads_dir',
+  'local_write_text_file',
+  'pending_export_key_clear',
+  'pending_export_key_clear_all',
+  'pending_export_key_clear_all_except',
+  'pending_export_key_store',
+  'sek_clear_session',
+  'sek_disable_auto_unlock',
+  'sek_store_session',
+  'session_log_choose_folder',
+  'session_log_reset_folder',
+  'settings_decrypt',
+  'share_note_list',
+  'share_open_received',
+  'share_rewrap',
+  'share_seal_for_recipient',
+  'share_sign_list',
+  'ssh_config_export',
+  'ssh_config_scan',
+  'ssh_config_seal_key',
+  'ssh_import_key',
+  'ssh_session_logs_forbid',
+  'tm_approve_directory_fill',
+  'tm_forget_team_chain_pin',
+  'tm_generate_team_tek_passwordless',
+  'tm_pin_team_chain',
+  'tm_rotate_team_tek',
+  'tm_sign_own_chain_revoke',
+  'tm_sign_team_admin_link',
+  'tm_unload_all_team_keys',
+  'update_download_artifact',
+  'update_install_downloaded',
+  'update_verify_manifest_signature',
+  'vault_backup_auto_disable',
+  'vault_backup_auto_enable',
+  'vault_backup_auto_run',
+  'vault_backup_export',
+  'vault_backup_import',
+  'vault_backup_status',
+  'vm_clear_all',
+  'vm_export_key_bundle',
+  'vm_reencrypt_entry',
+]
+
+export interface AcceptTeamInviteInput {
+  inviteBlob: string
+  inviteBlobNonce: string
+  teamId: string
+  inviteeEncryptedPrivateKey: string
+  inviteePrivateKeyNonce: string
+  inviterPublicKey: string
+  keyChain: (TeamKeyLinkArgument | LinkStub)[]
+  inviterUserId?: string | null
+  anchor?: OwnKeyWrap | null
+  trustOnFirstUse?: boolean
+  inviterSignedKeyList?: SignedKeyList | null
+  inviterKeyTransparency?: KeyTransparencyLookup | null
+}
+
+export interface AcceptTeamInviteResult {
+  encryptedTek: string
+  tekNonce: string
+  tekVersion: number
+  verification: ChainVerification
 }
 
 export interface AccountEntry {
@@ -257,6 +552,74 @@ export interface ActiveTabChanged {
   version: number
 }
 
+export interface ActiveWatcher {
+  watchId: string
+  sessionId: string
+  remotePath: string
+  localPath: string
+  programPath: string
+}
+
+export interface ActivityEntry {
+  at: number
+  agentId: string
+  agentName: string
+  hostId: string
+  hostName: string
+  kind: 'command' | 'listDirectory' | 'readFile' | 'writeFile' | 'terminalOpen' | 'terminalInput' | 'terminalClose'
+  detail: string
+  truncated?: boolean
+  terminalId?: string
+  asRoot?: boolean
+  outcome: 'allowed' | 'approved' | 'denied' | 'refused' | 'failed'
+  exitCode?: number
+  message?: string
+}
+
+export interface AgentsChanged {
+}
+
+export interface AgentsSnapshot {
+  enabled: boolean
+  port: number
+  running: boolean
+  listenError?: string
+  keys: KeyInfo[]
+  hosts: Record<string, HostShare>
+  folders: Record<string, FolderGrant>
+  blockedHosts: string[]
+  resolved: Record<string, ResolvedInfo>
+  treeLoaded: boolean
+  terminals: TerminalInfo[]
+  approvals: ApprovalRequest[]
+  suggestedRules: string[]
+}
+
+export interface ApprovalRequest {
+  id: string
+  agentId: string
+  agentName: string
+  hostId: string
+  hostName: string
+  kind: 'command' | 'terminalInput' | 'writeFile' | 'sudoPassword'
+  detail: string
+  asRoot?: boolean
+  action?: 'command' | 'listDirectory' | 'readFile' | 'writeFile' | 'terminalOpen' | 'terminalInput' | 'terminalClose'
+  username?: string
+  wrongPassword?: boolean
+  preview?: string
+  size?: number
+  append?: boolean
+  rule?: string
+  reason?: 'filesNotShared'
+  createdAt: number
+  expiresAt: number
+}
+
+export interface ApprovalResolved {
+  id: string
+}
+
 export interface ArchiveContentEntry {
   path: string
   isDir: boolean
@@ -267,6 +630,101 @@ export interface Argon2Params {
   memoryKb: number
   iterations: number
   parallelism: number
+}
+
+export interface AuditNotChecked {
+}
+
+export interface AutoBackupEnableInput {
+  expectedUserId: string
+  account: ({ kind: 'cloud' } & CurrentSecretProof) | ({ kind: 'local' } & LocalPasswordProof)
+  password: string
+  folder?: string | null
+}
+
+export interface AutoBackupRunInput {
+  entries: BackupEntryInput[]
+  workspaces?: BackupWorkspaceInput[]
+  teams?: BackupTeamInput[]
+  hostOverrides?: BackupHostOverrideInput[]
+  fingerprintsOfHostsOnly?: boolean
+  expectedUserId: string
+}
+
+export interface AutoBackupRunResult {
+  written: boolean
+  fileName: string | null
+  lastBackupAt: number | null
+}
+
+export interface BackupEntryInput {
+  id: string
+  encryptedCek: string
+  cekNonce: string
+  encryptedPayload: string
+  payloadNonce: string
+  payloadAad: string
+  teamId?: string | null
+  personalWorkspaceId?: string | null
+  kind: string
+  favorite?: boolean
+  folder?: string | null
+  folderId?: string | null
+  sortOrder?: number | null
+  parentId?: string | null
+}
+
+export interface BackupExportInput {
+  entries: BackupEntryInput[]
+  workspaces?: BackupWorkspaceInput[]
+  teams?: BackupTeamInput[]
+  hostOverrides?: BackupHostOverrideInput[]
+  fingerprintsOfHostsOnly?: boolean
+  expectedUserId: string
+  account: ({ kind: 'cloud' } & CurrentSecretProof) | ({ kind: 'local' } & LocalPasswordProof)
+  password: string
+  complete?: boolean
+}
+
+export interface BackupExportResult {
+  contents: string
+  count: number
+}
+
+export interface BackupHostOverrideInput {
+  hostId: string
+  identityId: string
+}
+
+export interface BackupImportInput {
+  expectedUserId: string
+  path: string
+  password: string
+  personalWorkspaceId: string
+}
+
+export interface BackupImportResult {
+  exportedAt: number
+  entries: ImportedEntry[]
+  folders: ImportedFolder[]
+  fingerprints: ImportedFingerprint[]
+}
+
+export interface BackupStatus {
+  lastBackupAt: number | null
+  autoFolder: string | null
+  defaultFolder: string | null
+}
+
+export interface BackupTeamInput {
+  id: string
+  name: string
+  personalMinRole: string
+}
+
+export interface BackupWorkspaceInput {
+  id: string
+  name: string
 }
 
 export interface BoundRecoveryProofKey {
@@ -302,9 +760,38 @@ export interface CertificateValidation {
   isNotYetValid: boolean
 }
 
+export interface ChainMember {
+  userId: string
+  signingPublicKey: string
+  admin: boolean
+}
+
+export interface ChainVerification {
+  head: PinnedHead
+  tekVersion: number
+  keySignerUserId: string
+  firstUse: boolean
+}
+
+export interface Closed {
+  code: number
+  reason: string
+}
+
+export interface CoPath {
+  bitmap: string
+  siblings: string[]
+}
+
 export interface CompanionCertificate {
   content: string
   metadata: CertificateMetadata
+}
+
+export interface ConfigWarning {
+  file: string
+  line: number
+  message: string
 }
 
 export interface ConflictFileInfo {
@@ -319,6 +806,16 @@ export interface ConnectionLoss {
   message?: string
 }
 
+export interface CreateInviteBlobInput {
+  teamId: string
+  inviterEncryptedPrivateKey: string
+  inviterPrivateKeyNonce: string
+  inviteePublicKey: string
+  inviteeUserId: string
+  inviteeSignedKeyList?: SignedKeyList | null
+  inviteeKeyTransparency?: KeyTransparencyLookup | null
+}
+
 export interface CreateTabConfig {
   id?: string | null
   title: string
@@ -330,8 +827,52 @@ export interface CreateTabConfig {
   metadata: TabMetadataArgument
 }
 
+export interface CreatedKey {
+  key: KeyInfo
+  token: string
+}
+
 export interface CurrentSecretProof {
   exportKey: string
+}
+
+export interface DecryptPendingInviteInput {
+  inviteBlob: string
+  inviteBlobNonce: string
+  teamId: string
+  inviteeEncryptedPrivateKey: string
+  inviteePrivateKeyNonce: string
+  inviterPublicKey: string
+  keyChain: (TeamKeyLinkArgument | LinkStub)[]
+  inviterUserId?: string | null
+  encryptedPayload: string
+  payloadNonce: string
+}
+
+export interface DetachTabInput {
+  tabId: string
+  fromWindowId?: string | null
+  screenX: number
+  screenY: number
+  tabOffsetX: number
+  tabOffsetY: number
+  grabOffsetX: number
+  windowWidth: number
+  windowHeight: number
+  windowType?: string | null
+  allowMixedTabs: boolean
+  backgroundColor?: string | null
+}
+
+export interface DetachedWindowInput {
+  tabId: string
+  x: number
+  y: number
+  width: number
+  height: number
+  tabOffsetX: number
+  tabOffsetY: number
+  windowType?: string | null
 }
 
 export interface DetectedOs {
@@ -340,6 +881,90 @@ export interface DetectedOs {
   name?: string
   version?: string
   prettyName?: string
+}
+
+export interface DeviceAttestResult {
+  status: number
+  body: unknown
+}
+
+export interface DownloadUpdatePayload {
+  endpoint: string
+  expectedVersion: string
+  releaseId: string
+  expectedSha256: string
+}
+
+export interface DownloadedArtifact {
+  path: string
+  sizeBytes: number
+  sha256: string
+}
+
+export interface DownloadedInstallUpdatePayload {
+  endpoint: string
+  expectedVersion: string
+  expectedSha256: string
+  artifactPath: string
+}
+
+export interface DragEndPayload {
+  applied: boolean
+  dropTarget: DropTarget | null
+  cancelled: boolean
+}
+
+export interface DragGhostEnterPayload {
+  targetWindow: string
+  tabData: Tab
+  windowX: number
+  windowY: number
+  insertIndex: number | null
+  grabOffsetX: number
+}
+
+export interface DragGhostExitPayload {
+  targetWindow: string
+}
+
+export interface DragGhostUpdatePayload {
+  targetWindow: string
+  windowX: number
+  windowY: number
+  insertIndex: number | null
+}
+
+export interface DragPaneEnterPayload {
+  targetWindow: string
+  tabData: Tab
+  windowX: number
+  windowY: number
+}
+
+export interface DragPaneExitPayload {
+  dropped: boolean
+  tabId: string | null
+  targetWindow: string
+}
+
+export interface DragPanePayload {
+  targetWindow: string
+  windowX: number
+  windowY: number
+}
+
+export interface DragSourceEmptyPayload {
+  windowId: string
+}
+
+export interface DropTarget {
+  windowId: string | null
+  isOverTabBar: boolean
+  insertIndex: number | null
+}
+
+export interface Elevated {
+  session: SftpSessionInfo
 }
 
 export interface EncryptedFingerprintRecord {
@@ -444,9 +1069,53 @@ export interface EntryMetadata {
   icon?: string
 }
 
+export interface ExportHostRef {
+  id: string
+  folder?: string[]
+}
+
+export interface Failed {
+  message: string
+}
+
+export interface Fido2Device {
+  path: string
+  name: string
+  vendorId: number
+  productId: number
+  serial: string | null
+  supportsResidentKeys: boolean
+  supportsUserVerification: boolean
+  pinSet: boolean
+  firmwareVersion: string | null
+  aaguid: string | null
+}
+
 export interface Fido2DeviceInfo {
   name: string
   aaguid: string | null
+}
+
+export interface Fido2DeviceInfoCompact {
+  name: string
+  aaguid: string | null
+}
+
+export interface Fido2KeyGenOptions {
+  devicePath: string
+  keyType: string
+  applicationId?: string
+  resident?: boolean
+  verifyRequired?: boolean
+  comment?: string | null
+  pin?: string | null
+}
+
+export interface FileWatcherChangedPayload {
+  watchId: string
+  sessionId: string
+  localPath: string
+  remotePath: string
 }
 
 export interface FingerprintEncryptInput {
@@ -484,11 +1153,45 @@ export interface FingerprintInfo {
   history: unknown[]
 }
 
+export interface FolderGrant {
+  blocked: boolean
+  commands: 'ask' | 'allowlist' | 'full'
+  files: 'none' | 'read' | 'readWrite'
+  rules: string[]
+  filesAsRoot: boolean
+  label: FolderLabel
+}
+
+export interface FolderGrantInput {
+  blocked?: boolean
+  commands?: 'ask' | 'allowlist' | 'full'
+  files?: 'none' | 'read' | 'readWrite'
+  rules?: string[]
+  filesAsRoot?: boolean
+  label: FolderLabelArgument
+}
+
+export interface FolderLabel {
+  name: string
+  teamId?: string
+  teamName?: string
+}
+
+export interface FolderLabelArgument {
+  name: string
+  teamId?: string | null
+  teamName?: string | null
+}
+
 export interface FolderMetadata {
   id: string
   name: string
   createdAt: number
   icon?: string
+}
+
+export interface FolderSource {
+  folderId: string
 }
 
 export interface ForwardFailure {
@@ -580,6 +1283,18 @@ export interface FullSyncSnapshotTeamKey {
   inviteStatus?: string | null
 }
 
+export interface GeneratedFido2Key {
+  publicKey: string
+  keyHandle: string
+  fingerprint: string
+  keyType: string
+  applicationId: string
+  isResident: boolean
+  verifyRequired: boolean
+  pinEnforcedByKey: boolean
+  deviceInfo: Fido2DeviceInfoCompact
+}
+
 export interface HopPosition {
   index: number
   count: number
@@ -607,12 +1322,91 @@ export interface HostKeyTrusted {
   fingerprint: string
 }
 
+export interface HostLabel {
+  name: string
+  hostname: string
+  port: number
+  username?: string
+  teamId?: string
+  teamName?: string
+}
+
+export interface HostLabelArgument {
+  name: string
+  hostname: string
+  port: number
+  username?: string | null
+  teamId?: string | null
+  teamName?: string | null
+}
+
+export interface HostQuestion {
+  agentName: string
+  hostId: string
+  levels: Limits
+  requestId: string
+}
+
+export interface HostShare {
+  commands: 'ask' | 'allowlist' | 'full'
+  files: 'none' | 'read' | 'readWrite'
+  rules: string[]
+  filesAsRoot: boolean
+  label: HostLabel
+}
+
+export interface HostShareInput {
+  commands: 'ask' | 'allowlist' | 'full'
+  files: 'none' | 'read' | 'readWrite'
+  rules?: string[]
+  filesAsRoot?: boolean
+  label: HostLabelArgument
+}
+
+export interface HostSource {
+}
+
 export interface HostTunnels {
   hostId: string
   hostName: string
   state: 'connecting' | 'open' | 'reconnecting' | 'lost'
   error: string | null
   forwards: ForwardStatus[]
+}
+
+export interface ImportedEntry {
+  id: string
+  kind: string
+  favorite: boolean
+  folder: string | null
+  folderId: string | null
+  sortOrder: number | null
+  label: string
+  fromTeam: boolean
+  encryptedCek: string
+  cekNonce: string
+  encryptedPayload: string
+  payloadNonce: string
+  payloadAad: string
+}
+
+export interface ImportedFingerprint {
+  hostname: string
+  port: number
+  fingerprint: string
+  algorithm: string
+  hostName: string | null
+  username: string | null
+  hostKeyType: string | null
+  hostEntryId: string | null
+}
+
+export interface ImportedFolder {
+  id: string
+  name: string
+  parentId: string | null
+  favorite: boolean
+  sortOrder: number | null
 }
 
 export interface ImportedKey {
@@ -643,6 +1437,16 @@ export interface InspectedFolder {
 export interface InspectedHost {
   metadata: SshHostMetadata
   withheld: WithheldField[]
+}
+
+export interface InstalledUpdate {
+  version: string
+  currentVersion: string
+}
+
+export interface InviteBlob {
+  inviteBlob: string
+  inviteBlobNonce: string
 }
 
 export interface JobConflictPayload {
@@ -684,6 +1488,68 @@ export interface KeyDecryption {
   sessionId: string
 }
 
+export interface KeyInfo {
+  id: string
+  name: string
+  createdAt: number
+  lastUsedAt?: number
+}
+
+export interface KeyTransparencyLookup {
+  formatVersion: number
+  epoch: LookupEpoch
+  vrfProof: string
+  newest?: Revision | null
+  nextAbsence: CoPath
+  pending: boolean
+}
+
+export interface KtAuditProgress {
+  revision: number
+  token: string
+}
+
+export interface KtPromiseQuery {
+  person: string
+  fromRevision: number
+}
+
+export interface LeftOutHost {
+  name: string
+  reason: string
+}
+
+export interface Limits {
+  commands: 'ask' | 'allowlist' | 'full'
+  files: 'none' | 'read' | 'readWrite'
+  filesAsRoot: boolean
+}
+
+export interface LimitsArgument {
+  commands: 'ask' | 'allowlist' | 'full'
+  files: 'none' | 'read' | 'readWrite'
+  filesAsRoot?: boolean
+}
+
+export interface LinkStub {
+  seq: number
+  digest: string
+}
+
+export interface LoadSharedInput {
+  expectedUserId: string
+  ownerId: string
+  entryId: string
+  entryType: string
+  generation: number
+  encryptedCek: string
+  cekNonce: string
+  encryptedPayload: string
+  payloadNonce: string
+  payloadAad: string
+  personalWorkspaceId?: string | null
+}
+
 export interface LocalAccountSummary {
   userId: string
   hasOfflineSession: boolean
@@ -700,6 +1566,10 @@ export interface LocalFileEntry {
   modified?: number
   isHidden: boolean
   permissions?: string
+}
+
+export interface LocalPasswordProof {
+  password?: string | null
 }
 
 export interface LocalPathInfo {
@@ -770,10 +1640,80 @@ export interface LocalVaultUnlockInput {
   password?: string | null
 }
 
+export interface LocalVaultUpgrade {
+  encryption: EncryptionSetupResult
+  dekVersion: number
+  recoveryBlob: string
+  recoveryNonce: string
+  recoveryConfirmed: boolean
+  signingPublicKey: string
+  encryptedSigningKey: string
+  signingKeyNonce: string
+  recoveryProofPublicKey: string
+  recoveryProofKeySignature: string
+}
+
 export interface LogFolder {
   path: string
   custom: boolean
   private: boolean
+}
+
+export interface LookupEpoch {
+  id: number
+  rootHash: string
+  chainHash: string
+  issuanceTime: string
+  previousChainHash?: string | null
+  certificate?: string | null
+}
+
+export interface MatchBlock {
+  criteria: string
+  keywords: string[]
+  file: string
+  line: number
+}
+
+export interface Message {
+  data: string
+}
+
+export interface NoteShareListInput {
+  expectedUserId: string
+  list: SignedList
+}
+
+export interface OpenReceivedInput {
+  expectedUserId: string
+  ownerId: string
+  entryId: string
+  entryType: string
+  generation: number
+  wrappedCek: string
+  wrappedCekNonce: string
+  recipientEncryptedPrivateKey: string
+  recipientPrivateKeyNonce: string
+  ownerPublicKey: string
+  ownerSigningPublicKey: string
+  ownerSignedKeyList?: SignedKeyList | null
+  ownerKeyTransparency?: KeyTransparencyLookup | null
+  shareList: SignedList
+  entry: SignedEntryState
+}
+
+export interface OpenReceivedResult {
+  encryptedCek: string
+  cekNonce: string
+}
+
+export interface Opened {
+}
+
+export interface OwnKeyWrap {
+  encryptedTek: string
+  tekNonce: string
+  tekVersion: number
 }
 
 export interface PaneLayout {
@@ -817,6 +1757,42 @@ export interface ParkedHost {
   data: InspectedHost
 }
 
+export interface PasswordRequired {
+}
+
+export interface PatternBlock {
+  patterns: string[]
+  keywords: string[]
+  file: string
+  line: number
+}
+
+export interface PinQuestion {
+  sessionId: string
+  promptId: number
+  deviceName: string
+  retries: number | null
+}
+
+export interface PinStatus {
+  pinSet: boolean
+  pinRequired: boolean
+  retriesRemaining: number | null
+  pinLocked: boolean
+}
+
+export interface PinVerifyResult {
+  valid: boolean
+  retriesRemaining: number | null
+}
+
+export interface PinnedHead {
+  seq: number
+  hash: string
+  tekVersion: number | null
+  firstUse: boolean
+}
+
 export interface PlaceAtEdge {
   target: string
   side: 'left' | 'right' | 'top' | 'bottom'
@@ -829,6 +1805,24 @@ export interface PlaceBeside {
 
 export interface PlaceBySwap {
   target: string
+}
+
+export interface PromiseBroken {
+  since: number
+}
+
+export interface PromiseKept {
+  epochId: number
+  revision: number
+}
+
+export interface PromiseWaiting {
+}
+
+export interface ProxyResponse {
+  status: number
+  headers: Record<string, string>
+  body: string
 }
 
 export interface RecoveryKeyResult {
@@ -866,7 +1860,231 @@ export interface RememberedSessionRecord {
   createdAt: number
 }
 
+export interface ResolvedInfo {
+  source: ({ kind: 'host' } & HostSource) | ({ kind: 'folder' } & FolderSource)
+  provisional: boolean
+  active: boolean
+  effective: HostShare
+}
+
+export interface Revision {
+  revision: number
+  kind: number
+  value: string
+  minEpochId: number
+  coPath: CoPath
+}
+
+export interface RevokedMember {
+  userId: string
+}
+
+export interface RewrapInput {
+  expectedUserId: string
+  entryId: string
+  entryType: string
+  encryptedCek: string
+  cekNonce: string
+  ownerEncryptedPrivateKey: string
+  ownerPrivateKeyNonce: string
+  currentList: SignedList
+  liveInvitationIds: string[]
+  recipients: RewrapRecipient[]
+}
+
+export interface RewrapRecipient {
+  shareId: string
+  userId: string
+  publicKey: string
+  signedKeyList?: SignedKeyList | null
+  keyTransparency?: KeyTransparencyLookup | null
+}
+
+export interface RewrapResult {
+  expectedGeneration: number
+  wraps: RewrapWrap[]
+  shareList: SignedList
+}
+
+export interface RewrapWrap {
+  shareId: string
+  wrappedCek: string
+  wrappedCekNonce: string
+  recipientKeyHash: string
+}
+
+export interface RotateTeamTekEntryInput {
+  kind: string
+  id: string
+  encryptedCek: string
+  cekNonce: string
+  encryptedPayload?: string | null
+  payloadNonce?: string | null
+  payloadAad?: string | null
+}
+
+export interface RotateTeamTekInput {
+  teamId: string
+  entries: RotateTeamTekEntryInput[]
+  members: RotateTeamTekMemberInput[]
+  inviterEncryptedPrivateKey: string
+  inviterPrivateKeyNonce: string
+  expectedUserId: string
+  encryptedPayload: string
+  payloadNonce: string
+  keyChain: (TeamKeyLinkArgument | LinkStub)[]
+}
+
+export interface RotateTeamTekMemberInput {
+  userId: string
+  x25519PublicKey: string
+  signedKeyList?: SignedKeyList | null
+  keyTransparency?: KeyTransparencyLookup | null
+}
+
+export interface RotateTeamTekResult {
+  tekVersion: number
+  keyLink: TeamKeyLink
+  encryptedTek: string
+  tekNonce: string
+  encryptedPayload: string
+  payloadNonce: string
+  entries: RotatedEntry[]
+  members: RotatedMember[]
+}
+
+export interface RotatedEntry {
+  kind: string
+  id: string
+  encryptedCek: string
+  cekNonce: string
+  hostnameHash: string | null
+}
+
+export interface RotatedMember {
+  userId: string
+  inviteBlob: string
+  inviteBlobNonce: string
+}
+
+export interface SafetyMark {
+  person: string
+  signingKey: string | null
+  verified: boolean
+  updatedAt: number
+}
+
+export interface SafetyMarkArgument {
+  person: string
+  signingKey?: string | null
+  verified: boolean
+  updatedAt: number
+}
+
+export interface SafetyNumberNoList {
+  userId: string
+}
+
+export interface SafetyNumberReady {
+  userId: string
+  safetyNumber: string
+  signingKey: string
+  status: 'verified' | 'changed' | 'unverified'
+}
+
+export interface SafetyNumberRefused {
+  userId: string
+  reason: string
+}
+
+export interface SafetyNumberRequest {
+  userId: string
+  signedKeyList?: SignedKeyList | null
+  keyTransparency?: KeyTransparencyLookup | null
+}
+
+export interface ScannedHost {
+  alias: string
+  hostname: string
+  hostnameExplicit: boolean
+  user: string | null
+  userSource: 'config' | 'local' | 'none'
+  port: number
+  keyPath: string | null
+  keyIsDefault: boolean
+  unusedIdentityFiles: string[]
+  options: ScannedOption[]
+  file: string
+  line: number
+  warnings: string[]
+}
+
+export interface ScannedKey {
+  path: string
+  fileName: string
+  encrypted: boolean
+  format: 'open_ssh' | 'pem_rsa' | 'pem_dsa' | 'pem_ec' | 'pem_pkcs8' | 'ppk_v2' | 'ppk_v3'
+  keyType: 'ecdsa' | 'ed25519' | 'rsa' | 'sk-ecdsa' | 'sk-ed25519' | 'unknown' | null
+  fingerprint: string | null
+  comment: string | null
+}
+
+export interface ScannedOption {
+  key: string
+  keyword: string
+  value: string
+  origin: 'host' | 'pattern' | 'global'
+}
+
+export interface SealForRecipientInput {
+  expectedUserId: string
+  entryId: string
+  entryType: string
+  encryptedCek: string
+  cekNonce: string
+  ownerEncryptedPrivateKey: string
+  ownerPrivateKeyNonce: string
+  currentList: SignedList
+  liveInvitationIds: string[]
+  recipientUserId: string
+  invitationId: string
+  recipientEmail: string
+  recipientPublicKey: string
+  recipientSignedKeyList?: SignedKeyList | null
+  recipientKeyTransparency?: KeyTransparencyLookup | null
+}
+
+export interface SealForRecipientResult {
+  generation: number
+  wrappedCek: string
+  wrappedCekNonce: string
+  recipientKeyHash: string
+  shareList: SignedList
+}
+
+export interface SealKeyInput {
+  path: string
+  expectedUserId: string
+  label: string
+  teamId?: string | null
+  schemaVersion: number
+  passphrase?: string | null
+  personalWorkspaceId?: string | null
+}
+
 export interface SealedFields {
+  encryptedCek: string
+  cekNonce: string
+  encryptedPayload: string
+  payloadNonce: string
+  payloadAad: string
+}
+
+export interface SealedKey {
+  id: string
+  label: string
+  keyType: 'ecdsa' | 'ed25519' | 'rsa' | 'sk-ecdsa' | 'sk-ed25519' | 'unknown'
+  fingerprint: string
   encryptedCek: string
   cekNonce: string
   encryptedPayload: string
@@ -878,6 +2096,23 @@ export interface SekSessionResult {
   encryptedDekLocal: string
   sekNonce: string
   dekVersion: number
+}
+
+export interface SelfAuditClean {
+  epochId: number
+  newest: number | null
+}
+
+export interface SelfAuditDeferred {
+}
+
+export interface SelfAuditForeign {
+  epochId: number
+  revisions: number[]
+}
+
+export interface SelfAuditUnproven {
+  reason: string
 }
 
 export interface SessionEnd {
@@ -901,6 +2136,24 @@ export interface SessionState {
   windows: Record<string, Window>
   tabs: Record<string, Tab>
   version: number
+}
+
+export interface SftpArchiveCapabilities {
+  tar: boolean
+  gzip: boolean
+  bzip2: boolean
+  xz: boolean
+  zip: boolean
+  unzip: boolean
+  python3: boolean
+  python: boolean
+  canCreateZip: boolean
+  canExtractZip: boolean
+  canCreateTarGz: boolean
+  canExtractTar: boolean
+  canExtractTarGz: boolean
+  canExtractTarBz2: boolean
+  canExtractTarXz: boolean
 }
 
 export interface SftpDirListing {
@@ -937,8 +2190,45 @@ export interface SftpSessionInfo {
   elevatedVia?: 'sudo' | 'doas'
 }
 
+export interface SignOwnChainRevokeInput {
+  teamId: string
+  keyChain: (TeamKeyLinkArgument | LinkStub)[]
+  expectedUserId: string
+}
+
+export interface SignShareListInput {
+  expectedUserId: string
+  list: string
+  previous?: SignedList | null
+}
+
+export interface SignTeamAdminLinkInput {
+  teamId: string
+  keyChain: (TeamKeyLinkArgument | LinkStub)[]
+  change: ({ kind: 'grant' } & ChainMember) | ({ kind: 'revoke' } & RevokedMember)
+  expectedUserId: string
+  granteeSignedKeyList?: SignedKeyList | null
+  granteeKeyTransparency?: KeyTransparencyLookup | null
+}
+
+export interface SignedEntryState {
+  entryId: string
+  cekVersion: string
+  encryptedCek: string
+  cekNonce: string
+  encryptedPayload: string
+  payloadNonce: string
+  payloadAad: string
+  signature: string
+}
+
 export interface SignedKeyList {
   data: string
+  signature: string
+}
+
+export interface SignedList {
+  list: string
   signature: string
 }
 
@@ -946,6 +2236,13 @@ export interface SigningKeyPair {
   public_key: string
   encrypted_private_key: string
   private_key_nonce: string
+}
+
+export interface SkippedHost {
+  name: string
+  under: string
+  file: string
+  line: number
 }
 
 export interface SqlBatchStatement {
@@ -959,6 +2256,35 @@ export interface SqlResult {
   columns: string[]
   rowsAffected: number
   lastInsertRowid: number | null
+}
+
+export interface SshConfigExport {
+  text: string
+  suggestedFileName: string
+  hosts: number
+  outsideJumpHosts: number
+  leftOut: LeftOutHost[]
+  unreadable: number
+}
+
+export interface SshConfigExportInput {
+  expectedUserId: string
+  workspaceName: string
+  hosts: ExportHostRef[]
+}
+
+export interface SshConfigScan {
+  configPath: string
+  defaultPath: string
+  exists: boolean
+  files: string[]
+  localUser: string | null
+  hosts: ScannedHost[]
+  keys: ScannedKey[]
+  patternBlocks: PatternBlock[]
+  matchBlocks: MatchBlock[]
+  skippedHosts: SkippedHost[]
+  warnings: ConfigWarning[]
 }
 
 export interface SshConnectInput {
@@ -1115,6 +2441,79 @@ export interface TabUpdates {
   metadata?: TabMetadataArgument | null
 }
 
+export interface TeamAgentPolicy {
+  id: string
+  limits?: LimitsArgument | null
+}
+
+export interface TeamKeyLink {
+  seq: number
+  prevHash: string
+  tekVersion: number
+  tekCommitment: string
+  members: ChainMember[]
+  signerUserId: string
+  signature: string
+}
+
+export interface TeamKeyLinkArgument {
+  seq: number
+  prevHash: string
+  tekVersion: number
+  tekCommitment: string
+  members?: ChainMember[]
+  signerUserId: string
+  signature: string
+}
+
+export interface TeamKeyStatus {
+  teamId: string
+  isLoaded: boolean
+  tekVersion: number | null
+  role: 'owner' | 'admin' | 'maintainer' | 'viewer' | null
+}
+
+export interface TeamPayloadEncryptResult {
+  encryptedPayload: string
+  payloadNonce: string
+}
+
+export interface TeamTekPasswordlessResult {
+  encryptedTek: string
+  tekNonce: string
+  keyLink: TeamKeyLink
+}
+
+export interface TeamWriteBinding {
+  tekVersion: number
+  encryptedCek: string | null
+  cekNonce: string | null
+}
+
+export interface TerminalInfo {
+  terminalId: string
+  sessionId: string
+  hostId: string
+  hostName: string
+  agentId: string
+  agentName: string
+  takenOver: boolean
+}
+
+export interface TerminalQuestion {
+  agentName: string
+  hostId: string
+  levels: Limits
+  requestId: string
+  terminalId: string
+}
+
+export interface TouchRequest {
+  deviceName: string
+  message: string
+  sessionId: string
+}
+
 export interface TransferBatch {
   batchId: string
   sessionId: string
@@ -1143,6 +2542,22 @@ export interface TransferJob {
   currentFile?: string
 }
 
+export interface Tree {
+  hosts?: Record<string, TreeHost>
+  folders?: Record<string, TreeFolder>
+}
+
+export interface TreeFolder {
+  name: string
+  parentId?: string | null
+  teamId?: string | null
+}
+
+export interface TreeHost {
+  label: HostLabelArgument
+  folderId?: string | null
+}
+
 export interface TunnelStartInput {
   hostEntryId: string
   connectionId?: string | null
@@ -1168,6 +2583,14 @@ export interface UpdateEntryInput {
   rotateCek?: boolean
 }
 
+export interface UpdateRuntimeActivitySnapshot {
+  activeSshSessions: number
+  activeSftpSessions: number
+  activeSftpJobs: number
+  activeSftpWatchers: number
+  activeTunnels: number
+}
+
 export interface UserEncryptionData {
   encryptedDek: string
   dekNonce: string
@@ -1185,6 +2608,11 @@ export interface Window {
   activeTabId: string | null
   createdAt: number
   windowType: 'connection' | 'file-editor' | 'mixed'
+}
+
+export interface WindowAtPositionResult {
+  found: boolean
+  windowId: string | null
 }
 
 export interface WindowBounds {
@@ -1216,6 +2644,9 @@ export interface WithheldField {
   label: string
   reason: string
   length?: number
+}
+
+export interface WrongPassword {
 }
 
 export interface X25519KeyPair {

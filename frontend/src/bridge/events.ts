@@ -2,20 +2,9 @@ import { callCommand } from './commands'
 import type { Events as BackEndEvents } from './commands.gen'
 import { shell } from './shell'
 
-export interface PinQuestion {
-  sessionId: string
-  promptId: number
-  deviceName: string
-  retries: number | null
-}
+export type RecordType = 'host' | 'folder' | 'ssh-key' | 'identity' | 'fingerprint'
 
-export interface TouchRequest {
-  sessionId: string
-  deviceName: string
-  message: string
-}
-
-/** Events of the shell and of security keys, and those that windows send each other. */
+/** Events of the shell, and those that windows send each other. */
 interface Events extends BackEndEvents {
   'window-resized': { width: number; height: number }
   'window-moved': { x: number; y: number }
@@ -26,11 +15,25 @@ interface Events extends BackEndEvents {
   'window-drag-leave': null
   'download-finished': { name: string; path: string }
   'download-failed': { name: string; error: string }
-  'fido2-pin-required': PinQuestion
-  'fido2-touch-required': TouchRequest
   'store-changed': { store: string; key: string; value: unknown; exists: boolean }
   'settings-shortcuts-changed': null
-  'sftp://file-saved': { sessionId: string; remotePath: string; originTabId: string }
+  'sftp://file-saved': { sessionId: string; remotePath: string; originTabId: string | null }
+  /** For the back end: another page shows the session from now on. */
+  'sftp://file-session-taken-over': string
+  /** `label` is the window that wrote them, and has them already. */
+  'records-changed': { type: RecordType; ids: readonly string[]; label?: string }
+  'sync://queue-recount-request': null
+  'teams-changed': null
+  'main-window:reload-teams': null
+  'main-window:adopt-rotated-team-key': { teamId: string }
+  'sftp://download-wanted': { sessionId: string; remotePath: string }
+  'tab-state-wanted': { tabId: string; label: string }
+  'tab-state': { tabId: string; state: unknown }
+  'tab-state-taken': { tabId: string }
+  /** It is repeated, with the same id, until the window has closed or was kept. */
+  'window-close-wanted': { wishId: string }
+  /** Closing it was cancelled. The back end hears it too, and forgets that quitting was confirmed. */
+  'window-kept': { windowId: string | null }
   'main-window:show-hosts': null
   'main-window:open-settings': { section: string | null }
 }

@@ -1,5 +1,6 @@
+import { callCommand } from './commands'
+import { mainWindowCommands, type Commands } from './commands.gen'
 import { emitEventTo } from './events'
-import { shell } from './shell'
 
 export const mainWindow = 'main'
 
@@ -8,10 +9,13 @@ export function isMainWindow(): boolean {
   return (window.__VELITH_SHELL__?.label ?? mainWindow) === mainWindow
 }
 
+/** An action that needs a command which this window may not call isn't offered here. */
+export const mayCall = (command: keyof Commands) => isMainWindow() || !mainWindowCommands.includes(command)
+
 /** Brings the main window forward, also when it was closed. */
 export async function showMainWindow() {
   try {
-    await shell().call('show_main_window')
+    await callCommand('show_main_window')
   } catch (failure) {
     console.warn('[MainWindow] Not shown:', failure)
   }

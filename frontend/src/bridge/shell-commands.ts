@@ -34,6 +34,8 @@ export interface ShellCommands {
   'plugin:window|minimize': { args: WindowLabel; answer: null }
   'plugin:window|toggle_maximize': { args: WindowLabel; answer: null }
   'plugin:window|is_fullscreen': { args: WindowLabel; answer: boolean }
+  'plugin:window|is_maximized': { args: WindowLabel; answer: boolean }
+  'plugin:window|start_dragging': { args: None; answer: null }
   'plugin:window|outer_position': { args: WindowLabel; answer: { x: number; y: number } }
   'plugin:window|outer_size': { args: WindowLabel; answer: { width: number; height: number } }
   'plugin:window|scale_factor': { args: WindowLabel; answer: number }
@@ -60,6 +62,15 @@ export interface ShellCommands {
   'plugin:opener|open_url': { args: { url: string; with?: string }; answer: null }
   'plugin:opener|reveal_item_in_dir': { args: { path: string }; answer: null }
 
+  'plugin:http|fetch': { args: { method: string; url: string; headers: [string, string][] }; answer: number }
+  'plugin:http|fetch_send': { args: { request: number }; answer: { status: number } }
+  /** A piece in Base64; null at the end. */
+  'plugin:http|fetch_read_body': { args: { request: number }; answer: string | null }
+  'plugin:http|fetch_cancel': { args: { request: number }; answer: null }
+
+  'plugin:app|version': { args: None; answer: string }
+  'plugin:app|bundle_type': { args: None; answer: 'program' | 'system' | null }
+  'plugin:process|restart': { args: None; answer: null }
   'plugin:process|exit': { args: { code?: number }; answer: null }
   'plugin:deep-link|get_current': { args: None; answer: string[] | null }
   'plugin:log|log': { args: { level: number; message: string; location?: string }; answer: null }

@@ -1,5 +1,5 @@
 import type { LucideIcon } from 'lucide-react'
-import type { ComponentProps, MouseEvent } from 'react'
+import type { ComponentProps, MouseEvent, ReactNode } from 'react'
 
 import { classes } from './classes'
 import { Spinner } from './spinner'
@@ -63,6 +63,7 @@ export function Button({
 /** Its name shows as a tooltip and is what a screen reader says. */
 export function IconButton({
   label,
+  detail,
   shortcut,
   variant = 'ghost',
   icon: Icon,
@@ -70,9 +71,9 @@ export function IconButton({
   className,
   ...rest
 }: Omit<ComponentProps<'button'>, 'children'> &
-  Look & { label: string; shortcut?: string; icon: LucideIcon }) {
+  Look & { label: string; detail?: ReactNode; shortcut?: string; icon: LucideIcon }) {
   return (
-    <Tooltip text={label} shortcut={shortcut}>
+    <Tooltip text={detail ? <Explained text={label}>{detail}</Explained> : label} shortcut={shortcut}>
       <button
         type="button"
         {...rest}
@@ -85,3 +86,10 @@ export function IconButton({
     </Tooltip>
   )
 }
+
+const Explained = ({ text, children }: { text: string; children: ReactNode }) => (
+  <div>
+    <p className="font-medium">{text}</p>
+    <p className="text-muted-foreground">{children}</p>
+  </div>
+)

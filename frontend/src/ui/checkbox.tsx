@@ -2,6 +2,26 @@ import { Check, Minus } from 'lucide-react'
 import { Checkbox as Primitive } from 'radix-ui'
 import type { ReactNode } from 'react'
 
+import { classes } from './classes'
+
+const boxLook =
+  'grid size-4 shrink-0 place-items-center rounded-[4px] border border-muted-foreground bg-muted data-disabled:opacity-50 data-[state=checked]:border-primary data-[state=checked]:bg-primary data-[state=checked]:text-primary-foreground'
+
+/** Only the look of a checkbox, for rows whose list takes the keys. */
+export const CheckMark = ({ checked, disabled }: { checked: boolean; disabled: boolean }) => (
+  <span
+    data-state={checked ? 'checked' : 'unchecked'}
+    data-disabled={disabled || undefined}
+    className={boxLook}
+  >
+    {checked && <Check size={12} strokeWidth={3} aria-hidden />}
+  </span>
+)
+
+/** Enter sends a form from its other fields too. */
+const sendForm = ({ form }: HTMLButtonElement) =>
+  form?.querySelector<HTMLButtonElement>('button[type=submit]')?.click()
+
 export function Checkbox({
   checked,
   onChange,
@@ -20,7 +40,8 @@ export function Checkbox({
         checked={checked}
         onCheckedChange={checked => onChange(checked === true)}
         disabled={disabled}
-        className="mt-0.5 grid size-4 shrink-0 place-items-center rounded-[4px] border border-muted-foreground bg-muted disabled:opacity-50 data-[state=checked]:border-primary data-[state=checked]:bg-primary data-[state=checked]:text-primary-foreground"
+        onKeyDown={event => event.key === 'Enter' && sendForm(event.currentTarget)}
+        className={classes('mt-0.5', boxLook)}
       >
         <Primitive.Indicator>
           <Mark size={12} strokeWidth={3} aria-hidden />

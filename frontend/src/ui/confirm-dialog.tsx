@@ -2,13 +2,14 @@ import type { ReactNode } from 'react'
 
 import { Button } from './button'
 import { Dialog } from './dialog'
-import { useSubmission } from './use-submission'
+import { useDialogState } from './use-dialog-state'
 
 /** Asks before something that can't be taken back. The answer that changes nothing has the focus. */
 export function ConfirmDialog({
   title,
   description,
   action,
+  cancel = 'Cancel',
   onConfirm,
   onClose,
 }: {
@@ -16,10 +17,11 @@ export function ConfirmDialog({
   description: ReactNode
   /** What the button says that does it. */
   action: string
+  cancel?: string
   onConfirm: () => Promise<unknown>
   onClose: () => void
 }) {
-  const { busy, error, submit } = useSubmission(onClose)
+  const { saving, error, handleSubmit } = useDialogState({ isOpen: true, onDone: onClose })
   return (
     <Dialog
       open
@@ -31,9 +33,9 @@ export function ConfirmDialog({
       buttons={
         <>
           <Button onClick={onClose} autoFocus>
-            Cancel
+            {cancel}
           </Button>
-          <Button variant="destructive" busy={busy} onClick={() => submit(onConfirm)}>
+          <Button variant="destructive" busy={saving} onClick={() => handleSubmit(onConfirm)}>
             {action}
           </Button>
         </>

@@ -106,7 +106,9 @@ export function Dialog({
         <DialogClose />
       </header>
       <Body className="flex min-h-0 flex-col" {...(onSubmit ? { onSubmit: submit, noValidate: true } : {})}>
-        <div className="flex min-h-0 flex-col gap-4 overflow-y-auto px-6 py-3 empty:py-1">{children}</div>
+        <div className="flex min-h-0 scroll-py-3 flex-col gap-4 overflow-y-auto px-6 py-3 empty:py-1">
+          {children}
+        </div>
         <footer className="flex flex-col gap-3 px-6 pt-2 pb-5">
           <ErrorLine>{error}</ErrorLine>
           {buttons && <div className="flex justify-end gap-2">{buttons}</div>}

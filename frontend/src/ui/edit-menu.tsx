@@ -1,9 +1,11 @@
 import { ClipboardPaste, Copy, Scissors, TextSelect } from 'lucide-react'
 import { useEffect, useRef, useState, type ReactNode } from 'react'
+import { flushSync } from 'react-dom'
 
 import { callCommand, usePlatform } from '@/bridge'
 
 import { findEditTarget, type EditTarget } from './edit-target'
+import { isFocusLost } from './focus'
 import { ContextMenu, type MenuEntries } from './menu'
 import { reportFailure } from './notices'
 
@@ -72,12 +74,31 @@ function entriesFor(target: EditTarget): MenuEntries {
   ]
 }
 
+interface OpenMenu {
+  target: EditTarget
+  entries: MenuEntries
+}
+
+let open: OpenMenu | undefined
+
+/** The menu takes the focus only for a while: its field has not been left. */
+export const hasEditMenu = (field: HTMLElement) => field === open?.target.element
+
+/** Unless somebody has clicked elsewhere meanwhile: then it was left after all, and hears of it now. */
+function returnFocusTo({ element }: EditTarget) {
+  if (isFocusLost()) element.focus()
+  else if (!element.contains(document.activeElement))
+    element.dispatchEvent(new FocusEvent('focusout', { bubbles: true }))
+}
+
 let openAt: (event: MouseEvent) => void = () => {}
 
 /** The menu of every text field. The web view's own never opens. */
 export function EditMenu() {
   const anchor = useRef<HTMLSpanElement>(null)
-  const [target, setTarget] = useState<EditTarget>()
+  const openings = useRef(0)
+  // An editor has one target for good, so the entries are made anew at each opening.
+  const [menu, setMenu] = useState<OpenMenu>()
 
   useEffect(() => {
     openAt = event => {
@@ -85,18 +106,31 @@ export function EditMenu() {
       const target = findEditTarget(event.target)
       if (!target) return
       event.preventDefault()
-      setTarget(target)
+      const last = open
+      open = { target, entries: entriesFor(target) }
+      ++openings.current
+      flushSync(() => setMenu(open))
+      if (last && !hasEditMenu(last.target.element)) returnFocusTo(last.target)
       const { clientX, clientY, screenX, screenY } = event
       const place = { clientX, clientY, screenX, screenY, button: 2, bubbles: true, cancelable: true }
       anchor.current.dispatchEvent(new MouseEvent('contextmenu', place))
     }
-    const open = (event: MouseEvent) => openAt(event)
-    document.addEventListener('contextmenu', open)
-    return () => document.removeEventListener('contextmenu', open)
+    const hear = (event: MouseEvent) => openAt(event)
+    document.addEventListener('contextmenu', hear)
+    return () => document.removeEventListener('contextmenu', hear)
   }, [])
 
   return (
-    <ContextMenu entries={target ? entriesFor(target) : []} onClosed={() => target?.element.focus()}>
+    <ContextMenu
+      // Each opening has a menu of its own: the last one may still be closing.
+      key={openings.current}
+      entries={menu?.entries ?? []}
+      onClosed={() => {
+        if (!menu || menu !== open) return
+        open = undefined
+        returnFocusTo(menu.target)
+      }}
+    >
       <span ref={anchor} data-edit-menu="off" className="pointer-events-none fixed top-0 left-0 size-0" />
     </ContextMenu>
   )

@@ -7,7 +7,7 @@ export function ErrorLine({ id, children }: { id?: string; children?: ReactNode 
   return (
     <p id={id} role="alert" className="flex items-start gap-2 text-sm wrap-anywhere select-text">
       <CircleAlert size={14} className="mt-[3px] shrink-0 text-destructive-mark" aria-hidden />
-      <span>{children}</span>
+      <span className="whitespace-pre-line">{children}</span>
     </p>
   )
 }

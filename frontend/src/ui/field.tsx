@@ -3,6 +3,7 @@ import { createContext, useContext, useId, useState, type ComponentProps, type R
 
 import { IconButton } from './button'
 import { classes } from './classes'
+import { hasEditMenu } from './edit-menu'
 import { ErrorLine } from './error-line'
 import { reportFailure } from './notices'
 
@@ -91,7 +92,7 @@ function useParts({ hint, error, faultId, children }: Omit<FieldProps, 'label'>)
 export const controlLook =
   'w-full min-w-0 rounded-md border border-input bg-muted placeholder:font-light placeholder:text-muted-foreground aria-invalid:border-destructive disabled:opacity-50'
 
-export function TextInput({ className, ...rest }: ComponentProps<'input'>) {
+export function TextInput({ className, onBlur, ...rest }: ComponentProps<'input'>) {
   return (
     <input
       autoComplete="off"
@@ -100,6 +101,7 @@ export function TextInput({ className, ...rest }: ComponentProps<'input'>) {
       spellCheck={false}
       {...useField()}
       {...rest}
+      onBlur={event => hasEditMenu(event.target) || onBlur?.(event)}
       className={classes(controlLook, 'h-8 px-2', className)}
     />
   )

@@ -1,8 +1,11 @@
 /** Marks where the keys of a page go while nothing else has asked for them. The last one in sight counts, and speaks for those in it. */
 export const focusHome = { 'data-focus-home': true }
 
-export const isDialogOpen = () =>
-  document.querySelector('[role=dialog][data-open], [role=alertdialog][data-open]') !== null
+const openDialogs = () => [
+  ...document.querySelectorAll<HTMLElement>('[role=dialog][data-open], [role=alertdialog][data-open]'),
+]
+
+export const isDialogOpen = () => openDialogs().length > 0
 
 export function focusPage() {
   if (isDialogOpen()) return
@@ -23,5 +26,7 @@ export function focusOwner(): HTMLElement | null {
 /** After something on top has closed, unless what it did has given the focus a place already. */
 export function returnFocus(owner: HTMLElement | null) {
   if (isFocusLost()) owner?.focus()
+  // What opened it may have gone: then its own dialog, if any, keeps the keyboard.
+  if (isFocusLost()) openDialogs().at(-1)?.focus()
   if (isFocusLost()) focusPage()
 }

@@ -5,7 +5,7 @@ import { Button } from './button'
 import { CutText } from './cut-text'
 import { focusHome, focusPage, isFocusLost } from './focus'
 import type { MenuEntries } from './menu'
-import { RecordList } from './record-list'
+import { RecordList, type RowAction } from './record-list'
 import { SearchField } from './search-field'
 import type { Selection } from './use-selection'
 
@@ -22,6 +22,7 @@ interface Props<T> {
   selection: Selection<T>
   render: (item: T) => ReactNode
   menuOf: (item: T) => MenuEntries
+  actionsOf: (item: T) => readonly RowAction[]
   onOpen: (item: T) => void
   onEdit: (item: T) => void
   onDelete: () => void
@@ -115,6 +116,7 @@ export function ListPage<T extends { key: string }>(props: Props<T>) {
           onSelect={selection.select}
           onOpen={onOpen}
           menuOf={props.menuOf}
+          actionsOf={props.actionsOf}
           onKey={listKey}
           onDrag={props.onDrag}
         />
@@ -143,16 +145,23 @@ export const LastCell = ({ children }: { children: ReactNode }) => (
   </span>
 )
 
-/** A record that doesn't open. */
-export const UnreadableRow = ({ reason, onDelete }: { reason: string; onDelete: () => void }) => (
+/** A record that doesn't open. `onDelete` is missing for those who may not delete it. */
+export const UnreadableRow = ({ reason, onDelete }: { reason: string; onDelete?: () => void }) => (
   <div className={rowLook}>
     <CircleAlert size={16} className="text-destructive-mark" aria-hidden />
     <span className="truncate">Can't be read</span>
     <div className="col-[3/-1] flex items-center gap-3">
       <CutText className={`${quietLook} grow`}>{reason}</CutText>
-      <Button tabIndex={-1} className="h-6!" onMouseDown={event => event.preventDefault()} onClick={onDelete}>
-        Delete
-      </Button>
+      {onDelete && (
+        <Button
+          tabIndex={-1}
+          className="h-6!"
+          onMouseDown={event => event.preventDefault()}
+          onClick={onDelete}
+        >
+          Delete
+        </Button>
+      )}
     </div>
   </div>
 )

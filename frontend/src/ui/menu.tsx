@@ -15,6 +15,8 @@ export interface MenuItem {
   /** It can't be taken back. */
   danger?: boolean
   disabled?: boolean
+  /** A second line: why it is disabled. */
+  hint?: string
   onSelect?: () => void
   items?: MenuEntries
 }
@@ -34,7 +36,7 @@ function Entries({ kind, entries }: { kind: Kind; entries: MenuEntries }) {
       ) : (
         <Fragment key={`line ${i}`} />
       )
-    const { label, icon: Icon, shortcut, checked, danger, disabled, onSelect, items } = entry
+    const { label, icon: Icon, shortcut, checked, danger, disabled, hint, onSelect, items } = entry
     const content = (
       <>
         {Icon ? (
@@ -42,7 +44,10 @@ function Entries({ kind, entries }: { kind: Kind; entries: MenuEntries }) {
         ) : (
           checked !== undefined && <Check size={16} className={checked ? '' : 'invisible'} aria-hidden />
         )}
-        <span className="grow truncate pr-4">{label}</span>
+        <span className="grow truncate pr-4">
+          {label}
+          {hint && <span className="block truncate text-sm">{hint}</span>}
+        </span>
         {shortcut && <Keys text={shortcut} />}
       </>
     )
@@ -63,14 +68,22 @@ function Entries({ kind, entries }: { kind: Kind; entries: MenuEntries }) {
         </Menu.Sub>
       )
     return (
-      <Menu.Item key={i} disabled={disabled} onSelect={onSelect} className={itemLook}>
+      <Menu.Item
+        key={i}
+        disabled={disabled}
+        onSelect={onSelect}
+        className={classes(itemLook, hint && 'h-auto! py-1')}
+      >
         {content}
       </Menu.Item>
     )
   })
 }
 
-const menuLook = classes(surfaceLook, 'max-w-80 min-w-48 p-1')
+const menuLook = classes(
+  surfaceLook,
+  'max-h-(--radix-popper-available-height) max-w-80 min-w-48 overflow-y-auto p-1',
+)
 
 const instead = (action: (() => void) | undefined) => (event: Event) => {
   if (!action) return

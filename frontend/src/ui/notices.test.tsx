@@ -1,4 +1,4 @@
-import { act } from 'react'
+import { act, useState } from 'react'
 import { createRoot } from 'react-dom/client'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
@@ -70,4 +70,29 @@ test('a dialog submits once, keeps the fault, and ignores what comes after it wa
 
   await act(() => dialog.handleSubmit(async () => {}))
   expect(dialog.isOpen).toBe(false)
+})
+
+test('a form that ends after it was closed leaves the next one open', async () => {
+  let open!: (name: string) => void
+  let submit!: ReturnType<typeof useDialogState>['handleSubmit']
+  render(<Page />)
+  function Page() {
+    const [name, setName] = useState('first')
+    open = setName
+    return name && <Form key={name} name={name} onClose={() => setName('')} />
+  }
+  function Form({ name, onClose }: { name: string; onClose: () => void }) {
+    submit = useDialogState({ isOpen: true, onDone: onClose }).handleSubmit
+    return <form>{name}</form>
+  }
+  const form = () => document.querySelector('form')?.textContent
+
+  let end!: () => void
+  act(() => void submit(() => new Promise<void>(resolve => (end = resolve))))
+  act(() => open(''))
+  act(() => open('second'))
+  await act(async () => end())
+  expect(form()).toBe('second')
+  await act(() => submit(async () => {}))
+  expect(form()).toBeUndefined()
 })

@@ -53,12 +53,23 @@ export function ToastHost() {
       duration={5000}
       hotkey={[]}
       closeButton
-      style={{ '--width': `${noticeWidth}px`, zIndex: behindDialogs ? 40 : undefined } as React.CSSProperties}
+      style={
+        {
+          '--width': `${noticeWidth}px`,
+          zIndex: behindDialogs ? 40 : undefined,
+          transition,
+        } as React.CSSProperties
+      }
       icons={icons}
       toastOptions={{ unstyled: true, closeButtonAriaLabel: 'Dismiss', classNames: looks }}
     />
   )
 }
+
+const transition = [
+  ...['right', 'bottom', 'top'].map(side => `${side} var(--duration-panel) var(--ease-standard)`),
+  'transform 400ms',
+].join()
 
 const icons = {
   success: <CircleCheck size={16} className="text-success-mark" aria-hidden />,
@@ -71,11 +82,12 @@ const icons = {
 
 const looks = {
   toast:
-    'flex w-(--width) items-start gap-2 rounded-md border border-border bg-popover p-3 pr-9 font-brand text-base text-popover-foreground shadow-dialog',
+    // An open dialog takes the pointer from the whole page.
+    'pointer-events-auto flex w-(--width) items-start gap-2 rounded-md border border-border bg-popover p-3 pr-9 font-brand text-base text-popover-foreground shadow-dialog',
   icon: 'mt-0.5 shrink-0 empty:hidden',
   content: 'min-w-0 grow select-text wrap-anywhere',
   title: 'font-medium',
-  description: 'text-sm text-muted-foreground',
+  description: 'text-sm whitespace-pre-line text-muted-foreground',
   actionButton: 'h-6 shrink-0 rounded-sm bg-accent px-2 font-medium text-accent-foreground',
   closeButton:
     'absolute top-2 right-2 grid size-6 place-items-center rounded-sm hover:bg-accent hover:text-accent-foreground',

@@ -1,6 +1,16 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
-import { useEffect, useId, useRef, type KeyboardEvent, type MouseEvent, type ReactNode } from 'react'
+import { Ellipsis, type LucideIcon } from 'lucide-react'
+import {
+  useEffect,
+  useId,
+  useRef,
+  useState,
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+} from 'react'
 
+import { IconButton } from './button'
 import { classes } from './classes'
 import { focusHome } from './focus'
 import { ContextMenu, type MenuEntries } from './menu'
@@ -15,6 +25,13 @@ const optionLook = classes(
   '-outline-offset-2 group-focus-visible/list:data-active:outline-2 group-focus-visible/list:data-active:before:hidden',
 )
 
+/** One of the one or two things that are most often done with a row. */
+export interface RowAction {
+  label: string
+  icon: LucideIcon
+  onSelect: () => void
+}
+
 interface Props<T> {
   /** What a screen reader calls the list. */
   label: string
@@ -27,6 +44,8 @@ interface Props<T> {
   onSelect: (active: string | null, selected: ReadonlySet<string>) => void
   onOpen: (item: T) => void
   menuOf?: (item: T) => MenuEntries
+  /** With it the active row and the one under the pointer show these, and a button for their menu. */
+  actionsOf?: (item: T) => readonly RowAction[]
   /** Keys that the list itself has no use for. */
   onKey?: (event: KeyboardEvent, item: T | undefined) => void
   /** With it the selected rows can be dragged. */
@@ -40,6 +59,8 @@ interface Props<T> {
  */
 export function RecordList<T>(props: Props<T>) {
   const { label, items, keyOf, render, active, selected, onSelect, onOpen, menuOf, onKey, onDrag } = props
+  const { actionsOf } = props
+  const [hovered, setHovered] = useState<string>()
   const list = useRef<HTMLDivElement>(null)
   const anchor = useRef<string | null>(null)
   const id = useId()
@@ -86,10 +107,7 @@ export function RecordList<T>(props: Props<T>) {
 
   const openMenu = () => {
     const row = document.getElementById(`${id}-${at}`)
-    if (!row) return
-    const { left, bottom } = row.getBoundingClientRect()
-    const place = { clientX: left + 32, clientY: bottom, bubbles: true, cancelable: true }
-    row.dispatchEvent(new window.MouseEvent('contextmenu', place))
+    if (row) openMenuBelow(row, 32)
   }
 
   const keyDown = (event: KeyboardEvent) => {
@@ -130,6 +148,7 @@ export function RecordList<T>(props: Props<T>) {
       aria-activedescendant={at >= 0 ? `${id}-${at}` : undefined}
       tabIndex={0}
       onKeyDown={keyDown}
+      onMouseLeave={() => setHovered(undefined)}
       onFocus={event => {
         if (event.target === list.current && at < 0) go(0, false)
       }}
@@ -163,10 +182,14 @@ export function RecordList<T>(props: Props<T>) {
                 if (!event.shiftKey && !event.ctrlKey) go(index, false)
               }}
               onDoubleClick={() => onOpen(item)}
+              onMouseEnter={() => setHovered(name)}
               style={{ top: start }}
-              className={optionLook}
+              className={classes(optionLook, actionsOf && 'pr-24')}
             >
               {render(item)}
+              {actionsOf && (name === hovered || name === active) && (
+                <RowActions actions={actionsOf(item)} onPress={() => list.current?.focus()} />
+              )}
             </div>
           )
         })}
@@ -175,4 +198,43 @@ export function RecordList<T>(props: Props<T>) {
   )
   if (!menuOf) return view
   return <ContextMenu entries={items[at] ? menuOf(items[at]) : []}>{view}</ContextMenu>
+}
+
+function openMenuBelow(element: Element, indent = 0) {
+  const { left, bottom } = element.getBoundingClientRect()
+  const place = { clientX: left + indent, clientY: bottom, bubbles: true, cancelable: true }
+  element.dispatchEvent(new window.MouseEvent('contextmenu', place))
+}
+
+/** For the pointer only: the keyboard and screen readers find all of it in the row's menu. */
+function RowActions({ actions, onPress }: { actions: readonly RowAction[]; onPress: () => void }) {
+  const button = { tabIndex: -1, className: 'size-7! hover:bg-background/60!' }
+  return (
+    <div
+      aria-hidden
+      className="absolute inset-y-0 right-1.5 flex items-center gap-0.5"
+      onMouseDown={event => {
+        event.preventDefault()
+        onPress()
+      }}
+      onClick={event => event.stopPropagation()}
+      onDoubleClick={event => event.stopPropagation()}
+    >
+      {actions.map(({ label, icon, onSelect }) => (
+        <IconButton
+          key={label}
+          {...button}
+          label={label}
+          icon={icon}
+          onClick={event => event.detail < 2 && onSelect()}
+        />
+      ))}
+      <IconButton
+        {...button}
+        label="More actions"
+        icon={Ellipsis}
+        onClick={event => openMenuBelow(event.currentTarget)}
+      />
+    </div>
+  )
 }

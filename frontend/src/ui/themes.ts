@@ -22,7 +22,7 @@ interface Colours {
 const ansi = ['black', 'red', 'green', 'yellow', 'blue', 'magenta', 'cyan', 'white']
 
 /** The tokens that stand in each line of colours, in their order. */
-export const tokensOf: Record<keyof Colours, string[]> = {
+const tokensOf: Record<keyof Colours, string[]> = {
   surfaces: ['background', 'foreground', 'card', 'popover', 'muted'],
   accents: [
     'primary',
@@ -212,7 +212,7 @@ export const retiredThemes = {
 
 export type ThemeId = 'light' | 'dark' | 'system' | (typeof palettes)[number]['id']
 
-export const themeIds: readonly ThemeId[] = ['light', 'dark', ...palettes.map(({ id }) => id), 'system']
+const themeIds: readonly ThemeId[] = ['light', 'dark', ...palettes.map(({ id }) => id), 'system']
 
 /** The theme that a stored value means, if any. */
 export function parseTheme(value: unknown): ThemeId | undefined {

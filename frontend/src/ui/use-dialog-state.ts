@@ -1,6 +1,6 @@
-import { useMemo, useRef, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 
-import { errorText } from '@/bridge'
+import { AccountChangedError, errorText } from '@/bridge'
 
 interface DialogState<T> {
   isOpen: boolean
@@ -10,16 +10,30 @@ interface DialogState<T> {
   error: string
 }
 
+/** A form that its parent shows and hides, and that is therefore open for as long as it is mounted. */
+interface Mounted {
+  isOpen: true
+  /** Takes the form away once its action has succeeded; it is busy until then. Without it the form stays. */
+  onDone?: () => void
+}
+
 /** The state of a dialog that submits something. What arrives after it was closed is ignored. */
-export function useDialogState<T = void>() {
+export function useDialogState<T = void>(mounted?: Mounted) {
   const [state, setState] = useState<DialogState<T>>({
-    isOpen: false,
+    isOpen: mounted !== undefined,
     data: undefined,
     saving: false,
     error: '',
   })
-  const opening = useRef<object>(null)
+  const opening = useRef<object>(mounted ?? null)
   const submitted = useRef<object>(null)
+  const latest = useRef(mounted)
+  latest.current = mounted
+  const isShown = useRef(true)
+  useEffect(() => {
+    isShown.current = true
+    return () => void (isShown.current = false)
+  }, [])
 
   const operations = useMemo(() => {
     const change = (part: Partial<DialogState<T>>, during = opening.current) => {
@@ -28,6 +42,13 @@ export function useDialogState<T = void>() {
     const close = () => {
       change({ isOpen: false })
       opening.current = null
+    }
+    const succeed = () => {
+      // Its parent may show another dialog by now, which would go in its place.
+      if (!isShown.current) return
+      if (!latest.current) close()
+      else if (latest.current.onDone) latest.current.onDone()
+      else change({ saving: false })
     }
     return {
       open(data: T) {
@@ -48,9 +69,10 @@ export function useDialogState<T = void>() {
         change({ saving: true, error: '' })
         try {
           await action()
-          if (during === opening.current) close()
+          if (during === opening.current) succeed()
         } catch (failure) {
-          change({ saving: false, error: errorText(failure) }, during)
+          const error = failure instanceof AccountChangedError ? '' : errorText(failure)
+          change({ saving: false, error }, during)
         } finally {
           if (submitted.current === during) submitted.current = null
         }

@@ -8,3 +8,5 @@ export function listed(names: readonly string[], most = 6): string {
   if (names.length <= most) return together.format(names)
   return together.format([...names.slice(0, most - 1), `${names.length - most + 1} more`])
 }
+
+export const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' }).compare

@@ -19,7 +19,7 @@ struct AccountEntry {
     bool isActive = false;
     std::int64_t pendingChanges = 0; // not sent yet
     std::int64_t refusedChanges = 0; // by the server
-    std::int64_t parkedCopies = 0;   // of entries that were in the way
+    std::int64_t parkedCopies = 0;   // of entries that conflicted in a sync
     std::int64_t deviceOnlyEntries = 0;
     std::optional<std::string> personalSyncMode; // "synced" or "device"
     std::optional<std::int64_t> updatedAt;

@@ -1,5 +1,6 @@
 #include "cache/account_registry/account_rows.h"
 
+#include "cache/connection/checkpoint.h"
 #include "cache/connection/transaction.h"
 #include "cache/files/pending_note.h"
 #include "utils/log.h"
@@ -57,7 +58,9 @@ Result<void, CacheError> purge_account_in_conn(Database& database, const std::st
     for (const auto& [table, owner] : owned_tables)
         TRY(purge(database, fmt::format("DELETE FROM {} WHERE {} = ?1", table, owner), user_id));
     TRY(purge(database, purge_metadata, user_id));
-    return transaction.commit();
+    TRY(transaction.commit());
+    checkpoint(database);
+    return {};
 }
 
 void forget_in_files_set_aside(const std::filesystem::path& file, const std::string& user_id) {

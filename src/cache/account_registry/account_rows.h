@@ -17,7 +17,7 @@ Result<void, CacheError> purge_account_in_conn(Database& database, const std::st
 // failure is only logged.
 void forget_in_files_set_aside(const std::filesystem::path& file, const std::string& user_id);
 
-// What may go when the account leaves; without one, when nobody is named.
+// What may be deleted when an account is removed, or when no account is named.
 enum class WipeScope : std::uint8_t {
     everything, // nobody else needs the cache
     account,    // only the rows of the named one

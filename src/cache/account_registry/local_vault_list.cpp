@@ -1,6 +1,7 @@
 #include "cache/account_registry/local_vault_list.h"
 
 #include "cache/account_registry/registry.h"
+#include "cache/connection/checkpoint.h"
 #include "utils/log.h"
 
 namespace velith::cache {
@@ -25,8 +26,10 @@ Result<bool, CacheError> drop_if_superseded(Database& database, const CachedDevi
         log::warn("[LocalVault] Keeping the local vault of {}: its server holds another key", user_id);
         return false;
     }
-    return TRY(explain("Failed to delete the local vault: {}",
-                       database.execute("DELETE FROM local_vault WHERE userId = ?1", user_id))) > 0;
+    const auto deleted = TRY(explain("Failed to delete the local vault: {}",
+                                     database.execute("DELETE FROM local_vault WHERE userId = ?1", user_id)));
+    checkpoint(database);
+    return deleted > 0;
 }
 
 } // namespace velith::cache

@@ -2,8 +2,7 @@
 
 #include "cache/local_vault/local_vault.h"
 
-// A vault of this device may have moved to a server. From then on it is an account like any other, and what
-// is left of the vault goes.
+// A local vault may have been upgraded to a server account. Its local row is then obsolete and is removed.
 namespace velith::cache {
 
 // The oldest first, without those that have moved.

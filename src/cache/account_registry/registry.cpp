@@ -1,7 +1,7 @@
 #include "cache/account_registry/registry.h"
 
 #include "cache/local_vault/local_vault.h"
-#include "cache/row_code/row_kinds.h"
+#include "cache/row_mac/row_kinds.h"
 #include "cache/secure_state/local_accounts.h"
 #include "keychain/origins.h"
 #include "utils/json.h"
@@ -71,7 +71,7 @@ Result<ServerConfig, std::string> validate_server_config(const std::string& auth
 Result<Registry, CacheError> load_registry(Database& database, const CachedDeviceKeys& keys) {
     Registry registry;
     for (auto& row : TRY(explain("Failed to query account registry: {}",
-                                 read_coded_rows<AccountRegistryRow>(database, "")))) {
+                                 read_authenticated_rows<AccountRegistryRow>(database, "")))) {
         auto& account = row.record;
         if (!verify(row, keys)) {
             log::warn("[AccountRegistry] MAC verification failed for user_id={} — skipping", account.userId);
@@ -102,7 +102,7 @@ Result<void, CacheError> record_account(Database& database, const CachedDeviceKe
                                  std::move(sealed.nonce),
                                  now};
     TRY(explain("Failed to write account registry: {}",
-                write_coded_row(database, coded_sql<AccountRegistryRow>().upsert, row, keys)));
+                write_authenticated_row(database, row_sql<AccountRegistryRow>().upsert, row, keys)));
     return {};
 }
 

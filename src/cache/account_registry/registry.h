@@ -1,6 +1,6 @@
 #pragma once
 
-#include "cache/row_code/coded_rows.h"
+#include "cache/row_mac/authenticated_rows.h"
 #include "keychain/account_slot.h"
 #include "utils/json_text.h"
 
@@ -9,8 +9,8 @@
 #include <optional>
 #include <string>
 
-// The accounts that have signed in on this device: at which server each lives, and how it presents itself. A
-// row that was tampered with counts as none.
+// The accounts that have signed in on this device, each with its server and its profile. A row that was
+// tampered with counts as none.
 namespace velith::cache {
 
 struct ServerConfig {
@@ -42,8 +42,7 @@ using Registry = std::map<std::string, RegistryRow>; // by user id
 
 Result<Registry, CacheError> load_registry(Database& database, const CachedDeviceKeys& keys);
 
-// In place of all that was recorded of the account. Only a sign-in method that the profile doesn't tell
-// stays.
+// Replaces the account's record. The old sign-in method is kept if the new profile names none.
 Result<void, CacheError> record_account(Database& database, const CachedDeviceKeys& keys,
                                         const std::string& user_id, const ServerConfig& server,
                                         AccountProfile profile, std::int64_t now);
@@ -66,7 +65,7 @@ struct RecordedServer {
 Result<RecordedServer, CacheError> recorded_server(Database& database, const CachedDeviceKeys& keys,
                                                    const std::string& user_id);
 
-// True for every account that the device has anything of its own of: a server, an offline session, a vault.
+// True for every account of which the device has a server record, an offline session or a vault.
 Result<bool, CacheError> is_known_account(Database& database, const CachedDeviceKeys& keys,
                                           const std::string& user_id);
 

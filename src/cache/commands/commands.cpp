@@ -45,15 +45,16 @@ Result<SqlResult, std::string> cache_execute_sql(DeviceCache& device, const std:
         return Fail(valid.error().user_message());
     }
     log::debug("[CacheCommands] cache_execute_sql: method={}, sql={}", method, beginning_of(sql));
-    return run_for_page("SQL execution error", device.slot,
-                        [&](Database& database) { return run_webview_sql(database, sql, params, method); });
+    return run_cache_command("SQL execution error", device.slot, [&](Database& database) {
+        return run_webview_sql(database, sql, params, method);
+    });
 }
 
 Result<std::vector<SqlResult>, std::string>
 cache_execute_sql_batch(DeviceCache& device, const std::vector<SqlBatchStatement>& statements) {
     log::debug("[CacheCommands] cache_execute_sql_batch: {} statement(s)", statements.size());
-    return run_for_page("SQL batch error", device.slot,
-                        [&](Database& database) { return run_webview_sql_batch(database, statements); });
+    return run_cache_command("SQL batch error", device.slot,
+                             [&](Database& database) { return run_webview_sql_batch(database, statements); });
 }
 
 } // namespace

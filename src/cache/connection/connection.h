@@ -19,13 +19,13 @@ namespace velith::cache {
 
 using encryption::CacheKey;
 
-// Opens the encrypted file, or makes an empty one. CacheError::Corruption means: not with this key.
+// Opens the encrypted file, or makes an empty one. CacheError::Corruption means that the key doesn't open it.
 Result<Database, CacheError> open_with_key(const std::filesystem::path& file, const CacheKey& key);
 
 // The same for a file that must be there and keeps the settings it has.
 Result<Database, CacheError> open_existing_with_key(const std::filesystem::path& file, const CacheKey& key);
 
-// The one open database of the program. Its users come one after the other.
+// The one open database of the program. Its users take turns.
 class CacheConnection {
   public:
     explicit CacheConnection(Database database);
@@ -41,7 +41,7 @@ class CacheConnection {
         try {
             return std::forward<Work>(work)(state->database);
         } catch (...) {
-            // Nobody knows what the work left undone: from now on nothing runs here.
+            // The work may have left the database half changed, so the connection refuses all further use.
             state->is_poisoned = true;
             leave_clean(state->database);
             throw;
@@ -62,7 +62,7 @@ class CacheConnection {
 
 // How the cache was opened.
 struct CacheOpenReport {
-    bool replaced = false;             // the file didn't open with this key: an empty one took its place
+    bool replaced = false;             // the file didn't open with this key: another took its place
     bool rebuilt = false;              // the file was of an older schema, and was written anew
     std::vector<std::string> left_out; // groups of rows that are still in files set aside; "*" for any
 
@@ -74,8 +74,8 @@ struct OpenCache {
     CacheOpenReport report;
 };
 
-// Holds the cache while it is open. Read it to use the cache, for as long as you do; only opening and wiping
-// write.
+// Holds the cache while it is open. Take the read lock for as long as you use the cache; only opening and
+// wiping take the write lock.
 class CacheSlot : public SharedGuarded<std::optional<OpenCache>> {
   public:
     CacheSlot() : SharedGuarded(Rank::cache_slot) {}

@@ -52,6 +52,11 @@ bool SqlError::is_unreadable() const {
     return primary == SQLITE_CORRUPT || primary == SQLITE_NOTADB;
 }
 
+CacheError SqlError::described_as(std::string description) const {
+    return (code & 0xff) == SQLITE_FULL ? CacheError::DiskFull(std::move(description))
+                                        : CacheError::Database(std::move(description));
+}
+
 void Statement::Finalize::operator()(sqlite3_stmt* statement) const {
     sqlite3_finalize(statement);
 }

@@ -23,10 +23,10 @@
 struct sqlite3;
 struct sqlite3_stmt;
 
-// SQL on one database file. Nothing outside this room includes SQLite itself.
+// SQL on one database file. No other folder includes SQLite itself.
 namespace velith::cache {
 
-// A failure in SQLite's own words. Where a caller adds none, it is a failed database operation.
+// An error with SQLite's own message. It converts to a failed database operation.
 struct SqlError {
     int code = 0; // the extended result code, 0 when SQLite wasn't asked
     std::string text;
@@ -34,16 +34,19 @@ struct SqlError {
     // The file is damaged, or no database under this key.
     bool is_unreadable() const;
 
-    operator CacheError() const { return CacheError::Database(text); }
+    // The same failure for the cache's callers, with a text that says more than SQLite's.
+    CacheError described_as(std::string description) const;
+
+    operator CacheError() const { return described_as(text); }
 };
 
-// The result with its failure told in the cache's words: the last {} takes SQLite's.
+// Turns an SQLite error in the result into a CacheError with this text; the last {} takes SQLite's message.
 template <class T, class... Details>
 Result<T, CacheError> explain(fmt::format_string<Details..., std::string&> text, Result<T, SqlError> result,
                               Details&&... details) {
     if (!result)
-        return Fail(
-            CacheError::Database(fmt::format(text, std::forward<Details>(details)..., result.error().text)));
+        return Fail(result.error().described_as(
+            fmt::format(text, std::forward<Details>(details)..., result.error().text)));
     if constexpr (std::is_void_v<T>)
         return {};
     else
@@ -54,8 +57,8 @@ using SqlValue = std::variant<std::monostate, std::int64_t, double, std::string,
 using SqlRow = std::vector<SqlValue>; // all columns of a row, whatever they hold
 using SqlView = std::variant<std::monostate, std::int64_t, double, std::string_view, ByteView>;
 
-// What a statement is given for one ?N. Texts and bytes are borrowed: they must live until the statement has
-// been stepped through.
+// The value for one parameter ?N. Texts and bytes are borrowed: they must live until the statement has been
+// stepped through.
 class Parameter {
   public:
     Parameter(std::nullptr_t) {}

@@ -18,11 +18,17 @@ Result<void, CacheError> Transaction::commit() {
     return {};
 }
 
-void Transaction::RollBack::operator()(Database* database) const {
+static Result<void, SqlError> undo(Database& database) {
     // After some failures SQLite has rolled back by itself.
-    if (!database->in_transaction())
-        return;
-    if (auto undone = database->run_batch("ROLLBACK"); !undone)
+    return database.in_transaction() ? database.run_batch("ROLLBACK") : Result<void, SqlError>();
+}
+
+Result<void, SqlError> Transaction::roll_back() {
+    return undo(*open_);
+}
+
+void Transaction::RollBack::operator()(Database* database) const {
+    if (auto undone = undo(*database); !undone)
         log::error("[Cache] Failed to roll back: {}", undone.error().text);
 }
 

@@ -7,13 +7,15 @@
 
 namespace velith::cache {
 
-// What is written while it lives stays once it is committed. Otherwise nothing of it does.
+// A transaction that is rolled back when it is dropped without a commit.
 class Transaction {
   public:
     // The purpose completes what a failure says: "Failed to begin purge: …".
     static Result<Transaction, CacheError> begin(Database& database, std::string purpose = {});
 
     Result<void, CacheError> commit();
+    // Dropping it does the same, and only logs a failure.
+    Result<void, SqlError> roll_back();
 
   private:
     struct RollBack {
@@ -26,7 +28,7 @@ class Transaction {
     std::string purpose_;
 };
 
-// Takes all the steps or none. In a transaction that is open already, its owner decides that.
+// Runs the steps in a transaction, or as a part of the one that is open already.
 template <class Steps>
 Result<void, CacheError> take_together(Database& database, Steps&& steps) {
     if (database.in_transaction())

@@ -56,7 +56,7 @@ class DeviceKeySlot {
     Guarded<Keys> keys_{Rank::device_keys};
 };
 
-// Never while holding the cache's connection: the first call may wait for the user.
+// Must not be called under the cache connection's lock: the first call may wait for the user.
 Result<std::shared_ptr<const CachedDeviceKeys>, CacheError> get_device_keys(DeviceKeySlot& slot);
 
 } // namespace velith::cache::encryption

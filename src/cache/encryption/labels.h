@@ -2,7 +2,8 @@
 
 #include <string_view>
 
-// Every byte here decides keys. Change one, and no vault, cache or sealed file that exists ever opens again.
+// The labels of the device's key derivations. If one changes, no existing vault, cache or sealed file opens
+// again.
 namespace velith::cache::encryption::labels {
 
 inline constexpr std::string_view built_in_salt = "velith.device-root.v1";

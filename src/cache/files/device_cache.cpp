@@ -43,8 +43,8 @@ Result<CacheStatus, std::string> finalize_cache_init(OpenCache cache, CacheSlot&
     return status;
 }
 
-Result<OpenCache, CacheError> open_with_patience(const std::filesystem::path& file, const CacheKey& key,
-                                                 const Wait& wait) {
+Result<OpenCache, CacheError> open_with_timeout(const std::filesystem::path& file, const CacheKey& key,
+                                                const Wait& wait) {
     auto cache = open_device_scoped(file, key);
     for (int attempt = 1; !cache; ++attempt) {
         const std::string reason = cache.error().display();
@@ -95,7 +95,7 @@ Result<CacheStatus, std::string> cache_init_device(DeviceCache& device, const Wa
     const CacheKey& key = (*keys)->cache_key;
     const auto file = device.file();
 
-    auto cache = open_with_patience(file, key, wait);
+    auto cache = open_with_timeout(file, key, wait);
     if (!cache && cache.error().kind() != CacheError::Kind::Corruption) {
         // A full disk or a locked file passes, and the vault in it must still be there then.
         log::error("[CacheCommands] cache_init: the cache could not be opened ({}); leaving it in place — "

@@ -16,8 +16,7 @@ enum class CacheStatus : std::uint8_t {
     degraded,             // there is no cache; the next call tries again
 };
 
-// What the program has of the device's cache, as long as it runs. The cache is closed until it is first
-// needed.
+// The device's cache with its keys and locks. The cache is closed until it is first needed.
 struct DeviceCache {
     // load_seed gets the seed of the device's keys from the keyring.
     DeviceCache(encryption::DeviceKeySlot::LoadSeed load_seed, std::filesystem::path folder)
@@ -34,8 +33,8 @@ struct DeviceCache {
 using Wait = std::function<void(std::chrono::milliseconds)>;
 void wait_in_program(std::chrono::milliseconds time); // no longer than the program runs
 
-// Opens the cache and gives it to everybody, or tells how it was opened before. The keyring may ask the user
-// meanwhile. A failure is a text for the page, and changes nothing.
+// Opens the cache and publishes it in the slot, or reports how it was opened before. The keyring may ask the
+// user meanwhile. A failure is a text for the page, and changes nothing.
 Result<CacheStatus, std::string> cache_init_device(DeviceCache& device, const Wait& wait = wait_in_program);
 
 } // namespace velith::cache

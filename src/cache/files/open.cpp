@@ -8,6 +8,7 @@
 #include "utils/log.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace velith::cache {
 
@@ -24,18 +25,22 @@ Result<void, CacheError> move_into_place(const path& from, const path& file, std
     return {};
 }
 
-Result<void, CacheError> take_back_newest_copy(const path& file) {
-    const auto copies = set_aside_files(file);
-    if (copies.empty())
-        return {};
-    const path& copy = copies.back();
-    log::warn("[CacheConnection] No cache, but one set aside at \"{}\"; moving it back", copy.native());
+Result<void, CacheError> take_back(const path& copy, const path& file) {
     if (auto note = read_pending_note(copy); note && *note && !(*note)->removedAccounts.value.empty()) {
         // The file as it is would bring back accounts that were removed since: the others' rows are carried.
         (*note)->groups = {std::string(every_group)};
         return write_pending_note(copy, **note);
     }
     return move_into_place(copy, file, "Failed to move the cache set aside back");
+}
+
+Result<void, CacheError> take_back_newest_copy(const path& file) {
+    const auto copies = set_aside_files(file);
+    if (copies.empty())
+        return {};
+    log::warn("[CacheConnection] No cache, but one set aside at \"{}\"; moving it back",
+              copies.back().native());
+    return take_back(copies.back(), file);
 }
 
 Result<void, CacheError> finish_interrupted_moves(const path& file) {
@@ -143,34 +148,62 @@ Groups retry_pending_carries(const path& file, Database& cache, const CacheKey& 
     return left_out;
 }
 
-// The file doesn't open with this key: an empty one takes its place. Nothing is carried over, but it is kept
-// for the day when its key is back.
-Result<OpenCache, CacheError> replace_unreadable(const path& file, const CacheKey& key) {
+// The file doesn't open with this key: the newest copy that does takes its place, or an empty one. Nothing is
+// carried over, but the file is kept for the day when its key is back, as with two desktops that have a
+// keyring each.
+Result<Database, CacheError> replace_unreadable(const path& file, const CacheKey& key) {
     log::warn("[CacheConnection] Key mismatch detected - setting database aside and recreating");
     if (const auto copy = TRY(set_aside_database_files(file)))
         log::warn("[CacheConnection] Unreadable database kept at \"{}\"", copy->native());
+    for (const path& copy : set_aside_files(file) | std::views::reverse) {
+        if (!open_existing_with_key(copy, key))
+            continue;
+        log::warn("[CacheConnection] \"{}\" opens with this key; moving it back", copy.native());
+        TRY(take_back(copy, file));
+        break;
+    }
     auto database = TRY(open_with_key(file, key));
     log::info("[CacheConnection] Database recovered successfully");
-    return OpenCache{CacheConnection(std::move(database)), {.replaced = true}};
+    return database;
+}
+
+bool is_of_another_key(const path& copy, const CacheKey& key) {
+    constexpr std::uintmax_t page_size = 4096;
+    std::error_code failure;
+    const auto size = std::filesystem::file_size(copy, failure);
+    if (failure || size == 0 || size % page_size != 0)
+        return false; // no database of any key
+    const auto database = open_existing_with_key(copy, key);
+    return !database && database.error().kind() == CacheError::Kind::Corruption;
 }
 
 } // namespace
 
+bool holds_database_of_another_key(const path& file, const CacheKey& key) {
+    return std::ranges::any_of(set_aside_files(file),
+                               [&](const path& copy) { return is_of_another_key(copy, key); });
+}
+
 Result<OpenCache, CacheError> open_device_scoped(const path& file, const CacheKey& key) {
-    log::info("[CacheConnection] Opening device-scoped encrypted database at {}", file.native());
+    log::info("[CacheConnection] Opening device-scoped encrypted database at \"{}\"", file.native());
     TRY(finish_interrupted_moves(file));
     auto database = open_with_key(file, key);
+    const bool replaced = !database;
     if (!database) {
         if (!file_exists(file) || database.error().kind() != CacheError::Kind::Corruption)
             return Fail(database.error());
         log::warn("[CacheConnection] Failed to open database ({}), attempting recovery...",
                   database.error().display());
-        return replace_unreadable(file, key);
+        database = TRY(replace_unreadable(file, key));
     }
-    if (TRY(needs_schema_reset(*database)))
-        return rebuild_cache(std::move(*database), file, key);
+    if (TRY(needs_schema_reset(*database))) {
+        auto cache = TRY(rebuild_cache(std::move(*database), file, key));
+        cache.report.replaced = replaced;
+        return cache;
+    }
     auto left_out = retry_pending_carries(file, *database, key);
-    return OpenCache{CacheConnection(std::move(*database)), {.left_out = std::move(left_out)}};
+    return OpenCache{CacheConnection(std::move(*database)),
+                     {.replaced = replaced, .left_out = std::move(left_out)}};
 }
 
 } // namespace velith::cache

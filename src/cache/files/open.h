@@ -11,4 +11,8 @@ namespace velith::cache {
 // carried over. The caller holds the CacheOpenLock.
 Result<OpenCache, CacheError> open_device_scoped(const std::filesystem::path& file, const CacheKey& key);
 
+// Whether a database that was set aside doesn't open with this key. Its own key may lie in another keyring,
+// and it may be the only copy of a vault.
+bool holds_database_of_another_key(const std::filesystem::path& file, const CacheKey& key);
+
 } // namespace velith::cache

@@ -10,8 +10,8 @@
 #include <string>
 #include <vector>
 
-// Beside a copy of the cache that was set aside lies a note of what the cache in use still has to get out of
-// it.
+// A copy of the cache that was set aside has a note beside it, which lists the rows that still have to be
+// carried over into the live cache.
 namespace velith::cache {
 
 struct PendingNote {
@@ -20,7 +20,7 @@ struct PendingNote {
 };
 BOOST_DESCRIBE_STRUCT(PendingNote, (), (groups, removedAccounts))
 
-// Nothing for a copy without a note: it owes nothing.
+// Nothing for a copy without a note, from which no rows have to be carried.
 Result<std::optional<PendingNote>, std::string> read_pending_note(const std::filesystem::path& copy);
 Result<void, CacheError> write_pending_note(const std::filesystem::path& copy, const PendingNote& note);
 

@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <fcntl.h>
 #include <fmt/format.h>
+#include <ranges>
 #include <span>
 #include <unistd.h>
 
@@ -40,16 +41,17 @@ std::uintmax_t size_of(const path& file) {
     return failure ? 0 : size;
 }
 
-// Keeps the newest copies, the largest, and those that may have rows that the cache lacks.
+// Keeps the newest copies, the largest, and those that may have rows that the cache lacks. A small vault is
+// no larger than the empty caches that follow it, so of several largest ones the earliest stays as well.
 void prune(const path& file) {
     constexpr std::size_t newest = 3;
     const auto copies = set_aside_files(file);
     if (copies.size() <= newest)
         return;
-    const path largest = *std::max_element(
-        copies.rbegin(), copies.rend(), [](const path& a, const path& b) { return size_of(a) < size_of(b); });
+    const path first_largest = std::ranges::max(copies, {}, size_of);
+    const path last_largest = std::ranges::max(copies | std::views::reverse, {}, size_of);
     for (const path& copy : std::span(copies).first(copies.size() - newest))
-        if (copy != largest && !file_exists(with_suffix(copy, ".pending")))
+        if (copy != first_largest && copy != last_largest && !file_exists(with_suffix(copy, ".pending")))
             remove_with_sidecars(copy);
 }
 

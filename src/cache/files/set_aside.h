@@ -18,8 +18,8 @@ std::filesystem::path with_suffix(const std::filesystem::path& file, std::string
 bool file_exists(const std::filesystem::path& file);
 void sync_parent_dir(const std::filesystem::path& file);
 
-// Moves a database that nobody has open to a name that is free. Wherever the program is killed, the file has
-// its log beside it, under the one name or the other.
+// Moves a database that nobody has open to a name that is free. If the program is killed meanwhile, the file
+// has its write-ahead log beside it, under the old name or the new one.
 Result<void, IoError> move_database(const std::filesystem::path& from, const std::filesystem::path& to);
 // Removes a database with all that is kept beside it.
 void remove_with_sidecars(const std::filesystem::path& file);

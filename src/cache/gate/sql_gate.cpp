@@ -47,6 +47,10 @@ Result<void, CacheError> refuse(std::string_view log_text, std::string reason) {
     return Fail(CacheError::InvalidState(std::move(reason)));
 }
 
+Result<void, CacheError> refuse_table(const std::string& table) {
+    return refuse("Blocked reference to unknown table: " + table, "Unauthorized table reference: " + table);
+}
+
 // The name at the start of the text, nothing when no name stands there.
 Result<std::optional<std::string_view>, CacheError> read_name(std::string_view text) {
     const std::size_t opening = std::string_view("`\"[").find(text.empty() ? '\0' : text.front());
@@ -114,9 +118,21 @@ Result<void, CacheError> validate_sql(std::string_view statement) {
             continue;
         const std::string table = text::ascii_lower(*name);
         if (!is_page_table(table))
-            return refuse("Blocked reference to unknown table: " + table,
-                          "Unauthorized table reference: " + table);
+            return refuse_table(table);
     }
+    return {};
+}
+
+Result<void, CacheError> validate_joins(Database& database, std::string_view statement) {
+    const std::string sql = text::ascii_lower(statement);
+    if (!sql.contains("using") && !sql.contains("natural"))
+        return {};
+    auto tables = TRY(database.rows<std::string>(
+        "SELECT lower(tbl_name) FROM sqlite_master UNION SELECT lower(tbl_name) FROM sqlite_temp_master"));
+    tables.emplace_back("sqlite_"); // SQLite's own, which list neither themselves nor their other names
+    for (const auto& table : tables)
+        if (!is_page_table(table) && sql.contains(table))
+            return refuse_table(table);
     return {};
 }
 

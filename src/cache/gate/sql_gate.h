@@ -4,13 +4,18 @@
 
 #include <memory>
 
-// The page writes SQL of its own, for the synced tables alone. A look at the text refuses most of what goes
-// further, with a reason; SQLite's own questions as it compiles a statement settle the rest.
+// The page writes SQL of its own, for the synced tables alone. A check of the text refuses most other
+// statements with a reason; SQLite's authorizer refuses the rest while they are compiled.
 namespace velith::cache {
 
 Result<void, CacheError> validate_sql(std::string_view statement);
 
-// The answers to these questions, for as long as it lives. Statements must be gone before it is.
+// SQLite doesn't ask the authorizer about the columns that USING and NATURAL match, so a statement with
+// either word may not name any other table, however it is quoted. Call it before the authorizer is installed.
+Result<void, CacheError> validate_joins(Database& database, std::string_view statement);
+
+// Keeps the gate's authorizer on the connection for as long as it lives. Statements must be gone before it
+// is.
 class WebviewSqlAuthorizer {
   public:
     static Result<WebviewSqlAuthorizer, CacheError> install(Database& database);

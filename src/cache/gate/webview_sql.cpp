@@ -21,7 +21,7 @@ Result<T, CacheError> expect(Result<T, SqlError> result, std::string_view log_te
     if (result)
         return T(std::move(*result));
     log::error("[CacheCommands] {}: {}", log_text, result.error().text);
-    return Fail(CacheError::Database(fmt::format("{}: {}", text, result.error().text)));
+    return Fail(result.error().described_as(fmt::format("{}: {}", text, result.error().text)));
 }
 
 Result<void, SqlError> bind(Statement& statement, const std::vector<JsonParam>& params) {
@@ -117,6 +117,7 @@ Result<std::int64_t, SqlError> change(Statement& statement, const std::vector<Js
 
 Result<SqlResult, CacheError> run_checked(Database& database, std::string_view sql,
                                           const std::vector<JsonParam>& params, std::string_view method) {
+    TRY(validate_joins(database, sql));
     const auto authorizer = TRY(WebviewSqlAuthorizer::install(database));
     if (method != "run" && method != "all" && method != "get") {
         log::error("[CacheCommands] Unknown method: {}", method);

@@ -10,13 +10,12 @@
 
 namespace velith::cache {
 
-// Any JSON value, as SQLite takes it: what has parts goes in as its text.
+// Any JSON value as an SQL parameter. Arrays and objects are bound as their JSON text.
 struct JsonParam {
     SqlValue value;
 };
 
-// A long JSON text as it was written, piece by piece: a single one would move each time that it outgrows its
-// place.
+// A long JSON text in pieces, which spares the copies that one growing string would need.
 struct JsonPieces {
     std::vector<WipedString> pieces;
 };
@@ -39,7 +38,7 @@ BOOST_DESCRIBE_STRUCT(SqlBatchStatement, (), (sql, params, method))
 // Runs one statement of the page: "all" gives its rows, "get" the first one, "run" what it changed.
 Result<SqlResult, CacheError> run_webview_sql(Database& database, std::string_view sql,
                                               const std::vector<JsonParam>& params, std::string_view method);
-// All of them are done, or none.
+// Runs the statements in one transaction.
 Result<std::vector<SqlResult>, CacheError>
 run_webview_sql_batch(Database& database, const std::vector<SqlBatchStatement>& statements);
 

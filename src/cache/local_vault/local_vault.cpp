@@ -1,6 +1,7 @@
 #include "cache/local_vault/local_vault.h"
 
-#include "cache/row_code/row_kinds.h"
+#include "cache/connection/checkpoint.h"
+#include "cache/row_mac/row_kinds.h"
 #include "utils/base64.h"
 #include "utils/log.h"
 
@@ -65,10 +66,10 @@ Result<crypto::LocalVaultWrap, CacheError> read_wrap(const LocalVaultRow& row) {
     return wrap;
 }
 
-Result<LocalVaultRecord, CacheError> from_stored(const CodedRow<LocalVaultRow>& coded,
+Result<LocalVaultRecord, CacheError> from_stored(const AuthenticatedRow<LocalVaultRow>& stored,
                                                  const CachedDeviceKeys& keys) {
-    TRY(verify(coded, keys));
-    const LocalVaultRow& row = coded.record;
+    TRY(verify(stored, keys));
+    const LocalVaultRow& row = stored.record;
     LocalVaultRecord record;
     record.userId = row.userId;
     record.displayName = TRY(open_display_name(row, keys));
@@ -118,8 +119,9 @@ Result<LocalVaultRow, CacheError> to_stored(const LocalVaultRecord& record, cons
 
 Result<std::optional<LocalVaultRecord>, CacheError> load(Database& database, const CachedDeviceKeys& keys,
                                                          const std::string& user_id) {
-    const auto row = TRY(explain("Failed to read the local vault: {}",
-                                 read_coded_row<LocalVaultRow>(database, "WHERE userId = ?1", user_id)));
+    const auto row =
+        TRY(explain("Failed to read the local vault: {}",
+                    read_authenticated_row<LocalVaultRow>(database, "WHERE userId = ?1", user_id)));
     if (!row)
         return std::nullopt;
     return from_stored(*row, keys);
@@ -127,19 +129,21 @@ Result<std::optional<LocalVaultRecord>, CacheError> load(Database& database, con
 
 Result<void, CacheError> insert(Database& database, const CachedDeviceKeys& keys,
                                 const LocalVaultRecord& record) {
-    TRY(explain(
-        "Failed to store the local vault: {}",
-        write_coded_row(database, coded_sql<LocalVaultRow>().insert, TRY(to_stored(record, keys)), keys)));
+    TRY(explain("Failed to store the local vault: {}",
+                write_authenticated_row(database, row_sql<LocalVaultRow>().insert,
+                                        TRY(to_stored(record, keys)), keys)));
+    checkpoint(database);
     return {};
 }
 
 static Result<void, CacheError> update(Database& database, const CachedDeviceKeys& keys,
                                        const LocalVaultRecord& record) {
-    const auto changed = TRY(explain(
-        "Failed to update the local vault: {}",
-        write_coded_row(database, coded_sql<LocalVaultRow>().update, TRY(to_stored(record, keys)), keys)));
+    const auto changed = TRY(explain("Failed to update the local vault: {}",
+                                     write_authenticated_row(database, row_sql<LocalVaultRow>().update,
+                                                             TRY(to_stored(record, keys)), keys)));
     if (!changed)
         return Fail(CacheError::InvalidState("No local vault for " + record.userId));
+    checkpoint(database);
     return {};
 }
 
@@ -169,7 +173,7 @@ Result<std::vector<LocalVaultSummary>, CacheError> list_with_keys(Database& data
     std::vector<LocalVaultSummary> vaults;
     for (const auto& row :
          TRY(explain("Failed to list local vaults: {}",
-                     read_coded_rows<LocalVaultRow>(database, "ORDER BY createdAt, userId")))) {
+                     read_authenticated_rows<LocalVaultRow>(database, "ORDER BY createdAt, userId")))) {
         auto record = from_stored(row, keys);
         if (!record) {
             log::warn("[LocalVault] Skipping the local vault of {}: {}", row.record.userId,

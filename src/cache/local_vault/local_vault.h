@@ -1,6 +1,6 @@
 #pragma once
 
-#include "cache/row_code/coded_rows.h"
+#include "cache/row_mac/authenticated_rows.h"
 #include "crypto/key_hierarchy.h"
 #include "crypto/signing.h"
 #include "error/refusal.h"
@@ -13,7 +13,7 @@
 
 namespace velith::cache {
 
-// What opens a vault that lives on this device alone. No server has it: with this row, the vault is lost.
+// The wrapped keys of a local vault. No server has a copy: if this row is lost, so is the vault.
 struct LocalVaultRecord {
     std::string userId;
     std::optional<std::string> displayName;
@@ -27,7 +27,7 @@ struct LocalVaultRecord {
     std::int64_t updatedAt = 0;
 };
 
-// What pages get to know of it.
+// What the page is told about a local vault.
 struct LocalVaultSummary {
     std::string userId;
     std::optional<std::string> displayName;
@@ -58,8 +58,7 @@ Result<std::optional<LocalVaultRecord>, Refusal> modify(Database& database, cons
                                                         const std::string& user_id, const Change& change,
                                                         std::int64_t now);
 
-// For a change of the password. Deriving the new wrap took a while: it is refused when the stored one isn't
-// what it was made from any more.
+// For a change of the password. It is refused when the stored wrap has changed while the new one was derived.
 Result<void, std::string> replace_wrap(LocalVaultRecord& record, const crypto::LocalVaultWrap& expected,
                                        crypto::LocalVaultWrap replacement);
 

@@ -19,7 +19,7 @@ struct CarriedTable {
     std::string group;
     std::vector<std::string> columns;
     std::vector<SqlRow> rows;
-    bool replace = false;     // what a new file has by itself gives way to these rows
+    bool replace = false;     // these rows replace the defaults of a new file
     bool compare_all = false; // ids may have been given anew: only an equal row is the same row
 };
 

@@ -4,9 +4,9 @@
 
 namespace velith::cache {
 
-// Makes an opened cache ready for everybody: its tables, and triggers that no statement on this connection
-// gets past. A row never changes its owner, and some rows of the metadata are written by the back end alone.
-// Nobody may use a connection before.
+// Creates the tables of an opened cache, and the triggers that guard every statement on this connection: a
+// row never changes its owner, and some rows of the metadata are written by the back end alone. Call it
+// before any other use of the connection.
 Result<void, CacheError> prepare_cache_connection(Database& database);
 
 // The flag that lets the back end through. Where its column reads as NULL, the triggers refuse.

@@ -1,6 +1,6 @@
 #include "cache/secure_state/device_state.h"
 
-#include "cache/row_code/row_kinds.h"
+#include "cache/row_mac/row_kinds.h"
 #include "keychain/keychain.h"
 #include "utils/log.h"
 
@@ -52,14 +52,14 @@ write_device_state_row_after(std::optional<std::int64_t> floor, Database& databa
                              next_revision(in_file.value_or(0), floor.value_or(0))};
     log::debug("[SecureState] Upserting device_state: active_user_id={}, revision={}",
                name_of(active_user_id), row.revision);
-    TRY(explain(
-        "Failed to upsert device_state: {}",
-        write_coded_row(database,
-                        "INSERT INTO device_state (singletonId, activeUserId, updatedAt, revision, mac) "
-                        "VALUES (1, ?1, ?2, ?3, ?4) ON CONFLICT(singletonId) DO UPDATE SET "
-                        "activeUserId = excluded.activeUserId, updatedAt = excluded.updatedAt, "
-                        "revision = excluded.revision, mac = excluded.mac",
-                        row, keys)));
+    TRY(explain("Failed to upsert device_state: {}",
+                write_authenticated_row(
+                    database,
+                    "INSERT INTO device_state (singletonId, activeUserId, updatedAt, revision, mac) "
+                    "VALUES (1, ?1, ?2, ?3, ?4) ON CONFLICT(singletonId) DO UPDATE SET "
+                    "activeUserId = excluded.activeUserId, updatedAt = excluded.updatedAt, "
+                    "revision = excluded.revision, mac = excluded.mac",
+                    row, keys)));
     return row.revision;
 }
 
@@ -67,7 +67,7 @@ write_device_state_row_after(std::optional<std::int64_t> floor, Database& databa
 
 Result<DeviceState, CacheError> load_device_state(Database& database, const CachedDeviceKeys& keys) {
     const auto row = TRY(explain("Failed to load device_state: {}",
-                                 read_coded_row<DeviceStateRow>(database, "WHERE singletonId = 1")));
+                                 read_authenticated_row<DeviceStateRow>(database, "WHERE singletonId = 1")));
     const auto floor = revision_floor();
     if (!row && !floor) {
         log::debug("[SecureState] No device_state row found — fresh device");

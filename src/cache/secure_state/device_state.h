@@ -1,13 +1,13 @@
 #pragma once
 
-#include "cache/row_code/coded_rows.h"
+#include "cache/row_mac/authenticated_rows.h"
 #include "utils/clock.h"
 
 #include <optional>
 #include <string>
 
-// Which account is active on this device. The keyring keeps the number of the last writing: who puts an older
-// copy of the cache in place, or edits it, is found out.
+// Which account is active on this device. The keyring keeps the revision of the last write, so an edited
+// cache or an older copy of it is detected.
 namespace velith::cache {
 
 struct DeviceState {
@@ -17,7 +17,7 @@ struct DeviceState {
 
 Result<DeviceState, CacheError> load_device_state(Database& database, const CachedDeviceKeys& keys);
 
-// Whatever was there before, the state is good again afterwards.
+// Writes a valid state, also over one that was tampered with.
 Result<void, CacheError> upsert_device_state(Database& database, const CachedDeviceKeys& keys,
                                              const std::optional<std::string>& active_user_id,
                                              const Clock& clock = system_time());

@@ -1,6 +1,6 @@
 #include "cache/secure_state/local_accounts.h"
 
-#include "cache/row_code/row_kinds.h"
+#include "cache/row_mac/row_kinds.h"
 #include "utils/log.h"
 #include "utils/text.h"
 
@@ -15,10 +15,10 @@ Result<std::vector<LocalAccountSummary>, CacheError> load_local_accounts(Databas
                                                                          const CachedDeviceKeys& keys) {
     auto query =
         TRY(explain("Failed to prepare local account query: {}",
-                    database.prepare(coded_sql<LocalAccountRow>().select + "ORDER BY lastUsedAt DESC")));
+                    database.prepare(row_sql<LocalAccountRow>().select + "ORDER BY lastUsedAt DESC")));
     std::vector<LocalAccountSummary> accounts;
     for (auto& row :
-         TRY(explain("Failed to read local accounts: {}", coded_rows_of<LocalAccountRow>(query)))) {
+         TRY(explain("Failed to read local accounts: {}", authenticated_rows_of<LocalAccountRow>(query)))) {
         auto& account = row.record;
         if (!verify(row, keys)) {
             log::warn(
@@ -37,9 +37,10 @@ Result<std::vector<LocalAccountSummary>, CacheError> load_local_accounts(Databas
 
 Result<std::optional<std::string>, CacheError>
 lookup_user_id_by_email(Database& database, const CachedDeviceKeys& keys, std::string_view email) {
-    const auto row = TRY(explain("Failed to lookup local account: {}",
-                                 read_coded_row<LocalAccountRow>(database, "WHERE emailLookupHash = ?1",
-                                                                 email_lookup_hash(keys, email))));
+    const auto row =
+        TRY(explain("Failed to lookup local account: {}",
+                    read_authenticated_row<LocalAccountRow>(database, "WHERE emailLookupHash = ?1",
+                                                            email_lookup_hash(keys, email))));
     if (!row)
         return std::nullopt;
     TRY(verify(*row, keys));
@@ -48,15 +49,16 @@ lookup_user_id_by_email(Database& database, const CachedDeviceKeys& keys, std::s
 
 Result<void, CacheError> recompute_local_account_mac(Database& database, const CachedDeviceKeys& keys,
                                                      const std::string& user_id) {
-    const auto row = TRY(explain("Failed to read local account: {}",
-                                 read_coded_row<LocalAccountRow>(database, "WHERE userId = ?1", user_id)));
+    const auto row =
+        TRY(explain("Failed to read local account: {}",
+                    read_authenticated_row<LocalAccountRow>(database, "WHERE userId = ?1", user_id)));
     if (!row) {
         log::debug("[SecureState] recompute_local_account_mac: no row for user_id={} — skipping", user_id);
         return {};
     }
     log::debug("[SecureState] Recomputing MAC for local_accounts user_id={}", user_id);
     TRY(explain("Failed to recompute local account MAC: {}",
-                write_coded_row(database, coded_sql<LocalAccountRow>().update, row->record, keys)));
+                write_authenticated_row(database, row_sql<LocalAccountRow>().update, row->record, keys)));
     return {};
 }
 

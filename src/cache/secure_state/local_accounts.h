@@ -1,6 +1,6 @@
 #pragma once
 
-#include "cache/row_code/coded_rows.h"
+#include "cache/row_mac/authenticated_rows.h"
 
 #include <boost/describe/class.hpp>
 #include <optional>
@@ -32,7 +32,7 @@ Result<std::vector<LocalAccountSummary>, CacheError> load_local_accounts(Databas
 Result<std::optional<std::string>, CacheError>
 lookup_user_id_by_email(Database& database, const CachedDeviceKeys& keys, std::string_view email);
 
-// For whoever has changed single columns of the account's row.
+// Call it after changing single columns of the account's row.
 Result<void, CacheError> recompute_local_account_mac(Database& database, const CachedDeviceKeys& keys,
                                                      const std::string& user_id);
 

@@ -11,7 +11,8 @@
 #include <string>
 #include <string_view>
 
-// A server's signed word that one device may open one account without asking it, until a certain time.
+// An offline permit: a server's signed statement that one device may open one account without asking it,
+// until a certain time.
 namespace velith::cache {
 
 struct OfflinePermitRecord {
@@ -33,7 +34,7 @@ BOOST_DESCRIBE_STRUCT(OfflinePermitRecord, (),
 // What its signature covers.
 Bytes build_offline_permit_message(const OfflinePermitRecord& permit);
 
-// What the permit has to be for.
+// The values that the permit must name.
 struct PermitUse {
     std::string_view user_id;
     std::string_view device_id;

@@ -1,7 +1,7 @@
 #include "cache/secure_state/offline_sessions.h"
 
 #include "cache/connection/transaction.h"
-#include "cache/row_code/row_kinds.h"
+#include "cache/row_mac/row_kinds.h"
 #include "cache/secure_state/local_accounts.h"
 #include "utils/json.h"
 #include "utils/log.h"
@@ -33,16 +33,16 @@ Result<void, CacheError> upsert_local_account(Database& database, const CachedDe
                                     bound_to(labels::local_display_name, account.userId), *display_name));
         account.displayNameCiphertext = std::move(sealed.ciphertext);
         account.displayNameNonce = std::move(sealed.nonce);
-    } else if (auto known = TRY(
-                   explain("Failed to read local account: {}",
-                           read_coded_row<LocalAccountRow>(database, "WHERE userId = ?1", account.userId)))) {
+    } else if (auto known = TRY(explain(
+                   "Failed to read local account: {}",
+                   read_authenticated_row<LocalAccountRow>(database, "WHERE userId = ?1", account.userId)))) {
         account.displayNameCiphertext = std::move(known->record.displayNameCiphertext);
         account.displayNameNonce = std::move(known->record.displayNameNonce);
     }
     log::debug("[SecureState] Upserting local account: user_id={}, remembered={}, status={}", account.userId,
                account.remembered, account.status);
     TRY(explain("Failed to upsert local account: {}",
-                write_coded_row(database, coded_sql<LocalAccountRow>().upsert, account, keys)));
+                write_authenticated_row(database, row_sql<LocalAccountRow>().upsert, account, keys)));
     return {};
 }
 
@@ -92,7 +92,7 @@ Result<void, CacheError> store_offline_session_in_conn(Database& database, const
                                     sealed.nonce,      snapshot.expiresAt, snapshot.lastRefreshedAt,
                                     snapshot.createdAt};
         TRY(explain("Failed to upsert offline session: {}",
-                    write_coded_row(database, coded_sql<OfflineSessionRow>().upsert, row, keys)));
+                    write_authenticated_row(database, row_sql<OfflineSessionRow>().upsert, row, keys)));
         return upsert_local_account(database, keys,
                                     {.userId = user_id,
                                      .emailLookupHash = email_hash,
@@ -119,13 +119,13 @@ Result<void, CacheError> delete_offline_session_in_conn(Database& database, cons
 Result<std::optional<VerifiedOfflineSession>, CacheError>
 load_verified_offline_session(Database& database, const CachedDeviceKeys& keys, const std::string& user_id,
                               const std::optional<std::string>& pinned_key, const Clock& clock) {
-    const auto coded =
+    const auto stored =
         TRY(explain("Failed to load offline session: {}",
-                    read_coded_row<OfflineSessionRow>(database, "WHERE userId = ?1", user_id)));
-    if (!coded)
+                    read_authenticated_row<OfflineSessionRow>(database, "WHERE userId = ?1", user_id)));
+    if (!stored)
         return std::nullopt;
-    TRY(verify(*coded, keys));
-    const auto& row = coded->record;
+    TRY(verify(*stored, keys));
+    const auto& row = stored->record;
     auto session = TRY(parse_snapshot_json(
         TRY(open_text(keys.text_key.as_array(), bound_to(labels::offline_snapshot, user_id),
                       {row.snapshotCiphertext, row.snapshotNonce}))));

@@ -1,14 +1,14 @@
 #pragma once
 
-#include "cache/row_code/coded_rows.h"
+#include "cache/row_mac/authenticated_rows.h"
 #include "cache/secure_state/offline_permit.h"
 #include "utils/json_text.h"
 
 #include <optional>
 #include <string>
 
-// What the page needs to open an account without its server. It stands in the page's own words, sealed for
-// this device.
+// What the page needs to open an account without its server, as the page's own JSON, sealed under a device
+// key.
 namespace velith::cache {
 
 struct OfflineSnapshotSession {
@@ -68,8 +68,8 @@ struct VerifiedOfflineSession {
 // Reads what the page gives, and leaves out the session token.
 Result<VerifiedOfflineSession, CacheError> parse_snapshot_json(std::string_view text);
 
-// In place of the account's older one. From now on the device knows the account; without a display name it
-// keeps the one it has. The caller has verified the permit.
+// Replaces the account's offline session and records the account on this device. Without a display name the
+// old one is kept. The caller has verified the permit.
 Result<void, CacheError> store_offline_session_in_conn(Database& database, const CachedDeviceKeys& keys,
                                                        const VerifiedOfflineSession& session,
                                                        std::string_view email,

@@ -8,8 +8,9 @@ namespace velith::cache {
 Result<void, CacheError> store_remembered_session_in_conn(Database& database, const CachedDeviceKeys& keys,
                                                           const RememberedSessionRecord& session) {
     return take_together(database, [&]() -> Result<void, CacheError> {
-        TRY(explain("Failed to store remembered session: {}",
-                    write_coded_row(database, coded_sql<RememberedSessionRecord>().upsert, session, keys)));
+        TRY(explain(
+            "Failed to store remembered session: {}",
+            write_authenticated_row(database, row_sql<RememberedSessionRecord>().upsert, session, keys)));
         TRY(explain(
             "Failed to mark local account remembered: {}",
             database.execute("UPDATE local_accounts SET remembered = 1 WHERE userId = ?1", session.userId)));
@@ -31,8 +32,9 @@ Result<void, CacheError> delete_remembered_session_in_conn(Database& database, c
 Result<std::optional<RememberedSessionRecord>, CacheError>
 load_verified_remembered_session(Database& database, const CachedDeviceKeys& keys,
                                  const std::string& user_id) {
-    auto row = TRY(explain("Failed to load remembered session: {}",
-                           read_coded_row<RememberedSessionRecord>(database, "WHERE userId = ?1", user_id)));
+    auto row =
+        TRY(explain("Failed to load remembered session: {}",
+                    read_authenticated_row<RememberedSessionRecord>(database, "WHERE userId = ?1", user_id)));
     if (!row)
         return std::nullopt;
     TRY(verify(*row, keys));

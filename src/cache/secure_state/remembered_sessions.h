@@ -1,6 +1,6 @@
 #pragma once
 
-#include "cache/row_code/row_kinds.h"
+#include "cache/row_mac/row_kinds.h"
 
 #include <optional>
 #include <string>
@@ -9,7 +9,7 @@
 // lie in the keyring.
 namespace velith::cache {
 
-// In place of an older one of the account.
+// Replaces the account's earlier session.
 Result<void, CacheError> store_remembered_session_in_conn(Database& database, const CachedDeviceKeys& keys,
                                                           const RememberedSessionRecord& session);
 Result<void, CacheError> delete_remembered_session_in_conn(Database& database, const CachedDeviceKeys& keys,

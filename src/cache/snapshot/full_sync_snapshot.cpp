@@ -303,6 +303,7 @@ apply_full_sync_snapshot_to_connection(Database& database, FullSyncSnapshotPaylo
     if (!outcome) {
         log::error("[CacheCommands] cache_apply_full_sync_snapshot: ROLLBACK {} reason={}", scope,
                    outcome.error().display());
+        TRY(explain("{}; rollback failed: {}", transaction.roll_back(), outcome.error().display()));
         return outcome;
     }
     TRY(transaction.commit());

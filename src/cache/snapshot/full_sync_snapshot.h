@@ -12,7 +12,7 @@
 // of it. It takes the place of the cloud's rows in the cache. Entries stay sealed on their way.
 namespace velith::cache {
 
-// Of every kind; each member goes into the column of its name, where the kind's table has one.
+// A record of any kind. Each member goes into the column of its name, if the kind's table has one.
 struct FullSyncSnapshotEntry {
     std::string id;
     std::optional<std::string> userId;
@@ -72,7 +72,7 @@ struct FullSyncSnapshotPayload {
     std::vector<FullSyncSnapshotTeamKey> teamKeys;
     std::optional<std::vector<std::string>> keepLocalIds; // changed here, and the server doesn't know it yet
 
-    // The one team that it is about. White space names no team.
+    // The team whose entries the snapshot holds. A blank id names no team.
     std::optional<std::string> scope_team() const;
     std::string describe_scope() const; // for the log
 };
@@ -101,7 +101,7 @@ BOOST_DESCRIBE_STRUCT(FullSyncSnapshotApplyResult, (),
 // Takes out the entries that belong to no team and to another user, and gives their number.
 std::size_t drop_foreign_personal_rows(FullSyncSnapshotPayload& snapshot);
 
-// All of it is in the cache afterwards, or nothing has changed. What exists only on this device stays.
+// Applies the snapshot in one transaction. Rows that exist only on this device stay.
 Result<FullSyncSnapshotApplyResult, CacheError>
 apply_full_sync_snapshot_to_connection(Database& database, FullSyncSnapshotPayload snapshot);
 

@@ -6,8 +6,8 @@
 #include <type_traits>
 #include <utility>
 
-// The one way for commands to the rows that the back end keeps in the cache. Failures are texts for the page.
-// Opening the cache may wait for the user: nobody comes here from inside the connection's lock.
+// How commands reach the rows that the back end keeps in the cache. Failures are texts for the page. Opening
+// the cache may wait for the user, so these must not be called under the connection's lock.
 namespace velith::cache {
 
 using encryption::CachedDeviceKeys;
@@ -28,8 +28,8 @@ auto with_open_store(DeviceCache& device, Work&& work)
                       [&](Database& database) { return std::forward<Work>(work)(database, **keys); });
 }
 
-// Both in one. A command that works for one account checks it in between, and holds the key manager's lock
-// for as long as that account must stay.
+// ensure_cache, then with_open_store. A command that works for one account calls the two itself, checks the
+// account in between, and holds the key manager's lock for as long as that account must stay.
 template <class Work>
 auto with_store(DeviceCache& device, Work&& work)
     -> decltype(with_open_store(device, std::forward<Work>(work))) {

@@ -1,8 +1,8 @@
 #include "folders/commands/commands.h"
 
-#include "account_scope/key_manager.h"
 #include "error/app_error.h"
 #include "folders/opening.h"
+#include "key_manager/key_manager.h"
 #include "utils/log.h"
 
 namespace velith::folders {

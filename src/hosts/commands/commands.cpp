@@ -2,9 +2,9 @@
 
 #include "cache/files/device_cache.h"
 #include "error/app_error.h"
+#include "hosts/known_hosts/access.h"
 #include "hosts/sealing.h"
 #include "hosts/updates.h"
-#include "ssh/known_hosts/access.h"
 #include "utils/log.h"
 
 namespace velith::hosts {

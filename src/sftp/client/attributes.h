@@ -30,7 +30,7 @@ struct Attributes {
 
     bool is_link() const { return permissions && S_ISLNK(*permissions); }
 
-    // So counts what comes without a kind.
+    // Also true when the server names no file type.
     bool is_regular() const { return !permissions || !(*permissions & S_IFMT) || S_ISREG(*permissions); }
 };
 

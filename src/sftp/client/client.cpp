@@ -7,23 +7,25 @@ namespace velith::sftp {
 namespace {
 
 constexpr std::string_view limits_extension = "limits@openssh.com";
+constexpr std::string_view posix_rename_extension = "posix-rename@openssh.com";
 constexpr std::size_t readdirs_under_way = 16;
 
 std::uint32_t open_flags(OpenMode mode) {
-    constexpr std::uint32_t read = 1, write = 2, create = 8, truncate = 16, exclusive = 32;
+    constexpr std::uint32_t read = 1, write = 2, append = 4, create = 8, truncate = 16, exclusive = 32;
     switch (mode) {
     case OpenMode::read: return read;
     case OpenMode::create_new: return write | create | exclusive;
     case OpenMode::create_or_truncate: return write | create | truncate;
+    case OpenMode::create_or_append: return write | create | append;
     }
     std::unreachable();
 }
 
-bool tells_limits(wire::Reader extensions) {
+bool announces(wire::Reader extensions, std::string_view wanted) {
     while (!extensions.rest().empty() && !extensions.failed()) {
         const auto name = extensions.text();
         const auto version = extensions.text();
-        if (name == limits_extension && version == "1")
+        if (name == wanted && version == "1")
             return true;
     }
     return false;
@@ -86,17 +88,22 @@ Pending<T> pending(Exchange::Request request, Answer<T> (Reply::*meaning)() cons
 } // namespace
 
 Answer<std::shared_ptr<SftpClient>> SftpClient::start(std::unique_ptr<Stream> stream,
-                                                      const std::stop_token& stop, const Clock& clock) {
+                                                      const std::stop_token& stop, const Clock& clock,
+                                                      std::chrono::milliseconds timeout) {
     auto exchange = std::make_shared<Exchange>(std::move(stream), clock);
+    exchange->set_timeout(timeout);
     const auto version = TRY(exchange->call(make_packet(PacketType::init), stop));
+    const auto extensions = TRY(version.fields_of(PacketType::version));
     PieceLimits limits;
-    if (tells_limits(TRY(version.fields_of(PacketType::version))))
+    if (announces(extensions, limits_extension))
         limits = TRY(ask_for_limits(*exchange, stop));
-    return std::make_shared<SftpClient>(std::move(exchange), limits);
+    exchange->set_timeout(request_timeout);
+    return std::make_shared<SftpClient>(std::move(exchange), limits,
+                                        announces(extensions, posix_rename_extension));
 }
 
-SftpClient::SftpClient(std::shared_ptr<Exchange> exchange, PieceLimits limits)
-    : exchange_(std::move(exchange)), limits_(limits) {}
+SftpClient::SftpClient(std::shared_ptr<Exchange> exchange, PieceLimits limits, bool can_replace)
+    : exchange_(std::move(exchange)), limits_(limits), can_replace_(can_replace) {}
 
 void SftpClient::set_timeout(std::chrono::milliseconds timeout) {
     exchange_->set_timeout(timeout);
@@ -137,6 +144,12 @@ Answer<void> SftpClient::rename(const std::string& from, const std::string& to, 
     return TRY(exchange_->call(make_packet(PacketType::rename, from, to), stop)).success();
 }
 
+Answer<void> SftpClient::replace(const std::string& from, const std::string& to,
+                                 const std::stop_token& stop) {
+    return TRY(exchange_->call(make_packet(PacketType::extended, posix_rename_extension, from, to), stop))
+        .success();
+}
+
 Answer<void> SftpClient::remove(const std::string& path, const std::stop_token& stop) {
     return TRY(exchange_->call(make_packet(PacketType::remove, path), stop)).success();
 }
@@ -162,6 +175,15 @@ Pending<Attributes> SftpClient::begin_lstat(const std::string& path) {
 
 Pending<void> SftpClient::begin_remove(const std::string& path) {
     return pending(exchange_->ask(make_packet(PacketType::remove, path)), &Reply::success);
+}
+
+Pending<RemoteFile> SftpClient::begin_open_to_read(const std::string& path) {
+    auto request =
+        exchange_->ask(make_packet(PacketType::open, path, open_flags(OpenMode::read), Attributes{}));
+    return [request = std::move(request), exchange = exchange_,
+            limits = limits_](const std::stop_token& stop) mutable -> Answer<RemoteFile> {
+        return RemoteFile(exchange, TRY(TRY(std::move(request).take(stop)).handle()), limits);
+    };
 }
 
 } // namespace velith::sftp

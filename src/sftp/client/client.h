@@ -7,28 +7,30 @@
 #include "utils/stream.h"
 
 #include <chrono>
-#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
 
 namespace velith::sftp {
 
-// The answer to a request that is under way: calling it waits. Dropping it gives the request up.
-template <class T>
-using Pending = std::move_only_function<Answer<T>(const std::stop_token&)>;
+inline constexpr std::chrono::seconds request_timeout(10);
+// The SSH window for a client's channel. It covers all reads that can be in flight: a smaller one would stall
+// a connection with high latency.
+inline constexpr std::size_t receive_window = 16 * 1024 * 1024;
 
-enum class OpenMode { read, create_new, create_or_truncate };
+enum class OpenMode { read, create_new, create_or_truncate, create_or_append };
 
-// Version 3 of the protocol over any stream. Any thread may ask, and the requests of all are under way
+// A client of SFTP version 3 (draft-ietf-secsh-filexfer-02), with the extensions limits and posix-rename of
+// OpenSSH's PROTOCOL, over any stream. Any thread may call it, and the requests of all are in flight
 // together. Paths are bytes.
 class SftpClient {
   public:
-    // Puts the listing guard before the stream and agrees on the version.
+    // Puts the listing guard before the stream and agrees on the version. The time-out is for that alone.
     static Answer<std::shared_ptr<SftpClient>> start(std::unique_ptr<Stream> stream,
                                                      const std::stop_token& stop = {},
-                                                     const Clock& clock = system_time());
-    SftpClient(std::shared_ptr<Exchange> exchange, PieceLimits limits);
+                                                     const Clock& clock = system_time(),
+                                                     std::chrono::milliseconds timeout = request_timeout);
+    SftpClient(std::shared_ptr<Exchange> exchange, PieceLimits limits, bool can_replace);
 
     // How long a request may go without a sign of life: 10 s at first.
     void set_timeout(std::chrono::milliseconds timeout);
@@ -44,19 +46,26 @@ class SftpClient {
     Answer<void> set_stat(const std::string& path, const Attributes& attributes,
                           const std::stop_token& stop = {});
     Answer<void> rename(const std::string& from, const std::string& to, const std::stop_token& stop = {});
+    // Renames in one step, also onto a name that is taken. Only for a server that has announced it.
+    Answer<void> replace(const std::string& from, const std::string& to, const std::stop_token& stop = {});
+
+    bool can_replace() const { return can_replace_; }
+
     Answer<void> remove(const std::string& path, const std::stop_token& stop = {});
     Answer<void> remove_dir(const std::string& path, const std::stop_token& stop = {});
     Answer<void> make_dir(const std::string& path, const std::stop_token& stop = {});
     Answer<RemoteFile> open(const std::string& path, OpenMode mode, const Attributes& attributes = {},
                             const std::stop_token& stop = {});
 
-    // For those who keep many requests under way.
+    // These don't wait, so that a caller can keep many requests in flight.
     Pending<Attributes> begin_lstat(const std::string& path);
     Pending<void> begin_remove(const std::string& path);
+    Pending<RemoteFile> begin_open_to_read(const std::string& path);
 
   private:
     std::shared_ptr<Exchange> exchange_;
     PieceLimits limits_;
+    bool can_replace_;
 };
 
 } // namespace velith::sftp

@@ -15,7 +15,7 @@ constexpr auto connection_lost = "The connection to the server was lost";
 // the system's.
 constexpr auto between_looks = 100ms;
 // Short requests that wait together leave in one write, up to this size.
-constexpr std::size_t longest_batch = 32 * 1024;
+constexpr std::size_t longest_batch = 512 * 1024;
 // INIT is the first request, and neither it nor its answer carries an id.
 constexpr std::uint32_t init_id = 0;
 

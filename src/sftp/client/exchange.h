@@ -13,8 +13,8 @@
 
 namespace velith::sftp {
 
-// Carries requests to the server and finds the answer to each. One thread writes and one reads, so nobody who
-// asks waits for the line, and giving up never leaves half a packet on it.
+// Sends requests to the server and matches each answer to its request. One thread writes and one reads, so
+// callers never block on the stream, and cancelling never leaves half a packet on it.
 class Exchange : public std::enable_shared_from_this<Exchange> {
     struct Slot;
 
@@ -57,7 +57,7 @@ class Exchange : public std::enable_shared_from_this<Exchange> {
     void close_handle(std::string_view handle);
 
     void set_timeout(Duration timeout);
-    // The shortest time that any answer took: the length of the line when nothing else is on it.
+    // The shortest time that any answer took, as an estimate of the idle round-trip time.
     Duration quickest();
     void close();
 
@@ -66,7 +66,7 @@ class Exchange : public std::enable_shared_from_this<Exchange> {
         std::map<std::uint32_t, std::shared_ptr<Slot>> unanswered;
         std::deque<std::shared_ptr<Slot>> unsent;
         std::uint32_t next_id = 0;
-        Duration timeout = std::chrono::seconds(10);
+        Duration timeout = Duration::max();
         Duration quickest = Duration::max();
         bool ended = false;
 

@@ -6,29 +6,36 @@
 
 namespace velith::sftp {
 
-// How many bytes of one file may be under way: enough to fill a long line, and on a slow one so few that
-// whatever else is asked meanwhile doesn't stand behind them for long.
+// How many bytes of one file may be in flight: enough to fill a connection with high latency, and on a slow
+// one so few that other requests aren't queued behind them for long.
 class Pace {
   public:
     using Duration = std::chrono::steady_clock::duration;
 
     static constexpr std::size_t least = 64 * 1024;
     static constexpr std::size_t most = 16 * 1024 * 1024;
+    // More of it doesn't make a line faster whose answers take no time, and sshd copies all that waits there
+    // for each packet that arrives.
+    static constexpr std::size_t most_nearby = 512 * 1024;
     static constexpr std::chrono::milliseconds tolerated_delay{250};
 
     std::size_t amount() const { return amount_; }
 
-    // At least two pieces fit, so that the line has one while the answer to the other comes back.
+    // The size of one request. At least two fit in flight, so that one is sent while the answer to the other
+    // comes back.
     std::size_t piece(std::size_t longest) const { return std::min(longest, amount_ / 2); }
 
-    // A piece was answered. `under_way` is what was unanswered when it was asked for, itself included: the
-    // line has carried that much in the time it took.
+    // Notes that a request was answered. `under_way` is the number of bytes that were in flight when it was
+    // sent, its own included: the connection has carried that much in the time it took.
     void note(std::size_t under_way, Duration took, Duration quickest) {
         using Seconds = std::chrono::duration<double>;
         const double room = Seconds(quickest + tolerated_delay) / Seconds(std::max(took, Duration(1)));
-        // In steps: many lines let a first burst through faster than what follows it.
+        // It grows in steps, since many networks let a first burst through faster than what follows it.
         const auto fitting = static_cast<std::size_t>(static_cast<double>(under_way) * std::min(room, 4.0));
-        amount_ = std::clamp(room < 1 ? std::min(amount_, fitting) : std::max(amount_, fitting), least, most);
+        // No line carries more than a byte in a nanosecond.
+        const auto useful = std::chrono::nanoseconds(quickest).count();
+        amount_ = std::clamp(room < 1 ? std::min(amount_, fitting) : std::max(amount_, fitting), least,
+                             std::clamp<std::size_t>(useful, most_nearby, most));
     }
 
   private:

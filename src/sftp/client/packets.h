@@ -7,7 +7,7 @@
 #include <memory>
 #include <vector>
 
-// What stands in the packets of version 3.
+// The packets of SFTP version 3 (draft-ietf-secsh-filexfer-02).
 namespace velith::sftp {
 
 inline constexpr std::uint32_t protocol_version = 3;

@@ -34,7 +34,12 @@ class RemoteFile::State {
             exchange_->close_handle(handle_);
     }
 
-    void expect_size(std::uint64_t size) { expected_size_ = size; }
+    void expect_size(std::uint64_t size) { expected_size_ = std::max(size, offset_); }
+
+    void start_at(std::uint64_t offset) {
+        offset_ = offset;
+        expect_size(expected_size_); // the server is asked even beyond the expected end
+    }
 
     Answer<std::size_t> read(std::span<std::uint8_t> buffer, const std::stop_token& stop) {
         std::size_t filled = 0;
@@ -80,11 +85,10 @@ class RemoteFile::State {
         return exchange_->call(make_packet(type, handle_, fields...), stop);
     }
 
-    Answer<void> close(const std::stop_token& stop) {
-        TRY(flush(stop));
+    Exchange::Request begin_close() {
         give_up_pieces();
         is_open_ = false;
-        return TRY(exchange_->ask(make_packet(PacketType::close, handle_)).take(stop)).success();
+        return exchange_->ask(make_packet(PacketType::close, handle_));
     }
 
   private:
@@ -197,6 +201,10 @@ void RemoteFile::expect_size(std::uint64_t size) {
     state_->expect_size(size);
 }
 
+void RemoteFile::start_at(std::uint64_t offset) {
+    state_->start_at(offset);
+}
+
 Answer<std::size_t> RemoteFile::read(std::span<std::uint8_t> buffer, const std::stop_token& stop) {
     return state_->read(buffer, stop);
 }
@@ -218,8 +226,20 @@ Answer<void> RemoteFile::set_stat(const Attributes& attributes, const std::stop_
 }
 
 Answer<void> RemoteFile::close(const std::stop_token& stop) {
-    const auto state = std::move(state_);
-    return state ? state->close(stop) : Answer<void>();
+    if (!state_)
+        return {};
+    if (auto flushed = state_->flush(stop); !flushed) {
+        state_.reset();
+        return flushed;
+    }
+    return begin_close()(stop);
+}
+
+Pending<void> RemoteFile::begin_close() {
+    return [request = std::exchange(state_, nullptr)->begin_close()](
+               const std::stop_token& stop) mutable -> Answer<void> {
+        return TRY(request.wait(stop))->success();
+    };
 }
 
 } // namespace velith::sftp

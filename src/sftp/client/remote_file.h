@@ -3,6 +3,7 @@
 #include "sftp/client/attributes.h"
 #include "sftp/client/sftp_error.h"
 
+#include <functional>
 #include <memory>
 #include <span>
 #include <stop_token>
@@ -11,6 +12,10 @@ namespace velith::sftp {
 
 class Exchange;
 
+// The answer to a request that is under way: calling it waits. Dropping it gives the request up.
+template <class T>
+using Pending = std::move_only_function<Answer<T>(const std::stop_token&)>;
+
 // How many bytes one READ may ask for and one WRITE may carry. Every server takes 32 KiB.
 struct PieceLimits {
     std::size_t read = 32 * 1024;
@@ -18,16 +23,18 @@ struct PieceLimits {
 };
 
 // An open file of the server, for one thread at a time, and either read or written. Dropping it closes it
-// without waiting, and what was written but hasn't left yet stays here.
+// without waiting, and discards writes that weren't sent yet.
 class RemoteFile {
   public:
     RemoteFile(std::shared_ptr<Exchange> exchange, std::string handle, PieceLimits limits);
     RemoteFile(RemoteFile&&) noexcept;
     ~RemoteFile();
 
-    // Before the first read, from whoever knows it: a small file and its end then come in one round trip, and
-    // nothing is asked for beyond the end. A wrong size costs time, never bytes.
+    // Call it before the first read when the size is known: a small file then takes one round trip, and
+    // nothing is requested beyond the end. A wrong size only makes reading slower.
     void expect_size(std::uint64_t size);
+    // Before the first read or write.
+    void start_at(std::uint64_t offset);
     // Goes on where the last call ended, and reads ahead. At least one byte, or 0 at the file's end.
     Answer<std::size_t> read(std::span<std::uint8_t> buffer, const std::stop_token& stop = {});
     // Returns before the server has answered: a refusal comes with a later call, and with all after it.
@@ -38,6 +45,8 @@ class RemoteFile {
     Answer<void> set_stat(const Attributes& attributes, const std::stop_token& stop = {});
     // Flushes first. The file is closed whatever the outcome, and takes no further call.
     Answer<void> close(const std::stop_token& stop = {});
+    // The same without waiting, for a file that is flushed.
+    Pending<void> begin_close();
 
   private:
     class State;

@@ -32,7 +32,7 @@ struct SftpError {
     std::string text;
     StatusCode status = StatusCode::ok; // of Kind::status
 
-    // Only then is it known that the server hasn't done what was asked.
+    // Only after a refusal is it certain that the server hasn't carried out the request.
     bool is_refusal() const { return kind == Kind::status; }
 
     bool is(StatusCode code) const { return is_refusal() && status == code; }

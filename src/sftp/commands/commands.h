@@ -10,5 +10,7 @@ void register_commands(shell::Commands& commands);
 void register_session_commands(shell::Commands& commands);
 void register_transfer_commands(shell::Commands& commands);
 void register_file_commands(shell::Commands& commands);
+void register_archive_commands(shell::Commands& commands);
+void register_watcher_commands(shell::Commands& commands);
 
 } // namespace velith::sftp

@@ -6,6 +6,8 @@
 #include "sftp/files/reading.h"
 #include "sftp/files/removal.h"
 #include "sftp/manager/manager.h"
+#include "sftp/manager/session_shell.h"
+#include "sftp/root_shell/scripts.h"
 
 namespace velith::sftp {
 
@@ -20,24 +22,34 @@ auto in_session(SftpSessionManager& sessions, const std::string& session_id, Ope
     return operation(*sftp, arguments...);
 }
 
-// Where deletes and changes of permissions choose their road. There is only the plain one through the
-// session's own client, also for a login as root.
-Result<std::shared_ptr<SftpClient>, AppError> plain_road(SftpSessionManager& sessions,
-                                                         const std::string& session_id) {
-    return TRY(sessions.get_session(session_id))->sftp;
-}
-
+// As root both go through scripts: SFTP works on whole paths, and would follow a link that another account
+// has put on the way.
 Result<void, AppError> delete_entry(SftpSessionManager& sessions, const std::string& session_id,
                                     const std::string& path) {
     TRY(check_delete_path(path));
     log::debug("[SFTP] delete: Deleting {} for session {}", path, session_id);
-    return delete_remote_path(*TRY(plain_road(sessions, session_id)), path);
+    const auto session = TRY(sessions.get_session(session_id));
+    const SessionShell shell(*session);
+    if (shell.root_kind() == SftpRootKind::Standard)
+        return delete_remote_path(*session->sftp, path);
+    const auto script = TRY(root_shell::delete_as_root_script(path, session->root_login));
+    TRY(shell.run(script, "delete"));
+    log::debug("[SFTP] delete: Removed {} as root", path);
+    return {};
 }
 
 Result<void, AppError> chmod_entry(SftpSessionManager& sessions, const std::string& session_id,
-                                   const std::string& path, std::uint32_t mode) {
+                                   const std::string& path, std::uint32_t mode,
+                                   std::optional<std::uint32_t> listed_uid) {
     log::debug("[SFTP] chmod: Setting permissions {:o} on {} for session {}", mode, path, session_id);
-    return change_permissions(*TRY(plain_road(sessions, session_id)), path, mode);
+    const auto session = TRY(sessions.get_session(session_id));
+    const SessionShell shell(*session);
+    if (shell.root_kind() == SftpRootKind::Standard)
+        return change_permissions(*session->sftp, path, mode);
+    const auto script = TRY(root_shell::chmod_as_root_script(path, mode, listed_uid, session->root_login));
+    TRY(shell.run(script, "chmod"));
+    log::debug("[SFTP] chmod: Set permissions on {} as root", path);
+    return {};
 }
 
 Result<SftpDirListing, std::string> sftp_list_dir(SftpSessionManager& sessions, const std::string& session_id,
@@ -108,12 +120,11 @@ Result<void, std::string> sftp_delete(SftpSessionManager& sessions, const std::s
                   "Failed to delete");
 }
 
-// The plain road has no use for the owner that was listed.
 Result<void, std::string> sftp_chmod(SftpSessionManager& sessions, const std::string& session_id,
                                      const std::string& path, std::uint32_t mode,
-                                     std::optional<std::uint32_t> /* listed_uid */) {
+                                     std::optional<std::uint32_t> listed_uid) {
     log::debug("[SFTP] Command: sftp_chmod for session {} path {} mode {:o}", session_id, path, mode);
-    return answer(chmod_entry(sessions, session_id, path, mode),
+    return answer(chmod_entry(sessions, session_id, path, mode, listed_uid),
                   "sftp_chmod failed for session " + session_id, "Failed to change permissions");
 }
 

@@ -1,6 +1,7 @@
 #include "sftp/commands/answer.h"
 #include "sftp/commands/commands.h"
 #include "sftp/manager/open_session.h"
+#include "sftp/manager/privilege.h"
 #include "sftp/watcher/watcher.h"
 #include "shell/window_state.h"
 #include "ssh/connect/update_gate.h"
@@ -31,8 +32,10 @@ Result<SftpSessionInfo, std::string> sftp_open_session(const shell::App& app, co
 Result<void, std::string> sftp_close_session(SftpSessionManager& sessions, FileWatcherManager& watchers,
                                              const std::string& session_id) {
     log::info("[SFTP] Command: sftp_close_session for {}", session_id);
+    auto closed = sessions.close_session(session_id);
+    // Afterwards: a file that is being opened either sees that its session is gone, or is found here.
     watchers.stop_all_for_session(session_id);
-    return answer(sessions.close_session(session_id), "sftp_close_session failed for " + session_id,
+    return answer(std::move(closed), "sftp_close_session failed for " + session_id,
                   "Failed to close SFTP session");
 }
 
@@ -51,6 +54,28 @@ Result<void, std::string> sftp_set_current_directory(SftpSessionManager& session
                   "Failed to set current directory");
 }
 
+Result<elevation::SftpElevationOutcome, Refusal> sftp_enable_elevation(SftpSessionManager& sessions,
+                                                                       const std::string& session_id,
+                                                                       std::optional<SecureString> password) {
+    log::info("[SFTP] Command: sftp_enable_elevation for session {} ({})", session_id,
+              password ? "with a password" : "without a password");
+    return reworded(enable_elevation(sessions, session_id, std::move(password)), [&](const AppError& error) {
+        log::error("[SFTP] Command: sftp_enable_elevation failed for session {}: {}", session_id,
+                   error.display());
+        return Refusal(elevation::elevation_message(error));
+    });
+}
+
+Result<SftpSessionInfo, AppError> sftp_disable_elevation(SftpSessionManager& sessions,
+                                                         const std::string& session_id) {
+    log::info("[SFTP] Command: sftp_disable_elevation for session {}", session_id);
+    auto info = disable_elevation(sessions, session_id);
+    if (!info)
+        log::error("[SFTP] Command: sftp_disable_elevation failed for session {}: {}", session_id,
+                   info.error().display());
+    return info;
+}
+
 } // namespace
 
 void register_session_commands(shell::Commands& commands) {
@@ -58,6 +83,8 @@ void register_session_commands(shell::Commands& commands) {
     commands.add("sftp_close_session", sftp_close_session);
     commands.add("sftp_get_session_state", sftp_get_session_state);
     commands.add("sftp_set_current_directory", sftp_set_current_directory);
+    commands.add("sftp_enable_elevation", sftp_enable_elevation);
+    commands.add("sftp_disable_elevation", sftp_disable_elevation);
 }
 
 } // namespace velith::sftp

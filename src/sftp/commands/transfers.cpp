@@ -2,6 +2,7 @@
 #include "sftp/commands/commands.h"
 #include "sftp/manager/manager.h"
 #include "sftp/transfer/enqueue.h"
+#include "sftp/watcher/watcher.h"
 #include "ssh/connect/update_gate.h"
 
 namespace velith::sftp {
@@ -9,10 +10,13 @@ namespace velith::sftp {
 namespace {
 
 Result<std::string, std::string>
-sftp_enqueue_upload(ssh::UpdateGate& gate, SftpSessionManager& sessions, const std::string& session_id,
-                    const std::string& local_path, const std::string& remote_path,
-                    const std::optional<std::string>& batch_id, std::optional<ConflictPolicy> policy) {
-    TRY(gate.allows("file upload"));
+sftp_enqueue_upload(ssh::UpdateGate& gate, SftpSessionManager& sessions, FileWatcherManager& watchers,
+                    const std::string& session_id, const std::string& local_path,
+                    const std::string& remote_path, const std::optional<std::string>& batch_id,
+                    std::optional<ConflictPolicy> policy) {
+    // What was saved in another program isn't new work: the update itself waits until it is on the server.
+    if (!watchers.is_save(local_path, remote_path))
+        TRY(gate.allows("file upload"));
     log::debug("[SFTP] Command: sftp_enqueue_upload for session {} local {} → remote {} (batch: {})",
                session_id, local_path, remote_path, batch_id.value_or("-"));
     return answer(

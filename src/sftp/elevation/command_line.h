@@ -7,14 +7,14 @@
 
 namespace velith::sftp::elevation {
 
-// The programs that the command lines take are fit for the shell already.
+// Sudo or doas. The program that its command lines take must be quoted for the shell already.
 struct ElevationTool {
     std::string path;
     SftpElevationMethod method;
 
     std::string name() const { return std::string(json::word_of(method)); }
 
-    // Fails where it would have to ask.
+    // The command line that fails instead of asking for a password.
     std::string without_password(std::string_view program) const;
     // For sudo alone: it shows the marker on its error output, and then reads a line.
     std::string with_password(std::string_view prompt_marker, std::string_view program) const;
@@ -25,7 +25,7 @@ struct ElevationTool {
 // One word for a POSIX shell. No word can hold a NUL: callers refuse that before.
 std::string posix_quote(std::string_view value);
 
-// Whether it can be typed as one line.
+// Refuses a password that can't be sent as one line.
 Result<void, ElevationError> check_sendable(const SecureString& password);
 
 // Texts that no host prints by chance or can know beforehand. They need no quotes.

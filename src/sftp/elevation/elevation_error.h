@@ -41,11 +41,15 @@ struct ElevationError {
     bool operator==(const ElevationError&) const = default;
 };
 
+inline ElevationError connection_lost() {
+    return {ElevationError::Kind::Channel, "The connection to the server was lost"};
+}
+
 // Both log the failure.
 AppError elevation_error(const ElevationError& error);
 AppError script_error(std::string_view label, bool is_elevated, const ElevationError& error);
 
-// For the page: what failed here is no fault of a file system, and isn't called one.
+// The text for the page. An I/O error gives its bare text, since no file system is at fault here.
 std::string elevation_message(const AppError& error);
 
 } // namespace velith::sftp::elevation

@@ -64,6 +64,9 @@ ElevationError failure(const Observed& observed, const ElevationTool& tool,
         return {Kind::WrongPassword};
     if (observed.unexpected_output)
         return {Kind::UnexpectedOutput, *observed.unexpected_output};
+    // That is no refusal: nobody is to be asked for a password because of it.
+    if (observed.is_lost)
+        return connection_lost();
     log::info("[SFTP] elevation: {} ended before the program ran (exit status {})", tool.name(),
               observed.exit_status ? std::to_string(*observed.exit_status) : "none");
     return {Kind::Refused, observed.stderr_log.summary(prompt_marker), tool.name()};

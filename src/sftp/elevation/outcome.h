@@ -17,7 +17,7 @@ BOOST_DESCRIBE_STRUCT(PasswordRequired, (), ())
 struct WrongPassword {};
 BOOST_DESCRIBE_STRUCT(WrongPassword, (), ())
 
-// The ends of a switch to root that are no errors: the page goes on from each of them.
+// The results of a switch to root that aren't errors: the page has a next step for each.
 using SftpElevationOutcome = std::variant<Elevated, PasswordRequired, WrongPassword>;
 
 } // namespace velith::sftp::elevation

@@ -7,7 +7,7 @@
 
 namespace velith::sftp::elevation {
 
-// Where a host has what it takes to serve files as root.
+// The paths of sudo, doas and the SFTP server on a host.
 struct HostProbe {
     std::optional<std::string> sudo;
     std::optional<std::string> doas;

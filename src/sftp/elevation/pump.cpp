@@ -6,15 +6,31 @@
 namespace velith::sftp::elevation {
 
 Result<std::unique_ptr<ssh::Channel>, ElevationError> open_exec(ssh::SshConnection& connection,
-                                                                const std::string& command_line) {
-    auto channel = connection.exec("env LC_MESSAGES=C " + command_line, tasks::program_end(),
-                                   std::chrono::steady_clock::now() + start_deadline);
+                                                                const std::string& command_line,
+                                                                const std::function<bool()>& wait_for_room) {
+    const auto ask = [&] {
+        return connection.exec("env LC_MESSAGES=C " + command_line, tasks::program_end(),
+                               std::chrono::steady_clock::now() + start_deadline);
+    };
+    const auto finds_no_room = [](const ssh::SshConnection::Opened& opened) {
+        return !opened && opened.error().kind == ssh::ConnectionError::Kind::refused &&
+               !opened.error().is_refused_request();
+    };
+    ssh::SshConnection::Opened channel;
+    do {
+        channel = ask();
+        // sshd still counts a channel whose close reached it together with this request.
+        if (finds_no_room(channel))
+            channel = ask();
+    } while (finds_no_room(channel) && wait_for_room && wait_for_room());
     if (channel)
         return std::move(*channel);
     const auto& error = channel.error();
     const auto* phrase =
         error.is_refused_request() ? "Failed to run a remote command: " : "Failed to open an SSH channel: ";
-    return Fail(ElevationError{ElevationError::Kind::Channel, phrase + error.text});
+    // The page knows a lost session by these words.
+    const auto why = error.kind == ssh::ConnectionError::Kind::lost ? connection_lost().detail : error.text;
+    return Fail(ElevationError{ElevationError::Kind::Channel, phrase + why});
 }
 
 Pump::Pump(ssh::Channel& channel, StdoutTarget& target, std::optional<std::string> prompt_marker,
@@ -53,8 +69,8 @@ bool Pump::take(const ssh::ChannelEvent& event, const std::stop_token& stop) {
         observed_.exit_status = event.kind == exit_status ? std::optional(event.status) : std::nullopt;
         observed_.exited = true;
         return true;
-    case closed:
-    case lost: break;
+    case lost: observed_.is_lost = true; break;
+    case closed: break;
     }
     return false;
 }

@@ -6,9 +6,11 @@
 
 namespace velith::sftp::elevation {
 
-// Starts the command line, with messages that don't depend on the account's language.
-Result<std::unique_ptr<ssh::Channel>, ElevationError> open_exec(ssh::SshConnection& connection,
-                                                                const std::string& command_line);
+// Starts the command line, with messages that don't depend on the account's language. When the server
+// refuses a channel, `wait_for_room` says whether to ask again.
+Result<std::unique_ptr<ssh::Channel>, ElevationError>
+open_exec(ssh::SshConnection& connection, const std::string& command_line,
+          const std::function<bool()>& wait_for_room = {});
 
 // The only reader of a command's channel. It works on the thread that calls it, one at a time.
 class Pump {
@@ -20,7 +22,7 @@ class Pump {
     // Takes the channel's next message. False when there was none to take: the pump has ended, or the token
     // was asked to stop.
     bool step(const std::stop_token& stop);
-    // Up to one of these two.
+    // Steps until the pump has ended or the token is asked to stop.
     void run(const std::stop_token& stop);
 
     // The channel is closed, or the command is of no further use.

@@ -1,6 +1,7 @@
 #include "sftp/elevation/run_script.h"
 
 #include "sftp/elevation/pump.h"
+#include "sftp/elevation/script_turn.h"
 #include "utils/tasks.h"
 #include "utils/text.h"
 
@@ -53,7 +54,8 @@ ElevationError why_not_started(const Pump& pump, const RootAccess* root,
                                const std::optional<std::string>& prompt_marker) {
     const auto& observed = pump.observed();
     if (!root)
-        return {Kind::ShellFailed, observed.stderr_log.summary()};
+        return observed.is_lost ? connection_lost()
+                                : ElevationError{Kind::ShellFailed, observed.stderr_log.summary()};
     if (pump.has_ended())
         return failure(observed, root->tool, prompt_marker);
     return {Kind::TimedOut, observed.stderr_log.summary(prompt_marker), root->tool.name()};
@@ -70,7 +72,8 @@ Result<std::string, ElevationError> run_script(ssh::SshConnection& connection, c
                                                std::string_view script, const ScriptLimits& limits) {
     const auto ready_marker = nonce("READY");
     auto [line, prompt_marker, password] = TRY(command_for(root, script_program(ready_marker)));
-    const auto channel = TRY(open_exec(connection, line));
+    ScriptTurn turn(connection);
+    const auto channel = TRY(open_exec(connection, line, [&] { return turn.wait_for_another(); }));
     const tasks::TimeLimit starting(tasks::program_end(), limits.start);
     Collect output(ready_marker, limits.output);
     Pump pump(*channel, output, prompt_marker, std::exchange(password, std::nullopt));
@@ -97,6 +100,8 @@ Result<std::string, ElevationError> run_script(ssh::SshConnection& connection, c
                         .limit = static_cast<std::uint64_t>(limits.time / std::chrono::seconds(1))});
     if (pump.observed().overflowed)
         return give_up({.kind = Kind::OutputTooLarge, .limit = limits.output});
+    if (pump.observed().is_lost && !pump.observed().exited)
+        return Fail(connection_lost());
     channel->close();
     if (const auto& sent = sending->outcome(); !sent)
         return Fail(ElevationError{Kind::Channel, "Failed to send the script: " + sent.error()});

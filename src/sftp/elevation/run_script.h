@@ -25,7 +25,7 @@ inline constexpr ScriptLimits probe_limits{64 * 1024, std::chrono::seconds(30)};
 std::string script_program(std::string_view ready_marker);
 
 // Runs the script on a channel of its own, as root or else as the account that signed in, and gives all that
-// it printed, as UTF-8.
+// it printed, as UTF-8. Scripts on one connection take turns, and the limits count from a script's turn.
 Result<std::string, ElevationError> run_script(ssh::SshConnection& connection, const RootAccess* root,
                                                std::string_view script, const ScriptLimits& limits);
 

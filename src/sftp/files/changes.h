@@ -3,7 +3,7 @@
 #include "error/app_error.h"
 #include "sftp/client/client.h"
 
-// What takes the server one change.
+// Operations that take one request each.
 namespace velith::sftp {
 
 // Empty. One that exists is refused.

@@ -6,7 +6,7 @@
 
 namespace velith::sftp {
 
-// A step of an operation has failed: "{what}: {why}" goes into the log and becomes the error.
+// Logs "{what}: {why}" for a failed step of an operation, and makes it the error.
 inline AppError failed_step(std::string_view operation, std::string_view what, std::string_view why) {
     log::error("[SFTP] {}: {}: {}", operation, what, why);
     return IoError::other(fmt::format("{}: {}", what, why));

@@ -15,7 +15,7 @@ Result<std::vector<DirEntry>, AppError> read_remote_dir(SftpClient& sftp, const 
 // Under the path that the server resolves it to: folders first, each group by its names in lower case.
 Result<SftpDirListing, AppError> list_dir(SftpClient& sftp, const std::string& path);
 
-// Follows links. Nothing when the server doesn't tell of it, for whatever reason.
+// Follows links. Nothing when the request fails, for whatever reason.
 std::optional<SftpFileEntry> check_remote_exists(SftpClient& sftp, const std::string& path);
 
 } // namespace velith::sftp

@@ -15,8 +15,8 @@ void warn_of(const Answer<void>& answer, std::string_view what) {
         log::warn("[SFTP] write_file: could not {}: {}", what, answer.error().text);
 }
 
-// Whoever can't be found counts as new. Silence says nothing, and a private file must not come back with the
-// server's usual mode.
+// A file that can't be found is saved as a new one. A timeout is a failure instead: the file may well exist,
+// and a private one must not come back with the server's default mode.
 Answer<Attributes> attributes_to_keep(SftpClient& sftp, const std::string& path) {
     const auto found = sftp.stat(path);
     if (!found && found.error().kind != SftpError::Kind::timeout)
@@ -59,13 +59,18 @@ Result<std::optional<std::string>, AppError> move_aside(SftpClient& sftp, const 
 }
 
 Result<void, AppError> put_in_place(SftpClient& sftp, const std::string& temporary, const std::string& path) {
+    constexpr std::string_view failure = "Failed to rename temp file to target";
+    // One step where the server can: a connection lost between the two below leaves no file at the name.
+    if (sftp.can_replace())
+        if (const auto replaced = sftp.replace(temporary, path); replaced || !replaced.error().is_refusal())
+            return step(replaced, operation, failure);
     const auto backup = TRY(move_aside(sftp, path));
     const auto placed = sftp.rename(temporary, path);
     if (backup && placed)
         warn_of(sftp.remove(*backup), "remove the previous version");
     else if (backup)
         put_back(sftp, *backup, path);
-    return step(placed, operation, "Failed to rename temp file to target");
+    return step(placed, operation, failure);
 }
 
 } // namespace

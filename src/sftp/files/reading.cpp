@@ -54,10 +54,12 @@ Result<Bytes, AppError> read_remote_file_capped(SftpClient& sftp, const std::str
             fmt::format("{} is larger than {} MiB and cannot be opened this way.", path, cap / mebibyte)));
     };
     auto file = TRY(open_regular(sftp, path, cap, label, "Failed to open remote file"));
-    if (const auto attributes = file.stat(); attributes && attributes->size > cap)
+    const auto attributes = file.stat();
+    if (attributes && attributes->size > cap)
         return too_large();
 
     Bytes content;
+    content.reserve(attributes ? attributes->size.value_or(0) : 0);
     Bytes buffer(chunk_size);
     while (content.size() <= cap) {
         const auto size =

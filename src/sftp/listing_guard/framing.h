@@ -1,11 +1,12 @@
 #pragma once
 
-#include "ssh/keys/wire.h"
+#include "ssh_keys/wire.h"
 #include "utils/bytes.h"
 
 #include <cstdint>
 #include <string_view>
 
+// The framing of SFTP packets (draft-ietf-secsh-filexfer-02, section 3).
 namespace velith::sftp {
 
 namespace wire = ssh::wire;

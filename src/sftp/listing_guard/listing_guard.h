@@ -43,8 +43,8 @@ class GuardedSftpStream : public Stream {
         bool stopped = false;
     };
 
-    // A request keeps its listing beyond the CLOSE: late answers must not count for the next folder that gets
-    // the same handle.
+    // A request keeps its listing after the CLOSE, so that late answers don't count for the next folder that
+    // gets the same handle.
     struct Listings {
         std::map<std::string, std::shared_ptr<Listing>> by_handle;
         std::map<std::uint32_t, std::shared_ptr<Listing>> by_request;
@@ -66,7 +66,7 @@ class GuardedSftpStream : public Stream {
     std::unique_ptr<Stream> inner_;
     Guarded<Listings> listings_{Rank::sftp_client};
     Tracker outgoing_; // the writing thread's
-    // The reading thread's.
+    // Used by the reading thread only.
     Tracker incoming_;
     Bytes ready_;
     bool drops_rest_ = false;

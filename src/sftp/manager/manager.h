@@ -1,7 +1,7 @@
 #pragma once
 
-#include "account_scope/stale_owner.h"
 #include "error/app_error.h"
+#include "key_manager/stale_owner.h"
 #include "sftp/manager/session.h"
 #include "sftp/transfer/queue.h"
 
@@ -23,6 +23,8 @@ class SftpSessionManager {
     Result<std::string, AppError> get_session_state(const std::string& session_id);
     Result<void, AppError> set_current_directory(const std::string& session_id, const std::string& path);
 
+    std::size_t session_count() { return table_.lock()->sessions.size(); }
+
     std::uint64_t owner_epoch() { return table_.lock()->owner_epoch; }
 
     // A session that was opened for another account than the present one is hung up instead.
@@ -34,7 +36,7 @@ class SftpSessionManager {
     std::vector<std::string> close_all_for_owner(std::uint64_t epoch);
 
   private:
-    // Under one lock: an open either ends before a change of account, or sees it.
+    // Both are under one lock, so a session is either stored before a change of account or refused after it.
     struct Table {
         std::map<std::string, std::shared_ptr<StoredSftpSession>> sessions;
         std::uint64_t owner_epoch = 0;

@@ -16,9 +16,6 @@ using Attempt = ssh::ConnectionManager::Attempt;
 
 constexpr char caller[] = "open_session_from_host_entry";
 
-// As much as the client may have asked for: with less, a long line stands idle.
-constexpr std::size_t receive_window = 16 * 1024 * 1024;
-
 struct Destination {
     hosts::DecryptedSshHost host;
     ssh::jump::Route route;
@@ -68,13 +65,13 @@ Result<Destination, AppError> find_destination(hosts::HostManagerState& hosts, c
 }
 
 Result<FileServer, FailedStep> finish_connect_sftp(ssh::SshConnection& connection, const ssh::Login& login,
-                                                   const ssh::jump::Manner& manner,
+                                                   const ssh::jump::RouteOptions& options,
                                                    const std::stop_token& stop) {
     auto parsed_key = TRY(
-        step("Authentication failed", ssh::authenticate_session(connection, login, manner.vault, {}, stop)));
+        step("Authentication failed", ssh::authenticate_session(connection, login, options.vault, {}, stop)));
     log::debug("[SFTP] finish_connect_sftp: Authentication successful");
-    if (manner.keepalive.interval)
-        connection.keep_alive(*manner.keepalive.interval);
+    if (options.keepalive.interval)
+        connection.keep_alive(*options.keepalive.interval);
 
     auto opened = connection.subsystem("sftp", stop);
     const auto* phrase = !opened && opened.error().is_refused_request() ? "Failed to request SFTP subsystem"
@@ -113,7 +110,7 @@ Result<Connected, AppError> connect(const shell::App& app, std::uint64_t epoch,
         *app.state<account_scope::KeyManagerState>(), device.keys, device.folder, epoch);
     if (!known_hosts)
         return Fail(connection_failed(known_hosts.error()));
-    const ssh::jump::Manner manner{
+    const ssh::jump::RouteOptions options{
         .vault = vault,
         .verify = ssh::InteractiveHostKeyVerifier(
             app, hosts, attempt, std::move(*known_hosts),
@@ -122,7 +119,7 @@ Result<Connected, AppError> connect(const shell::App& app, std::uint64_t epoch,
         .keepalive = keepalive,
     };
     auto opened =
-        ssh::jump::open_route(manner, hops, ssh::HostKeyContext::for_host(host_id, host, login.method),
+        ssh::jump::open_route(options, hops, ssh::HostKeyContext::for_host(host_id, host, login.method),
                               login.params.username, stop);
     if (!opened) {
         if (!stop.stop_requested())
@@ -131,7 +128,7 @@ Result<Connected, AppError> connect(const shell::App& app, std::uint64_t epoch,
     }
 
     auto& [connection, names, parsed_keys] = *opened;
-    auto server = finish_connect_sftp(*connection.host, login, manner, stop);
+    auto server = finish_connect_sftp(*connection.host, login, options, stop);
     if (!server) {
         const auto& [phrase, cause] = server.error();
         if (!stop.stop_requested())

@@ -19,6 +19,7 @@ AppError refusal(const ssh::CredentialFault& fault, std::string_view caller) {
     case Kind::no_key: log_error("PublicKey auth selected but no ssh_key_id"); break;
     case Kind::no_identity: log_error("Identity auth selected but no identity_id"); break;
     case Kind::no_security_key:
+    case Kind::no_key_handle:
     case Kind::other_kind: log_error(describe(fault)); break;
     case Kind::no_private_part:
         log_error(fmt::format("FIDO2 key {} has no private key. FIDO2 SFTP not supported.", fault.entry_id));

@@ -15,10 +15,16 @@ std::shared_ptr<SftpClient> StoredSftpSession::active_sftp() {
     return backend ? backend->sftp : sftp;
 }
 
-SftpRootKind StoredSftpSession::root_kind() {
-    if (elevated_backend())
-        return SftpRootKind::Elevated;
-    return root_login ? SftpRootKind::RootLogin : SftpRootKind::Standard;
+SftpSessionInfo StoredSftpSession::set_elevated(std::shared_ptr<ElevatedBackend> backend) {
+    // Dropped outside the locks: the end of a client waits for its threads.
+    const auto before = std::exchange(*elevated_.lock(), backend);
+    const auto described = info.lock();
+    described->privilegeMode =
+        backend || root_login ? SftpPrivilegeMode::Elevated : SftpPrivilegeMode::Standard;
+    described->elevatedVia = {};
+    if (backend)
+        described->elevatedVia = backend->access.tool.method;
+    return *described;
 }
 
 void StoredSftpSession::hang_up(const std::string& description) {

@@ -2,6 +2,7 @@
 
 #include "sftp/client/client.h"
 #include "sftp/elevation/run_script.h"
+#include "sftp/types/root_kind.h"
 #include "sftp/types/session.h"
 #include "ssh/jump/chain.h"
 #include "utils/guarded.h"
@@ -14,14 +15,12 @@ struct ElevatedBackend {
     std::shared_ptr<SftpClient> sftp;
 };
 
-enum class SftpRootKind : std::uint8_t { Standard, RootLogin, Elevated };
-
-// An open file session, on a connection of its own. Whoever works with it keeps it alive, also after it was
-// hung up: then his requests fail.
+// An open file session, on a connection of its own. A caller's pointer keeps it alive after it was hung up;
+// its requests then fail.
 class StoredSftpSession {
   public:
-    // One that is elevated from the start has signed in as root. A client over some other stream comes
-    // without a connection.
+    // A session whose info says "elevated" has signed in as root. `ssh` is null for a client over some other
+    // stream.
     StoredSftpSession(SftpSessionInfo info, std::shared_ptr<SftpClient> sftp,
                       std::shared_ptr<ssh::SshConnection> ssh = nullptr,
                       ssh::jump::JumpChain jump_chain = {});
@@ -29,11 +28,15 @@ class StoredSftpSession {
     // The one that file operations must use.
     std::shared_ptr<SftpClient> active_sftp();
 
-    std::shared_ptr<ElevatedBackend> elevated_backend() { return *elevated.lock(); }
+    std::shared_ptr<ElevatedBackend> elevated_backend() { return *elevated_.lock(); }
 
-    SftpRootKind root_kind();
+    // Both give the new description. Root's server ends when its last user releases it.
+    SftpSessionInfo set_elevated(std::shared_ptr<ElevatedBackend> backend);
 
-    // Once, by whoever took it out of the manager. Waits 5 s at most for each host of the route.
+    SftpSessionInfo clear_elevation() { return set_elevated(nullptr); }
+
+    // Called once, by the caller that took it out of the manager. Waits 5 s at most for each host of the
+    // route.
     void hang_up(const std::string& description);
 
     const bool root_login;
@@ -41,10 +44,11 @@ class StoredSftpSession {
     const std::shared_ptr<ssh::SshConnection> ssh;
     Guarded<std::string> current_dir;
     Guarded<SftpSessionInfo> info;
-    Guarded<std::shared_ptr<ElevatedBackend>> elevated{Rank::sftp_session};
-    PatientMutex elevation_lock; // held while the session is switched to root
+    Guarded<std::monostate> elevation_lock{
+        Rank::elevation}; // held while the session is switched to root or back
 
   private:
+    Guarded<std::shared_ptr<ElevatedBackend>> elevated_{Rank::sftp_session};
     ssh::jump::JumpChain jump_chain_;
 };
 

@@ -4,6 +4,7 @@
 #include "utils/random.h"
 #include "utils/text.h"
 
+#include <climits>
 #include <fmt/format.h>
 
 namespace velith::sftp {
@@ -52,7 +53,12 @@ std::string normalize_relative_remote_path(std::string_view path) {
 std::string remote_temp_path(std::string_view path) {
     const auto name = remote_name(path);
     const auto folder = path.substr(0, path.size() - name.size());
-    return fmt::format("{}.{}.velith-{}.tmp", folder, name, to_hex(random::os_random<16>()));
+    const auto ending = fmt::format(".velith-{}.tmp", to_hex(random::os_random<16>()));
+    // A long name is cut, between two characters, so that the whole is still a name.
+    auto kept = std::min(name.size(), NAME_MAX - 1 - ending.size());
+    while (kept > 0 && kept < name.size() && (name[kept] & 0xc0) == 0x80)
+        --kept;
+    return fmt::format("{}.{}{}", folder, name.substr(0, kept), ending);
 }
 
 std::optional<std::string> normalize_absolute_path(std::string_view path) {

@@ -104,7 +104,9 @@ preflight::Outcome conflict_preflight(JobRun& run) {
     }
     if (found->kind == Kind::special)
         return preflight::Failed{not_a_regular_file(target.path).display()};
-    return preflight::Proceed{};
+    const bool times_differ = own.modified && found->modified && *own.modified != *found->modified;
+    return preflight::Proceed{.may_be_one_file = seen && found->kind == Kind::regular &&
+                                                 own.size == found->size && !times_differ};
 }
 
 } // namespace velith::sftp

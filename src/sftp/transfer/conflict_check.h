@@ -11,6 +11,7 @@ namespace preflight {
 
 struct Proceed {
     std::optional<NoStatus> found_nothing; // at the destination, just now
+    bool may_be_one_file = false;          // the server may be this computer, or share a folder with it
 };
 
 struct Skip {};

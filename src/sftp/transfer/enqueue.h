@@ -2,7 +2,7 @@
 
 #include "sftp/transfer/queue.h"
 
-// From what the user chose to jobs in the queue. A failure queues nothing; folders that were made stay.
+// Turns what the user chose into jobs in the queue. A failure queues nothing; folders that were made stay.
 namespace velith::sftp {
 
 struct TransferRequest {
@@ -13,7 +13,7 @@ struct TransferRequest {
     std::optional<ConflictPolicy> conflict_policy;
 };
 
-// They give the job's id. A source that can't be read is told by the job.
+// These return the job's id. If the source can't be read, the job fails later.
 Result<std::string, AppError> enqueue_upload(TransferQueue& queue, const TransferRequest& request);
 Result<std::string, AppError> enqueue_download(TransferQueue& queue, const TransferRequest& request);
 

@@ -10,6 +10,7 @@
 #include "utils/files.h"
 #include "utils/log.h"
 
+#include <cstring>
 #include <fcntl.h>
 
 namespace velith::sftp {
@@ -21,6 +22,7 @@ constexpr std::size_t kept_buffers = 24;
 
 constexpr std::string_view in_upload = "execute_job_upload";
 constexpr std::string_view in_download = "execute_job_download";
+constexpr std::string_view in_comparison = "has_equal_ends";
 constexpr std::string_view in_hash = "compute_remote_hash";
 
 using Reader = std::function<Result<std::size_t, IoError>(Bytes&)>;
@@ -139,9 +141,11 @@ void remove_uploaded(JobRun& run) {
         run.set_owns_destination(false);
 }
 
-Result<std::string, AppError> compute_remote_hash(JobRun& run, std::uint64_t size, BufferPool& pool) {
+Result<std::string, AppError> compute_remote_hash(JobRun& run, Pending<RemoteFile> opened, std::uint64_t size,
+                                                  BufferPool& pool) {
     log::debug("[SFTP] compute_remote_hash: Computing hash for {}", run.job.remotePath);
-    auto file = TRY(open_remote(run, size, in_hash));
+    auto file = TRY(step(opened(run.stalled), in_hash, "Failed to open remote file"));
+    file.expect_size(size);
     Sha256 digest;
     const auto read = copy(run, pool, reader_of(file, run, in_hash), [&](ByteView bytes) {
         digest.add(bytes);
@@ -159,6 +163,26 @@ Result<std::string, AppError> compute_remote_hash(JobRun& run, std::uint64_t siz
 }
 
 } // namespace
+
+Result<bool, AppError> has_equal_ends(JobRun& run) {
+    const auto local =
+        TRY(logged(open_local(run.job.localPath, O_RDONLY), in_comparison, "Failed to open local file"));
+    auto remote = TRY(open_remote(run, run.job.totalBytes, in_comparison));
+    const auto read_remote = reader_of(remote, run, in_comparison);
+    Bytes theirs(buffer_size), ours;
+    for (;;) {
+        TRY(go_on(run));
+        const auto size = TRY(read_remote(theirs));
+        ours.resize(std::max(size, 1uz));
+        // A regular file gives less than it is asked for only at its end.
+        if (TRY(logged(read_local(local, ours), in_comparison, "Failed to read local file")) != size ||
+            std::memcmp(ours.data(), theirs.data(), size) != 0)
+            return false;
+        if (size == 0)
+            return true;
+        run.activity.touch();
+    }
+}
 
 Result<void, AppError> execute_job_upload(JobRun& run, std::optional<NoStatus> found_nothing) {
     BufferPool pool(buffer_size, kept_buffers);
@@ -183,15 +207,18 @@ Result<void, AppError> execute_job_upload(JobRun& run, std::optional<NoStatus> f
         remove_uploaded(run);
         return Fail(cancellation("Transfer cancelled"));
     }
+    // Both travel beside what is waited for: a small file takes three round trips, not five.
+    auto opened = run.sftp->begin_open_to_read(run.job.remotePath);
     TRY(logged(target.flush(run.stalled), in_upload, "Failed to flush"));
+    auto closing = target.begin_close();
 
-    if (TRY(compute_remote_hash(run, transferred, pool)) != digest.finish()) {
+    if (TRY(compute_remote_hash(run, std::move(opened), transferred, pool)) != digest.finish()) {
         remove_uploaded(run);
         return Fail(IoError::other("Hash mismatch after upload"));
     }
     // A server that writes to a network drive reads back from its own memory, and may learn only now that the
     // drive is full. Its silence says nothing against a copy that was checked.
-    if (const auto closed = target.close(run.stalled); !closed && closed.error().is_refusal())
+    if (const auto closed = closing(run.stalled); !closed && closed.error().is_refusal())
         TRY(logged(closed, in_upload, "Failed to flush"));
     run.set_owns_destination(false);
     log::info("[SFTP Queue] Upload job {} completed ({} bytes)", run.job.jobId, transferred);

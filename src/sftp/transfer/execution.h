@@ -8,7 +8,11 @@
 // has written; one that fails leaves it.
 namespace velith::sftp {
 
-// Reads the file back and compares the digests. Where the check has found nothing, it replaces nothing.
+// Whether both ends hold the same bytes. Opening the destination would empty a file that is its own source.
+Result<bool, AppError> has_equal_ends(JobRun& run);
+
+// Verifies the upload by reading it back and comparing digests. If the conflict check found no file, it
+// creates one exclusively.
 Result<void, AppError> execute_job_upload(JobRun& run, std::optional<NoStatus> found_nothing);
 Result<void, AppError> execute_job_download(JobRun& run);
 

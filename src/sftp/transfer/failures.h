@@ -5,7 +5,7 @@
 
 namespace velith::sftp {
 
-// How a run tells that its token was fired.
+// The error with which a cancelled run ends.
 IoError cancellation(std::string text);
 bool is_cancelled_error(const AppError& error);
 bool is_timed_out(const AppError& error);

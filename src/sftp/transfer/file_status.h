@@ -18,7 +18,7 @@ FileStatus status_from(const struct stat& status);
 
 enum class Links { follow, keep };
 
-// Counts as "no file". But a server that hasn't answered may well have one.
+// The file doesn't exist, unless `unanswered` is set: then it is unknown whether it does.
 struct NoStatus {
     std::optional<SftpError> unanswered;
 };

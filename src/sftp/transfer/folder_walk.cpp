@@ -7,6 +7,7 @@
 #include "sftp/transfer/file_status.h"
 
 #include <algorithm>
+#include <climits>
 #include <deque>
 #include <fmt/core.h>
 #include <ranges>
@@ -163,6 +164,9 @@ Result<FolderTree, AppError> collect_remote_tree(SftpClient& sftp, const std::st
         for (std::size_t asked = 0; auto& entry : entries) {
             if (walk.entries() >= most_entries)
                 return refusal("Folder download stopped: more than {} entries in {}", most_entries, root);
+            // No folder here could hold it. The names of a few levels could add up to gigabytes.
+            if (entry.relative_path.size() > PATH_MAX)
+                return refusal("Folder download stopped: a path longer than {} bytes in {}", PATH_MAX, root);
             while (asked < entries.size() && questions.size() < most_questions_under_way)
                 questions.push_back(sftp.begin_lstat(entries[asked++].path));
             const auto status = TRY(step(inspect_remote(sftp, entry.path, std::move(questions.front())),

@@ -19,9 +19,9 @@ struct JobRun {
     SharedQueueState queue;
     shell::App app;
     TransferActivity activity;
-    // Only looked at, between two steps: whoever cancels still wants the half file removed.
+    // Checked only between two steps, so that a cancelled run can still remove its partial file.
     std::stop_token cancel;
-    // Ends every request. From then on the job isn't this run's any more.
+    // Set by the watchdog. It aborts every request, and the run must not touch the job afterwards.
     std::stop_token stalled;
 };
 

@@ -171,6 +171,14 @@ void TransferQueue::cancel_running_jobs() {
         token.request_stop();
 }
 
+void TransferQueue::shut_down() {
+    state_->lock()->is_shut_down = true;
+    cancel_running_jobs();
+    auto state = state_->lock();
+    state_->wait(state, {}, std::chrono::steady_clock::now() + wait_at_hang_up_,
+                 [](const QueueState& state) { return state.transfer_slots.empty(); });
+}
+
 std::function<void()> TransferQueue::cancelled_uploads_of(const std::string& session_id) const {
     const auto have_ended = [session_id](const QueueState& state) {
         return std::ranges::none_of(state.transfer_slots, [&](const TransferJob& job) {

@@ -17,8 +17,10 @@ class TransferQueue {
         return client_of_(session_id);
     }
 
+    void on_upload(UploadListener listener) { state_->lock()->on_upload = std::move(listener); }
+
     std::string enqueue(TransferJob job);
-    // In one step: a batch without jobs counts as finished.
+    // Adds both at once, since a batch without jobs would count as finished.
     void enqueue_batch(const TransferBatch& batch, std::vector<TransferJob> jobs);
 
     std::vector<TransferJob> list_jobs(const std::string& session_id);
@@ -29,7 +31,7 @@ class TransferQueue {
     void clear_finished_jobs(const std::string& session_id);
 
     Result<void, AppError> pause_job(const std::string& job_id);
-    // From its first byte. Out of a conflict it overwrites.
+    // Starts again from the first byte. A job that stopped at a conflict overwrites.
     Result<void, AppError> resume_job(const std::string& job_id);
     Result<void, AppError> cancel_job(const std::string& job_id);
     Result<void, AppError> resolve_conflict(const std::string& job_id, ConflictPolicy policy);
@@ -38,8 +40,12 @@ class TransferQueue {
     // For a change of account, once its sessions are gone.
     void cancel_running_jobs();
 
-    // For whoever hangs a session up: an upload that was cancelled still needs it to remove its half. Calling
-    // the result waits for that, a few seconds at most, and may outlast the queue.
+    // For the end of the program: cancels what runs and waits until the half files are gone, a few seconds at
+    // most.
+    void shut_down();
+
+    // Call it before hanging a session up: a cancelled upload still needs the session to remove its partial
+    // file. Calling the result waits for that, a few seconds at most, and may outlast the queue.
     std::function<void()> cancelled_uploads_of(const std::string& session_id) const;
 
   private:

@@ -11,9 +11,14 @@ namespace velith::sftp {
 struct StoredJob {
     TransferJob record;
     std::uint64_t place = 0;
-    // It has opened its destination, and neither finished nor removed it: what stands there is its own half.
+    // The job has opened its destination and neither finished nor removed it: the file there is its own
+    // partial copy.
     bool owns_destination = false;
 };
+
+// Hears of each upload that starts. What it answers, if anything, is called when that run has completed,
+// before anybody else is told.
+using UploadListener = std::function<std::function<void()>(const TransferJob&)>;
 
 // All that commands and transfer threads share, under one lock: a token is fired, a status set and its event
 // queued in one step.
@@ -31,6 +36,7 @@ struct QueueState {
     void fire_token(const std::string& job_id);
 
     shell::App app;
+    UploadListener on_upload;
     std::unordered_map<std::string, StoredJob> jobs;
     std::map<std::uint64_t, StoredJob*> job_order; // by place
     std::vector<TransferBatch> batches;
@@ -40,10 +46,11 @@ struct QueueState {
     // one still removes its file.
     std::vector<TransferJob> transfer_slots;
     std::map<std::string, std::stop_source> cancel_tokens;
-    // The free names that jobs were given, with their ids. No file shows them before those jobs get that far.
+    // The names that the policy "rename" has reserved, with the jobs' ids. Their files may not exist yet.
     std::map<Destination, std::string> given_names;
     std::uint64_t next_place = 0;
     std::uint64_t owner_changes = 0;
+    bool is_shut_down = false; // no job starts any more
 };
 
 using SharedQueueState = std::shared_ptr<Watched<QueueState>>;

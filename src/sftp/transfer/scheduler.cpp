@@ -18,8 +18,8 @@ bool runs_a_job(const std::string& session_id, std::span<const TransferJob> runn
 
 Destination destination_of(const TransferJob& job) {
     if (job.direction == SftpTransferDirection::Upload)
-        return {job.sessionId, job.remotePath};
-    return {"", job.localPath};
+        return {true, job.remotePath};
+    return {false, job.localPath};
 }
 
 bool may_start(const std::string& job_id, const std::map<std::string, TransferJob>& jobs,

@@ -8,9 +8,10 @@
 
 namespace velith::sftp {
 
-// The file that a job writes. Two jobs that write one file at once destroy it.
+// The file that a job writes. Two jobs that write one file at once destroy it. The session doesn't count,
+// since two sessions may lead to one server, or to servers that share a folder.
 struct Destination {
-    std::string session_id; // empty for this computer
+    bool is_remote = false;
     std::string path;
 
     auto operator<=>(const Destination&) const = default;
@@ -18,15 +19,16 @@ struct Destination {
 
 Destination destination_of(const TransferJob& job);
 
-// The rule of starts. The jobs of a session start in their order. A session that runs one already takes no
-// second slot while another session waits. A job whose destination is being written holds nobody back.
+// When a job may start: the jobs of a session start in their order, and a session that runs one already takes
+// no second slot while another session waits. A job whose destination is being written waits without blocking
+// those behind it.
 bool may_start(const std::string& job_id, const std::map<std::string, TransferJob>& jobs,
                std::span<const std::string> job_order);
 
 // Finds the first job that may start, without the walk through all jobs that may_start makes for each.
 class Scheduler {
   public:
-    // The place is the job's in the order of all. The job stays where it is until it is withdrawn.
+    // `place` is the job's position among all jobs. The job must stay at its address until it is withdrawn.
     void add(std::uint64_t place, const TransferJob& job);
     void withdraw(std::uint64_t place, const TransferJob& job);
 

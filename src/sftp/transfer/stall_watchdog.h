@@ -8,7 +8,7 @@
 
 namespace velith::sftp {
 
-// When a job last got on: tells a slow transfer from one that is stuck.
+// When a job last made progress: it tells a slow transfer from one that is stuck.
 class TransferActivity {
   public:
     explicit TransferActivity(const Clock& clock) : clock_(clock), last_progress_(clock.monotonic()) {}
@@ -25,8 +25,9 @@ class TransferActivity {
     std::atomic<std::chrono::steady_clock::time_point> last_progress_;
 };
 
-// False when the activity wasn't touched for the whole limit. Then the work's token is asked to stop, and
-// nobody waits for its end: nothing interrupts a call into a dead network drive. So it owns what it uses.
+// False when the activity wasn't touched for the whole limit. Then the work's token is asked to stop, but its
+// end isn't awaited, since nothing interrupts a call into a dead network drive. So the work must own all that
+// it uses.
 [[nodiscard]] bool with_stall_watchdog(std::chrono::steady_clock::duration limit,
                                        const TransferActivity& activity,
                                        std::move_only_function<void(std::stop_token)> work);

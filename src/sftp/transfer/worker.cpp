@@ -16,7 +16,7 @@ struct Ending {
 };
 
 const TransferJob* next_job(const QueueState& state) {
-    return state.scheduler.next(state.transfer_slots);
+    return state.is_shut_down ? nullptr : state.scheduler.next(state.transfer_slots);
 }
 
 // Nothing when this job isn't started after all.
@@ -75,8 +75,20 @@ Ending check_and_execute(JobRun& run) {
         log::info("[SFTP Queue] Job {} skipped (conflict policy)", job_id);
         return {JobStatus::Completed};
     }
+    const auto& proceed = std::get<preflight::Proceed>(outcome);
+    if (proceed.may_be_one_file) {
+        const auto are_equal = has_equal_ends(run);
+        if (!are_equal)
+            return ending_of(job_id, are_equal.error());
+        if (*are_equal) {
+            log::info("[SFTP Queue] Job {} has nothing to write: both ends are equal", job_id);
+            run.set_owns_destination(false);
+            run.report_progress(run.job.totalBytes.value_or(0));
+            return {JobStatus::Completed};
+        }
+    }
     const auto executed = run.job.direction == SftpTransferDirection::Upload
-                              ? execute_job_upload(run, std::get<preflight::Proceed>(outcome).found_nothing)
+                              ? execute_job_upload(run, proceed.found_nothing)
                               : execute_job_download(run);
     return executed ? Ending{JobStatus::Completed} : ending_of(job_id, executed.error());
 }
@@ -124,7 +136,12 @@ void work_on_jobs(const SharedQueueState& queue, const ClientOfSession& client_o
             continue;
         const std::stop_callback leave_no_half_file(stop, [&] { cancel.request_stop(); });
         const auto job_id = run->job.jobId;
+        const auto on_upload = queue->lock()->on_upload;
+        const bool is_upload = run->job.direction == SftpTransferDirection::Upload;
+        const auto on_completed = is_upload && on_upload ? on_upload(run->job) : nullptr;
         auto ending = run_watched(run, job_id, stall_limit.time);
+        if (on_completed && ending.status == JobStatus::Completed)
+            on_completed();
         record(*queue->lock(), job_id, std::move(ending));
         queue->notify();
         log::info("[SFTP Queue] Worker for job {} finished", job_id);

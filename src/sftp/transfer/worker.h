@@ -15,7 +15,7 @@ using ClientOfSession =
 struct StallLimit {
     std::chrono::seconds time{60};
     const Clock* clock = &system_time();
-    // The same for a cancelled upload that keeps its session from being hung up. In real time.
+    // How long a session waits for a cancelled upload before it is hung up. It ignores `clock`.
     std::chrono::seconds at_hang_up{5};
 };
 

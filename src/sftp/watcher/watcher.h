@@ -1,28 +1,83 @@
 #pragma once
 
-#include "utils/guarded.h"
-
-#include <map>
-#include <string>
+#include "error/app_error.h"
+#include "sftp/types/transfer.h"
+#include "sftp/watcher/save_watcher.h"
+#include "shell/app.h"
 
 namespace velith::sftp {
 
-// The remote files that are open in other programs. Nothing opens one yet, so the table stays empty.
+struct ActiveWatcher {
+    std::string watchId;
+    std::string sessionId;
+    std::string remotePath;
+    std::string localPath;
+    std::string programPath;
+};
+BOOST_DESCRIBE_STRUCT(ActiveWatcher, (), (watchId, sessionId, remotePath, localPath, programPath))
+
+// "sftp://file-watcher-changed". The page answers it with an upload.
+struct FileWatcherChangedPayload {
+    std::string watchId;
+    std::string sessionId;
+    std::string localPath;
+    std::string remotePath;
+};
+BOOST_DESCRIBE_STRUCT(FileWatcherChangedPayload, (), (watchId, sessionId, localPath, remotePath))
+
+// The remote files that are open in other programs, each as a local copy that is watched. A copy with a save
+// that isn't on the server is neither overwritten nor removed, except when the account changes. Copies of
+// this object share one table.
 class FileWatcherManager {
   public:
-    void stop_all_for_session(const std::string& session_id) {
-        std::erase_if(*watchers_.lock(),
-                      [&](const auto& row) { return row.second.session_id == session_id; });
-    }
+    // Gives the server's file. The label names the caller in the log.
+    using Download = std::function<Result<Bytes, AppError>(std::string_view label)>;
 
-    void stop_all() { watchers_.lock()->clear(); }
+    explicit FileWatcherManager(SaveDelays delays = {});
+
+    // The watcher lasts until that program ends. A file that has one gets its copy refreshed, and the program
+    // is started on it once more.
+    Result<ActiveWatcher, AppError> open_with_external(const shell::App& app, const std::string& session_id,
+                                                       const std::string& remote_path,
+                                                       const std::string& program_path,
+                                                       const Download& download);
+
+    // For a text that is on the server already.
+    Result<void, AppError> write_and_suppress(const std::string& watch_id, std::string_view content);
+
+    // Whether that upload brings back what a program has saved.
+    bool is_save(const std::string& local_path, const std::string& remote_path) const;
+
+    // For the transfer queue. The answer is to be called when the upload has completed.
+    std::function<void()> upload_begins(const TransferJob& job);
+
+    // A page may be loaded again between a report and its upload. With "sftp://file-session-taken-over" the
+    // next one says that it is there, and hears the report too.
+    void listen_for_pages(shell::App app);
+
+    std::vector<ActiveWatcher> list_for_session(const std::string& session_id);
+    std::size_t watcher_count();
+
+    void stop_watch(const std::string& watch_id);
+    void stop_all_for_session(const std::string& session_id);
+    // For a change of account: no copy stays.
+    void stop_all(const std::vector<std::string>& closed_session_ids);
+    // For the end of the program: only the copies stay that hold a save which isn't on the server.
+    void clean_up();
 
   private:
-    struct WatcherEntry {
-        std::string session_id;
-    };
+    struct Watcher;
+    struct Shared;
 
-    Guarded<std::map<std::string, WatcherEntry>> watchers_{Rank::sftp_sessions}; // by watch id
+    Result<ActiveWatcher, AppError> reopen(Watcher& watcher, const std::string& program_path,
+                                           const Download& download);
+    std::shared_ptr<Watcher> find(const std::function<bool(const ActiveWatcher&)>& fits);
+    std::shared_ptr<Watcher> take(const std::string& watch_id);
+    void end_watch(Watcher& watcher);
+    void repeat_unanswered_reports(const shell::App& app, const std::string& session_id) const;
+    void stop_and_notify(const shell::App& app, const std::string& watch_id, bool was_killed);
+
+    std::shared_ptr<Shared> shared_;
 };
 
 } // namespace velith::sftp

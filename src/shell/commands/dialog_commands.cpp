@@ -75,6 +75,9 @@ Result<std::string, std::string> message(App& app, Window& window, const std::st
         .message = message,
         .buttons = TRY(buttons(wanted)),
     };
+    // An Enter that was meant for the page must not confirm a loss.
+    if (question.kind == Question::Kind::warning)
+        question.preselected = 0;
     return question.buttons.at(std::min(app.dialogs().ask(question, &window), question.buttons.size() - 1));
 }
 

@@ -45,6 +45,7 @@ void register_window_commands(Commands& commands) {
     add("toggle_maximize", tell<&Window::toggle_maximise>);
     add("internal_toggle_maximize", tell<&Window::toggle_maximise>);
     add("is_fullscreen", ask<&WindowReport::isFullscreen>);
+    add("is_maximized", ask<&WindowReport::isMaximised>);
     add("outer_position", ask<&WindowReport::position>);
     add("outer_size", ask<&WindowReport::size>);
     add("scale_factor", ask<&WindowReport::scaleFactor>);

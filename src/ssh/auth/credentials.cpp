@@ -1,5 +1,6 @@
 #include "ssh/auth/credentials.h"
 
+#include "fido2/ssh_public_key.h"
 #include "utils/log.h"
 
 #include <fmt/format.h>
@@ -66,15 +67,19 @@ Result<Login, CredentialFault> with_identity(const Entries& entries, ConnectionP
 Result<Login, CredentialFault> with_security_key(const Entries& entries, ConnectionParams params,
                                                  const std::optional<std::string>& id) {
     const auto* key = TRY(entries.find<vault::SshKey>(id, Kind::no_security_key, ssh_key));
-    return Login{std::move(params),
-                 SecurityKeyLogin{
-                     .key_handle = key->key_handle.value_or(""),
-                     .public_key_line = key->public_key,
-                     .key_type = key->public_key.substr(0, key->public_key.find(' ')),
-                     .verify_required = key->verify_required,
-                     .device_name = key->device_info ? key->device_info->name : "",
-                 },
-                 id};
+    if (!key->key_handle)
+        return Fail(CredentialFault{Kind::no_key_handle, ssh_key, *id});
+    return Login{
+        std::move(params),
+        SecurityKeyLogin{
+            .key_handle = *key->key_handle,
+            .public_key_line = key->public_key,
+            .key_type = key->public_key.substr(0, key->public_key.find(' ')),
+            .application_id = fido2::extract_application_id_from_public_key(key->public_key).value_or(""),
+            .verify_required = key->verify_required,
+            .device_name = key->device_info ? key->device_info->name : "",
+        },
+        id};
 }
 
 } // namespace
@@ -94,6 +99,7 @@ std::string describe(const CredentialFault& fault) {
         return "This team host uses a key or identity that is not in this team. Edit the host to copy it "
                "into "
                "the team, or use Connect as with your own identity.";
+    case Kind::no_key_handle: return fmt::format("Entry {} is not a security key", fault.entry_id);
     case Kind::no_private_part:
         return "This key needs its security key: set the host to sign in with its FIDO2 key.";
     }

@@ -16,8 +16,7 @@ struct Login {
     std::optional<std::string> key_entry_id; // of the key's entry in the vault
 };
 
-// Why a host can't be signed in to with what its record and the vault hold. Who connects has words of his own
-// for it.
+// Why a host's record and the vault give no usable login. Each caller words it for its own users.
 struct CredentialFault {
     enum class Kind : std::uint8_t {
         no_credentials, // the record says that there are none
@@ -26,9 +25,10 @@ struct CredentialFault {
         no_identity,
         no_security_key,
         not_loaded,
-        other_kind,  // of entry than the record says
-        other_vault, // than the team's whose host it is
+        other_kind,  // the entry is of another type than the record says
+        other_vault, // a team's host names an entry outside that team
         no_private_part,
+        no_key_handle, // in what should be a security key
     };
 
     Kind kind;
@@ -39,12 +39,12 @@ struct CredentialFault {
 
 std::string describe(const CredentialFault& fault);
 
-// With the identity, from whatever vault, in place of the host's own login.
+// The identity, which may be of any vault, replaces the host's own login.
 Result<Login, CredentialFault> find_login(const vault::VaultManager& vault,
                                           const hosts::DecryptedSshHost& host,
                                           const std::optional<std::string>& override_identity_id);
 
-// The same in the words for people who connect.
+// The same, with failures as texts for the user.
 Result<Login, std::string> host_auth_from_vault(vault::VaultManagerState& vault,
                                                 const hosts::DecryptedSshHost& host,
                                                 const std::optional<std::string>& override_identity_id);

@@ -1,8 +1,8 @@
 #include "ssh/auth/sign_in.h"
 
-#include "ssh/keys/certificate.h"
-#include "ssh/keys/parse.h"
 #include "ssh/types/events.h"
+#include "ssh_keys/certificate.h"
+#include "ssh_keys/parse.h"
 #include "utils/log.h"
 
 #include <algorithm>
@@ -139,11 +139,17 @@ Result<void, SignInError> sign_in(SshConnection& connection,
 
 Result<std::optional<keys::ParsedKey>, SignInError>
 authenticate_session(SshConnection& connection, const Login& login, vault::VaultManagerState& vault,
-                     const std::optional<DecryptionListener>& listener, const std::stop_token& stop) {
-    if (std::holds_alternative<SecurityKeyLogin>(login.method))
-        return Fail(SignInError{Kind::told, "This version cannot sign in with a security key."});
+                     const std::optional<DecryptionListener>& listener, const std::stop_token& stop,
+                     const std::optional<SecurityKeyPrompts>& prompts) {
     const auto* password = password_of(login.method);
     SigningKeys keys;
+    if (const auto* security_key = std::get_if<SecurityKeyLogin>(&login.method)) {
+        auto signer = prompts ? security_key_signer(*security_key, *prompts)
+                              : Fail(std::string("A security key needs somebody to touch it."));
+        if (!signer)
+            return Fail(SignInError{Kind::told, std::move(signer).error()});
+        keys.push_back(std::make_shared<SigningKey>(std::move(*signer)));
+    }
     std::optional<keys::ParsedKey> parsed;
     if (const auto key = key_of(login.method)) {
         auto known =

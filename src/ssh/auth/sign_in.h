@@ -2,6 +2,7 @@
 
 #include "shell/app.h"
 #include "ssh/auth/credentials.h"
+#include "ssh/auth/security_key.h"
 #include "ssh/connection/connection.h"
 
 #include <span>
@@ -10,9 +11,9 @@ namespace velith::ssh {
 
 struct SignInError {
     enum class Kind : std::uint8_t {
-        refused, // what the login has isn't enough for the server
+        refused, // the server doesn't accept the login
         told,    // the text is for the user
-        lost,    // the line, or the caller's patience
+        lost,    // the connection was lost, or the caller's timeout passed
     };
 
     Kind kind;
@@ -20,20 +21,20 @@ struct SignInError {
 
     std::string with_causes() const { return "Authentication failed: " + text; }
 
-    // Nothing is sent again by itself once it was refused: accounts get locked that way.
+    // A refused login is never retried automatically, since that gets accounts locked.
     bool needs_user() const { return kind != Kind::lost; }
 
-    // What pages show. They wait for exactly these two words to offer another login.
+    // The text for the page, which offers another login when it is exactly "Authentication failed".
     std::string outermost() const { return kind == Kind::refused ? "Authentication failed" : with_causes(); }
 };
 
-// Offers the keys, in that order, and the password as far as the server takes them. None goes twice, and
-// nothing else is tried.
+// Offers the keys in their order, then the password, as far as the server accepts these methods. Nothing is
+// offered twice.
 Result<void, SignInError> sign_in(SshConnection& connection,
                                   std::span<const std::shared_ptr<const SigningKey>> keys,
                                   const SecureString* password, const std::stop_token& stop);
 
-// The terminal whose page hears that a key is being opened, which can take seconds.
+// The terminal whose page is told that a key is being decrypted, which can take seconds.
 struct DecryptionListener {
     shell::App app;
     std::string session_id;
@@ -43,6 +44,7 @@ struct DecryptionListener {
 // keep it.
 Result<std::optional<keys::ParsedKey>, SignInError>
 authenticate_session(SshConnection& connection, const Login& login, vault::VaultManagerState& vault,
-                     const std::optional<DecryptionListener>& listener, const std::stop_token& stop);
+                     const std::optional<DecryptionListener>& listener, const std::stop_token& stop,
+                     const std::optional<SecurityKeyPrompts>& prompts = {});
 
 } // namespace velith::ssh

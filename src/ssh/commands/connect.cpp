@@ -32,7 +32,7 @@ struct Terminal {
 Result<Terminal, std::string> open_terminal(const shell::App& app, std::uint64_t epoch,
                                             const HostChoice& choice, const std::string& session_id,
                                             const Attempt& attempt) {
-    const ConnectManner manner{
+    const ConnectOptions options{
         .verifier =
             [&](known_hosts::KnownHostsAccess access, ConnectAs connect_as, HostKeyPolicy policy) {
                 return InteractiveHostKeyVerifier(app, *app.state<hosts::HostManagerState>(), attempt,
@@ -40,13 +40,14 @@ Result<Terminal, std::string> open_terminal(const shell::App& app, std::uint64_t
             },
         .report = jump::jump_progress_reporter(app, attempt.id()),
         .listener = DecryptionListener{app, session_id},
+        .security_key_prompts = SecurityKeyPrompts{app, session_id},
     };
-    auto connected = connect_host(app, epoch, choice, manner, attempt.stop_token());
+    auto connected = connect_host(app, epoch, choice, options, attempt.stop_token());
     if (!connected)
         return Fail(std::move(connected).error().text);
-    auto& [connection, names, host] = *connected;
-    // The page tells the size once it has drawn the terminal.
-    auto shell = connection.host->open_shell({.columns = 80, .rows = 120}, attempt.stop_token());
+    auto& [connection, names, host, username, team_ids] = *connected;
+    auto shell = connection.host->open_shell(
+        {.columns = first_terminal_size.columns, .rows = first_terminal_size.rows}, attempt.stop_token());
     if (!shell) {
         const auto& error = shell.error();
         const auto* failure =

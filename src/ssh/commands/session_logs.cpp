@@ -1,6 +1,6 @@
 #include "ssh/commands/session_logs.h"
 
-#include "account_scope/key_manager.h"
+#include "key_manager/key_manager.h"
 #include "shell/dialogs.h"
 #include "shell/opener.h"
 #include "ssh/session_log/folder.h"

@@ -49,7 +49,7 @@ Result<T, ConnectFailure> needing_user(Result<T, std::string> result) {
 }
 
 Result<ConnectedHost, ConnectFailure> connect(const shell::App& app, std::uint64_t epoch,
-                                              const HostChoice& choice, const ConnectManner& manner,
+                                              const HostChoice& choice, const ConnectOptions& options,
                                               const std::stop_token& stop) {
     auto& vault = *app.state<vault::VaultManagerState>();
     auto& device = *app.state<cache::DeviceCache>();
@@ -57,25 +57,29 @@ Result<ConnectedHost, ConnectFailure> connect(const shell::App& app, std::uint64
         *app.state<account_scope::KeyManagerState>(), device.keys, device.folder, epoch)));
     auto [host, hops] = TRY(needing_user(find_host(*app.state<hosts::HostManagerState>(), choice.host_id)));
     const auto credentials = TRY(needing_user(route_credentials(vault, choice, host, hops)));
+    if (options.check_logins)
+        if (auto checked = options.check_logins(host, credentials); !checked)
+            return Fail(ConnectFailure{std::move(checked).error(), true});
     auto keepalive = Keepalive::from_settings(app);
     const auto policy = HostKeyPolicy::from_settings(app);
     log::info("[SSH] Connecting to host {} through {} jump host(s), keepalive {}, new host keys: {}",
               choice.host_id, hops.size(), keepalive.display(), policy.display());
     if (!keepalive.interval)
-        keepalive = manner.keepalive_when_off;
+        keepalive = options.keepalive_when_off;
 
-    const jump::Manner on_the_way{
+    const jump::RouteOptions route_options{
         .vault = vault,
-        .verify = manner.verifier(
+        .verify = options.verifier(
             std::move(known_hosts),
             connect_as(choice.host_id, choice.override_identity_id, choice.jump_override_identity_ids),
             policy),
-        .report = manner.report,
-        .listener = manner.listener,
+        .report = options.report,
+        .listener = options.listener,
+        .security_key_prompts = options.security_key_prompts,
         .keepalive = keepalive,
     };
     const auto& login = credentials.target;
-    auto opened = jump::open_route(on_the_way, credentials.hops,
+    auto opened = jump::open_route(route_options, credentials.hops,
                                    HostKeyContext::for_host(choice.host_id, host, login.method),
                                    login.params.username, stop);
     if (!opened) {
@@ -84,31 +88,34 @@ Result<ConnectedHost, ConnectFailure> connect(const shell::App& app, std::uint64
         return Fail(ConnectFailure{"Failed to connect: " + opened.error().text, opened.error().needs_user});
     }
     auto& [connection, names, parsed_keys] = *opened;
-    auto parsed = authenticate_session(*connection.host, login, vault, manner.listener, stop);
+    auto parsed = authenticate_session(*connection.host, login, vault, options.listener, stop,
+                                       options.security_key_prompts);
     if (!parsed) {
         const auto& error = parsed.error();
         if (!stop.stop_requested())
             log::error("[SSH] Authentication failed: {}", error.with_causes());
-        return Fail(ConnectFailure{"Failed to connect: " + names.target_error(error.outermost()),
-                                   error.needs_user()});
+        const auto text = options.tells_causes ? error.with_causes() : error.outermost();
+        return Fail(ConnectFailure{"Failed to connect: " + names.target_error(text), error.needs_user()});
     }
     if (keepalive.interval)
         connection.host->keep_alive(*keepalive.interval);
     if (*parsed && login.key_entry_id)
         parsed_keys.emplace_back(*login.key_entry_id, std::move(**parsed));
     cache_parsed_keys(vault, epoch, std::move(parsed_keys));
-    return ConnectedHost{std::move(connection), std::move(names), std::move(host)};
+    auto team_ids = jump::route_teams(host, hops);
+    return ConnectedHost{std::move(connection), std::move(names), std::move(host), login.params.username,
+                         std::move(team_ids)};
 }
 
 } // namespace
 
 Result<ConnectedHost, ConnectFailure> connect_host(const shell::App& app, std::uint64_t epoch,
-                                                   const HostChoice& choice, const ConnectManner& manner,
+                                                   const HostChoice& choice, const ConnectOptions& options,
                                                    const std::stop_token& stop) {
-    if (!manner.patience)
-        return connect(app, epoch, choice, manner, stop);
-    const tasks::TimeLimit limit(stop, *manner.patience);
-    auto connected = connect(app, epoch, choice, manner, limit.token());
+    if (!options.timeout)
+        return connect(app, epoch, choice, options, stop);
+    const tasks::TimeLimit limit(stop, *options.timeout);
+    auto connected = connect(app, epoch, choice, options, limit.token());
     if (!connected && limit.token().stop_requested() && !stop.stop_requested())
         return Fail(ConnectFailure{"Failed to connect: The connection timed out"});
     return connected;

@@ -3,29 +3,42 @@
 #include "ssh/connect/route_credentials.h"
 #include "ssh/host_key/unattended_verifier.h"
 
+// ssh/connect leads from a host of the vault to a signed-in connection: it looks up the route and the
+// credentials. The protocol itself is in ssh/connection, and ssh/connection_manager lists the attempts that
+// are under way.
 namespace velith::ssh {
 
-// What differs between those who connect: terminals, forwards, agents.
-struct ConnectManner {
-    // What the keys are verified with is that of the account and the choice.
+// What differs between the callers: terminals, forwards, agents.
+struct ConnectOptions {
+    // Makes the host-key verifier from the account's trusted keys, the chosen identities and the user's
+    // policy.
     std::function<HostKeyVerifier(known_hosts::KnownHostsAccess, ConnectAs, HostKeyPolicy)> verifier;
     jump::ProgressReporter report = {};
     std::optional<DecryptionListener> listener = {};
-    Keepalive keepalive_when_off = {}; // for what must notice a dead line, whatever the setting says
-    std::optional<std::chrono::milliseconds> patience = {}; // in all, where nobody is there to cancel it
+    std::optional<SecurityKeyPrompts> security_key_prompts = {};
+    // Used when the setting is off, by callers that must notice a dead connection.
+    Keepalive keepalive_when_off = {};
+    // For the whole connect, where no user can cancel it.
+    std::optional<std::chrono::milliseconds> timeout = {};
+    // May refuse the logins of the route, before anything connects.
+    std::function<Result<void, std::string>(const hosts::DecryptedSshHost&, const RouteCredentials&)>
+        check_logins = {};
+    bool tells_causes = false; // of a refused sign-in
 };
 
 struct ConnectedHost {
     jump::HostConnection connection; // signed in
     jump::RouteNames names;
     hosts::DecryptedSshHost host;
+    std::string username;
+    std::vector<std::string> team_ids; // of the host and its jump hosts
 };
 
 // Connects to a host of the vault for the account of that epoch, and signs in there. Everything is looked up
 // anew: an edited host counts from the next time on. It ends soon when the token is asked to stop.
 Result<ConnectedHost, jump::ConnectFailure> connect_host(const shell::App& app, std::uint64_t epoch,
                                                          const HostChoice& choice,
-                                                         const ConnectManner& manner,
+                                                         const ConnectOptions& options,
                                                          const std::stop_token& stop);
 
 } // namespace velith::ssh

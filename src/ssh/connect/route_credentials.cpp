@@ -2,6 +2,7 @@
 
 #include "ssh/auth/hardware_key.h"
 
+#include <algorithm>
 #include <fmt/format.h>
 
 namespace velith::ssh {
@@ -33,6 +34,17 @@ Result<RouteCredentials, std::string> route_credentials(vault::VaultManagerState
         credentials.hops.push_back({std::move(*login), std::move(context)});
     }
     return credentials;
+}
+
+Result<void, std::string> refuse_security_keys(const hosts::DecryptedSshHost& target,
+                                               const RouteCredentials& logins, std::string_view advice) {
+    const auto needs_touch = [](const Login& login) {
+        return std::holds_alternative<SecurityKeyLogin>(login.method);
+    };
+    if (needs_touch(logins.target) || std::ranges::any_of(logins.hops, needs_touch, &jump::Hop::login))
+        return Fail(fmt::format("\"{}\" signs in with a FIDO2 security key, which needs a touch. {}",
+                                target.name, advice));
+    return {};
 }
 
 } // namespace velith::ssh

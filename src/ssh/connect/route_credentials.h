@@ -6,7 +6,7 @@
 
 namespace velith::ssh {
 
-// Which host somebody wants, and with whose logins.
+// The host to connect to, and the logins to use on its route.
 struct HostChoice {
     std::string host_id;
     std::optional<std::string> override_identity_id; // in place of the host's own login
@@ -24,5 +24,10 @@ Result<RouteCredentials, std::string> route_credentials(vault::VaultManagerState
                                                         const HostChoice& choice,
                                                         const hosts::DecryptedSshHost& host,
                                                         const jump::Route& route);
+
+// For unattended connections, where nobody can touch a key. The refusal names the target and ends with the
+// advice.
+Result<void, std::string> refuse_security_keys(const hosts::DecryptedSshHost& target,
+                                               const RouteCredentials& logins, std::string_view advice);
 
 } // namespace velith::ssh

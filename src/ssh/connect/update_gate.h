@@ -8,8 +8,8 @@
 
 namespace velith::ssh {
 
-// An update that has to be installed may hold back whatever would run for long. Whoever installs updates says
-// so here, at start-up; until then everything may begin.
+// A mandatory update may block new long-running work. The updater sets its check here at start-up; until then
+// everything is allowed.
 struct UpdateGate {
     std::function<Result<void, std::string>(std::string_view activity)> check;
 

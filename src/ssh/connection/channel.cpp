@@ -99,6 +99,10 @@ Result<void, std::string> Channel::signal(const std::string& name) {
     return ask({.signal = name});
 }
 
+void Channel::signal_at_hangup(const std::string& name) {
+    state_->lock()->last_signal = name;
+}
+
 Result<void, std::string> Channel::ask(ChannelRequest request) {
     {
         auto state = state_->lock();

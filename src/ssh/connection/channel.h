@@ -40,6 +40,7 @@ struct ChannelState {
     std::size_t wake_below = 0; // the server's data waits until less is queued
     std::deque<std::shared_ptr<Write>> writes;
     std::deque<ChannelRequest> requests;
+    std::string last_signal; // goes out when this side ends the connection
     bool ends_writing = false;
     bool released = false; // nobody reads or writes any more
     bool ended = false;    // the last event was queued, and nothing can be written any more
@@ -70,9 +71,11 @@ class Channel : public Stream {
     Result<void, std::string> resize(int columns, int rows);
     // By its name without SIG.
     Result<void, std::string> signal(const std::string& name);
+    // For a command that mustn't outlive the connection: a server lets it go on when this side hangs up.
+    void signal_at_hangup(const std::string& name);
 
-    // How much the server may send ahead: lines with a long way need megabytes. More than 4 MiB only for what
-    // is asked for piece by piece: sshd gets very slow when it has more than that to keep.
+    // How much the server may send ahead: connections with high latency need megabytes. Use more than 4 MiB
+    // only for data that is requested piece by piece, since sshd gets very slow when it has to buffer more.
     void receive_window(std::size_t bytes);
 
   private:

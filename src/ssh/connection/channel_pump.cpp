@@ -104,8 +104,11 @@ std::size_t ChannelPump::write(std::size_t most) {
 
 void ChannelPump::end(ChannelEvent::Kind how) {
     hand_on_held();
-    if (!is_closed_)
-        note({.kind = how});
+    if (is_closed_)
+        return;
+    if (const auto signal = sink_->last_signal(); how == ChannelEvent::Kind::closed && !signal.empty())
+        ssh_channel_request_send_signal(channel_, signal.c_str());
+    note({.kind = how});
 }
 
 // Answers how much of it was taken; the library keeps the rest, and offers it again with what comes next.

@@ -20,13 +20,13 @@ class ChannelPump {
 
     Sink& sink() const { return *sink_; }
 
-    // Hands on what was held back, if there is room by now. True when there was something.
+    // Passes on the data that was held back, if the sink has room by now. True when there was some.
     bool read();
     // The library keeps whatever a server sends, also far beyond the window that it was given.
     bool is_overrun() const;
     // Sends at most this much and tells how much it was.
     std::size_t write(std::size_t most);
-    // The line is gone, or this side ends it.
+    // The connection was lost, or this side ends it.
     void end(ChannelEvent::Kind how);
 
   private:

@@ -247,11 +247,6 @@ SshConnection::Opened SshConnection::subsystem(const std::string& name, const st
     return open_channel(*thread_, {open_session, std::move(ask_subsystem)}, stop, deadline);
 }
 
-SshConnection::Opened SshConnection::open_direct(const Route& route, const std::stop_token& stop,
-                                                 Deadline deadline) {
-    return open_channel(*thread_, {open_to(route)}, stop, deadline);
-}
-
 Answer<void> SshConnection::forward(const Route& route, Descriptor socket, const std::stop_token& stop,
                                     Deadline deadline) {
     return open_relay(*thread_, route, std::move(socket), stop, deadline, stop);
@@ -280,10 +275,10 @@ std::optional<ConnectionLoss> SshConnection::loss() const {
 
 bool SshConnection::close(const std::string& text) {
     thread_->close(text);
-    const bool is_in_time = thread_->wait_until_released(std::chrono::steady_clock::now() + goodbye_patience);
+    const bool is_in_time = thread_->wait_until_released(std::chrono::steady_clock::now() + goodbye_timeout);
     if (!is_in_time)
         log::warn("[SSH] The host did not take the disconnect within {}s; closed on this side",
-                  goodbye_patience.count());
+                  goodbye_timeout.count());
     return is_in_time;
 }
 

@@ -14,6 +14,8 @@
 #include <string>
 #include <vector>
 
+// ssh/connection is the SSH protocol (RFC 4252 to 4254) over one socket, with its channels. It knows nothing
+// of vaults, routes or pages: ssh/connect brings those.
 namespace velith::ssh {
 
 class ConnectionThread;
@@ -48,7 +50,7 @@ class SshConnection {
     // The server's key: algorithm and Base64.
     const std::string& server_key() const { return server_key_; }
 
-    // One try each; none of them sends anything twice by itself. Whoever gives up ends the connection.
+    // Each of these is one attempt and never repeats itself. Cancelling one ends the connection.
     Answer<SignInAnswer> sign_in_with_nothing(const std::stop_token& stop);
     Answer<SignInAnswer> sign_in_with_password(const SecureString& password, const std::stop_token& stop);
     // The password answers the first question, if that is a hidden one; rounds without one are answered
@@ -56,7 +58,7 @@ class SshConnection {
     Answer<SignInAnswer> sign_in_by_questions(const SecureString& password, const std::stop_token& stop);
     Answer<SignInAnswer> sign_in_with_key(std::shared_ptr<const SigningKey> key, const std::stop_token& stop);
 
-    // Notices a dead line: three requests in a row without a sign of life. From the sign-in on.
+    // Starts keepalives after the sign-in. Three in a row without an answer end the connection.
     void keep_alive(std::chrono::milliseconds interval);
 
     using Opened = Answer<std::unique_ptr<Channel>>;
@@ -72,10 +74,8 @@ class SshConnection {
         int origin_port = 0;
     };
 
-    // Lets the server connect on to an address.
-    Opened open_direct(const Route& route, const std::stop_token& stop, Deadline deadline = {});
-    // The same, and passes everything between there and the socket until both are through, or the token is
-    // asked to stop.
+    // Lets the server connect on to an address, and passes everything between there and the socket until both
+    // are through, or the token is asked to stop.
     Answer<void> forward(const Route& route, Descriptor socket, const std::stop_token& stop,
                          Deadline deadline = {});
     // A socket that leads there: another connection can run inside this one, for as long as this one lives.

@@ -23,7 +23,7 @@ struct ConnectionError {
     // The channel was opened, but what was asked on it is refused: a shell, a command, a subsystem.
     bool is_refused_request() const { return kind == Kind::refused && code == 0; }
 
-    // Of a wait that ended with its token or its deadline.
+    // The error of a wait that was cancelled or timed out.
     static ConnectionError given_up(const std::stop_token& stop) {
         return stop.stop_requested() ? ConnectionError{Kind::cancelled, "Cancelled"}
                                      : ConnectionError{Kind::timed_out, "The connection timed out"};

@@ -209,7 +209,7 @@ bool ConnectionThread::write_in_turn() {
 }
 
 void ConnectionThread::wait() {
-    int patience = -1;
+    int timeout = -1;
     if (heartbeat_) {
         const auto now = Clock::now();
         switch (heartbeat_->check(now, session_->received_packets())) {
@@ -222,13 +222,13 @@ void ConnectionThread::wait() {
             reason_ = "The server stopped responding";
             return;
         }
-        patience =
+        timeout =
             static_cast<int>(std::chrono::ceil<std::chrono::milliseconds>(heartbeat_->next() - now).count());
     }
     std::vector<pollfd> polls{session_->wish(), {waker_->descriptor(), POLLIN, 0}};
     for (auto& pump : pumps_)
         pump->sink().add_polls(polls);
-    poll(polls.data(), polls.size(), patience);
+    poll(polls.data(), polls.size(), timeout);
     if (polls[1].revents)
         waker_->clear();
 }

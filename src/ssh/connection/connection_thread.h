@@ -6,9 +6,9 @@
 #include "ssh/connection/heartbeat.h"
 #include "ssh/connection/protocol_session.h"
 #include "ssh/connection/signer.h"
-#include "ssh/connection/waker.h"
 #include "utils/guarded.h"
 #include "utils/result.h"
+#include "utils/waker.h"
 
 #include <functional>
 #include <memory>
@@ -32,7 +32,7 @@ class ConnectionThread {
 
     static Answer<std::shared_ptr<ConnectionThread>> start(Descriptor socket, const std::string& user);
 
-    // Waits for the answer. Whoever gives up leaves the work to its end.
+    // Waits for the answer. If the caller stops waiting, the work still runs to its end.
     template <class T>
     Answer<T> call(const std::stop_token& stop, Deadline deadline, Work<T> work) {
         auto step = std::make_shared<Call<T>>(std::move(work));
@@ -44,7 +44,7 @@ class ConnectionThread {
         return Fail(ConnectionError::given_up(stop));
     }
 
-    // What work may use, on the thread itself.
+    // These may be used by work, on the connection's thread only.
     ProtocolSession& session() { return *session_; }
 
     ConnectionError error() const;
@@ -106,7 +106,7 @@ class ConnectionThread {
         bool is_running = true;
         bool is_released = false; // nothing is open any more
         std::optional<ConnectionLoss> loss;
-        ConnectionError error; // for whoever comes too late
+        ConnectionError error; // given to calls that come after the end
     };
 
     ConnectionThread(Waker waker, Descriptor socket, Descriptor library_socket, const std::string& user);
@@ -125,7 +125,7 @@ class ConnectionThread {
     std::shared_ptr<Waker> waker_;
     mutable Watched<Shared> shared_{Rank::ssh_connection};
 
-    // The thread's own.
+    // Used by the connection's thread only.
     std::optional<ProtocolSession> session_;
     std::vector<std::shared_ptr<Step>> steps_;
     std::vector<std::unique_ptr<ChannelPump>> pumps_;

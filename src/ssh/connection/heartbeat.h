@@ -6,8 +6,8 @@
 
 namespace velith::ssh {
 
-// Tells a silent line from a dead one: after some silence a sign of life is asked for, and after three
-// without an answer nobody is there any more.
+// Tells an idle connection from a dead one: after a time without traffic it asks for a keepalive, and after
+// three without an answer the connection counts as lost.
 class Heartbeat {
   public:
     using Time = std::chrono::steady_clock::time_point;

@@ -152,7 +152,7 @@ void ProtocolSession::send_keepalive() {
 void ProtocolSession::say_goodbye(const std::string& text) {
     if (!is_connected_ || !is_alive())
         return;
-    auto deadline = Clock::now() + goodbye_patience;
+    auto deadline = Clock::now() + goodbye_timeout;
     while (pump(), is_alive() && has_pending_output() && Clock::now() < deadline)
         wait_for(socket_.get(), POLLOUT, deadline);
     const int none = -1;

@@ -10,13 +10,13 @@
 
 namespace velith::ssh {
 
-inline constexpr std::chrono::seconds goodbye_patience{5};
+inline constexpr std::chrono::seconds goodbye_timeout{5};
 
 // The protocol library's session over a connected socket. None of its calls wait but the goodbye, and only
 // the connection's thread makes them.
 class ProtocolSession {
   public:
-    // Both are the same socket: the library closes its own.
+    // Two descriptors of one socket, since the library closes the one that it is given.
     ProtocolSession(Descriptor socket, Descriptor library_socket, std::string user);
     ProtocolSession(const ProtocolSession&) = delete;
     ~ProtocolSession();
@@ -30,16 +30,17 @@ class ProtocolSession {
     std::string server_key() const; // algorithm and Base64
     bool is_identified() const;     // whether the server told its version
 
-    // Lets the library read and write what it can. False when it had enough for one turn.
+    // Lets the library read and write what it can. False when it stopped early, so that other work gets a
+    // turn.
     bool pump();
     bool is_alive() const;
     std::string error() const;
     pollfd wish() const;
 
-    // Written, but not taken by the line yet.
+    // Whether the library holds output that the socket hasn't taken yet.
     bool has_pending_output() const { return ssh_get_poll_flags(session_) & SSH_WRITE_PENDING; }
 
-    // Every packet may have changed any channel, and answered any question.
+    // Counts the packets. When it changes, any channel or pending request may have changed.
     std::uint64_t received_packets() const { return packets_.in_packets; }
 
     void send_keepalive();

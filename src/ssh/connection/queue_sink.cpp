@@ -88,6 +88,10 @@ std::optional<ChannelRequest> QueueSink::next_request() {
     return request;
 }
 
+std::string QueueSink::last_signal() {
+    return state_->lock()->last_signal;
+}
+
 std::size_t QueueSink::receive_window() {
     return state_->lock()->receive_window;
 }

@@ -17,6 +17,7 @@ class QueueSink : public Sink {
     bool ends_writing() override;
     bool is_released() override;
     std::optional<ChannelRequest> next_request() override;
+    std::string last_signal() override;
     std::size_t receive_window() override;
 
   private:

@@ -8,8 +8,9 @@
 
 namespace velith::ssh {
 
-// Passes everything between a channel and a socket, without a thread of its own. Both directions end on their
-// own: the end of one side ends writing on the other. Both are over at once with the end, or the token.
+// Relays between a channel and a socket, without a thread of its own. Each direction ends separately: end of
+// file on one side shuts down writing on the other. Closing the channel or stopping the token ends both at
+// once.
 class RelaySink : public Sink {
   public:
     RelaySink(Descriptor socket, std::stop_source end, const std::stop_token& stop,

@@ -1,6 +1,6 @@
 #include "ssh/connection/signer.h"
 
-#include "ssh/keys/wire.h"
+#include "ssh_keys/wire.h"
 
 #include <sys/socket.h>
 

@@ -13,6 +13,7 @@
 #include <span>
 #include <string>
 
+// Signing over the SSH agent protocol (draft-miller-ssh-agent).
 namespace velith::ssh {
 
 // A key that signs a login. The protocol library never sees the private part: a key in memory and a security
@@ -31,10 +32,10 @@ class Signer {
     static Result<std::shared_ptr<Signer>, IoError> start();
     ~Signer();
 
-    // The library's end of the line; it can be taken once.
+    // The library's end of the socket pair; it can be taken once.
     int take_library_end();
     void set_key(std::shared_ptr<const SigningKey> key);
-    // What the key said when it could not sign, once.
+    // Takes the error with which the key last failed to sign.
     std::optional<std::string> take_failure();
     // Frees the library's thread at once, also from a signature that waits for a person.
     void cancel();

@@ -13,7 +13,7 @@ class Sink {
   public:
     virtual ~Sink() = default;
 
-    // While it has none, the server's data stays where it is, and in the end the server waits.
+    // While this is false the server's data isn't read, so its window closes and it stops sending.
     virtual bool has_room() = 0;
     virtual void take(ByteView bytes, bool is_error) = 0;
     // Everything that isn't data, in its order between the data. Nothing comes after closed or lost.
@@ -27,7 +27,10 @@ class Sink {
 
     virtual std::optional<ChannelRequest> next_request() { return std::nullopt; }
 
-    // How much the server may send ahead; 0 for the library's own measure.
+    // For when this side ends the connection. Empty for none.
+    virtual std::string last_signal() { return {}; }
+
+    // How much the server may send ahead; 0 for the library's default.
     virtual std::size_t receive_window() = 0;
 
     // The descriptor to wait for, if there is one.

@@ -49,14 +49,14 @@ ConnectionManager::Attempt::arm_fingerprint_prompt(std::string host_id) const {
 }
 
 Answer ConnectionManager::Attempt::wait_for_answer(std::uint64_t number,
-                                                   std::chrono::steady_clock::duration patience) const {
+                                                   std::chrono::steady_clock::duration timeout) const {
     const auto find = [&](Table& table) -> Question* {
         auto* pending = table.find(id_, ticket_);
         const bool is_open = pending && pending->question && pending->question->number == number;
         return is_open ? &*pending->question : nullptr;
     };
     auto table = manager_.table_.lock();
-    manager_.table_.wait(table, stop_.get_token(), std::chrono::steady_clock::now() + patience,
+    manager_.table_.wait(table, stop_.get_token(), std::chrono::steady_clock::now() + timeout,
                          [&](Table& now) {
                              const auto* question = find(now);
                              return !question || question->answer;

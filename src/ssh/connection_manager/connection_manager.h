@@ -8,6 +8,8 @@
 #include <map>
 #include <string>
 
+// ssh/connection_manager holds no connections. It lists the attempts to connect, so that a page can cancel
+// one or answer its host-key question. ssh/connect makes the attempts.
 namespace velith::ssh {
 
 // What became of a question to the user.
@@ -31,9 +33,10 @@ class ConnectionManager {
 
         void cancel() { stop_.request_stop(); }
 
-        // From here on the user can answer. It closes an earlier question; the number is the new one's.
+        // Opens a host-key question, which the user can answer from now on, and returns its number. It closes
+        // an earlier question.
         Result<std::uint64_t, std::string> arm_fingerprint_prompt(std::string host_id) const;
-        Answer wait_for_answer(std::uint64_t question, std::chrono::steady_clock::duration patience) const;
+        Answer wait_for_answer(std::uint64_t question, std::chrono::steady_clock::duration timeout) const;
 
         // It can't be cancelled any more. False when it was.
         bool complete();
@@ -73,7 +76,7 @@ class ConnectionManager {
         std::map<std::string, Pending, std::less<>> attempts;
         std::uint64_t last_number = 0;
 
-        // Of that very attempt: another one may have its id by now.
+        // Finds this very attempt, not a newer one that has taken its id.
         Pending* find(const std::string& id, std::uint64_t ticket);
     };
 

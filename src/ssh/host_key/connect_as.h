@@ -6,7 +6,7 @@
 
 namespace velith::ssh {
 
-// With whose identity somebody signs in, by host id, where it isn't the login of the host's record.
+// The identities that replace the logins of hosts' records, by host id.
 using ConnectAs = std::map<std::string, std::string>;
 
 inline ConnectAs connect_as(const std::string& host_id,

@@ -1,6 +1,6 @@
 #include "ssh/host_key/interactive_verifier.h"
 
-#include "ssh/known_hosts/endpoint.h"
+#include "hosts/known_hosts/endpoint.h"
 #include "utils/log.h"
 
 #include <fmt/format.h>
@@ -57,14 +57,14 @@ Result<void, std::string> InteractiveHostKeyVerifier::ask(const Case& presented,
         (has_changed ? "ssh-fingerprint-mismatch-" : "ssh-fingerprint-question-") + attempt_->id(),
         HostKeyQuestion{attempt_->id(), host.host_id, host.host_name, host.hostname, host.port, host.hop,
                         key.type, key.fingerprint, judgement.expected, judgement.question, identity});
-    switch (attempt_->wait_for_answer(question, patience_)) {
+    switch (attempt_->wait_for_answer(question, timeout_)) {
     case Answer::yes: log::info("[SSH] User ACCEPTED new fingerprint"); return {};
     case Answer::no: return Fail("Fingerprint verification failed: User rejected the new fingerprint");
     case Answer::closed: return Fail(closed);
     case Answer::none_in_time: break;
     }
     return Fail(fmt::format("Fingerprint verification timeout: No user response within {} seconds",
-                            patience_.count()));
+                            timeout_.count()));
 }
 
 Result<void, std::string> InteractiveHostKeyVerifier::remember(const Case& presented,

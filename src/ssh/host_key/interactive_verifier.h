@@ -7,17 +7,17 @@
 
 namespace velith::ssh {
 
-// For connections that somebody waits for: asks about the keys that need it, under the attempt's id, and
-// remembers what comes to be trusted.
+// For connections that the user waits for: asks about the keys that need it, under the attempt's id, and
+// stores those that are trusted.
 class InteractiveHostKeyVerifier {
   public:
-    // The attempt has to live as long as this is asked.
+    // The attempt must outlive every call of the verifier.
     InteractiveHostKeyVerifier(shell::App app, hosts::HostManagerState& hosts,
                                const ConnectionManager::Attempt& attempt,
                                known_hosts::KnownHostsAccess access, ConnectAs connect_as,
-                               HostKeyPolicy policy, std::chrono::seconds patience = std::chrono::seconds(60))
+                               HostKeyPolicy policy, std::chrono::seconds timeout = std::chrono::seconds(60))
         : app_(std::move(app)), hosts_(&hosts), attempt_(&attempt), access_(std::move(access)),
-          connect_as_(std::move(connect_as)), policy_(policy), patience_(patience) {}
+          connect_as_(std::move(connect_as)), policy_(policy), timeout_(timeout) {}
 
     Result<void, std::string> operator()(const HostKeyContext& host, const std::string& key_line,
                                          const std::stop_token& stop);
@@ -34,7 +34,7 @@ class InteractiveHostKeyVerifier {
     known_hosts::KnownHostsAccess access_;
     ConnectAs connect_as_;
     HostKeyPolicy policy_;
-    std::chrono::seconds patience_;
+    std::chrono::seconds timeout_;
 };
 
 } // namespace velith::ssh

@@ -1,6 +1,6 @@
 #include "ssh/host_key/judge.h"
 
-#include "ssh/known_hosts/endpoint.h"
+#include "hosts/known_hosts/endpoint.h"
 
 namespace velith::ssh {
 

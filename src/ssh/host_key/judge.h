@@ -1,7 +1,7 @@
 #pragma once
 
+#include "hosts/known_hosts/known_hosts.h"
 #include "ssh/host_key/policy.h"
-#include "ssh/known_hosts/known_hosts.h"
 #include "ssh/types/login.h"
 
 #include <optional>

@@ -1,6 +1,6 @@
 #include "ssh/host_key/policy.h"
 
-#include "local_settings/local_settings.h"
+#include "settings/local_settings.h"
 
 namespace velith::ssh {
 

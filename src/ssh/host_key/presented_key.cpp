@@ -1,6 +1,6 @@
 #include "ssh/host_key/presented_key.h"
 
-#include "ssh/keys/key.h"
+#include "ssh_keys/key.h"
 
 namespace velith::ssh {
 

@@ -1,9 +1,9 @@
 #pragma once
 
+#include "hosts/known_hosts/access.h"
 #include "ssh/host_key/connect_as.h"
 #include "ssh/host_key/judge.h"
 #include "ssh/host_key/presented_key.h"
-#include "ssh/known_hosts/access.h"
 
 namespace velith::ssh {
 

@@ -23,7 +23,7 @@ class JumpChain {
 
     const std::vector<std::shared_ptr<SshConnection>>& hops() const { return hops_; }
 
-    // That carries whatever comes next.
+    // The jump host through which the next connection runs.
     const std::shared_ptr<SshConnection>& last() const { return hops_.back(); }
 
     // One after the other, the last one first. Waits 5 s at most for each.

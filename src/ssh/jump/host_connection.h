@@ -4,7 +4,7 @@
 
 namespace velith::ssh::jump {
 
-// A connection to a host and the jump hosts under it. What is still here when it goes is closed in the
+// A connection to a host and the jump hosts under it. Dropping it closes what is still open in the
 // background, the host first.
 struct HostConnection {
     std::shared_ptr<SshConnection> host;

@@ -18,7 +18,7 @@ struct HopName {
     std::string address;
 };
 
-// Words what goes wrong on a route.
+// Makes the error texts of a route, which name the host that failed.
 struct RouteNames {
     std::vector<HopName> jumps; // the one nearest to this computer first
     HopName target;
@@ -34,7 +34,7 @@ struct RouteNames {
     std::string label(std::size_t index) const;
 };
 
-// Why a jump host didn't connect on.
+// Why a jump host refused to connect to the next host.
 std::string describe_channel_error(const ConnectionError& error);
 
 } // namespace velith::ssh::jump

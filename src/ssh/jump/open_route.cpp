@@ -19,8 +19,8 @@ std::chrono::milliseconds some_time() {
 
 // Through the last jump host, if there is one.
 Connected reach(const JumpChain& jump_hosts, const HostKeyContext& host, const std::string& user,
-                std::chrono::milliseconds patience, const std::stop_token& stop) {
-    const auto in_time = [&] { return std::chrono::steady_clock::now() + patience; };
+                std::chrono::milliseconds timeout, const std::stop_token& stop) {
+    const auto in_time = [&] { return std::chrono::steady_clock::now() + timeout; };
     Deadline handshake; // one for all tries: what isn't SSH may take its time to hang up
     for (int tries = 1;; ++tries) {
         auto socket = TRY(jump_hosts.size() == 0
@@ -47,7 +47,7 @@ ProgressReporter jump_progress_reporter(shell::App app, std::string connection_i
     };
 }
 
-Result<OpenedRoute, ConnectFailure> open_route(const Manner& manner, std::span<const Hop> hops,
+Result<OpenedRoute, ConnectFailure> open_route(const RouteOptions& options, std::span<const Hop> hops,
                                                const HostKeyContext& target, const std::string& target_user,
                                                const std::stop_token& stop) {
     OpenedRoute route{.names = {{}, {target.host_name, target_user, target.hostname, target.port}}};
@@ -64,13 +64,13 @@ Result<OpenedRoute, ConnectFailure> open_route(const Manner& manner, std::span<c
         };
 
         const auto report = [&](JumpStage stage) {
-            if (manner.report)
-                manner.report(host, stage);
+            if (options.report)
+                options.report(host, stage);
         };
 
         report(JumpStage::connecting);
         auto reached = reach(connection.jump_hosts, host,
-                             is_target ? target_user : hops[i].login.params.username, manner.patience, stop);
+                             is_target ? target_user : hops[i].login.params.username, options.timeout, stop);
         if (!reached && reached.error().kind == ConnectionError::Kind::refused)
             return Fail(ConnectFailure{names.tunnel_error(i - 1, describe_channel_error(reached.error()))});
         if (!reached)
@@ -79,7 +79,7 @@ Result<OpenedRoute, ConnectFailure> open_route(const Manner& manner, std::span<c
 
         if (connection.host->server_key().empty())
             return fail("Server did not present a host key");
-        if (const auto trusted = manner.verify(host, connection.host->server_key(), stop); !trusted) {
+        if (const auto trusted = options.verify(host, connection.host->server_key(), stop); !trusted) {
             close_in_background(std::move(connection.host), std::move(connection.jump_hosts),
                                 "Fingerprint verification failed");
             return fail(trusted.error(), true);
@@ -89,13 +89,14 @@ Result<OpenedRoute, ConnectFailure> open_route(const Manner& manner, std::span<c
             return route;
 
         const auto& login = hops[i].login;
-        auto parsed = authenticate_session(*connection.host, login, manner.vault, manner.listener, stop);
+        auto parsed = authenticate_session(*connection.host, login, options.vault, options.listener, stop,
+                                           options.security_key_prompts);
         if (!parsed)
             return fail(parsed.error().with_causes(), parsed.error().needs_user());
         if (*parsed && login.key_entry_id)
             parsed_keys.emplace_back(*login.key_entry_id, std::move(**parsed));
-        if (manner.keepalive.interval)
-            connection.host->keep_alive(*manner.keepalive.interval);
+        if (options.keepalive.interval)
+            connection.host->keep_alive(*options.keepalive.interval);
         connection.jump_hosts.add(std::move(connection.host));
         report(JumpStage::signed_in);
     }

@@ -21,34 +21,35 @@ using ProgressReporter = std::function<void(const HostKeyContext& host, JumpStag
 ProgressReporter jump_progress_reporter(shell::App app, std::string connection_id);
 
 // What is the same for all hosts of a route.
-struct Manner {
+struct RouteOptions {
     vault::VaultManagerState& vault;
     HostKeyVerifier verify;
     ProgressReporter report = {};
     std::optional<DecryptionListener> listener = {};
+    std::optional<SecurityKeyPrompts> security_key_prompts = {};
     Keepalive keepalive = {};
-    // To reach a host, and once more for its handshake.
-    std::chrono::milliseconds patience = std::chrono::seconds(30);
+    // The timeout for reaching a host, and again for its handshake.
+    std::chrono::milliseconds timeout = std::chrono::seconds(30);
 };
 
-// The text is for the user. Whether the connection was cancelled is for those to look up who can do that.
+// The text is for the user. It doesn't tell whether the attempt was cancelled: callers check their own token.
 struct ConnectFailure {
     std::string text;
-    bool needs_user = false; // to trust a key, or to change a login or a route: it won't go better by itself
+    bool needs_user = false; // to trust a key, or to change a login or a route: a retry won't help
 };
 
-// By their entries in the vault.
+// Private keys that had to be parsed, by the ids of their vault entries.
 using ParsedKeys = std::vector<std::pair<std::string, keys::ParsedKey>>;
 
 struct OpenedRoute {
     HostConnection connection; // its host trusted, but not signed in
     RouteNames names;
-    ParsedKeys parsed_keys; // on the way
+    ParsedKeys parsed_keys; // of the jump hosts
 };
 
 // Goes through the jump hosts to the target. A failure names the host where it ended, and leaves nothing
 // open.
-Result<OpenedRoute, ConnectFailure> open_route(const Manner& manner, std::span<const Hop> hops,
+Result<OpenedRoute, ConnectFailure> open_route(const RouteOptions& options, std::span<const Hop> hops,
                                                const HostKeyContext& target, const std::string& target_user,
                                                const std::stop_token& stop);
 

@@ -88,4 +88,14 @@ Result<Route, RouteError> resolve_route(const std::unordered_map<std::string, ho
     return route;
 }
 
+std::vector<std::string> route_teams(const hosts::DecryptedSshHost& host, const Route& route) {
+    std::set<std::string> teams;
+    if (host.teamId)
+        teams.insert(*host.teamId);
+    for (const auto& [id, jump_host] : route)
+        if (jump_host.teamId)
+            teams.insert(*jump_host.teamId);
+    return {teams.begin(), teams.end()};
+}
+
 } // namespace velith::ssh::jump

@@ -46,8 +46,8 @@ struct RouteNode {
 
 using RouteLookup = std::function<std::optional<RouteNode>(const std::string& host_id)>;
 
-// The ids of the jump hosts, the one nearest to this computer first. Of the jump hosts that a host names only
-// the first one is reached by its own route.
+// The ids of the jump hosts, the one nearest to this computer first. Only the first jump host that a host
+// names is itself reached through its own jump hosts.
 Result<std::vector<std::string>, RouteError> expand_route(const std::string& host_id,
                                                           const RouteLookup& lookup);
 
@@ -56,5 +56,8 @@ using Route = std::vector<std::pair<std::string, hosts::DecryptedSshHost>>;
 // The same with copies of their records.
 Result<Route, RouteError> resolve_route(const std::unordered_map<std::string, hosts::DecryptedSshHost>& hosts,
                                         const std::string& host_id);
+
+// The teams that a host and its jump hosts belong to, sorted, each once.
+std::vector<std::string> route_teams(const hosts::DecryptedSshHost& host, const Route& route);
 
 } // namespace velith::ssh::jump

@@ -1,6 +1,6 @@
 #include "ssh/keepalive/keepalive.h"
 
-#include "local_settings/local_settings.h"
+#include "settings/local_settings.h"
 
 namespace velith::ssh {
 

@@ -14,7 +14,7 @@ struct Keepalive {
     std::optional<std::chrono::seconds> interval; // nothing: never
 
     static Keepalive from_settings(const shell::App& app);
-    // From the value of the setting "sshKeepalive". What it doesn't say is every 30 seconds.
+    // From the value of the setting "sshKeepalive". The default is every 30 seconds.
     static Keepalive parse(const std::optional<json::Value>& setting);
 
     std::string display() const; // "every 30s" or "off"

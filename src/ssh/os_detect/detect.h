@@ -5,8 +5,8 @@
 
 namespace velith::ssh {
 
-// Asks a host for its system, beside whatever else its connection does. Nothing when the answer says nothing
-// known; a failure is the text for the page.
+// Detects a host's operating system on a channel of its own. Nothing when the answer isn't recognised; a
+// failure is the text for the page.
 Result<std::optional<hosts::DetectedOs>, std::string> detect_os(SshConnection& connection,
                                                                 std::string_view session_id);
 

@@ -14,7 +14,7 @@ class TerminalHistory {
     static constexpr std::size_t most_bytes = 8 * 1024 * 1024;
     static constexpr std::size_t most_chunks = 10'000;
 
-    // Drops the oldest for it. The newest chunk always stays, however large it is.
+    // Drops the oldest chunks to make room. The newest chunk always stays, however large it is.
     void push(Bytes chunk);
     void clear();
 

@@ -13,7 +13,7 @@ constexpr std::size_t most_ended = 8;
 
 // Its reader would close it too, but that may be waiting for a disk.
 void drop(const std::shared_ptr<SshSession>& session, State why) {
-    session->let_go(why);
+    session->release(why);
     tasks::spawn([session] { session->close(); });
 }
 
@@ -31,7 +31,7 @@ SshSessionManager::add_session_for_owner(std::uint64_t epoch, const std::string&
     const bool is_stale = table->owner_epoch != epoch;
     if (is_stale) {
         log::warn("[SSH] Session {} was connected for a previous account; closing it", session_id);
-        session->let_go(State::removed);
+        session->release(State::removed);
     } else {
         auto& place = table->live[session_id];
         if (place)
@@ -51,7 +51,7 @@ void SshSessionManager::read(const std::shared_ptr<SshSession>& session, Session
     const auto end = read_output(*session, std::move(log));
     // Also one that was removed can have a successor by now.
     if (const auto present = find(session->id()); present && present != session)
-        session->let_go(State::replaced);
+        session->release(State::replaced);
     const bool has_its_id = session->finish(end);
     end_session(*session, end);
     if (has_its_id && hooks.gone)
@@ -121,19 +121,19 @@ Result<std::shared_ptr<SshSession>, SshError> SshSessionManager::remove_session(
         }
     }
     if (session)
-        session->let_go(State::removed);
+        session->release(State::removed);
     return session;
 }
 
 bool SshSessionManager::history_then(std::string_view session_id,
-                                     const std::function<void(std::vector<Bytes>)>& then) {
+                                     const std::function<void(std::vector<Bytes>, TerminalSize)>& then) {
     const auto session = find(session_id);
     if (!session)
         return false;
     const auto record = session->record()->lock();
     if (record->state != State::live)
         return false;
-    then(record->history.chunks());
+    then(record->history.chunks(), record->size);
     return true;
 }
 

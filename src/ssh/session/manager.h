@@ -1,7 +1,7 @@
 #pragma once
 
-#include "account_scope/stale_owner.h"
 #include "error/ssh_error.h"
+#include "key_manager/stale_owner.h"
 #include "ssh/session/reader.h"
 #include "ssh/session/session.h"
 
@@ -15,20 +15,22 @@ class SshSessionManager {
   public:
     explicit SshSessionManager(shell::App app) : app_(std::move(app)) {}
 
-    // For the start of the program.
+    // Set at start-up.
     SessionHooks hooks;
 
-    // The account for which sessions are taken: read it before connecting.
+    // The epoch of the account whose sessions it accepts: read it before connecting.
     std::uint64_t owner_epoch() { return table_.lock()->owner_epoch; }
 
     // Keeps an open shell as the session of that id and begins to read it: its output goes to the pages from
-    // now on. A session that had the id before is closed. For another account than the present one it is
-    // closed, in the background like all others.
+    // now on. A session that had the id before is closed. If the account has changed, the shell is closed
+    // instead. Closing happens in the background.
     Result<void, account_scope::StaleOwner> add_session_for_owner(std::uint64_t epoch,
                                                                   const std::string& session_id,
                                                                   OpenedShell shell, SessionLog log = {});
     // All sessions of the last account end in the background.
     void reset_for_owner(std::uint64_t epoch);
+
+    std::size_t session_count() { return table_.lock()->live.size(); }
 
     // A live one, or null.
     std::shared_ptr<SshSession> find(std::string_view session_id);
@@ -37,9 +39,10 @@ class SshSessionManager {
     // Takes a live session out and forgets how earlier ones of that id ended. Fails when there was nothing.
     Result<std::shared_ptr<SshSession>, SshError> remove_session(std::string_view session_id);
 
-    // Calls the function with a live session's output until now: no piece of it falls between that and what
-    // the function does. False when the session isn't live.
-    bool history_then(std::string_view session_id, const std::function<void(std::vector<Bytes>)>& then);
+    // Calls the function with a live session's output until now and its size: neither output nor a resize
+    // falls between that and what the function does. False when the session isn't live.
+    bool history_then(std::string_view session_id,
+                      const std::function<void(std::vector<Bytes>, TerminalSize)>& then);
 
   private:
     struct Ended {

@@ -6,8 +6,8 @@ void OutputCredit::spend(std::size_t bytes) {
     state_.lock()->unacknowledged += bytes;
 }
 
-void OutputCredit::take_back(std::size_t bytes) {
-    state_.lock()->lower(bytes);
+void OutputCredit::clear() {
+    state_.lock()->unacknowledged = 0;
 }
 
 void OutputCredit::acknowledge(std::uint64_t bytes) {

@@ -15,12 +15,12 @@ class OutputCredit {
     static constexpr std::uint64_t window = 1024 * 1024;
 
     // How long the reader waits for a page that has fallen behind.
-    std::atomic<std::chrono::milliseconds> patience{std::chrono::seconds(2)};
+    std::atomic<std::chrono::milliseconds> timeout{std::chrono::seconds(2)};
 
-    // Before the page can acknowledge it.
+    // Call it before the output is sent, since the page may acknowledge it at once.
     void spend(std::size_t bytes);
-    // What was spent in vain.
-    void take_back(std::size_t bytes);
+    // When no page listens. One that has gone will never acknowledge what it was sent.
+    void clear();
     // From the page. 0 stands for everything until now.
     void acknowledge(std::uint64_t bytes);
 

@@ -37,19 +37,19 @@ struct Ending {
 } // namespace
 
 SessionEnd read_output(SshSession& session, SessionLog log) {
-    const auto let_go = session.let_go_token();
+    const auto released = session.release_token();
     bool has_warned = false;
     Ending ending;
     std::optional<ConnectionLoss> lost;
     while (!ending.is_complete() && !ending.is_overdue()) {
         // The rest is little, and must not miss its time.
         if (!ending.deadline &&
-            !session.credit().wait(let_go, Clock::now() + session.credit().patience.load()) &&
-            !let_go.stop_requested() && !std::exchange(has_warned, true))
+            !session.credit().wait(released, Clock::now() + session.credit().timeout.load()) &&
+            !released.stop_requested() && !std::exchange(has_warned, true))
             log::warn("[SSH] Terminal of session {} stopped acknowledging output; reading on", session.id());
-        auto event = session.channel().next(let_go, ending.deadline);
+        auto event = session.channel().next(released, ending.deadline);
         // A host that prints without end always has a next event.
-        if (!event || let_go.stop_requested() || event->kind == Kind::closed)
+        if (!event || released.stop_requested() || event->kind == Kind::closed)
             break;
         if (event->kind == Kind::lost) {
             if (!ending.deadline)

@@ -9,7 +9,7 @@ SshSession::SshSession(shell::App app, const SessionHooks& hooks, std::string id
       shell_(std::move(shell)) {}
 
 Result<void, std::string> SshSession::send(ByteView bytes) {
-    const auto stop = let_go_.get_token();
+    const auto stop = release_.get_token();
     const auto sent = stop.stop_requested() ? Fail(std::string()) : channel().write_all(bytes, stop);
     if (sent)
         return {};
@@ -18,22 +18,24 @@ Result<void, std::string> SshSession::send(ByteView bytes) {
 }
 
 Result<void, std::string> SshSession::resize(std::uint32_t columns, std::uint32_t rows) {
-    if (let_go_.stop_requested())
+    if (release_.stop_requested())
         return Fail(std::string("The SSH session was closed"));
+    const auto record = record_->lock();
     if (!channel().resize(static_cast<int>(columns), static_cast<int>(rows)))
         return Fail(std::string("Failed to resize terminal"));
+    record->size = {columns, rows};
     if (hooks_.resized)
         hooks_.resized(id_, columns, rows);
     return {};
 }
 
-void SshSession::let_go(State why) {
+void SshSession::release(State why) {
     {
         const auto record = record_->lock();
         if (record->state == State::live || why == State::replaced)
             record->state = why;
     }
-    let_go_.request_stop();
+    release_.request_stop();
 }
 
 void SshSession::close() {
@@ -51,7 +53,7 @@ void SshSession::show(Bytes output) {
         hooks_.feed(id_, output);
     credit_.spend(output.size());
     if (!app_.emit_bytes(data_event_, output))
-        credit_.take_back(output.size());
+        credit_.clear();
     record->history.push(std::move(output));
 }
 
@@ -67,7 +69,7 @@ ConnectionLoss SshSession::loss() const {
 }
 
 bool SshSession::finish(const SessionEnd& end) {
-    let_go_.request_stop(); // nobody can send any more
+    release_.request_stop(); // nobody can send any more
     const auto record = record_->lock();
     if (record->state == State::replaced)
         return false;

@@ -19,6 +19,14 @@ struct OpenedShell {
     jump::JumpChain jump_hosts;
 };
 
+struct TerminalSize {
+    std::uint32_t columns = 0;
+    std::uint32_t rows = 0;
+};
+
+// The page tells the real size once it has drawn the terminal.
+inline constexpr TerminalSize first_terminal_size{.columns = 80, .rows = 120};
+
 // What a session has told its pages. It outlives the session itself.
 struct SessionRecord {
     enum class State {
@@ -30,11 +38,12 @@ struct SessionRecord {
 
     State state = State::live;
     TerminalHistory history;
-    std::optional<SessionEnd> end; // of one that ended
+    TerminalSize size = first_terminal_size; // as it was last sent to the host
+    std::optional<SessionEnd> end;           // of one that ended
 };
 
-// Locked while an event about the session is posted: whoever holds it knows that what pages have heard until
-// now is in the record, and what comes later isn't.
+// Locked while an event about the session is posted, so under the lock the record holds exactly what the
+// pages have been sent.
 using SharedRecord = std::shared_ptr<Guarded<SessionRecord>>;
 
 // One live terminal.
@@ -54,18 +63,18 @@ class SshSession {
     Result<void, std::string> send(ByteView bytes);
     Result<void, std::string> resize(std::uint32_t columns, std::uint32_t rows);
 
-    // It isn't the pages' any more, and whoever waits for it goes on at once.
-    void let_go(SessionRecord::State why);
+    // Detaches the session from the pages, and wakes every call that waits on it.
+    void release(SessionRecord::State why);
     // Says goodbye to the host and then to the jump hosts, once. Returns when that is done.
     void close();
 
     // For the session's reader alone.
     Channel& channel() const { return *shell_.channel; }
 
-    std::stop_token let_go_token() const { return let_go_.get_token(); }
+    std::stop_token release_token() const { return release_.get_token(); }
 
     void show(Bytes output);
-    // Why its line is gone.
+    // Why its connection was lost.
     ConnectionLoss loss() const;
     // Tells the pages. False when the id is a newer session's by now.
     bool finish(const SessionEnd& end);
@@ -76,11 +85,11 @@ class SshSession {
     std::string id_;
     std::string data_event_;
     OpenedShell shell_;
-    // To look at while somebody else closes them.
+    // The connections of the route, which stay readable while another thread closes them.
     const std::vector<std::shared_ptr<SshConnection>> jump_hosts_ = shell_.jump_hosts.hops();
     SharedRecord record_ = std::make_shared<Guarded<SessionRecord>>(Rank::session);
     OutputCredit credit_;
-    std::stop_source let_go_;
+    std::stop_source release_;
     std::once_flag closed_;
 };
 

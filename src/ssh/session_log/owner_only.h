@@ -10,7 +10,7 @@
 // Files that nobody but their owner may read.
 namespace velith::ssh::session_log::owner_only {
 
-// What a folder whose file system keeps no permissions means.
+// Whether a folder is accepted when its file system keeps no permissions.
 enum class Strictness : std::uint8_t {
     owner_only,  // no file
     best_effort, // one that others may read

@@ -13,7 +13,7 @@ enum class LogState : std::uint8_t {
     on,
     failed,
     stopped, // by a team's rule
-    closed,  // with its session: only ever said, never kept
+    closed,  // with its session: it is announced, but never stored
 };
 
 // "ssh-session-log"
@@ -65,7 +65,7 @@ class Registry {
         }
     };
 
-    // While the table is locked, for the order.
+    // Called under the table's lock, which keeps the events in order.
     void tell(const SessionLogStatus& status);
 
     shell::App app_;

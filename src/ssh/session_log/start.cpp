@@ -1,7 +1,7 @@
 #include "ssh/session_log/start.h"
 
-#include "account_scope/key_manager.h"
-#include "local_settings/local_settings.h"
+#include "key_manager/key_manager.h"
+#include "settings/local_settings.h"
 #include "ssh/session_log/folder.h"
 #include "utils/log.h"
 #include "utils/tasks.h"

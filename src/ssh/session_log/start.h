@@ -6,14 +6,14 @@
 
 namespace velith::ssh::session_log {
 
-// An open log that nobody keeps ends in the background, and leaves no empty file.
+// A deleter: it closes an unused log in the background, and leaves no empty file.
 struct Discard {
     void operator()(OpenLog* opened) const;
 };
 
 using NewLog = std::unique_ptr<OpenLog, Discard>;
 
-// A folder can hang for minutes, and nobody waits that long for a terminal.
+// Opens the log with a timeout: a folder can hang for minutes, and the terminal must not wait for it.
 Result<NewLog, std::string> open_in_time(std::function<Result<OpenLog, std::string>()> job,
                                          std::chrono::steady_clock::duration limit);
 

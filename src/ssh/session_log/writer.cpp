@@ -21,8 +21,8 @@ struct LogQueue {
         bool is_stopped = false;
     };
 
-    LogQueue(WriterEvents events, std::chrono::steady_clock::duration patience)
-        : events(std::move(events)), patience(patience) {}
+    LogQueue(WriterEvents events, std::chrono::steady_clock::duration timeout)
+        : events(std::move(events)), timeout(timeout) {}
 
     void end(bool at_once) {
         auto now = state.lock();
@@ -34,7 +34,7 @@ struct LogQueue {
     Watched<State> state{Rank::session_logs};
     tasks::Event done;
     const WriterEvents events;
-    const std::chrono::steady_clock::duration patience;
+    const std::chrono::steady_clock::duration timeout;
 };
 
 namespace {
@@ -104,7 +104,7 @@ SessionLog::~SessionLog() {
 bool SessionLog::write(ByteView bytes, bool may_wait) {
     auto state = queue_->state.lock();
     const auto deadline =
-        std::chrono::steady_clock::now() + (may_wait ? queue_->patience : std::chrono::seconds(0));
+        std::chrono::steady_clock::now() + (may_wait ? queue_->timeout : std::chrono::seconds(0));
     const bool is_ready = queue_->state.wait(state, {}, deadline, [](const auto& now) {
         return now.is_closed || now.chunks.size() < LogQueue::most_chunks;
     });
@@ -132,7 +132,7 @@ Result<OpenLog, std::string> open(const std::filesystem::path& folder, std::stri
     auto file = LogFile::create(folder, file_stem(host_name, setting.clock), strictness, setting.limits);
     if (!file)
         return Fail(describe(file.error()));
-    const auto queue = std::make_shared<LogQueue>(std::move(events), setting.patience);
+    const auto queue = std::make_shared<LogQueue>(std::move(events), setting.timeout);
     OpenLog opened{SessionLog(queue), file->path()};
     tasks::spawn([queue, file = std::move(*file)] mutable {
         run(std::move(file), *queue); // closes it

@@ -20,7 +20,7 @@ using WriterEvents = std::function<void(const WriterEvent&)>;
 
 struct LogQueue;
 
-// For those who end logs that others write.
+// Lets the registry close a log that another thread writes.
 class Control {
   public:
     explicit Control(std::shared_ptr<LogQueue> queue) : queue_(std::move(queue)) {}
@@ -58,7 +58,7 @@ struct OpenLog {
 
 struct WriterSetting {
     LogLimits limits = {};
-    std::chrono::steady_clock::duration patience = std::chrono::seconds(30);
+    std::chrono::steady_clock::duration timeout = std::chrono::seconds(30);
     const Clock& clock = system_time();
 };
 

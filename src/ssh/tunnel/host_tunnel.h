@@ -55,7 +55,7 @@ class HostTunnel {
 
     std::shared_ptr<SshConnection> live() { return inner.lock()->live(); }
 
-    // For a connection through a forward: waits a while for a host that connects.
+    // The connection for a forwarded client. Waits a while if the host is still connecting.
     std::shared_ptr<SshConnection> usable_connection(const std::stop_token& stop);
 
     void set_state(TunnelState state, std::optional<std::string> error = {}) {
@@ -64,7 +64,7 @@ class HostTunnel {
 
     // False, and the forward is closed, when the host was shut down.
     bool add(RunningForward forward);
-    // Those that fit, for the caller to drop without holding a lock.
+    // Takes out the forwards that match, for the caller to drop without holding a lock.
     RunningForwards take(const std::function<bool(RunningForward&)>& fits);
     // True when that changed something.
     bool note_forward_error(const std::string& forward_id, const std::optional<std::string>& error);

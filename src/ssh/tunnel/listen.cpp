@@ -2,10 +2,10 @@
 
 #include "error/io_error.h"
 #include "ssh/connection/tcp_dialer.h"
-#include "ssh/connection/waker.h"
 #include "ssh/tunnel/manager.h"
 #include "utils/log.h"
 #include "utils/text.h"
+#include "utils/waker.h"
 
 #include <arpa/inet.h>
 #include <cstring>

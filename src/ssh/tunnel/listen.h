@@ -16,7 +16,7 @@ void accept_connections(TunnelManager& tunnels, const std::shared_ptr<HostTunnel
                         const ForwardSpec& forward, std::vector<Descriptor> listeners,
                         const std::stop_token& stop);
 
-// Why a host didn't connect on to a forward's destination.
+// Why a host refused to connect to a forward's destination.
 std::string describe_channel_error(const ConnectionError& error, const std::string& destination);
 
 } // namespace velith::ssh::tunnel

@@ -16,10 +16,10 @@ struct StartRequest {
     Opener reopen; // without the user, whenever the connection was lost
 };
 
-// How long a lost connection is worth trying.
+// How long and how often a lost connection is retried.
 struct Persistence {
     std::vector<std::chrono::milliseconds> pauses; // before each try; the last one repeats
-    std::chrono::milliseconds patience;
+    std::chrono::milliseconds timeout;
 };
 
 // All forwards of the signed-in account.
@@ -29,10 +29,10 @@ class TunnelManager {
         Persistence persistence = {.pauses = {std::chrono::seconds(0), std::chrono::seconds(1),
                                               std::chrono::seconds(2), std::chrono::seconds(4),
                                               std::chrono::seconds(8), std::chrono::seconds(15)},
-                                   .patience = std::chrono::seconds(300)})
+                                   .timeout = std::chrono::seconds(300)})
         : persistence_(std::move(persistence)) {}
 
-    // For the start of the program. Called without any lock, by several threads at once.
+    // Set at start-up. Called without any lock, by several threads at once.
     std::function<void()> on_change;
 
     void announce() const {
@@ -86,7 +86,8 @@ class TunnelManager {
     Persistence persistence_;
     std::atomic<std::uint64_t> started_ = 0;
     std::atomic<std::uint64_t> requests_ = 0;
-    // Held by whoever starts or stops single forwards: two requests that want the same one find each other.
+    // Held while single forwards are started or stopped, so that two requests for the same one don't both
+    // open its port.
     Guarded<std::monostate> changing_{Rank::forward_start};
     Guarded<Registry> registry_{Rank::forward_list};
 };

@@ -1,4 +1,4 @@
-#include "account_scope/stale_owner.h"
+#include "key_manager/stale_owner.h"
 #include "ssh/tunnel/listen.h"
 #include "ssh/tunnel/manager.h"
 

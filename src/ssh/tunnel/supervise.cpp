@@ -32,7 +32,7 @@ void TunnelManager::supervise(const Host& host) {
 }
 
 void TunnelManager::reconnect(const Host& host) {
-    const auto give_up = std::chrono::steady_clock::now() + persistence_.patience;
+    const auto give_up = std::chrono::steady_clock::now() + persistence_.timeout;
     const auto& pauses = persistence_.pauses;
     for (std::size_t tries = 0;; ++tries) {
         if (!tasks::wait_for(host->end(), pauses[std::min(tries, pauses.size() - 1)]))

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "hosts/types.h"
-#include "ssh/keys/key.h"
 #include "ssh/types/events.h"
+#include "ssh_keys/key.h"
 #include "utils/secret.h"
 
 #include <functional>
@@ -45,7 +45,7 @@ struct SecurityKeyLogin {
     std::string device_name;
 };
 
-// With what somebody signs in. It never leaves the process.
+// The credentials for one sign-in. They never leave the process.
 using AuthMethodParams = std::variant<PasswordLogin, KeyLogin, IdentityLogin, SecurityKeyLogin>;
 
 // What is known of a host before its key is trusted.

@@ -35,7 +35,7 @@ struct DragState {
     double pointer_y = 0;
     double grab_offset = 0; // from the tab's left edge to the pointer
     std::string dragged_tab_id;
-    // What the test before this one saw and chose.
+    // The pointer and the result of the previous hit test.
     std::optional<double> previous_pointer_x;
     std::optional<std::string> previous_window; // its key: the main window is "main" here
     std::optional<std::size_t> previous_index;

@@ -360,6 +360,8 @@ void SessionManager::register_window_bounds(OptionalId window_id, WindowBounds b
         return is_orphaned;
     });
     state_.bounds.insert_or_assign(key, std::move(bounds));
+    if (on_bounds_registered)
+        on_bounds_registered();
 }
 
 Result<WindowType, std::string> window_type_from_query(std::string_view text) {

@@ -8,6 +8,7 @@
 #include "utils/json_reader.h"
 #include "utils/result.h"
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -57,6 +58,9 @@ class SessionManager {
     Answer<void> set_pane_broadcast(Id id, bool enabled);
 
     void register_window_bounds(OptionalId window_id, WindowBounds bounds);
+
+    // Called under the lock, so it must not wait.
+    std::function<void()> on_bounds_registered;
 
   private:
     Answer<Window*> window(const std::string& key);

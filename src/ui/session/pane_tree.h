@@ -8,8 +8,8 @@
 #include <string_view>
 #include <vector>
 
-// A tab's panes are the leaves of a tree. Leaf order is depth first, the first child before the second. What
-// answers false has changed nothing.
+// A tab's panes are the leaves of a tree. Leaf order is depth first, the first child before the second. A
+// function that returns false has changed nothing.
 namespace velith::ui::session {
 
 void collect_leaves(const PaneNode& node, std::vector<std::string>& tab_ids);

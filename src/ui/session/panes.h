@@ -47,7 +47,7 @@ struct Extraction {
     std::size_t position; // of the owner in the strip
 };
 
-// Takes the pane out of its layout; its tab then stands nowhere.
+// Takes the pane out of its layout; its tab is then in no strip and no layout.
 Result<Extraction, UiError> extract_pane(SessionState& state, const std::string& tab_id);
 Result<PaneChange, UiError> close_pane(SessionState& state, const std::string& tab_id);
 Result<PaneChange, UiError> move_pane_to_tab(SessionState& state, const std::string& tab_id,

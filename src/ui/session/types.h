@@ -65,7 +65,7 @@ struct PaneLayout {
 };
 BOOST_DESCRIBE_STRUCT(PaneLayout, (), (root, broadcast, name))
 
-// What the page wants to know of a tab again; nobody here reads it.
+// What the page keeps with a tab. The back end only stores it.
 struct TabMetadata {
     std::optional<std::string> hostname;
     std::optional<std::string> username;

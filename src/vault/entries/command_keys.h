@@ -1,15 +1,15 @@
 #pragma once
 
-#include "account_scope/key_manager.h"
+#include "crypto/envelope.h"
 #include "error/refusal.h"
-#include "teams/team_key_manager/team_key_manager.h"
-#include "vault/envelope.h"
+#include "key_manager/key_manager.h"
+#include "team_keys/team_key_manager.h"
 
 #include <map>
 #include <span>
 
-// What commands that change a sealed entry have in common. They work on copies of the keys, so that nobody
-// waits for them; log lines begin with their names.
+// What commands that change a sealed entry have in common. They work on copies of the keys, so that they hold
+// no lock meanwhile; log lines begin with their names.
 namespace velith::vault {
 
 struct CommandKeys {

@@ -4,8 +4,9 @@
 
 namespace velith::vault {
 
-// The payload as the input wants it for the copy. Nothing when it is to be sealed byte for byte as it was,
-// also when it can't be read: only credentials that are to be left out never travel by mistake.
+// Adapts the payload for the copy as the input asks. Nothing means that it is sealed byte for byte as it was.
+// That holds for an unreadable payload too, unless credentials were to be left out: those are never copied by
+// mistake.
 Result<std::optional<WipedString>, Refusal> adapt_payload(std::string_view payload,
                                                           const ReencryptEntryInput& input);
 

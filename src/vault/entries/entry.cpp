@@ -1,9 +1,9 @@
 #include "vault/entries/entry.h"
 
+#include "utils/entry_icon.h"
 #include "utils/json_members.h"
 #include "utils/log.h"
 #include "utils/text.h"
-#include "vault/entry_icon.h"
 
 #include <fmt/core.h>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "error/vault_error.h"
-#include "ssh/keys/certificate.h"
+#include "ssh_keys/certificate.h"
 #include "utils/json.h"
 #include "utils/result.h"
 #include "utils/secret.h"

@@ -1,7 +1,7 @@
 #include "vault/entries/loading.h"
 
 #include "error/app_error.h"
-#include "ssh/keys/parse.h"
+#include "ssh_keys/parse.h"
 #include "utils/log.h"
 #include "vault/entries/opening.h"
 

@@ -1,18 +1,18 @@
 #pragma once
 
-#include "account_scope/key_manager.h"
+#include "crypto/envelope.h"
 #include "error/refusal.h"
-#include "ssh/keys/preparse_ledger.h"
-#include "teams/team_key_manager/team_key_manager.h"
+#include "key_manager/key_manager.h"
+#include "ssh_keys/preparse_ledger.h"
+#include "team_keys/team_key_manager.h"
 #include "vault/entries/manager.h"
-#include "vault/envelope.h"
 
 #include <functional>
 
-// Puts keys and identities where connections find them.
+// Loads keys and identities into the vault manager, where connections find them.
 namespace velith::vault {
 
-// Where entries go, and the keys that open them. Each is locked for itself.
+// The manager that takes the entries, and those that hold their keys. Each has its own lock.
 struct Keyrings {
     VaultManagerState& vault;
     account_scope::KeyManagerState& account;
@@ -27,7 +27,7 @@ struct BulkLoadResult {
 };
 BOOST_DESCRIBE_STRUCT(BulkLoadResult, (), (entryId, success, error, metadata))
 
-// How private keys are parsed, which tests do in their own way.
+// The parser of private keys, which tests replace.
 struct KeyParsing {
     std::function<Result<ssh::keys::ParsedKey, std::string>(std::string_view key,
                                                             std::optional<std::string_view> passphrase)>

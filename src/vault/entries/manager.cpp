@@ -157,7 +157,7 @@ void VaultManager::end_all_parsing() {
 
 std::optional<ssh::keys::ParsedKey> wait_for_parsed_key(VaultManagerState& vault, std::string_view entry_id,
                                                         const std::stop_token& stop) {
-    constexpr std::chrono::seconds patience{15};
+    constexpr std::chrono::seconds timeout{15};
     std::shared_ptr<const tasks::Event> parse;
     {
         const auto manager = vault.lock();
@@ -165,7 +165,7 @@ std::optional<ssh::keys::ParsedKey> wait_for_parsed_key(VaultManagerState& vault
             return key;
         parse = manager->subscribe_parsing(entry_id);
     }
-    if (!parse || !parse->wait(stop, std::chrono::steady_clock::now() + patience))
+    if (!parse || !parse->wait(stop, std::chrono::steady_clock::now() + timeout))
         return std::nullopt;
     return vault.lock()->get_parsed_key(entry_id);
 }

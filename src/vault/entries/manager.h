@@ -1,7 +1,7 @@
 #pragma once
 
-#include "account_scope/stale_owner.h"
-#include "ssh/keys/key.h"
+#include "key_manager/stale_owner.h"
+#include "ssh_keys/key.h"
 #include "utils/guarded.h"
 #include "utils/tasks.h"
 #include "vault/entries/entry.h"
@@ -23,12 +23,11 @@ struct CachedEntry {
 
 enum class CredentialMiss : std::uint8_t {
     not_cached,
-    other_vault, // it isn't the team's whose host asks for it
+    other_vault, // a team's host names an entry outside that team
 };
 
-// The entries of the signed-in account that are open, the private keys parsed from them, and the parses under
-// way. Who opens or parses for an account hands the result in with the epoch that it read together with the
-// key.
+// The decrypted entries of the signed-in account, the private keys parsed from them, and the parses under
+// way. Callers pass each result in with the epoch that they read together with the key.
 class VaultManager {
   public:
     ~VaultManager();
@@ -43,8 +42,7 @@ class VaultManager {
     Result<void, account_scope::StaleOwner> load_entry_for_owner(std::uint64_t epoch, EntryScope scope,
                                                                  const std::string& entry_id,
                                                                  DecryptedVaultEntry entry);
-    // Keeps no key that is still encrypted, which would pass for an open one, nor one that the entry has lost
-    // since.
+    // Ignores a key that is still encrypted, and one that the entry no longer holds.
     Result<void, account_scope::StaleOwner>
     store_parsed_key_for_owner(std::uint64_t epoch, const std::string& entry_id, ssh::keys::ParsedKey key);
 
@@ -63,7 +61,7 @@ class VaultManager {
     void end_all_parsing();
 
   private:
-    // Wakes those who wait, however it goes.
+    // Wakes the waiting threads when it is dropped, whether or not the parse succeeded.
     struct Parse {
         std::shared_ptr<tasks::Event> done = std::make_shared<tasks::Event>();
 

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "crypto/envelope.h"
 #include "vault/entries/entry.h"
-#include "vault/envelope.h"
 
 namespace velith::vault {
 

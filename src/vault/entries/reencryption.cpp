@@ -1,9 +1,9 @@
 #include "vault/entries/reencryption.h"
 
+#include "crypto/binding.h"
 #include "crypto/workspace_binding.h"
 #include "utils/json_members.h"
 #include "utils/log.h"
-#include "vault/binding.h"
 #include "vault/entries/command_keys.h"
 #include "vault/entries/copied_payload.h"
 

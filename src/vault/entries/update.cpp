@@ -1,9 +1,9 @@
 #include "vault/entries/update.h"
 
+#include "crypto/binding.h"
 #include "crypto/workspace_binding.h"
 #include "utils/log.h"
 #include "utils/text.h"
-#include "vault/binding.h"
 #include "vault/entries/command_keys.h"
 
 #include <fmt/core.h>

@@ -1,15 +1,15 @@
 #pragma once
 
-#include "account_scope/key_manager.h"
 #include "error/refusal.h"
 #include "fingerprints/types.h"
 #include "folders/types.h"
 #include "hosts/types.h"
-#include "teams/team_key_manager/team_key_manager.h"
+#include "key_manager/key_manager.h"
+#include "team_keys/team_key_manager.h"
 #include "vault/entries/entry.h"
 
-// Pages keep copies of records that didn't make it into the vault. Before they offer one again, they ask what
-// is in it.
+// The page keeps copies of records that could not be stored in the vault. Before it offers to restore one, it
+// asks what is in it.
 namespace velith::vault {
 
 // A secret that the record has.

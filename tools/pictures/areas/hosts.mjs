@@ -1,3 +1,4 @@
+import { choose } from '../../../tests/window/lists.mjs'
 import { press } from '../../../tests/window/person.mjs'
 import { inWindow, large, small, take } from '../camera.mjs'
 import { fillVault } from '../sample-vault.mjs'
@@ -6,6 +7,18 @@ await inWindow(async window => {
   await window.openVault()
   await window.sees('No hosts yet')
   await take(window, 'empty')
+
+  await window.click('button', 'New host')
+  await window.type('Address', 'web1.example.com')
+  await choose(window, 'Sign in with', 'SSH key')
+  await take(window, 'dialog-without-keys', { themes: ['dark'] })
+  await window.click('button', 'New key')
+  await window.find('button', 'Generate key')
+  await take(window, 'new-key-over-dialog', { themes: ['dark'] })
+  await window.click('button', 'Generate key')
+  await window.find('combobox', 'SSH key')
+  await take(window, 'dialog-with-key', { themes: ['dark', 'light'] })
+  await window.click('button', 'Cancel')
 
   await fillVault(window)
   await take(window, 'full', { sizes: [large, small] })

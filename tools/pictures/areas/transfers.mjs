@@ -1,7 +1,7 @@
 import { symlinkSync, truncateSync, utimesSync, writeFileSync } from 'node:fs'
 
 import { fill, startSides } from '../../../tests/window/file-sides.mjs'
-import { focusIsOn, press, write } from '../../../tests/window/person.mjs'
+import { changeSetting, focusIsOn, press, write } from '../../../tests/window/person.mjs'
 import { onRow, openFiles, transfer } from '../../../tests/window/transfer-panel.mjs'
 import { large, small, take } from '../camera.mjs'
 
@@ -23,7 +23,7 @@ echo "Released $release"
 `
 
 process.env.GDK_SCALE = '1'
-const sides = await startSides()
+const sides = await startSides(window => changeSetting(window, 'allowMixedTabs', true))
 try {
   const { window, line, here, there } = sides
   here.folder += '/work'

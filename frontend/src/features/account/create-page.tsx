@@ -1,27 +1,31 @@
 import { useState, type FormEvent } from 'react'
-import { Link, useNavigate } from 'react-router'
+import { Link, useLocation, useNavigate } from 'react-router'
 
 import { Button } from '@/ui/button'
 import { ErrorLine } from '@/ui/error-line'
 import { Field, TextInput } from '@/ui/field'
 import { Switch } from '@/ui/switch'
-import { useSubmission } from '@/ui/use-submission'
+import { useDialogState } from '@/ui/use-dialog-state'
 
 import { AuthCard, OtherWays } from './auth-card'
 import { useNewPassword } from './new-password'
 import { RecoveryKey } from './recovery-key'
+import { useSigningIn } from './store'
 import { useAccounts } from './use-accounts'
 import { autoUnlockText, confirmRecovery, createAccount, rememberAutoUnlock } from './vaults'
 
 /** Makes a vault that lives on this device alone. */
 export function CreatePage() {
   const navigate = useNavigate()
+  const { key: visit } = useLocation()
   const [made, setMade] = useState<{ userId: string; words?: string[] }>()
   const finish = async () => navigate('/hosts', { replace: true })
 
   if (!made)
     return (
       <Details
+        // Who comes back while the last visit's page still fades gets that page, but not what was typed there.
+        key={visit}
         onCreate={async (name, password) => {
           const made = await createAccount(name, password)
           if (password === null) await finish()
@@ -50,12 +54,12 @@ function Details({ onCreate }: { onCreate: (name: string, password: string | nul
     'Password',
     'It unlocks this account on this device. There is no server that could reset it.',
   )
-  const { accounts = [] } = useAccounts()
-  const { busy, error, submit } = useSubmission()
+  const { accounts } = useAccounts()
+  const { saving, error, handleSubmit } = useDialogState({ isOpen: true })
 
   const create = (event: FormEvent) => {
     event.preventDefault()
-    if (!isProtected || check()) submit(() => onCreate(name, isProtected ? password : null))
+    if (!isProtected || check()) handleSubmit(() => onCreate(name, isProtected ? password : null))
   }
 
   return (
@@ -86,46 +90,56 @@ function Details({ onCreate }: { onCreate: (name: string, password: string | nul
           </p>
         )}
         <ErrorLine>{error}</ErrorLine>
-        <Button type="submit" variant="primary" busy={busy} className="mt-1">
+        <Button type="submit" variant="primary" busy={saving} className="mt-1">
           Create local account
         </Button>
       </form>
-      <OtherWays>{accounts.length > 0 && <Link to="/auth/sign-in">Back</Link>}</OtherWays>
+      <OtherWays>
+        {accounts && accounts.length > 0 && <Link to="/auth/sign-in">Back</Link>}
+        {accounts && (
+          <Link to="/auth/sign-in" onClick={() => useSigningIn.setState({ wantsSignIn: true })}>
+            Sign in to an account
+          </Link>
+        )}
+      </OtherWays>
     </AuthCard>
   )
 }
 
-function RecoveryKeyCard({ words, onDone }: { words: string[]; onDone: () => Promise<void> }) {
+export function RecoveryKeyCard({ words, onDone }: { words: string[]; onDone: () => Promise<void> }) {
   const [isSaved, setSaved] = useState(false)
-  const { busy, submit } = useSubmission()
+  const { saving, error, handleSubmit } = useDialogState({ isOpen: true })
   return (
     <AuthCard
       title="Your recovery key"
       text="These 24 words open your vault if you forget your password. They are shown only now, and velith keeps no copy of them."
     >
       <RecoveryKey words={words} isSaved={isSaved} onSaved={setSaved} />
-      <Button variant="primary" disabled={!isSaved} busy={busy} onClick={() => submit(onDone)}>
+      <ErrorLine>{error}</ErrorLine>
+      <Button variant="primary" disabled={!isSaved} busy={saving} onClick={() => handleSubmit(onDone)}>
         Continue
       </Button>
     </AuthCard>
   )
 }
 
-function AutoUnlockCard({
+export function AutoUnlockCard({
+  note,
   onAccept,
   onDecline,
 }: {
+  note?: string
   onAccept: () => Promise<void>
   onDecline: () => Promise<void>
 }) {
-  const { busy, submit } = useSubmission()
+  const { saving, handleSubmit } = useDialogState({ isOpen: true })
   return (
-    <AuthCard title="Auto-unlock" text={autoUnlockText}>
+    <AuthCard title="Auto-unlock" text={note ? `${autoUnlockText} ${note}` : autoUnlockText}>
       <div className="grid grid-cols-2 gap-2">
-        <Button autoFocus disabled={busy} onClick={() => void onDecline()}>
+        <Button autoFocus disabled={saving} onClick={() => void onDecline()}>
           Ask for the password
         </Button>
-        <Button variant="primary" busy={busy} onClick={() => submit(onAccept)}>
+        <Button variant="primary" busy={saving} onClick={() => handleSubmit(onAccept)}>
           Turn on auto-unlock
         </Button>
       </div>

@@ -4,13 +4,19 @@ import { create } from 'zustand'
 export const useLoadingStore = create(() => ({ progress: 0, statusText: 'Loading…' }))
 
 const stages = {
+  startOfflineRestore: [12, 'Restoring session…'],
   startCacheInit: [25, 'Initializing database…'],
   startCredentialCheck: [40, 'Verifying credentials…'],
   startEncryption: [45, 'Unlocking vault…'],
+  startServerCheck: [50, 'Checking server status…'],
+  startVaultCheck: [55, 'Verifying vault status…'],
   startVaultDecrypt: [60, 'Decrypting vault key…'],
+  startSetupCheck: [70, 'Checking encryption setup…'],
+  startSync: [72, 'Syncing data…'],
   startLoadingTeams: [75, 'Loading teams…'],
   startLoadingVault: [85, 'Loading credentials…'],
   startLoadingHosts: [90, 'Loading hosts…'],
+  startLoadingFingerprints: [96, 'Loading fingerprints…'],
   completeEncryption: [100, 'Welcome back!'],
 } as const
 

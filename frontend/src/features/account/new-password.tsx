@@ -5,17 +5,25 @@ import { useLeftFields } from '@/ui/use-left-fields'
 
 import { passwordFault, repeatFault } from './passwords'
 
+const accountRules = { passwordFault, repeatFault }
+
 /** The two fields in which a password is chosen. */
-export function useNewPassword(label: string, hint?: string) {
+export function useNewPassword(
+  label: string,
+  hint?: string,
+  { passwordFault, repeatFault } = accountRules,
+  repeatLabel = `Confirm ${label.toLowerCase()}`,
+) {
   const [password, setPassword] = useState('')
   const [repeated, setRepeated] = useState('')
   const { leave, shown, refuse } = useLeftFields()
   const faults = { password: passwordFault(password), repeated: repeatFault(password, repeated) }
+  const isGood = !faults.password && !faults.repeated
   return {
     password,
+    isGood,
     /** When it won't do, the fields say why. */
     check() {
-      const isGood = !faults.password && !faults.repeated
       if (!isGood) refuse()
       return isGood
     },
@@ -28,7 +36,7 @@ export function useNewPassword(label: string, hint?: string) {
             onBlur={() => password && leave('password')}
           />
         </Field>
-        <Field label={`Confirm ${label.toLowerCase()}`} error={shown('repeated', faults.repeated)}>
+        <Field label={repeatLabel} error={shown('repeated', faults.repeated)}>
           <PasswordInput
             value={repeated}
             onChange={event => setRepeated(event.target.value)}

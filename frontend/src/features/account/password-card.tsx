@@ -1,15 +1,16 @@
 import { useRef, useState, type FormEvent } from 'react'
-import { Link } from 'react-router'
+import { Link, useNavigate } from 'react-router'
 
 import { callCommand } from '@/bridge'
 import { Button } from '@/ui/button'
 import { Checkbox } from '@/ui/checkbox'
 import { Field, PasswordInput } from '@/ui/field'
-import { useSubmission } from '@/ui/use-submission'
+import { useDialogState } from '@/ui/use-dialog-state'
 
+import { serverName } from '../server/address'
 import { AuthCard, OtherWays } from './auth-card'
 import { accountName, type Account } from './store'
-import { autoUnlocks, rememberAutoUnlock, unlock, wrongPassword } from './vaults'
+import { findOpenAccount, markLocked, rememberAutoUnlock, unlock, wrongPassword } from './vaults'
 
 /** Asks for the password of a vault; `onUnlocked` shows what lies in it. */
 export function PasswordCard({
@@ -20,24 +21,36 @@ export function PasswordCard({
 }: {
   account: Account
   onBusy?: (isBusy: boolean) => void
-  onUnlocked: () => Promise<void> | void
+  onUnlocked: (account: Account) => Promise<void> | void
   onOtherAccounts: () => void
 }) {
+  const navigate = useNavigate()
   const [password, setPassword] = useState('')
-  const [staysOpen, setStaysOpen] = useState(() => autoUnlocks(account.userId))
+  const [staysOpen, setStaysOpen] = useState(account.autoUnlocks)
   const field = useRef<HTMLInputElement>(null)
   // It stays busy while the screen fades.
-  const { busy, error, submit } = useSubmission(() => {})
+  const { saving, error, handleSubmit } = useDialogState({ isOpen: true, onDone: () => {} })
 
   const open = (event: FormEvent) => {
     event.preventDefault()
     if (!password) return field.current?.focus()
-    submit(async () => {
+    handleSubmit(async () => {
       onBusy?.(true)
       try {
-        await unlock(account, password).catch(wrongPassword('Incorrect password. Please try again.'))
-        if (staysOpen || autoUnlocks(account.userId)) await rememberAutoUnlock(account.userId, staysOpen)
-        await onUnlocked()
+        const refused = wrongPassword('Incorrect password. Please try again.')
+        if (account.server) {
+          const { home, signInWithPassword } = await import('./sign-in')
+          const next = await signInWithPassword(account.server.email, password, {
+            autoUnlock: staysOpen,
+          }).catch(refused)
+          const opened = next === home && (await findOpenAccount())
+          return await (opened ? onUnlocked(opened) : navigate(next, { replace: true }))
+        }
+        await unlock(account, password).catch(refused)
+        markLocked(account.userId, false)
+        const isSet =
+          (staysOpen || account.autoUnlocks) && (await rememberAutoUnlock(account.userId, staysOpen))
+        await onUnlocked(isSet ? { ...account, autoUnlocks: staysOpen } : account)
       } catch (failure) {
         setPassword('')
         field.current?.focus()
@@ -54,7 +67,11 @@ export function PasswordCard({
       title={account.hasPassword ? <>Unlock {name}</> : <>{name} did not open</>}
       text={
         account.hasPassword
-          ? undefined
+          ? account.server && (
+              <>
+                On <bdi>{serverName(account.server)}</bdi>, as <bdi>{account.server.email}</bdi>.
+              </>
+            )
           : 'This account has no password; its vault opens with this device, and that failed. A recovery key you created for it (Settings › Security) still opens it.'
       }
     >
@@ -65,20 +82,26 @@ export function PasswordCard({
               autoFocus
               value={password}
               ref={field}
-              readOnly={busy}
+              readOnly={saving}
               onChange={event => setPassword(event.target.value)}
             />
           </Field>
           <Checkbox checked={staysOpen} onChange={setStaysOpen}>
             Unlock by itself when velith starts
           </Checkbox>
-          <Button type="submit" variant="primary" busy={busy}>
+          <Button type="submit" variant="primary" busy={saving}>
             Unlock
           </Button>
         </form>
       )}
       <OtherWays>
-        <Link to={`/auth/local/recover?account=${account.userId}`}>Use recovery key</Link>
+        {account.server ? (
+          <Link to="/auth/forgot-password" state={{ email: account.server.email }}>
+            Forgot password?
+          </Link>
+        ) : (
+          <Link to={`/auth/local/recover?account=${account.userId}`}>Use recovery key</Link>
+        )}
         <button type="button" onClick={onOtherAccounts}>
           Other accounts
         </button>

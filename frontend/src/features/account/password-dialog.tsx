@@ -5,10 +5,10 @@ import { Button } from '@/ui/button'
 import { Dialog } from '@/ui/dialog'
 import { Field, PasswordInput } from '@/ui/field'
 import { toast } from '@/ui/notices'
-import { useSubmission } from '@/ui/use-submission'
+import { useDialogState } from '@/ui/use-dialog-state'
 
 import { useNewPassword } from './new-password'
-import { changeAccount, type Account } from './store'
+import { changeAccount, hasServer, userOf, type Account } from './store'
 import { rememberAutoUnlock, wrongPassword } from './vaults'
 
 export type PasswordChange = keyof typeof texts
@@ -37,6 +37,15 @@ const texts = {
   },
 }
 
+async function change(account: Account, currentPassword: string | null, newPassword: string | null) {
+  if (hasServer(account))
+    await (await import('./server-keys')).changePassword(userOf(account), currentPassword!, newPassword!)
+  else
+    await callCommand('km_local_vault_change_password', {
+      input: { userId: account.userId, currentPassword, newPassword },
+    })
+}
+
 export function PasswordDialog({
   kind,
   account,
@@ -48,20 +57,14 @@ export function PasswordDialog({
 }) {
   const [current, setCurrent] = useState('')
   const next = useNewPassword('New password')
-  const { busy, error, submit } = useSubmission(onClose)
+  const { saving, error, handleSubmit } = useDialogState({ isOpen: true, onDone: onClose })
   const { title, text, button, done, hint } = texts[kind]
 
   const save = () => {
     if (kind !== 'remove' && !next.check()) return
-    submit(async () => {
+    handleSubmit(async () => {
       const { userId } = account
-      await callCommand('km_local_vault_change_password', {
-        input: {
-          userId,
-          currentPassword: kind === 'set' ? null : current,
-          newPassword: kind === 'remove' ? null : next.password,
-        },
-      }).catch(
+      await change(account, kind === 'set' ? null : current, kind === 'remove' ? null : next.password).catch(
         wrongPassword(
           kind === 'remove' ? 'Your password is incorrect.' : 'Your current password is incorrect.',
         ),
@@ -86,7 +89,7 @@ export function PasswordDialog({
           <Button
             type="submit"
             variant={kind === 'remove' ? 'destructive' : 'primary'}
-            busy={busy}
+            busy={saving}
             disabled={kind !== 'set' && !current}
           >
             {button}

@@ -1,12 +1,12 @@
 const shortestPassword = 8
 
 /** Characters as people count them. */
-const lengthOf = (text: string) => [...text].length
+export const lengthOf = (text: string) => [...text].length
 
-export const passwordFault = (password: string) =>
+export const passwordFault = (password: string): string =>
   lengthOf(password) < shortestPassword ? `A password needs at least ${shortestPassword} characters.` : ''
 
-export const repeatFault = (password: string, repeated: string) =>
+export const repeatFault = (password: string, repeated: string): string =>
   password === repeated ? '' : 'Passwords do not match'
 
 /** As it was written down, whatever the spaces and capitals. */

@@ -6,7 +6,7 @@ import { Button } from '@/ui/button'
 import { ErrorLine } from '@/ui/error-line'
 import { Field, TextArea } from '@/ui/field'
 import { Select } from '@/ui/select'
-import { useSubmission } from '@/ui/use-submission'
+import { useDialogState } from '@/ui/use-dialog-state'
 import { counted } from '@/ui/words'
 
 import { AuthCard, OtherWays } from './auth-card'
@@ -14,26 +14,27 @@ import { useNewPassword } from './new-password'
 import { isRecoveryKey, recoveryWords } from './passwords'
 import { accountName, type Account } from './store'
 import { useAccounts } from './use-accounts'
-import { autoUnlocks, setAutoUnlock } from './vaults'
+import { markLocked, setAutoUnlock } from './vaults'
 
 /** Opens a vault with its 24 words and gives it a new password. */
 export function RecoverPage() {
   const navigate = useNavigate()
   const [query] = useSearchParams()
-  const { accounts, error: unlisted } = useAccounts()
+  const { accounts: all, error: unlisted } = useAccounts()
+  const accounts = all?.filter(({ server }) => !server)
   const [userId, setUserId] = useState(query.get('account'))
   const [words, setWords] = useState('')
   const { password, check, fields } = useNewPassword(
     'New password',
     'Your recovery key keeps working after this.',
   )
-  const { busy, error, submit } = useSubmission()
+  const { saving, error, handleSubmit } = useDialogState({ isOpen: true })
   const account = accounts?.length === 1 ? accounts[0] : accounts?.find(account => account.userId === userId)
 
   const send = (event: FormEvent) => {
     event.preventDefault()
     if (!account || !check()) return
-    submit(async () => {
+    handleSubmit(async () => {
       await recover(account, words, password)
       await navigate('/hosts', { replace: true })
     })
@@ -70,20 +71,10 @@ export function RecoverPage() {
             />
           </Field>
         )}
-        <Field
-          label="Recovery key"
-          hint={`${counted(recoveryWords(words).length, 'word')} of 24, without their numbers`}
-        >
-          <TextArea
-            autoFocus
-            value={words}
-            onChange={event => setWords(event.target.value)}
-            className="font-mono text-sm"
-          />
-        </Field>
+        <RecoveryWordsField value={words} onChange={setWords} />
         {fields}
         <ErrorLine>{error || unlisted}</ErrorLine>
-        <Button type="submit" variant="primary" busy={busy} disabled={!account || !isRecoveryKey(words)}>
+        <Button type="submit" variant="primary" busy={saving} disabled={!account || !isRecoveryKey(words)}>
           Recover and unlock
         </Button>
       </form>
@@ -92,12 +83,29 @@ export function RecoverPage() {
   )
 }
 
-async function recover({ userId }: Account, words: string, newPassword: string) {
+export function RecoveryWordsField({ value, onChange }: { value: string; onChange: (text: string) => void }) {
+  return (
+    <Field
+      label="Recovery key"
+      hint={`${counted(recoveryWords(value).length, 'word')} of 24, without their numbers`}
+    >
+      <TextArea
+        autoFocus
+        value={value}
+        onChange={event => onChange(event.target.value)}
+        className="font-mono text-sm"
+      />
+    </Field>
+  )
+}
+
+async function recover({ userId, autoUnlocks }: Account, words: string, newPassword: string) {
   const input = { userId, recoveryKeyMnemonic: recoveryWords(words).join(' '), newPassword }
   await callCommand('km_local_vault_recover', { input }).catch(failure => {
     throw new Error(errorText(failure) || 'The vault could not be recovered.')
   })
-  if (autoUnlocks(userId))
+  markLocked(userId, false)
+  if (autoUnlocks)
     await setAutoUnlock(userId, true).catch(failure =>
       console.error('[Local recover] Could not keep Auto-Unlock on:', failure),
     )

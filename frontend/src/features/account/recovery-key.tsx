@@ -7,9 +7,10 @@ import { Checkbox } from '@/ui/checkbox'
 import { Dialog } from '@/ui/dialog'
 import { Field, PasswordInput } from '@/ui/field'
 import { reportFailure, toast } from '@/ui/notices'
-import { useSubmission } from '@/ui/use-submission'
+import { useDialogState } from '@/ui/use-dialog-state'
 
-import { changeAccount, type Account } from './store'
+import { changeAccount, hasServer, userOf, type Account } from './store'
+import { finishUpgradeFirst, hasHandedOverRecoveryKey } from './upgrade-state'
 import { confirmRecovery, wrongPassword } from './vaults'
 
 /** The words, once, and the promise that they are kept. */
@@ -77,31 +78,39 @@ async function save(text: string) {
   toast.success('Recovery key written', { description: path })
 }
 
+async function makeKey(account: Account, password: string): Promise<string[]> {
+  if (hasServer(account)) return (await import('./server-keys')).newRecoveryKey(userOf(account), { password })
+  const { userId, hasPassword } = account
+  if (await hasHandedOverRecoveryKey(userId)) throw new Error(finishUpgradeFirst)
+  const key = await callCommand('km_local_vault_new_recovery_key', {
+    userId,
+    password: hasPassword ? password : null,
+  })
+  return key.split(' ')
+}
+
 export function NewRecoveryKey({ account, onClose }: { account: Account; onClose: () => void }) {
   const [password, setPassword] = useState('')
   const [words, setWords] = useState<string[]>()
   const [isSaved, setSaved] = useState(false)
-  const { busy, error, submit } = useSubmission()
+  const { saving, error, handleSubmit } = useDialogState({ isOpen: true })
   const { userId, hasPassword } = account
 
   const create = async () => {
-    const key = await callCommand('km_local_vault_new_recovery_key', {
-      userId,
-      password: hasPassword ? password : null,
-    }).catch(wrongPassword('Your password is incorrect.'))
+    const made = await makeKey(account, password).catch(wrongPassword('Your password is incorrect.'))
     changeAccount(userId, { recoveryConfirmed: false })
-    setWords(key.split(' '))
+    setWords(made)
   }
   const confirm = async () => {
-    if (await confirmRecovery(userId)) toast.success('Recovery key saved')
+    if (await confirmRecovery(userId, account.server)) toast.success('Recovery key saved')
     onClose()
   }
 
   return (
     <Dialog
       open
-      // The old key is replaced at once: who leaves meanwhile would never see the new one.
-      onOpenChange={() => busy || onClose()}
+      // The old key is replaced at once: who leaves before the new one is saved has none.
+      onOpenChange={() => saving || words || onClose()}
       title="New recovery key"
       description={
         words
@@ -109,18 +118,18 @@ export function NewRecoveryKey({ account, onClose }: { account: Account; onClose
           : 'A new recovery key replaces the old one, which stops working.'
       }
       error={error}
-      onSubmit={() => submit(words ? confirm : create)}
+      onSubmit={() => handleSubmit(words ? confirm : create)}
       buttons={
         <>
           {!words && (
-            <Button disabled={busy} onClick={onClose}>
+            <Button disabled={saving} onClick={onClose}>
               Cancel
             </Button>
           )}
           <Button
             type="submit"
             variant="primary"
-            busy={busy}
+            busy={saving}
             disabled={words ? !isSaved : hasPassword && !password}
           >
             {words ? 'Done' : 'Create recovery key'}

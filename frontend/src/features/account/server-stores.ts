@@ -1,21 +1,15 @@
-// What a server would have to say. While every account is a local one, the answers are constant.
 import { create } from 'zustand'
 
-export type AccountKind = 'local' | 'server'
+export { useServerStore, type AccountKind } from '../server/store'
 
-export const useServerStore = create(() => ({
-  /** Of the account that is open. */
-  accountKind: 'local' as AccountKind,
-  isApiReachable: async () => false,
-}))
+export interface Workspace {
+  id: string
+  name: string
+  /** The one that every account has. Its id is the account's. */
+  isDefault: boolean
+}
 
-export const useTeamStore = create(() => ({
-  teams: [],
-  loadTeams: async () => {},
-}))
-
-export const useSyncStore = create(() => ({
-  /** True when it has brought the account's data from the server. */
-  initializeSync: async () => false,
-  completeCacheBootstrap: () => {},
+export const useWorkspaceStore = create(() => ({
+  workspaces: [] as Workspace[],
+  currentPersonalWorkspaceId: null as string | null,
 }))

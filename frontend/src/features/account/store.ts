@@ -1,15 +1,52 @@
 import { create } from 'zustand'
 
-/** A vault of this device, as its menu and the start page show it. */
+import type { Server } from '../server/address'
+import { forgetDeviceAttestation } from '../server/device-attestation'
+import { setOwner, useServerStore, type User } from '../server/store'
+
+/** An account of this device, as its menu and the start page show it. */
 export interface Account {
   userId: string
   displayName: string
   hasPassword: boolean
   recoveryConfirmed: boolean
+  /** It has a password, and a remembered session opens it all the same. */
+  autoUnlocks: boolean
+  /** Absent for a vault that lives on this device alone. */
+  server?: Server & { email: string }
+  /** The device has no session of its server. Only the list of accounts knows. */
+  isSignedOut?: boolean
 }
+
+export type ServerAccount = Account & Required<Pick<Account, 'server'>>
+
+export const hasServer = (account: Account): account is ServerAccount => account.server !== undefined
+
+export const userOf = ({ userId, server, displayName }: ServerAccount): User => ({
+  id: userId,
+  email: server.email,
+  name: displayName,
+})
 
 /** The one that is open in this program. */
 export const useAccount = create<{ account: Account | null }>(() => ({ account: null }))
+
+/** From now on requests are for this account, or refused when it has no server. */
+export function primeActiveUser(account: Account | null) {
+  if (account && account.userId !== useServerStore.getState().userId) forgetDeviceAttestation(account.userId)
+  setOwner(account?.userId ?? null, account?.server ? 'server' : 'local')
+}
+
+useAccount.subscribe(({ account }) => primeActiveUser(account))
+
+/** What the screens in front of a server account hand on to each other. Nothing in it is secret. */
+export const useSigningIn = create(() => ({
+  user: undefined as User | undefined,
+  /** The flow whose export key waits in the back end. */
+  flowId: undefined as string | undefined,
+  /** Somebody has asked for the sign-in page, so it shows also on a device without accounts. */
+  wantsSignIn: false,
+}))
 
 /** Only while it is still the open one. */
 export const changeAccount = (userId: string, part: Partial<Account>) =>
@@ -19,7 +56,9 @@ export const changeAccount = (userId: string, part: Partial<Account>) =>
 
 export const unnamed = 'Local account'
 
-export const accountName = (account: Account) => account.displayName || unnamed
+export const accountName = (account: Account) =>
+  account.displayName ||
+  (account.server ? account.server.email || `Account ${account.userId.slice(0, 8)}` : unnamed)
 
 /** For work that only an open vault can want. */
 export function currentUserId(): string {

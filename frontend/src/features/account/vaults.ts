@@ -1,6 +1,9 @@
 import { callCommand, errorText } from '@/bridge'
 import { toast } from '@/ui/notices'
 
+import { currentServer, type Server } from '../server/address'
+import { UnreachableError, WrongPasswordError } from '../server/request'
+import type { User } from '../server/store'
 import { changeSetting, useSettingsStore } from '../settings/settings-store'
 import { changeAccount, type Account } from './store'
 
@@ -16,14 +19,77 @@ export async function openDevice(): Promise<void> {
     })
 }
 
+/** The vaults of this device, then its accounts of servers. */
 export async function listAccounts(): Promise<Account[]> {
-  const vaults = await callCommand('local_vault_list')
-  return vaults.map(({ userId, displayName, hasPassword, recoveryConfirmed }) => ({
+  const [vaults, entries] = await Promise.all([
+    callCommand('local_vault_list'),
+    callCommand('accounts_list').catch(failure =>
+      console.error('[LocalAccount] Could not read the list of accounts:', failure),
+    ),
+  ])
+  // The setting only says what was last wished for: its file can be damaged, and a save of it can fail.
+  const isRemembered = (userId: string) =>
+    entries ? entries.some(entry => entry.userId === userId && entry.remembered) : isWishedFor(userId)
+  const local = vaults.map(({ userId, displayName, hasPassword, recoveryConfirmed }) => ({
     userId,
     displayName: displayName ?? '',
     hasPassword,
     recoveryConfirmed,
+    autoUnlocks: hasPassword && isRemembered(userId),
   }))
+  const ofServers = (entries || []).flatMap(
+    ({ userId, profile, serverMode, authOrigin, remembered }): Account[] => {
+      if (!authOrigin) return []
+      const server = { mode: serverMode as Server['mode'], url: authOrigin, email: profile?.email ?? '' }
+      // Whether the recovery key was saved only the server knows.
+      const known = { hasPassword: true, recoveryConfirmed: true, autoUnlocks: remembered }
+      return [{ userId, displayName: profile?.name ?? '', ...known, server }]
+    },
+  )
+  return [...local, ...ofServers]
+}
+
+/** Whose vault the back end has open. */
+export const openUser = () => callCommand('km_get_user_id').catch(() => null)
+
+export async function findOpenAccount(): Promise<Account | undefined> {
+  const open = await openUser()
+  return (await listAccounts()).find(({ userId }) => userId === open)
+}
+
+/** Ties the open account to the server that the settings name. */
+export async function recordAccount({ id, email, name }: User): Promise<void> {
+  const { mode, url } = currentServer()!
+  await callCommand('accounts_record', {
+    userId: id,
+    authUrl: url,
+    serverMode: mode,
+    selfHostedUrl: mode === 'standalone' ? url : null,
+    profile: { email, name: name || null, image: null, signInMethod: 'email' },
+  }).catch(failure => {
+    throw errorText(failure).includes('account_limit_reached') ? new Error(deviceIsFull) : failure
+  })
+}
+
+/** An account that was locked in this run opens only with its password. The mark outlives a reload of the page. */
+export const wasLocked = (userId: string) => sessionStorage.getItem(`velith.locked.${userId}`) !== null
+
+export function markLocked(userId: string, isLocked: boolean) {
+  if (isLocked) sessionStorage.setItem(`velith.locked.${userId}`, '1')
+  else sessionStorage.removeItem(`velith.locked.${userId}`)
+}
+
+let isChanging = false
+
+/** Switching, signing out and moving to a server never run at the same time. */
+export async function asAccountChange<T>(work: () => Promise<T>): Promise<T> {
+  if (isChanging) throw new Error('Another account change is running. Try again in a moment.')
+  isChanging = true
+  try {
+    return await work()
+  } finally {
+    isChanging = false
+  }
 }
 
 /** For an account without a password. */
@@ -42,14 +108,18 @@ export const unlock = ({ userId }: Account, password: string | null) =>
 
 /** A handler that says a wrong password in these words, and passes on every other failure. */
 export const wrongPassword = (text: string) => (failure: unknown) => {
-  throw errorText(failure).includes('Wrong password') ? new Error(text) : failure
+  if (failure instanceof UnreachableError)
+    throw new Error('Your password could not be checked. Please try again; confirming it needs the server.')
+  const isWrong = failure instanceof WrongPasswordError || errorText(failure).includes('Wrong password')
+  throw isWrong ? new Error(text) : failure
 }
 
 /** Without it the next start doesn't find the vault. */
 export const activate = ({ userId }: Pick<Account, 'userId'>) =>
   callCommand('cache_set_active_user_verified', { userId })
 
-const deviceIsFull = 'This device already holds two accounts. Delete one of them in its settings first.'
+export const deviceIsFull =
+  'This device already holds two accounts. Delete one of them in its settings first.'
 
 export async function createAccount(name: string, password: string | null) {
   const input = { password, displayName: name.trim() || null }
@@ -68,10 +138,19 @@ export async function createAccount(name: string, password: string | null) {
   return { userId, words: recoveryKeyMnemonic.split(' ') }
 }
 
+/** With all that this device keeps of it. The last account takes the old copies of the cache along. */
+export async function removeAccount(userId: string) {
+  await callCommand('accounts_remove', { userId })
+  await callCommand('accounts_list')
+    .then(left => left.length === 0 && callCommand('cache_wipe_local_data', { userId }))
+    .catch(() => {}) // the account is gone all the same
+}
+
 /** False when it failed: the account works all the same, and its settings say that the key isn't saved. */
-export async function confirmRecovery(userId: string): Promise<boolean> {
+export async function confirmRecovery(userId: string, server?: Server): Promise<boolean> {
   try {
-    await callCommand('km_local_vault_confirm_recovery', { userId })
+    if (server) await (await import('./server-keys')).confirmRecoveryKey(userId)
+    else await callCommand('km_local_vault_confirm_recovery', { userId })
     changeAccount(userId, { recoveryConfirmed: true })
     return true
   } catch (failure) {
@@ -80,30 +159,39 @@ export async function confirmRecovery(userId: string): Promise<boolean> {
   }
 }
 
-export const autoUnlocks = (userId: string) => useSettingsStore.getState().autoUnlockByUser[userId] === true
+export const isWishedFor = (userId: string) => useSettingsStore.getState().autoUnlockByUser[userId] === true
 
 export const autoUnlockText =
   "Keep this account's key in the device's secure keychain, so its vault opens without the password when velith starts."
+
+export const withoutAutoUnlock = 'Without it, your vault opens only while the server can be reached.'
 
 export async function setAutoUnlock(userId: string, on: boolean): Promise<void> {
   if (on) {
     const session = await callCommand('sek_store_session', { userId })
     await callCommand('cache_store_remembered_session', { userId, ...session, createdAt: Date.now() })
   } else {
-    await callCommand('sek_disable_auto_unlock', { userId })
-    await callCommand('cache_delete_remembered_session', { userId })
+    // Either step alone ends the session, so the second is taken also when the first fails.
+    await callCommand('sek_disable_auto_unlock', { userId }).finally(() =>
+      callCommand('cache_delete_remembered_session', { userId }),
+    )
   }
+  changeAccount(userId, { autoUnlocks: on })
   const { autoUnlockByUser } = useSettingsStore.getState()
-  if (autoUnlocks(userId) !== on)
+  if (autoUnlockByUser[userId] !== on)
     await changeSetting('autoUnlockByUser', { ...autoUnlockByUser, [userId]: on })
 }
 
-/** After a vault was opened with its password. It is open either way. */
+/** After a vault was opened with its password. It is open either way; the answer says whether it worked. */
 export const rememberAutoUnlock = (userId: string, on: boolean) =>
-  setAutoUnlock(userId, on).catch(failure => {
-    console.error('[LocalAccount] Could not set auto-unlock:', failure)
-    const wanted = on ? 'on' : 'off'
-    toast.error(`Auto-unlock is not turned ${wanted}`, {
-      description: `You can turn it ${wanted} in Settings › Security.`,
-    })
-  })
+  setAutoUnlock(userId, on).then(
+    () => true,
+    failure => {
+      console.error('[LocalAccount] Could not set auto-unlock:', failure)
+      const wanted = on ? 'on' : 'off'
+      toast.error(`Auto-unlock is not turned ${wanted}`, {
+        description: `You can turn it ${wanted} in Settings › Security.`,
+      })
+      return false
+    },
+  )

@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest'
 
-import { wasRefused } from './attempts'
+import { fakeShell } from '@/bridge/fake-shell'
+
+import { useAccount } from '../account/store'
+import { useHosts } from '../hosts/store'
+import type { Host } from '../hosts/types'
+import { useVault } from '../records/vault-store'
+import { connectInput, wasRefused } from './attempts'
 
 const files = 'Failed to open SFTP session: SSH error: Connection failed: '
 const password = 'Authentication failed: Password authentication failed'
@@ -18,4 +24,22 @@ test.each([
   ['Failed to connect: Authentication failed: Password required', false],
 ])('another login is offered after %s: %s', (failure, isOffered) => {
   expect(wasRefused(failure)).toBe(isOffered)
+})
+
+test('a jump host without a login gets the identity that somebody has chosen for it', async () => {
+  fakeShell((command, args) =>
+    command === 'cache_execute_sql' && args.params[1] === 'gate'
+      ? { rows: [{ identityId: 'mine' }] }
+      : { rows: [] },
+  )
+  const hosts = [
+    { id: 'web', authType: 'none', jumpHostIds: ['gate', 'plain', 'unknown'] },
+    { id: 'gate', authType: 'none' },
+    { id: 'plain', authType: 'publicKey' },
+    { id: 'unknown', authType: 'none' },
+  ] as Host[]
+  useAccount.setState({ account: { userId: 'u' } as never })
+  useHosts.setState({ hosts: new Map(hosts.map(host => [host.id, host])) })
+  useVault.setState({ entries: new Map([['mine', { entryId: 'mine' } as never]]) })
+  expect((await connectInput(hosts[0]!, 'c', undefined)).jumpOverrideIdentityIds).toEqual({ gate: 'mine' })
 })

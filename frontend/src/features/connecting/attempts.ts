@@ -1,22 +1,25 @@
 import { callCommand, listenEvent } from '@/bridge'
-import type { HostKeyQuestion, JumpProgress } from '@/bridge/commands.gen'
+import type { HostKeyQuestion, HostKeyTrusted, JumpProgress } from '@/bridge/commands.gen'
 
+import { currentUserId } from '../account/store'
+import { upsertFingerprint } from '../fingerprints/store'
+import { routeOf } from '../hosts/route'
 import { placeHosts, updateHost, useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { ask, dropPromptsOf } from '../prompts/store'
+import { chosenForJumpHosts } from './logins'
+import { canWrite, teamIdsWhere } from '../account/team-store'
 
 const ignore = () => {}
 
 /** What every command takes that connects to a host. */
-export const connectInput = (host: Host, connectionId: string, identityId: string | undefined) => ({
+export const connectInput = async (host: Host, connectionId: string, identityId: string | undefined) => ({
   hostEntryId: host.id,
   connectionId,
-  jumpOverrideIdentityIds: {},
-  hardwareKeyTeamIds: [],
+  jumpOverrideIdentityIds: await chosenForJumpHosts(host),
+  hardwareKeyTeamIds: teamIdsWhere(policy => policy?.hardwareKeysOnly ?? true),
   ...(identityId && { overrideIdentityId: identityId }),
 })
-
-const routeOf = (host: Host) => [...(host.jumpHostIds ?? []), host.id]
 
 /** Runs a command that connects, and meanwhile puts its questions to the person. */
 export async function attend<T>(
@@ -32,6 +35,7 @@ export async function attend<T>(
     listenEvent('ssh-jump-progress', ({ payload: step }) => {
       if (step.connectionId !== connectionId) return
       hostName = step.hostName
+      if (step.stage === 'signedIn') dropPromptsOf(connectionId) // a jump host has had its touch
       onStep(step)
     }),
     listenEvent(`ssh-fingerprint-question-${connectionId}`, askAboutKey),
@@ -42,9 +46,9 @@ export async function attend<T>(
     listenEvent('fido2-touch-required', ({ payload: touch }) => {
       if (touch.sessionId === connectionId) ask(connectionId, { about: 'touch', hostName, touch })
     }),
-    ...routeOf(host).flatMap(id => [
-      listenEvent(`ssh-fingerprint-saved-${id}`, () => void storeTrustedKey(id)),
-      listenEvent(`ssh-fingerprint-updated-${id}`, () => void storeTrustedKey(id)),
+    ...routeOf(host, useHosts.getState().hosts).flatMap(id => [
+      listenEvent(`ssh-fingerprint-saved-${id}`, ({ payload }) => void storeTrustedKey(payload)),
+      listenEvent(`ssh-fingerprint-updated-${id}`, ({ payload }) => void storeTrustedKey(payload)),
     ]),
   ]
   try {
@@ -56,9 +60,27 @@ export async function attend<T>(
   }
 }
 
-/** The back end knows the key by now; the host's record keeps it for other devices. */
-const storeTrustedKey = (id: string) =>
-  updateHost(id, {}).catch(failure => console.error('[Connecting] Could not keep the host key:', failure))
+/** The back end knows the key by now; the records keep it for other devices and for backups. */
+async function storeTrustedKey({ hostId, hostname, port, keyType, fingerprint }: HostKeyTrusted) {
+  if (!canWrite(useHosts.getState().hosts.get(hostId)?.teamId)) return
+  try {
+    const host = await updateHost(hostId, {})
+    await upsertFingerprint({
+      userId: currentUserId(),
+      teamId: host.teamId,
+      hostname,
+      port,
+      fingerprint,
+      algorithm: 'SHA256',
+      hostName: host.name,
+      username: host.username,
+      hostKeyType: keyType,
+      hostEntryId: hostId,
+    })
+  } catch (failure) {
+    console.error('[Connecting] Could not keep the host key:', failure)
+  }
+}
 
 /** With the questions on its way. One that has ended already is no failure. */
 export function cancelAttempt(connectionId: string) {
@@ -67,7 +89,8 @@ export function cancelAttempt(connectionId: string) {
 }
 
 export function recordUse(host: Host) {
-  const ids = routeOf(host).filter(id => useHosts.getState().hosts.has(id))
+  const { hosts } = useHosts.getState()
+  const ids = routeOf(host, hosts).filter(id => hosts.has(id))
   placeHosts(ids, { lastUsedAt: Date.now() }).catch(ignore)
 }
 

@@ -8,6 +8,7 @@ import { reportFailure } from '@/ui/notices'
 import { Spinner } from '@/ui/spinner'
 
 import { HostDialog } from '../hosts/host-dialog'
+import { routeOf } from '../hosts/route'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { usePrompts } from '../prompts/store'
@@ -19,6 +20,7 @@ import { needsOtherIdentity } from './attempts'
 import type { Connector } from './connector'
 import { LoginCard } from './login-card'
 import { askForLogin, useLogins } from './logins'
+import { canWrite } from '../account/team-store'
 
 /** What a tab shows on the way to its host; its children once it has a session. */
 export function ConnectionStages({
@@ -68,7 +70,7 @@ function Connecting({ tab, host }: { tab: Tab; host: Host | undefined }) {
   const isAboutKey = usePrompts(({ prompts }) =>
     prompts.some(prompt => prompt.connectionId === connectionId && prompt.about === 'hostKey'),
   )
-  const route = host ? [...(host.jumpHostIds ?? []), host.id] : []
+  const route = host ? routeOf(host, hosts) : []
   return (
     <Stage title="Connecting to" name={host?.name ?? tab.title}>
       {/* Keys that were meant for the shell must not press "Cancel". */}
@@ -117,7 +119,7 @@ function Failed({ tab, host, connector }: { tab: Tab; host: Host | undefined; co
             <Button variant="ghost" onClick={() => closePane(tab)}>
               Close
             </Button>
-            {host && <Button onClick={() => setEditing(true)}>Edit host</Button>}
+            {host && canWrite(host.teamId) && <Button onClick={() => setEditing(true)}>Edit host</Button>}
             <Button
               variant="primary"
               data-pane-focus

@@ -1,10 +1,12 @@
 import { errorText } from '@/bridge'
 
+import { iconIdOf } from '../hosts/icon-id'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { useConnectionStore, type JumpStep } from '../session/connections'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
+import { ensureMandatoryUpdateGateAllows } from '../updates/state'
 import { attend, cancelAttempt, connectInput, recordUse, wasGivenUp, wasRefused } from './attempts'
 import {
   askForLogin,
@@ -21,7 +23,7 @@ const ignore = () => {}
 export interface Attempt {
   tabId: string
   host: Host
-  input: ReturnType<typeof connectInput>
+  input: Awaited<ReturnType<typeof connectInput>>
   /** False once the tab was closed, or tried again. */
   isWanted: () => boolean
 }
@@ -59,6 +61,15 @@ export function connectorOf(kind: SessionKind) {
       await connect(tab.id, host)
     },
 
+    /** For a tab that stays while its page goes: nobody would hear the questions and the answer of its attempt. */
+    async abandon(tab: Tab): Promise<void> {
+      giveUp(tab.id)
+      if (tab.sshSessionId) cancelAttempt(tab.sshSessionId)
+      // A file tab still has the session from before.
+      if (kind.type === 'ssh') kind.end(tab)
+      await useSessionStore.getState().updateTab(tab.id, { status: 'error' })
+    },
+
     /** For a tab that closes. */
     disconnect(tab: Tab) {
       giveUp(tab.id)
@@ -89,12 +100,16 @@ async function connectTab(kind: SessionKind, tabId: string, host: Host, login?: 
   connections.setConnectionId(tabId, connectionId)
   const isWanted = () => connections.getConnectionId(tabId) === connectionId
   try {
-    await updateTab(tabId, { status: 'connecting', metadata: { errorMessage: null } })
+    await updateTab(tabId, {
+      status: 'connecting',
+      metadata: { errorMessage: null, hostIcon: iconIdOf(host) },
+    })
+    ensureMandatoryUpdateGateAllows(kind.type === 'ssh' ? 'SSH session' : 'SFTP session')
     const identityId = await (login ? identityFor(host, login) : chosenIdentity(host))
     if (!isWanted()) return
     if (!identityId && needsLogin(host)) return await askForLogin(tabId, host)
 
-    const input = connectInput(host, connectionId, identityId)
+    const input = await connectInput(host, connectionId, identityId)
     await attend(
       host,
       connectionId,

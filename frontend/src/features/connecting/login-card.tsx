@@ -6,7 +6,7 @@ import { ErrorLine } from '@/ui/error-line'
 import { Field, PasswordInput, TextInput } from '@/ui/field'
 import { Select } from '@/ui/select'
 
-import { useEntryOptions } from '../vault/store'
+import { useEntryOptions } from '../records/vault-store'
 import type { Asked, Login } from './logins'
 
 const byHand = '-'
@@ -21,7 +21,7 @@ export function LoginCard({
   onSignIn: (login: Login) => void
   onCancel: () => void
 }) {
-  const identities = useEntryOptions('identity')
+  const identities = useEntryOptions('identity', null)
   const [identityId, setIdentityId] = useState(byHand)
   const [username, setUsername] = useState(asked.username)
   const [password, setPassword] = useState('')

@@ -4,12 +4,14 @@ import { callCommand } from '@/bridge'
 import { reportFailure } from '@/ui/notices'
 
 import { currentUserId, useAccount } from '../account/store'
-import { updateHost } from '../hosts/store'
+import { routeOf } from '../hosts/route'
+import { updateHost, useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { batch, pickSealed, query, seal } from '../records/records'
 import { useSessionStore } from '../session/store'
 import type { SessionState } from '../session/types'
-import { createEntry, updateEntry, useVault, type Entry } from '../vault/store'
+import { createEntry, updateEntry, useVault, type Entry } from '../records/vault-store'
+import { canWrite } from '../account/team-store'
 
 export interface Asked {
   username: string
@@ -35,10 +37,11 @@ export async function questionFor(host: Host, refusal?: { tried: Login | undefin
   if (refusal) await forgetForNow(host.id)
   const identityId = needsLogin(host) ? await rememberedIdentity(host) : ownIdentity(host)
   const identity = identityId ? useVault.getState().entries.get(identityId) : undefined
+  const storedIn = identity ?? (needsLogin(host) ? undefined : 'host')
   return {
     username: refusal?.tried?.username || identity?.username || host.username,
     wasRefused: refusal !== undefined,
-    storedIn: identity ?? (needsLogin(host) ? undefined : 'host'),
+    storedIn: canWrite((identity ?? host).teamId) ? storedIn : undefined,
   }
 }
 
@@ -60,13 +63,25 @@ export async function chosenIdentity(host: Host): Promise<string | undefined> {
   return forNow.get(host.id) ?? (needsLogin(host) ? rememberedIdentity(host) : undefined)
 }
 
+/** The same for the jump hosts on the way to it, by their ids. */
+export async function chosenForJumpHosts(host: Host): Promise<Record<string, string>> {
+  const { hosts } = useHosts.getState()
+  const chosen: Record<string, string> = {}
+  for (const id of routeOf(host, hosts).slice(0, -1)) {
+    const jumpHost = hosts.get(id)
+    const identityId = jumpHost && (await chosenIdentity(jumpHost))
+    if (identityId) chosen[id] = identityId
+  }
+  return chosen
+}
+
 /** Gives the identity that signs in. What isn't to be remembered lives in the back end alone. */
 export async function identityFor(host: Host, login: Login): Promise<string> {
   const { username, password, keep, storedIn } = login
   const payload = { label: `${username}@${host.name}`, username, password }
   await forgetForNow(host.id)
   if (keep && !storedIn) {
-    const identityId = login.identityId ?? (await createEntry('identity', payload)).entryId
+    const identityId = login.identityId ?? (await createEntry('identity', payload, { teamId: null })).entryId
     await rememberIdentity(host, identityId)
     return identityId
   }
@@ -86,6 +101,8 @@ export function saveLogin(host: Host, { identityId, username, password, keep, st
   if (!keep || !storedIn) return
   const save = () => {
     if (identityId && needsLogin(host)) return rememberIdentity(host, identityId)
+    // A team's host names nothing of one member's own.
+    if (identityId && host.teamId) return Promise.resolve()
     if (identityId) return updateHost(host.id, { authType: 'identity', identityId, password: null })
     if (storedIn === 'host') return updateHost(host.id, { authType: 'password', username, password })
     return updateEntry(storedIn, { username, password })

@@ -6,14 +6,14 @@ import { EmptyState, Loading } from '@/ui/empty-state'
 import { ErrorLine } from '@/ui/error-line'
 import { isFocusLost } from '@/ui/focus'
 
-import { nameOf } from '../files/paths'
+import { nameOf } from '../sftp/paths'
 import { keysOf } from '../settings/shortcuts'
 import type { FindRequest } from './find-bar'
 import { whyNotEditable } from './places'
 import { load, save, type EditorFile } from './store'
 
 // The editor's code is large and few starts need it.
-const SheetView = lazy(() => import('./sheet-view'))
+const BufferView = lazy(() => import('./buffer-view'))
 
 /** An open file, in a tab or in a dialog. */
 export function Editor({
@@ -22,6 +22,7 @@ export function Editor({
   title,
   closeButton,
   onDownload,
+  onOpenWith,
   wayBack,
 }: {
   id: string
@@ -30,20 +31,21 @@ export function Editor({
   closeButton?: ReactNode
   /** What remains for a file that can't be edited. */
   onDownload?: () => void
+  onOpenWith?: () => void
   /** While the file is out of reach: the button that leads to it again. */
   wayBack?: ReactNode
 }) {
-  const { sheet, failure } = file
+  const { buffer, failure } = file
   const [finding, setFinding] = useState<FindRequest>()
 
   // A band that goes takes its button along, and the focus with it.
   useEffect(() => {
-    if (isFocusLost()) sheet?.view.focus()
+    if (isFocusLost()) buffer?.view.focus()
   }, [failure, file.isBehind])
 
   const find = () => {
-    if (!sheet) return
-    const { state } = sheet.view
+    if (!buffer) return
+    const { state } = buffer.view
     const selected = state.sliceDoc(state.selection.main.from, state.selection.main.to)
     setFinding({ text: selected.length > 100 || selected.includes('\n') ? '' : selected })
   }
@@ -61,11 +63,11 @@ export function Editor({
         {title}
         {file.isDirty && <UnsavedDot />}
         <span className="grow" />
-        {sheet && (
+        {buffer && (
           <>
-            {sheet.form.lineEnding !== 'LF' && (
+            {buffer.form.lineEnding !== 'LF' && (
               <span className="shrink-0 text-sm text-muted-foreground">
-                {sheet.form.lineEnding === 'CRLF' ? 'CRLF' : 'Mixed line endings'}
+                {buffer.form.lineEnding === 'CRLF' ? 'CRLF' : 'Mixed line endings'}
               </span>
             )}
             <IconButton label="Find and replace" shortcut="Ctrl+F" icon={Search} onClick={find} />
@@ -75,7 +77,7 @@ export function Editor({
               disabled={!file.isDirty}
               busy={file.busy === 'saving'}
               onClick={() => {
-                sheet.view.focus()
+                buffer.view.focus()
                 void save(id)
               }}
             >
@@ -85,7 +87,7 @@ export function Editor({
         )}
         {closeButton}
       </header>
-      {sheet && failure && (
+      {buffer && failure && (
         <Band action={wayBack}>
           <ErrorLine>
             {failure.of === 'saving' ? 'Not saved.' : 'Not loaded again.'} {failure.text}
@@ -100,15 +102,16 @@ export function Editor({
           </p>
         </Band>
       )}
-      {sheet ? (
+      {buffer ? (
         <Suspense>
-          <SheetView sheet={sheet} finding={finding} onFindClosed={() => setFinding(undefined)} />
+          <BufferView buffer={buffer} finding={finding} onFindClosed={() => setFinding(undefined)} />
         </Suspense>
       ) : failure ? (
         <Unopened
           name={nameOf(file.path)}
           failure={failure.text}
           onDownload={onDownload}
+          onOpenWith={onOpenWith}
           wayBack={
             wayBack ?? (
               <Button autoFocus data-pane-focus onClick={() => void load(id)}>
@@ -139,11 +142,13 @@ function Unopened({
   name,
   failure,
   onDownload,
+  onOpenWith,
   wayBack,
 }: {
   name: string
   failure: string
   onDownload: (() => void) | undefined
+  onOpenWith: (() => void) | undefined
   wayBack: ReactNode
 }) {
   const reason = whyNotEditable(failure)
@@ -160,9 +165,12 @@ function Unopened({
       text={reason}
       action={
         onDownload && (
-          <Button variant="primary" autoFocus data-pane-focus onClick={onDownload}>
-            Download
-          </Button>
+          <>
+            {onOpenWith && <Button onClick={onOpenWith}>Open with …</Button>}
+            <Button variant="primary" autoFocus data-pane-focus onClick={onDownload}>
+              Download
+            </Button>
+          </>
         )
       }
     />

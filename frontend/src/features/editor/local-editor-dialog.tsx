@@ -5,7 +5,7 @@ import { IconButton } from '@/ui/button'
 import { ConfirmDialog } from '@/ui/confirm-dialog'
 import { DialogTitle, DialogWindow } from '@/ui/dialog'
 
-import { nameOf, parentOf } from '../files/paths'
+import { nameOf, parentOf } from '../sftp/paths'
 import { Editor } from './editor'
 import { closeFile, localFileId, useFileEditorStore, type EditorFile } from './store'
 

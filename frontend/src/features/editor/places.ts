@@ -1,6 +1,6 @@
 import { callCommand } from '@/bridge'
 
-import { parentOf } from '../files/paths'
+import { parentOf } from '../sftp/paths'
 
 /** Where a file lies: on this computer when it names no session. */
 export interface Place {

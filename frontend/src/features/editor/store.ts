@@ -4,16 +4,21 @@ import { emitEvent, errorText, listenEvent } from '@/bridge'
 import { reportFailure, toast } from '@/ui/notices'
 
 import { useAccount } from '../account/store'
-import { nameOf, parentOf } from '../files/paths'
-import { getSession, noteFailure, readAgain } from '../files/store'
+import { writeToCopies } from '../programs/copies'
+import { nameOf, parentOf } from '../sftp/paths'
+import { getSession, noteFailure, readAgain, useFileSessions } from '../sftp/store'
+import { sessionCommands } from '../session/commands'
+import { bringForward } from '../session/moving'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
+import { useSettingsStore } from '../settings/settings-store'
 import { changeSince, readText, stampOf, writeText, type Place, type Stamp } from './places'
-import type { Sheet } from './sheet'
+import { editorWindowId } from './separation'
+import type { PackedText, TextBuffer } from './text-buffer'
 
 export interface EditorFile extends Place {
   /** Once the file was read. */
-  sheet?: Sheet
+  buffer?: TextBuffer
   stamp: Stamp
   isDirty: boolean
   busy?: 'loading' | 'saving'
@@ -37,6 +42,8 @@ const openFiles = () => Object.entries(useFileEditorStore.getState().files)
 
 export const getFile = (id: string): EditorFile | undefined => useFileEditorStore.getState().files[id]
 
+export const unsavedFiles = () => openFiles().flatMap(([, file]) => (file.isDirty ? file : []))
+
 /** Opens a tab for a file of a server, or shows the one that it has. */
 export function openFile({ sessionId, remotePath }: { sessionId: string; remotePath: string }) {
   const wanted = `${sessionId} ${remotePath}`
@@ -51,12 +58,16 @@ const opening = new Set<string>()
 
 async function showTab(sessionId: string, remotePath: string) {
   const session = getSession(sessionId)
+  const { allowMixedTabs } = useSettingsStore.getState()
   const known = sessions()
-    .getCurrentWindowTabs()
+    .getTabs()
     .find(({ metadata }) => metadata.fileSessionId === sessionId && metadata.remotePath === remotePath)
+  if (!known && allowMixedTabs && sessions().getCurrentWindow()?.windowType === 'connection')
+    await sessions().setWindowType('mixed')
   const tab =
     known ??
     (await sessions().createTab({
+      windowId: allowMixedTabs ? undefined : editorWindowId(),
       title: nameOf(remotePath),
       type: 'file-editor',
       status: 'connected',
@@ -67,7 +78,13 @@ async function showTab(sessionId: string, remotePath: string) {
       fileSessionId: sessionId,
       remotePath,
     }))
-  await sessions().setActiveTab(tab.id)
+  const window = sessions().getWindowOf(tab.id)
+  const isHere = window?.id === sessions().currentWindowId
+  // A new one that is kept apart is on its way to a window of its own.
+  if (!window || (isHere && !known && !allowMixedTabs)) return
+  await sessionCommands.setActiveTab(window.id, tab.id)
+  // A window that is only being built gets the focus anyway.
+  if (!isHere) await bringForward(window.id).catch(() => {})
 }
 
 /** Reads the file of a tab when that first shows, also in a page that was loaded again. */
@@ -84,8 +101,32 @@ function open(id: string, place: Place) {
   void load(id)
 }
 
+/** An editor on its way to another window. */
+export interface PackedFile extends Pick<EditorFile, 'stamp' | 'isBehind' | 'failure'> {
+  text: PackedText
+}
+
+/** Nothing while there is no text yet. */
+export function packFile(id: string): PackedFile | undefined {
+  const { buffer, stamp = null, isBehind, failure } = getFile(id) ?? {}
+  return buffer && { text: buffer.pack(), stamp, isBehind, failure }
+}
+
+export async function unpackFile({ id }: Tab, { text, ...packed }: PackedFile, isWanted: () => boolean) {
+  const { TextBuffer } = await import('./text-buffer')
+  const { fileSessionId: sessionId, remotePath: path } = sessions().getTab(id)?.metadata ?? {}
+  if (!isWanted() || !sessionId || !path) return
+  closeFile(id)
+  const buffer = new TextBuffer(path, text.content, isDirty => setDirty(id, isDirty))
+  const file = { ...packed, sessionId, path, buffer, isDirty: false }
+  useFileEditorStore.setState(({ files }) => ({ files: { ...files, [id]: file } }))
+  buffer.unpack(text)
+}
+
+const setDirty = (id: string, isDirty: boolean) => isDirty !== getFile(id)?.isDirty && change(id, { isDirty })
+
 export function closeFile(id: string) {
-  getFile(id)?.sheet?.view.destroy()
+  getFile(id)?.buffer?.view.destroy()
   useFileEditorStore.setState(({ files: { [id]: _, ...files } }) => ({ files }))
 }
 
@@ -105,20 +146,19 @@ export async function load(id: string) {
   const file = getFile(id)
   if (!file || file.busy) return
   change(id, { busy: 'loading', failure: undefined, question: undefined })
-  const before = file.sheet?.view.state.doc
+  const before = file.buffer?.view.state.doc
   const isStillOpen = () => getFile(id)?.path === file.path && getFile(id)?.busy === 'loading'
   try {
     // The stamp comes first: a change between the two then leads to a question, not to a loss.
     const stamp = await stampOf(file)
-    const [content, { Sheet }] = await Promise.all([readText(file), import('./sheet')])
+    const [content, { TextBuffer }] = await Promise.all([readText(file), import('./text-buffer')])
     if (!isStillOpen()) return
     // Somebody has typed while it was on its way.
-    if (file.sheet?.view.state.doc !== before) return change(id, { busy: undefined, isBehind: true })
+    if (file.buffer?.view.state.doc !== before) return change(id, { busy: undefined, isBehind: true })
 
-    const onDirty = (isDirty: boolean) => isDirty !== getFile(id)?.isDirty && change(id, { isDirty })
-    file.sheet?.load(content)
-    const sheet = file.sheet ?? new Sheet(file.path, content, onDirty)
-    change(id, { sheet, stamp, busy: undefined, isBehind: false })
+    file.buffer?.load(content)
+    const buffer = file.buffer ?? new TextBuffer(file.path, content, isDirty => setDirty(id, isDirty))
+    change(id, { buffer, stamp, busy: undefined, isBehind: false })
   } catch (failure) {
     if (isStillOpen()) fail(id, file, 'loading', failure)
   }
@@ -131,9 +171,9 @@ const savesToCome = new Set<string>()
 export async function save(id: string, { overwrite = false } = {}) {
   const file = getFile(id)
   if (file?.busy === 'saving') savesToCome.add(id)
-  if (!file?.sheet || file.busy || !(file.isDirty || overwrite)) return
-  const { sheet, sessionId, path } = file
-  const version = sheet.version()
+  if (!file?.buffer || file.busy || !(file.isDirty || overwrite)) return
+  const { buffer, sessionId, path } = file
+  const version = buffer.version()
   const user = useAccount.getState().account?.userId
   change(id, { busy: 'saving', failure: undefined, question: undefined })
   try {
@@ -141,15 +181,19 @@ export async function save(id: string, { overwrite = false } = {}) {
     if (question) return change(id, { busy: undefined, question })
     await writeText(file, version.content)
     const stamp = await stampOf(file).catch(() => null)
-    if (getFile(id)?.sheet === sheet) {
-      sheet.markSaved(version)
+    if (getFile(id)?.buffer === buffer) {
+      buffer.markSaved(version)
       change(id, { stamp, busy: undefined, isBehind: false })
     }
-    readAgain({ folder: parentOf(path), ...(sessionId ? { sessionId } : { local: true }) })
     if (sessionId) announceSave({ sessionId, remotePath: path, originTabId: id })
+    else readAgain({ folder: parentOf(path), local: true })
+    if (sessionId)
+      writeToCopies(sessionId, path, version.content).catch(
+        reportFailure('Could not update the file in the other program'),
+      )
     if (savesToCome.delete(id)) void save(id)
   } catch (failure) {
-    if (getFile(id)?.sheet === sheet) fail(id, file, 'saving', failure)
+    if (getFile(id)?.buffer === buffer) fail(id, file, 'saving', failure)
     else if (useAccount.getState().account?.userId === user)
       reportFailure(`Could not save ${nameOf(path)}`)(failure)
     // Its name is not for whoever sees the window after the account was locked.
@@ -164,7 +208,8 @@ export const dropQuestion = (id: string) => change(id, { question: undefined })
 interface SavedFile {
   sessionId: string
   remotePath: string
-  originTabId: string
+  /** Null after a save in another program. */
+  originTabId: string | null
 }
 
 function announceSave(saved: SavedFile) {
@@ -174,7 +219,15 @@ function announceSave(saved: SavedFile) {
 }
 
 function onFileSaved({ sessionId, remotePath, originTabId }: SavedFile) {
-  const hostId = sessions().getTab(originTabId)?.hostId
+  const origin = originTabId
+    ? sessions().getTab(originTabId)
+    : sessions()
+        .getTabs()
+        .find(tab => tab.sftpSessionId === sessionId)
+  const hostId = origin?.hostId
+  for (const [id, session] of Object.entries(useFileSessions.getState().sessions))
+    if (id === sessionId || session.hostId === hostId)
+      readAgain({ sessionId: id, folder: parentOf(remotePath) })
   for (const [id, file] of openFiles()) {
     const isSameHost = file.sessionId === sessionId || (hostId && sessions().getTab(id)?.hostId === hostId)
     if (id === originTabId || file.path !== remotePath || !isSameHost) continue
@@ -193,21 +246,29 @@ export function initFileSavedListener() {
     console.error('[Editor] Could not listen for saved files:', failure),
   )
   useSessionStore.subscribe(({ state }) => {
-    for (const [id] of openFiles()) if (id !== localFileId && !state.tabs[id]) closeFile(id)
+    for (const [id, file] of openFiles()) {
+      const tab = state.tabs[id]
+      if (tab) followRecord(tab, file)
+      else if (id !== localFileId) closeFile(id)
+    }
   })
   useAccount.subscribe(({ account }, before) => {
     if (account?.userId !== before.account?.userId) for (const [id] of openFiles()) closeFile(id)
   })
 }
 
-/** The editors of a session that has ended go on with the one that took its place. Their texts stay. */
-export function followSession(oldId: string, newId: string) {
-  for (const { id, metadata } of sessions().getTabs()) {
-    if (metadata.fileSessionId !== oldId) continue
-    change(id, { sessionId: newId, failure: undefined })
-    if (!getFile(id)?.sheet) void load(id)
-    sessions()
-      .updateTab(id, { metadata: { fileSessionId: newId } })
-      .catch(reportFailure('Could not reconnect the editor'))
-  }
+/** The record of its tab says through which session an editor saves: any window can have connected anew. */
+function followRecord({ id, metadata: { fileSessionId } }: Tab, file: EditorFile) {
+  if (!fileSessionId || fileSessionId === file.sessionId) return
+  change(id, { sessionId: fileSessionId, failure: undefined })
+  if (!file.buffer) void load(id)
+}
+
+/** Those of these tabs that edit through a session that has ended go on with the new one. Their texts stay. */
+export function followSession(tabs: readonly Tab[], oldId: string, newId: string) {
+  for (const { id, metadata } of tabs)
+    if (metadata.fileSessionId === oldId)
+      sessions()
+        .updateTab(id, { metadata: { fileSessionId: newId } })
+        .catch(reportFailure('Could not reconnect the editor'))
 }

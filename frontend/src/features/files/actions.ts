@@ -1,30 +1,51 @@
-import { callCommand, errorText } from '@/bridge'
+import { callCommand, errorText, mayCall } from '@/bridge'
 import { reportFailure, toast } from '@/ui/notices'
 
 import { useAccount } from '../account/store'
 import { openFile, openLocalFile } from '../editor/store'
+import { savedProgram } from '../programs/associations'
+import { openInProgram } from '../programs/copies'
 import { download, upload } from '../transfers/store'
+import { isArchive, whyNotReadable } from './archive-names'
 import type { Browser, Naming } from './browser'
-import { countOf, formatCount } from './format'
-import { joinPath, liesIn, nameOf, parentOf } from './paths'
+import { countOf, formatCount } from '../sftp/format'
+import { joinPath, liesIn, nameOf, parentOf } from '../sftp/paths'
 import type { Entry, Side } from './side'
-import { readAgain } from './store'
+import { readAgain } from '../sftp/store'
 
 const openUser = () => useAccount.getState().account?.userId
 
-export async function open(browser: Browser, { name, path, isDir }: Entry) {
-  const { side, path: folder } = browser.getState()
+export async function open(browser: Browser, entry: Entry) {
+  const { name, path, isDir } = entry
+  const { side, path: folder, archive, tools } = browser.getState()
+  if (archive && !isDir) return void toast.info(`Extract the archive to open ${name}`, { id: 'member' })
   try {
     const isFolder = isDir || (await side.leadsToFolder(path))
-    if (!isFolder) return edit(side, path)
-    if (browser.getState().path === folder) await browser.go(path)
+    if (!isFolder && !isArchive(entry)) return await openInItsProgram(browser, path)
+    const lack = !isFolder && whyNotReadable(tools, name)
+    if (lack) throw new Error(lack)
+    if (browser.getState().path === folder) await (isFolder ? browser.go(path) : browser.enterArchive(path))
   } catch (failure) {
     reportFailure(`Could not open ${name}`)(failure)
   }
 }
 
-export function edit({ sessionId }: Side, path: string) {
-  void (sessionId ? openFile({ sessionId, remotePath: path }) : openLocalFile(path))
+async function openInItsProgram(browser: Browser, path: string) {
+  const { side } = browser.getState()
+  const { sessionId } = side
+  const program = sessionId && (await savedProgram(path))
+  if (program)
+    await browser.showingWork(`Opening ${nameOf(path)}`, () => openInProgram(sessionId, path, program))
+  else edit(side, path)
+}
+
+export const canEdit = ({ sessionId }: Side) => sessionId !== undefined || mayCall('local_write_text_file')
+
+export function edit(side: Side, path: string) {
+  const { sessionId } = side
+  if (sessionId) openFile({ sessionId, remotePath: path })
+  else if (canEdit(side)) openLocalFile(path)
+  else toast.info('Files of this computer can be edited in the main window')
 }
 
 /** What it is called to bring entries from one side to the other; nothing between two servers. */
@@ -41,7 +62,9 @@ export function transfer(from: Side, entries: readonly Entry[], to: Side, folder
 }
 
 export async function downloadTo(sessionId: string, entries: readonly Entry[]) {
-  const defaultPath = await callCommand('local_get_downloads_dir')
+  const defaultPath = await callCommand(
+    mayCall('local_get_downloads_dir') ? 'local_get_downloads_dir' : 'local_get_home_dir',
+  )
   const options = { title: 'Download to', directory: true, defaultPath }
   const path = await callCommand('plugin:dialog|open', { options })
   if (typeof path === 'string')

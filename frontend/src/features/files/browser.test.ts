@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 
 import { createBrowser, type Browser } from './browser'
 import { thisComputer } from './side'
-import { lostText } from './store'
+import { lostText } from '../sftp/store'
 
 let browser: Browser
 afterEach(() => browser.close())

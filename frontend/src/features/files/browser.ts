@@ -3,7 +3,9 @@ import { createStore } from 'zustand'
 import { errorText } from '@/bridge'
 
 import { useSettingsStore } from '../settings/settings-store'
-import { liesIn, nameOf, parentOf } from './paths'
+import { liesIn, nameOf, parentOf } from '../sftp/paths'
+import type { Tools } from './archive-names'
+import { archiveTree } from './archive-tree'
 import {
   chosenRows,
   focusAfter,
@@ -17,11 +19,12 @@ import {
   type View,
 } from './rows'
 import type { Entry, Side } from './side'
-import { meansLost, onFolderChanged } from './store'
+import { meansLost, onFolderChanged } from '../sftp/store'
 
 /** A folder as it was left. */
 interface Place {
   path: string
+  archive?: string
   scrollTop?: number
   selection?: Selection
 }
@@ -33,10 +36,18 @@ interface History {
 
 export type Naming = { kind: 'file' | 'folder' } | { kind: 'rename'; entry: Entry }
 
+/** Something that takes its time and can't be stopped. */
+export interface Work {
+  label: string
+  since: number
+}
+
 export interface BrowserState extends Selection, History {
   side: Side
   /** Empty until the first folder has answered. */
   path: string
+  /** The archive that the path lies in. Nothing can be changed there. */
+  archive: string | undefined
   /** The folder that it is on its way to. */
   wanted: string | undefined
   failure: string | undefined
@@ -47,6 +58,10 @@ export interface BrowserState extends Selection, History {
   naming: Naming | undefined
   /** Paths on their way out. */
   leaving: ReadonlySet<string>
+  work: readonly Work[]
+  tools: Tools
+  /** While the session becomes root, or gives that back. */
+  switching: 'elevate' | 'drop' | undefined
   /** A new object each time that the list is to scroll, to a position or to the focused row. */
   scrollWish: { top: number } | { toFocus: true }
 }
@@ -54,6 +69,10 @@ export interface BrowserState extends Selection, History {
 /** The chosen rows without those that are being deleted or moved. */
 export const stayingChoice = (state: BrowserState) =>
   chosenRows(state.rows, state).filter(({ path }) => !state.leaving.has(path))
+
+/** The folder that shows, if files can be put there. */
+export const writableFolder = ({ path, failure, archive }: BrowserState) =>
+  path && !failure && !archive ? path : undefined
 
 const nothingSelected: Selection = { selected: new Set(), focused: undefined, anchor: undefined }
 
@@ -72,6 +91,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
     ...nothingSelected,
     side,
     path: '',
+    archive: undefined,
     wanted: undefined,
     failure: undefined,
     entries: [],
@@ -86,6 +106,9 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
     forward: [],
     naming: undefined,
     leaving: new Set(),
+    work: [],
+    tools: undefined,
+    switching: undefined,
     scrollWish: { top: 0 },
   }
   const store = createStore(() => initial)
@@ -95,17 +118,32 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
   const scroll = { top: 0 }
   /** Only the last listing that was asked for counts. */
   let turn = 0
+  let toolsTurn = 0
   let reading: Promise<void> | undefined
   let nextReading: Promise<void> | undefined
 
-  function read(path: string, show: (listing: Pick<BrowserState, 'path' | 'entries' | 'failure'>) => void) {
+  /** An archive is listed once, and kept until it is left. */
+  let members: { archive: string; list: ReturnType<typeof archiveTree> } | undefined
+
+  async function listInArchive(archive: string, path: string) {
+    if (members?.archive === archive) return members.list(path)
+    const mine = turn
+    const list = archiveTree(archive, await get().side.listArchive(archive))
+    if (mine === turn) members = { archive, list }
+    return list(path)
+  }
+
+  function read(
+    { path, archive }: Place,
+    show: (listing: Pick<BrowserState, 'path' | 'archive' | 'entries' | 'failure'>) => void,
+  ) {
     const mine = ++turn
     const { side } = get()
-    reading = side
-      .list(path)
+    if (!archive) members = undefined
+    reading = (archive ? listInArchive(archive, path) : side.list(path))
       .then(
-        listing => ({ ...listing, failure: undefined }),
-        failure => ({ path, entries: [], failure: errorText(failure) }),
+        listing => ({ ...listing, archive, failure: undefined }),
+        failure => ({ path, archive, entries: [], failure: errorText(failure) }),
       )
       .then(listing => {
         if (mine !== turn) return
@@ -119,13 +157,13 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
   }
 
   function here(): Place {
-    const { path, selected, focused, anchor } = get()
-    return { path, scrollTop: scroll.top, selection: { selected, focused, anchor } }
+    const { path, archive, selected, focused, anchor } = get()
+    return { path, archive, scrollTop: scroll.top, selection: { selected, focused, anchor } }
   }
 
   function arrive(place: Place, historyAt: (path: string) => History) {
     set({ wanted: place.path, naming: undefined })
-    return read(place.path, listing => {
+    return read(place, listing => {
       const view = { ...get().view, filter: '' }
       const rows = rowsOf(listing.entries, view)
       const selection = place.selection ?? nothingSelected
@@ -145,12 +183,17 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
         wanted: undefined,
         naming: undefined,
       })
-      if (!listing.failure) onArrive(listing.path)
+      if (!listing.failure && !listing.archive) onArrive(listing.path)
     })
   }
 
-  const go = (path: string, selection?: Selection) =>
-    arrive({ path, selection }, arrived => {
+  function go(path: string, selection?: Selection) {
+    const { archive } = get()
+    return goTo({ path, selection, archive: archive && liesIn(path, archive) ? archive : undefined })
+  }
+
+  const goTo = (place: Place) =>
+    arrive(place, arrived => {
       const { path, failure, back, forward } = get()
       if (arrived === path) return { back, forward }
       return { back: path && !failure ? [...back, here()] : back, forward: [] }
@@ -181,11 +224,11 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
         return readAgain()
       }))
     if (!get().path) return Promise.resolve()
-    return read(get().path, listing => {
+    return read(here(), listing => {
       if (listing.failure) return showRows(listing)
       const { selected, path, failure } = get()
       showRows({ ...listing, selected: namesLeft(listing.entries, selected) })
-      if (failure || listing.path !== path) onArrive(listing.path)
+      if (!listing.archive && (failure || listing.path !== path)) onArrive(listing.path)
     })
   }
 
@@ -216,6 +259,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
     ...store,
     scroll,
     go,
+    enterArchive: (archive: string) => goTo({ path: archive, archive }),
     readAgain,
     changeView,
     goBack: () => step('back', 'forward'),
@@ -228,11 +272,29 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
       set({ ...pick(get().rows, get(), place, how), scrollWish: { toFocus: true } }),
     beginNaming: (naming: Naming) =>
       set({ naming, scrollWish: naming.kind === 'rename' ? { toFocus: true } : { top: 0 } }),
-    /** Selects the entry, also one that the filter would hide. */
-    reveal(name: string) {
+    /** Selects the entry, also one that the filter would hide, and the others with it. */
+    reveal(name: string, others: readonly string[] = []) {
       if (indexOf(get().rows, name) < 0) changeView({ filter: '' })
       const at = indexOf(get().rows, name)
-      if (at >= 0) set({ ...only(name), scrollWish: { toFocus: true } })
+      if (at >= 0) set({ ...only(name), selected: new Set([name, ...others]), scrollWish: { toFocus: true } })
+    },
+    /** The pane's foot names it while it lasts. */
+    async showingWork<T>(label: string, action: () => Promise<T>): Promise<T> {
+      const mine = { label, since: performance.now() }
+      set(({ work }) => ({ work: [...work, mine] }))
+      try {
+        return await action()
+      } finally {
+        set(({ work }) => ({ work: work.filter(other => other !== mine) }))
+      }
+    },
+    /** What a server's tools allow depends on who uses them. */
+    askForTools() {
+      const mine = ++toolsTurn
+      const take = (tools: Tools) => mine === toolsTurn && set({ tools })
+      get()
+        .side.archiveTools?.()
+        .then(take, () => take('unknown'))
     },
     close() {
       turn++

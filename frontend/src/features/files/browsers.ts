@@ -4,7 +4,7 @@ import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 import { createBrowser, type Browser } from './browser'
 import { serverSide, thisComputer } from './side'
-import type { FileSession } from './store'
+import type { FileSession } from '../sftp/store'
 
 const ignore = () => {}
 
@@ -47,6 +47,7 @@ export function browseSession(session: FileSession, folder: string) {
   remote.set(tabId, browser)
   browser.setState({ side })
   void (known?.getState().path ? browser.readAgain() : browser.go(folder))
+  browser.askForTools()
 }
 
 function closeBrowsers(isOver: (id: string) => boolean) {
@@ -61,4 +62,7 @@ function closeBrowsers(isOver: (id: string) => boolean) {
 export const closeAllBrowsers = () => closeBrowsers(() => true)
 
 // Not when a tab begins to close: it is drawn until it has gone, and would make a new one.
-useSessionStore.subscribe(({ state }) => closeBrowsers(id => id !== area && !state.tabs[id]))
+useSessionStore.subscribe(({ getWindowSessionTabs, currentWindowId }) => {
+  const here = new Set(getWindowSessionTabs(currentWindowId).map(({ id }) => id))
+  closeBrowsers(id => id !== area && !here.has(id))
+})

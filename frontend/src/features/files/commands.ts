@@ -1,4 +1,5 @@
 import {
+  AppWindow,
   Copy,
   Download,
   FilePen,
@@ -6,8 +7,12 @@ import {
   FolderDown,
   FolderOpen,
   FolderPlus,
+  PackageOpen,
+  PackagePlus,
   RotateCw,
   Shield,
+  ShieldAlert,
+  ShieldOff,
   TextCursorInput,
   Trash2,
   Upload,
@@ -16,16 +21,22 @@ import {
 import type { MenuEntries, MenuItem } from '@/ui/menu'
 import { reportFailure } from '@/ui/notices'
 
+import { savedProgram } from '../programs/associations'
+import { copiesVia } from '../programs/copies'
 import { changeSetting, useSettingsStore } from '../settings/settings-store'
-import { copyPaths, downloadTo, edit, open, transfer, uploadChosenFiles } from './actions'
-import { stayingChoice, type Browser } from './browser'
+import { canEdit, copyPaths, downloadTo, edit, open, transfer, uploadChosenFiles } from './actions'
+import { isArchive, whyNotPackable, whyNotReadable } from './archive-names'
+import { extract } from './archives'
+import { stayingChoice, writableFolder, type Browser } from './browser'
 import { withTargetModes } from './permissions-dialog'
+import { switchOffered, switchPrivilege } from './privilege'
 import type { Entry } from './side'
 
-export interface Question {
-  kind: 'delete' | 'permissions'
-  entries: readonly Entry[]
-}
+export type Question =
+  | { kind: 'delete' | 'permissions' | 'archive'; entries: readonly Entry[] }
+  | { kind: 'program'; path: string; saved: string | undefined }
+  | { kind: 'password' }
+  | { kind: 'copies' }
 
 export interface Pane {
   browser: Browser
@@ -42,25 +53,80 @@ export function transferCommand({ browser, other }: Pane): MenuItem | undefined 
     label: isDownload ? 'Download' : 'Upload',
     icon: isDownload ? Download : Upload,
     shortcut: 'Ctrl+Enter',
+    disabled: other.getState().archive !== undefined,
     onSelect() {
       const [from, to] = [browser.getState(), other.getState()]
-      if (to.path && !to.failure) transfer(from.side, stayingChoice(from), to.side, to.path)
+      const folder = writableFolder(to)
+      if (folder) transfer(from.side, stayingChoice(from), to.side, folder)
     },
   }
 }
+
+export function privilegeCommand({ browser, ask }: Pane): MenuItem | undefined {
+  const offered = switchOffered(browser.getState().side.sessionId)
+  return (
+    offered && {
+      label: offered === 'drop' ? 'Drop root' : 'Elevate to root',
+      icon: offered === 'drop' ? ShieldOff : ShieldAlert,
+      shortcut: 'F9',
+      onSelect: () => void switchPrivilege(browser, () => ask({ kind: 'password' })),
+    }
+  )
+}
+
+/** Greyed out where the server lacks a tool, and says which. */
+const unless = (lack: string | undefined, item: MenuItem): MenuItem => ({
+  ...item,
+  disabled: !!lack,
+  hint: lack,
+})
 
 /** What can be done with the chosen rows now. Menu and keys both go by it. */
 export function rowCommands(pane: Pane): MenuEntries {
   const { browser, ask } = pane
   const state = browser.getState()
-  const { side, focused } = state
+  const { side, focused, archive, tools } = state
   const { sessionId } = side
   const entries = stayingChoice(state)
   const entry = entries.find(({ name }) => name === focused) ?? entries[0]
   if (!entry) return []
+  const openIt = {
+    label: 'Open',
+    icon: FolderOpen,
+    shortcut: 'Enter',
+    onSelect: () => void open(browser, entry),
+  }
+  const copyPath = {
+    label: 'Copy path',
+    icon: Copy,
+    onSelect: () => copyPaths(entries).catch(reportFailure('Could not copy to the clipboard')),
+  }
+  if (archive)
+    return [
+      entry.isDir && openIt,
+      copyPath,
+      { label: 'Extract archive', icon: PackageOpen, onSelect: () => void extract(browser, [archive]) },
+    ]
+  const archives = entries.every(isArchive) ? entries : []
   return [
-    { label: 'Open', icon: FolderOpen, shortcut: 'Enter', onSelect: () => void open(browser, entry) },
-    !entry.isDir && { label: 'Edit', icon: FilePen, shortcut: 'F4', onSelect: () => edit(side, entry.path) },
+    openIt,
+    !entry.isDir &&
+      canEdit(side) && {
+        label: 'Edit',
+        icon: FilePen,
+        shortcut: 'F4',
+        onSelect: () => edit(side, entry.path),
+      },
+    !entry.isDir &&
+      sessionId !== undefined && {
+        label: 'Open with …',
+        icon: AppWindow,
+        shortcut: 'Shift+F4',
+        onSelect: () =>
+          savedProgram(entry.path)
+            .then(saved => ask({ kind: 'program', path: entry.path, saved }))
+            .catch(reportFailure('Could not read the saved programs')),
+      },
     'line',
     transferCommand(pane),
     sessionId !== undefined && {
@@ -68,6 +134,21 @@ export function rowCommands(pane: Pane): MenuEntries {
       icon: FolderDown,
       onSelect: () => downloadTo(sessionId, entries).catch(reportFailure('Could not download')),
     },
+    archives.length > 0 &&
+      unless(archives.map(({ name }) => whyNotReadable(tools, name)).find(Boolean), {
+        label: 'Extract',
+        icon: PackageOpen,
+        onSelect: () =>
+          void extract(
+            browser,
+            archives.map(({ path }) => path),
+          ),
+      }),
+    unless(whyNotPackable(tools, 'zip') && whyNotPackable(tools, 'tar.gz'), {
+      label: 'New archive …',
+      icon: PackagePlus,
+      onSelect: () => ask({ kind: 'archive', entries }),
+    }),
     'line',
     {
       label: 'Rename',
@@ -83,11 +164,7 @@ export function rowCommands(pane: Pane): MenuEntries {
           .then(entries => ask({ kind: 'permissions', entries }))
           .catch(reportFailure('Could not read the permissions')),
     },
-    {
-      label: 'Copy path',
-      icon: Copy,
-      onSelect: () => copyPaths(entries).catch(reportFailure('Could not copy to the clipboard')),
-    },
+    copyPath,
     'line',
     {
       label: 'Delete',
@@ -100,11 +177,12 @@ export function rowCommands(pane: Pane): MenuEntries {
 }
 
 /** What can be done in the folder now. */
-export function folderCommands(browser: Browser): MenuEntries {
-  const { side, path, failure } = browser.getState()
+export function folderCommands(pane: Pane): MenuEntries {
+  const { browser, ask } = pane
+  const { side, path } = browser.getState()
   const { sessionId } = side
   const { showHiddenFiles } = useSettingsStore.getState()
-  const disabled = !path || failure !== undefined
+  const disabled = !writableFolder(browser.getState())
   return [
     { label: 'New file', icon: FilePlus, disabled, onSelect: () => browser.beginNaming({ kind: 'file' }) },
     {
@@ -128,6 +206,14 @@ export function folderCommands(browser: Browser): MenuEntries {
       checked: showHiddenFiles,
       onSelect: () => void changeSetting('showHiddenFiles', !showHiddenFiles),
     },
+    'line',
+    sessionId !== undefined &&
+      copiesVia(sessionId).length > 0 && {
+        label: 'Open in other programs',
+        icon: AppWindow,
+        onSelect: () => ask({ kind: 'copies' }),
+      },
+    privilegeCommand(pane),
   ]
 }
 

@@ -1,20 +1,30 @@
 import { callCommand } from '@/bridge'
-import { toast } from '@/ui/notices'
+import { reportFailure, toast } from '@/ui/notices'
 
 import { useAccount } from '../account/store'
-import { cancelAttempt } from '../connecting/attempts'
 import { connectorOf, hostTab, type Attempt } from '../connecting/connector'
 import { followSession as editorsFollow } from '../editor/store'
 import type { Host } from '../hosts/types'
-import { useConnectionStore } from '../session/connections'
+import { handOverCopies, stopCopiesVia, takeCopies } from '../programs/copies'
 import { focusPane } from '../session/focus'
 import { useSessionStore } from '../session/store'
+import { fileSessionOf, isClosing } from '../session/tab-actions'
 import type { Tab } from '../session/types'
 import { cancelUnfinished, followSession as transfersFollow } from '../transfers/store'
 import { browseSession, closeAllBrowsers } from './browsers'
-import { closeSession, getSession, putSession, restoreSession, useFileSessions } from './store'
+import {
+  closeSession,
+  dropSession,
+  getSession,
+  putSession,
+  restoreSession,
+  useFileSessions,
+} from '../sftp/store'
 
 export const filesConnector = connectorOf({ type: 'sftp', open, end })
+
+/** For an editor whose file tab is in another window, or closed. */
+export const editorConnector = connectorOf({ type: 'sftp', open: openForEditor, end })
 
 /** Opens a host's files in a tab of their own. */
 export async function openFiles(host: Host, localCurrentDirectory?: string): Promise<void> {
@@ -47,7 +57,7 @@ async function open({ tabId, host, input, isWanted }: Attempt): Promise<void> {
     await updateTab(tabId, {
       status: 'connected',
       sftpSessionId: sessionId,
-      metadata: { remoteHome, currentDirectory, hostname, username, port, privilegeMode },
+      metadata: { remoteHome, currentDirectory, hostname, username, port, privilegeMode, elevatedVia: null },
     })
   } catch (failure) {
     closeSession(sessionId)
@@ -57,31 +67,59 @@ async function open({ tabId, host, input, isWanted }: Attempt): Promise<void> {
   const before = tab.sftpSessionId
   if (!before) return
   transfersFollow(before, sessionId)
-  editorsFollow(before, sessionId)
-  closeSession(before)
+  editorsFollow(useSessionStore.getState().getTabs(), before, sessionId)
+  handOverCopies(before, sessionId)
 }
 
-function end({ sftpSessionId }: Tab) {
+async function openForEditor({ tabId, input, isWanted }: Attempt): Promise<void> {
+  const { getTab, getTabs, getCurrentWindowTabs, updateTab } = useSessionStore.getState()
+  await updateTab(tabId, { sshSessionId: input.connectionId })
+  if (!isWanted()) return
+  const { sessionId } = await callCommand('sftp_open_session', { input })
+  const before = getTab(tabId)?.metadata.fileSessionId
+  if (!isWanted() || !before) return closeSession(sessionId)
+  editorsFollow(getCurrentWindowTabs(), before, sessionId)
+  await updateTab(tabId, { status: 'connected' })
+  if (!getTabs().some(tab => fileSessionOf(tab) === before)) closeSession(before)
+}
+
+const ending = new Set<Promise<unknown>>()
+
+/** Resolves once the back end was told all that it has to end. This page may go then. */
+export const fileSessionsEnded = () => Promise.allSettled(ending)
+
+/** The transfers end with their file tab, the session with the last tab of any window that names it. */
+function end(tab: Tab) {
+  const sessionId = fileSessionOf(tab)
+  if (!sessionId) return
+  const tabs = useSessionStore.getState().getTabs()
+  const isShared = tabs.some(
+    other => other.id !== tab.id && !isClosing(other.id) && fileSessionOf(other) === sessionId,
+  )
+  if (isShared && tab.type === 'file-editor') return
   // In this order the jobs end as cancelled, not as failed.
-  if (sftpSessionId) void cancelUnfinished(sftpSessionId).finally(() => closeSession(sftpSessionId))
+  const ended: Promise<void> = Promise.allSettled([
+    cancelUnfinished(sessionId),
+    stopCopiesVia(sessionId),
+  ]).then(() => {
+    ending.delete(ended)
+    if (isShared) dropSession(sessionId)
+    else closeSession(sessionId)
+  })
+  ending.add(ended)
 }
 
-/** After the page was loaded again: its file sessions went on without it. */
-export async function followFileSessions() {
-  const sessions = useSessionStore.getState()
-  await sessions.initialize()
-  for (const tab of sessions.getWindowSessionTabs(sessions.getCurrentWindowId())) {
-    if (tab.type !== 'sftp' || useConnectionStore.getState().getConnectionId(tab.id)) continue
-    if (tab.status === 'connecting') {
-      // Nobody is left to hear the questions and the answer of its attempt.
-      if (tab.sshSessionId) cancelAttempt(tab.sshSessionId)
-      await sessions.updateTab(tab.id, { status: 'error' })
-    }
-    if (!tab.sftpSessionId || getSession(tab.sftpSessionId)) continue
-    restoreSession(tab)
-    const session = getSession(tab.sftpSessionId)
-    if (session) browseSession(session, tab.metadata.currentDirectory ?? session.info.remoteHome)
-  }
+/** Its session has gone on without this page: in another window, or before the page was loaded again. */
+export function takeOverFileTab(tab: Tab) {
+  if (!tab.sftpSessionId || getSession(tab.sftpSessionId)) return
+  restoreSession(tab)
+  const session = getSession(tab.sftpSessionId)
+  if (session) browseSession(session, tab.metadata.currentDirectory ?? session.info.remoteHome)
+  takeCopies(tab.sftpSessionId).catch(reportFailure('Could not read which files are open'))
+}
+
+export function leaveFileTab({ sftpSessionId }: Tab) {
+  if (sftpSessionId) dropSession(sftpSessionId)
 }
 
 // No name of one account's files stays for the next, not in a notice either.

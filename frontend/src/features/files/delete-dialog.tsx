@@ -3,8 +3,8 @@ import { ConfirmDialog } from '@/ui/confirm-dialog'
 import { remove } from './actions'
 import type { Browser } from './browser'
 import { FileIcon } from './file-icon'
-import { countOf, formatCount } from './format'
-import type { Entry } from './side'
+import { countOf, formatCount } from '../sftp/format'
+import { asRoot, type Entry } from './side'
 
 const namesListed = 6
 
@@ -17,12 +17,14 @@ export function DeleteDialog({
   entries: readonly Entry[]
   onClose: () => void
 }) {
+  const { side } = browser.getState()
   const others = entries.length - namesListed
   return (
     <ConfirmDialog
       title={
         <>
-          Delete {countOf(entries.length, 'item')} from <bdi>{browser.getState().side.name}</bdi>?
+          Delete {countOf(entries.length, 'item')} from <bdi>{side.name}</bdi>
+          {asRoot(side)}?
         </>
       }
       description={

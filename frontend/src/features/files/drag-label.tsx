@@ -7,10 +7,10 @@ import { wayBetween } from './actions'
 import type { Browser } from './browser'
 import { useDrag } from './drag'
 import { FileIcon } from './file-icon'
-import { countOf } from './format'
-import { nameOf } from './paths'
+import { countOf } from '../sftp/format'
+import { nameOf } from '../sftp/paths'
 
-/** Follows the pointer while rows of this browser are dragged, and says what letting go would do. */
+/** Follows the pointer while rows of this browser are dragged, and says what a drop would do. */
 export function DragLabel({ source }: { source: Browser }) {
   const { drag, target } = useDrag()
   const first = drag?.entries[0]

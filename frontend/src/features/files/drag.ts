@@ -5,7 +5,7 @@ import { listenWindowEvent, useSubscription } from '@/bridge'
 import { reportFailure } from '@/ui/notices'
 
 import { canMove, move, transfer, uploadPaths, wayBetween } from './actions'
-import { stayingChoice, type Browser } from './browser'
+import { stayingChoice, writableFolder, type Browser } from './browser'
 import type { Entry } from './side'
 
 export interface DropTarget {
@@ -40,9 +40,9 @@ function targetAt(element: Element | null): DropTarget | undefined {
   const zone = element?.closest('[data-drop-zone]')
   const browser = zone && zones.get(zone)
   if (!element || !browser) return undefined
-  const { path, failure } = browser.getState()
-  const folder = element.closest<HTMLElement>('[data-drop-folder]')?.dataset.dropFolder ?? path
-  return path && !failure ? { browser, folder } : undefined
+  const shown = writableFolder(browser.getState())
+  if (!shown) return undefined
+  return { browser, folder: element.closest<HTMLElement>('[data-drop-folder]')?.dataset.dropFolder ?? shown }
 }
 
 function accepts({ source, entries }: Drag, { browser, folder }: DropTarget) {
@@ -85,6 +85,8 @@ export function followPress(press: ReactPointerEvent, source: Browser, onClick: 
   const moved = ({ clientX: x, clientY: y, buttons }: PointerEvent) => {
     // The release went to something else, a dialog of the desktop perhaps.
     if (buttons === 0) return end()
+    // There is no way to a single member of an archive.
+    if (source.getState().archive) return
     if (!drag && Math.hypot(x - start.x, y - start.y) < slack) return
     drag = { source, entries, x, y }
     frame ||= requestAnimationFrame(scroll)
@@ -130,9 +132,9 @@ export function useDesktopDrops(area: React.RefObject<HTMLElement | null>, serve
     const element = document.elementFromPoint(x / devicePixelRatio, y / devicePixelRatio)
     if (!server || !area.current?.contains(element)) return undefined
     const target = targetAt(element)
-    const { path, failure } = server.getState()
+    const folder = writableFolder(server.getState())
     if (target?.browser === server) return target
-    return path && !failure ? { browser: server, folder: path } : undefined
+    return folder ? { browser: server, folder } : undefined
   }
   const show = (target?: DropTarget) => {
     if (target || useDrag.getState().target?.browser === server) useDrag.setState({ target })

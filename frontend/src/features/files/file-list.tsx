@@ -22,7 +22,7 @@ import type { Browser } from './browser'
 import { commandFor, folderCommands, rowCommands, type Pane } from './commands'
 import { followPress, useDrag } from './drag'
 import { FileRow, rowHeight } from './file-row'
-import { countOf } from './format'
+import { countOf } from '../sftp/format'
 import { handle, pressedKeys, selectionKeys } from './keys'
 import { NameField } from './name-field'
 import { indexOf } from './rows'
@@ -48,7 +48,7 @@ export function FileList({
   onTab: () => void
 }) {
   const { browser } = pane
-  const { rows, selected, focused, leaving, naming, scrollWish, failure } = useStore(browser)
+  const { rows, selected, focused, leaving, naming, scrollWish, failure, archive } = useStore(browser)
   const dropFolder = useDrag(({ target }) => (target?.browser === browser ? target.folder : undefined))
   const [menu, setMenu] = useState<MenuEntries>([])
   const scroller = useRef<HTMLDivElement>(null)
@@ -152,11 +152,11 @@ export function FileList({
           }}
           onContextMenu={event => {
             const commands = placeOf(event) >= 0 ? rowCommands(pane) : []
-            setMenu(commands.length > 0 ? commands : folderCommands(browser))
+            setMenu(commands.length > 0 ? commands : folderCommands(pane))
           }}
         >
           {rows.length === 0 && !naming && (
-            <NoRows browser={browser} takesDrops={pane.other !== undefined} focus={focus} />
+            <NoRows browser={browser} takesDrops={pane.other !== undefined && !archive} focus={focus} />
           )}
           {inSight.getVirtualItems().map(({ index }) => {
             const entry = rows[index]!
@@ -206,7 +206,7 @@ function NoRows({
   takesDrops: boolean
   focus: () => void
 }) {
-  const { path, failure, entries, view, back } = useStore(browser)
+  const { path, failure, entries, view, back, archive } = useStore(browser)
   const filter = view.filter.trim()
   const andFocus = (action: () => unknown) => () => {
     focus()
@@ -217,7 +217,7 @@ function NoRows({
     return (
       <EmptyState
         icon={CircleAlert}
-        title="Could not read this folder"
+        title={`Could not read this ${archive ? 'archive' : 'folder'}`}
         text={failure}
         action={
           <>
@@ -233,7 +233,7 @@ function NoRows({
   return (
     <EmptyState
       icon={FolderOpen}
-      title="This folder is empty"
+      title={entries.length > 0 ? 'Everything here is hidden' : 'This folder is empty'}
       text={
         <>
           {takesDrops && <span className="block">Drop files here</span>}

@@ -1,31 +1,41 @@
 import { Ellipsis } from 'lucide-react'
-import { useEffect, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
+import { lazy, Suspense, useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { useStore } from 'zustand'
 
-import { Button, IconButton } from '@/ui/button'
+import { IconButton } from '@/ui/button'
 import { isDialogOpen } from '@/ui/focus'
 import { Menu } from '@/ui/menu'
 import { SearchField } from '@/ui/search-field'
 import { Spinner } from '@/ui/spinner'
 import { useAfter } from '@/ui/use-after'
 
+import { useCopies } from '../programs/copies'
+import type { FileSession } from '../sftp/store'
+import { edit } from './actions'
 import type { Browser } from './browser'
-import { commandFor, folderCommands, transferCommand, type Pane, type Question } from './commands'
+import { commandFor, folderCommands, type Pane, type Question } from './commands'
 import { DeleteDialog } from './delete-dialog'
 import { dropZone, useDrag } from './drag'
 import { DragLabel } from './drag-label'
 import { FileList } from './file-list'
 import { ColumnTitles } from './file-row'
-import { countOf, formatCount } from './format'
 import { handle, pressedKeys } from './keys'
+import { PaneFoot } from './pane-foot'
 import { PathBar } from './path-bar'
 import { PermissionsDialog } from './permissions-dialog'
-import { selectedRows } from './rows'
+import { PrivilegeButton } from './privilege-button'
+
+const CopiesDialog = lazy(() => import('../programs/copies-dialog'))
+const ElevationDialog = lazy(() => import('./elevation-dialog'))
+const NewArchiveDialog = lazy(() => import('./new-archive-dialog'))
+const OpenWithDialog = lazy(() => import('../programs/open-with-dialog'))
 
 interface Props {
   browser: Browser
   other: Browser | undefined
   title: ReactNode
+  /** On a server's side. */
+  session?: FileSession
   /** Stands between the path and the rows. */
   band?: ReactNode
   /** Takes the place of reading again while there is nobody to ask. */
@@ -34,9 +44,11 @@ interface Props {
 }
 
 /** One side's files, the same for this computer and for a server. */
-export function FilePane({ browser, other, title, band, onReconnect, toOtherSide }: Props) {
+export function FilePane({ browser, other, title, session, band, onReconnect, toOtherSide }: Props) {
   const { side, path, wanted, view, leaving } = useStore(browser)
   const isDropTarget = useDrag(({ target }) => target?.browser === browser && target.folder === path)
+  // The folder's menu offers their list while there are any.
+  useCopies(({ copies }) => Object.keys(copies).length)
   const [question, ask] = useState<Question>()
   const body = useRef<HTMLDivElement>(null)
   const pathField = useRef<HTMLInputElement>(null)
@@ -69,20 +81,23 @@ export function FilePane({ browser, other, title, band, onReconnect, toOtherSide
       'Alt+Up': browser.goUp,
       F5: onReconnect,
     }
-    handle(event, own[keys] ?? commandFor(folderCommands(browser), keys))
+    handle(event, own[keys] ?? commandFor(folderCommands(pane), keys))
   }
 
-  const Dialog = question?.kind === 'delete' ? DeleteDialog : PermissionsDialog
   return (
     <section
       aria-label={`Side of ${side.name}`}
-      className="@container flex size-full flex-col"
+      className="@container relative flex size-full flex-col"
       onKeyDown={keyDown}
       {...dropZone(browser)}
     >
+      {session?.info.privilegeMode === 'elevated' && (
+        <div className="absolute inset-x-0 top-0 h-0.5 bg-warning" />
+      )}
       <header className="flex h-12 shrink-0 items-center gap-1 pr-3 pl-3">
         <h2 className="flex min-w-0 grow items-center gap-2 font-semibold">
           {title}
+          {session && <PrivilegeButton pane={pane} session={session} focusList={focus} />}
           {(wanted !== undefined || leaving.size > 0) && <LateSpinner />}
         </h2>
         <SearchField
@@ -99,7 +114,7 @@ export function FilePane({ browser, other, title, band, onReconnect, toOtherSide
         />
         <Menu
           trigger={<IconButton label="Folder menu" icon={Ellipsis} />}
-          entries={folderCommands(browser)}
+          entries={folderCommands(pane)}
           onClosed={focus}
         />
       </header>
@@ -112,9 +127,11 @@ export function FilePane({ browser, other, title, band, onReconnect, toOtherSide
           <div className="pointer-events-none absolute inset-0 border-2 border-primary bg-primary/5" />
         )}
       </div>
-      <Foot pane={pane} focusList={focus} />
+      <PaneFoot pane={pane} focusList={focus} />
       <DragLabel source={browser} />
-      {question && <Dialog browser={browser} entries={question.entries} onClose={() => ask(undefined)} />}
+      <Suspense>
+        {question && <Asked question={question} browser={browser} onClose={() => ask(undefined)} />}
+      </Suspense>
     </section>
   )
 }
@@ -126,30 +143,37 @@ function selectAllOf(field: HTMLInputElement | null) {
 
 const LateSpinner = () => useAfter(200) && <Spinner size={14} />
 
-function Foot({ pane, focusList }: { pane: Pane; focusList: () => void }) {
-  const { rows, selected, path, failure } = useStore(pane.browser)
-  const count = useMemo(() => selectedRows(rows, selected).length, [rows, selected])
-  const transfer = transferCommand(pane)
-  return (
-    <footer className="flex h-10 shrink-0 items-center gap-2 border-t border-border px-3">
-      <span role="status" className="grow truncate text-sm text-muted-foreground tabular-nums">
-        {path && !failure && countOf(rows.length, 'item')}
-        {count > 0 && `, ${formatCount(count)} selected`}
-      </span>
-      {transfer && (
-        <Button
-          icon={transfer.icon}
-          className="h-7!"
-          title={transfer.shortcut}
-          disabled={rows.length === 0}
-          onClick={() => {
-            focusList()
-            transfer.onSelect?.()
-          }}
-        >
-          {transfer.label}
-        </Button>
-      )}
-    </footer>
-  )
+function Asked({
+  question,
+  browser,
+  onClose,
+}: {
+  question: Question
+  browser: Browser
+  onClose: () => void
+}) {
+  const { side } = browser.getState()
+  const sessionId = side.sessionId!
+  switch (question.kind) {
+    case 'delete':
+      return <DeleteDialog browser={browser} entries={question.entries} onClose={onClose} />
+    case 'permissions':
+      return <PermissionsDialog browser={browser} entries={question.entries} onClose={onClose} />
+    case 'archive':
+      return <NewArchiveDialog browser={browser} entries={question.entries} onClose={onClose} />
+    case 'password':
+      return <ElevationDialog browser={browser} onClose={onClose} />
+    case 'copies':
+      return <CopiesDialog sessionId={sessionId} onClose={onClose} />
+    case 'program':
+      return (
+        <OpenWithDialog
+          sessionId={sessionId}
+          path={question.path}
+          saved={question.saved}
+          onBuiltIn={() => edit(side, question.path)}
+          onClose={onClose}
+        />
+      )
+  }
 }

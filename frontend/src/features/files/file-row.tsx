@@ -6,7 +6,7 @@ import { classes } from '@/ui/classes'
 
 import type { Browser } from './browser'
 import { FileIcon } from './file-icon'
-import { exactDate, exactSize, formatDate, formatSize } from './format'
+import { exactDate, exactSize, formatDate, formatSize } from '../sftp/format'
 import type { Column } from './rows'
 import type { Entry } from './side'
 
@@ -34,6 +34,7 @@ const titles: Record<Column, string> = {
 
 export function ColumnTitles({ browser }: { browser: Browser }) {
   const view = useStore(browser, state => state.view)
+  const isInArchive = useStore(browser, state => state.archive !== undefined)
   const Arrow = view.isDescending ? ChevronDown : ChevronUp
   return (
     <div className="shrink-0 border-y border-border pr-2 pl-1 text-sm text-muted-foreground">
@@ -51,6 +52,7 @@ export function ColumnTitles({ browser }: { browser: Browser }) {
                 cells[column],
                 'items-center gap-1 rounded-xs hover:text-foreground',
                 isSorted && 'text-foreground',
+                isInArchive && (column === 'modified' || column === 'permissions') && 'invisible',
               )}
             >
               {titles[column]}

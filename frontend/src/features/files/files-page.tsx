@@ -1,5 +1,6 @@
 import { HostFinder } from '../hosts/host-finder'
 import { useSessionStore } from '../session/store'
+import { writableFolder } from './browser'
 import { localBrowser } from './browsers'
 import { openFiles } from './connect'
 import { TwoSides } from './two-sides'
@@ -13,7 +14,7 @@ export function FilesPage() {
       {() => (
         <HostFinder
           heading={<h1 className="text-lg font-semibold">Open a host's files</h1>}
-          onOpen={host => openFiles(host, local.getState().path)}
+          onOpen={host => openFiles(host, writableFolder(local.getState()))}
         />
       )}
     </TwoSides>

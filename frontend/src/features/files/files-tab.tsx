@@ -1,4 +1,4 @@
-import { ShieldAlert, Unplug } from 'lucide-react'
+import { Unplug } from 'lucide-react'
 
 import { Button } from '@/ui/button'
 import { reportFailure } from '@/ui/notices'
@@ -11,7 +11,7 @@ import type { Tab } from '../session/types'
 import { localBrowser, remoteBrowser } from './browsers'
 import { filesConnector } from './connect'
 import { FilePane } from './file-pane'
-import { lostText, useFileSessions, type FileSession } from './store'
+import { lostText, useFileSessions, type FileSession } from '../sftp/store'
 import { TwoSides } from './two-sides'
 
 /** A tab or pane with a host's files beside those of this computer. */
@@ -37,6 +37,7 @@ export function FilesTab({ tab, isFocused }: { tab: Tab; isFocused: boolean }) {
               browser={server}
               other={session.isLost ? undefined : local}
               title={<ServerTitle session={session} />}
+              session={session}
               band={session.isLost && <LostBand onReconnect={reconnect} />}
               onReconnect={session.isLost ? reconnect : undefined}
               toOtherSide={toOtherSide}
@@ -56,15 +57,7 @@ function ServerTitle({ session: { hostId, hostName, info } }: { session: FileSes
       <bdi className="truncate" title={`${info.username}@${info.hostname}`}>
         {hostName}
       </bdi>
-      {info.privilegeMode === 'elevated' ? (
-        <span
-          title="Everything here is done as root"
-          className="flex h-5 shrink-0 items-center gap-1 rounded-sm bg-warning px-1.5 text-xs font-medium text-warning-foreground"
-        >
-          <ShieldAlert size={12} aria-hidden />
-          root
-        </span>
-      ) : (
+      {info.privilegeMode === 'standard' && (
         <bdi className="shrink-2 truncate text-sm font-normal text-muted-foreground">{info.username}</bdi>
       )}
     </>

@@ -11,7 +11,7 @@ import { surfaceLook } from '@/ui/surface'
 import { giveName } from './actions'
 import type { Browser, Naming } from './browser'
 import { FileIcon } from './file-icon'
-import { nameRefusal, splitEnding } from './paths'
+import { nameRefusal, splitEnding } from '../sftp/paths'
 
 const labels = { file: 'Name of the new file', folder: 'Name of the new folder', rename: 'New name' }
 
@@ -85,10 +85,9 @@ export function NameField({
           if (event.key === 'Enter' && !event.nativeEvent.isComposing) submit()
           if (event.key === 'Escape') close()
         }}
-        onBlur={event => {
-          // Another window and the field's own menu take the focus only for a while.
-          if (!isCurrent() || isBusy || !document.hasFocus() || event.relatedTarget?.closest('[role=menu]'))
-            return
+        onBlur={() => {
+          // Another window takes the focus only for a while.
+          if (!isCurrent() || isBusy || !document.hasFocus()) return
           if (fault || refusal()) close()
           else submit()
         }}

@@ -2,7 +2,7 @@ import { ArrowLeft, ArrowRight, ArrowUp, ChevronDown, Download, HardDrive, House
 import { useLayoutEffect, useState, type RefObject } from 'react'
 import { useStore } from 'zustand'
 
-import { callCommand } from '@/bridge'
+import { callCommand, mayCall } from '@/bridge'
 import { IconButton } from '@/ui/button'
 import { classes } from '@/ui/classes'
 import { TextInput } from '@/ui/field'
@@ -11,7 +11,7 @@ import { reportFailure } from '@/ui/notices'
 
 import type { Browser } from './browser'
 import { useDrag } from './drag'
-import { parentOf, typedPath } from './paths'
+import { parentOf, typedPath } from '../sftp/paths'
 
 /** Where the pane is, and the ways to other folders. Each of them hands the keyboard back to the list. */
 export function PathBar({
@@ -84,11 +84,12 @@ export function PathBar({
           onClosed={focusList}
           entries={[
             { label: 'Home', icon: House, onSelect: () => goTo(side.home()) },
-            !side.sessionId && {
-              label: 'Downloads',
-              icon: Download,
-              onSelect: () => goTo(callCommand('local_get_downloads_dir')),
-            },
+            !side.sessionId &&
+              mayCall('local_get_downloads_dir') && {
+                label: 'Downloads',
+                icon: Download,
+                onSelect: () => goTo(callCommand('local_get_downloads_dir')),
+              },
             { label: '/', icon: HardDrive, onSelect: () => void browser.go('/') },
           ]}
         />

@@ -5,13 +5,14 @@ import { Button } from '@/ui/button'
 import { Checkbox } from '@/ui/checkbox'
 import { Dialog } from '@/ui/dialog'
 import { Field, TextInput } from '@/ui/field'
-import { useSubmission } from '@/ui/use-submission'
+import { useDialogState } from '@/ui/use-dialog-state'
 
 import { forEach } from './actions'
 import type { Browser } from './browser'
-import { countOf } from './format'
+import { countOf } from '../sftp/format'
 import { applyBoxes, boxesOf, modeOf, octalOf, parseOctal, withBox } from './permissions'
-import { askServer, entryAt, type Entry } from './side'
+import { askServer } from '../sftp/store'
+import { asRoot, entryAt, type Entry } from './side'
 
 const holders = ['Owner', 'Group', 'Others']
 const rights = ['Read', 'Write', 'Execute']
@@ -40,7 +41,7 @@ export function PermissionsDialog({
   const [boxes, setBoxes] = useState(() => boxesOf(entries.map(modeOfEntry)))
   const [octal, setOctal] = useState(octalOf(boxes))
   const [showsFault, setShowsFault] = useState(false)
-  const { busy, error, submit } = useSubmission(onClose)
+  const { saving, error, handleSubmit } = useDialogState({ isOpen: true, onDone: onClose })
   const isSound = octal === octalOf(boxes) || parseOctal(octal) !== undefined
 
   const change = (entry: Entry) => {
@@ -71,18 +72,18 @@ export function PermissionsDialog({
     <Dialog
       open
       onOpenChange={onClose}
-      title="Permissions"
+      title={`Permissions${asRoot(browser.getState().side)}`}
       description={
         <bdi className="block truncate">
           {entries.length === 1 ? entries[0]!.name : countOf(entries.length, 'item')}
         </bdi>
       }
       error={error}
-      onSubmit={() => (isSound ? submit(apply) : setShowsFault(true))}
+      onSubmit={() => (isSound ? handleSubmit(apply) : setShowsFault(true))}
       buttons={
         <>
           <Button onClick={onClose}>Cancel</Button>
-          <Button type="submit" variant="primary" busy={busy}>
+          <Button type="submit" variant="primary" busy={saving}>
             Change permissions
           </Button>
         </>

@@ -1,7 +1,8 @@
 import { callCommand, errorText } from '@/bridge'
-import type { SftpFileEntry } from '@/bridge/commands.gen'
+import type { ArchiveContentEntry, SftpArchiveCapabilities, SftpFileEntry } from '@/bridge/commands.gen'
 
-import { noteFailure, type FileSession } from './store'
+import { askServer, getSession, meansLost, type FileSession } from '../sftp/store'
+import type { Format } from './archive-names'
 
 /** An entry of either side; only servers name an owner. */
 export type Entry = SftpFileEntry
@@ -21,7 +22,17 @@ export interface Side {
   createFolder: (path: string) => Promise<unknown>
   rename: (from: string, to: string) => Promise<unknown>
   remove: (path: string) => Promise<unknown>
+  /** Only a server can lack a tool. */
+  archiveTools?: () => Promise<SftpArchiveCapabilities>
+  listArchive: (path: string) => Promise<ArchiveContentEntry[]>
+  extractArchive: (path: string, newFolder: string) => Promise<unknown>
+  createArchive: (folder: string, names: string[], name: string, format: Format) => Promise<unknown>
 }
+
+const isRoot = (sessionId = '') => getSession(sessionId)?.info.privilegeMode === 'elevated'
+
+/** For the end of a question. */
+export const asRoot = ({ sessionId }: Side) => (isRoot(sessionId) ? ' as root' : '')
 
 export const thisComputer: Side = {
   name: 'this computer',
@@ -43,16 +54,11 @@ export const thisComputer: Side = {
   createFolder: path => callCommand('local_create_dir', { path }),
   rename: (oldPath, newPath) => callCommand('local_rename', { oldPath, newPath }),
   remove: path => callCommand('local_delete', { path }),
-}
-
-/** Every failure of a server is looked at: it may be the first sign that the session is gone. */
-export async function askServer<T>(sessionId: string, answer: Promise<T>): Promise<T> {
-  try {
-    return await answer
-  } catch (failure) {
-    noteFailure(sessionId, errorText(failure))
-    throw failure
-  }
+  listArchive: archivePath => callCommand('local_list_archive_contents', { archivePath }),
+  extractArchive: (archivePath, destinationDir) =>
+    callCommand('local_extract_archive', { archivePath, destinationDir }),
+  createArchive: (baseDir, sourceNames, outputName, format) =>
+    callCommand('local_create_archive', { baseDir, sourceNames, outputName, format }),
 }
 
 /** What stands at the path, or at the end of the links from there. */
@@ -61,6 +67,17 @@ export const entryAt = (sessionId: string, path: string) =>
 
 export function serverSide({ info: { sessionId, remoteHome }, hostName }: FileSession): Side {
   const ask = <T>(answer: Promise<T>) => askServer(sessionId, answer)
+
+  /** A script goes on to its end on the server when the line drops. */
+  async function script<T>(answer: Promise<T>) {
+    const wasLost = getSession(sessionId)?.isLost
+    return ask(answer).catch((failure: unknown) => {
+      const text = errorText(failure)
+      throw !wasLost && meansLost(text)
+        ? new Error(`${text}. ${hostName} may still be working on it.`)
+        : failure
+    })
+  }
 
   /** A server answers "Failure" for a name that is taken, and some would replace what is there. */
   async function refuseTaken(path: string) {
@@ -89,6 +106,12 @@ export function serverSide({ info: { sessionId, remoteHome }, hostName }: FileSe
       if (from.toLowerCase() !== to.toLowerCase()) await refuseTaken(to)
       await ask(callCommand('sftp_rename', { sessionId, from, to }))
     },
-    remove: path => ask(callCommand('sftp_delete', { sessionId, path })),
+    remove: path => (isRoot(sessionId) ? script : ask)(callCommand('sftp_delete', { sessionId, path })),
+    archiveTools: () => ask(callCommand('sftp_archive_probe_capabilities', { sessionId })),
+    listArchive: archivePath => ask(callCommand('sftp_list_archive_contents', { sessionId, archivePath })),
+    extractArchive: (archivePath, destinationDir) =>
+      script(callCommand('sftp_extract_archive', { sessionId, archivePath, destinationDir })),
+    createArchive: (baseDir, sourceNames, outputName, format) =>
+      script(callCommand('sftp_create_archive', { sessionId, baseDir, sourceNames, outputName, format })),
   }
 }

@@ -4,7 +4,7 @@ import { ConfirmDialog } from '@/ui/confirm-dialog'
 import { counted, listed } from '@/ui/words'
 
 import { removeRecords } from './folders'
-import { byName } from './search'
+import { byName } from '@/ui/words'
 import { useHosts } from './store'
 
 export function DeleteDialog({ ids, onClose }: { ids: string[]; onClose: () => void }) {

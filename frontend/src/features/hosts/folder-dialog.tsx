@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { Button } from '@/ui/button'
 import { Dialog } from '@/ui/dialog'
 import { Field, TextInput } from '@/ui/field'
-import { useSubmission } from '@/ui/use-submission'
+import { useDialogState } from '@/ui/use-dialog-state'
 
 import { createFolder, renameFolder } from './folders'
 import type { Folder } from './types'
@@ -20,7 +20,7 @@ export function FolderDialog({
   onClose: () => void
 }) {
   const [text, setText] = useState(folder?.name ?? '')
-  const { busy, error, submit } = useSubmission(onClose)
+  const { saving, error, handleSubmit } = useDialogState({ isOpen: true, onDone: onClose })
   const name = text.trim()
   const save = () => (folder ? renameFolder(folder.id, name) : createFolder(name, parentId).then(onAdded))
   return (
@@ -29,11 +29,11 @@ export function FolderDialog({
       onOpenChange={onClose}
       title={folder ? 'Rename folder' : 'New folder'}
       error={error}
-      onSubmit={() => submit(save)}
+      onSubmit={() => handleSubmit(save)}
       buttons={
         <>
           <Button onClick={onClose}>Cancel</Button>
-          <Button type="submit" variant="primary" busy={busy} disabled={!name}>
+          <Button type="submit" variant="primary" busy={saving} disabled={!name}>
             {folder ? 'Rename' : 'Create folder'}
           </Button>
         </>

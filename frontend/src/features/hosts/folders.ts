@@ -1,6 +1,7 @@
 // What changes the tree of folders and hosts.
 import { callCommand } from '@/bridge'
 
+import { announceRecords } from '../records/changes'
 import {
   add,
   amend,
@@ -12,15 +13,26 @@ import {
   sameAccount,
   updating,
 } from '../records/records'
-import { setSessionLog, setStickyForwards } from '../settings/host-choices'
+import { setSessionLog, setStickyForwards } from './host-choices'
+import { tellOwnChange } from './own-changes'
 import { folderPath, liesIn } from './search'
-import { changed, folderOf, folderTable, hostTable, useHosts } from './store'
+import { changed, folderOf, folderTable, hostTable, sharedFolder, useHosts } from './store'
 import type { Folder } from './types'
 
 const set = useHosts.setState
 
-const changeFolder = (id: string, change: Partial<Folder>) =>
+function changeFolder(id: string, change: Partial<Folder>) {
   set(({ folders }) => ({ folders: changed(folders, [id], change) }))
+  announceRecords('folder', [id])
+}
+
+function announce(ids: readonly string[], isFolder: (id: string) => boolean) {
+  announceRecords('folder', ids.filter(isFolder))
+  announceRecords(
+    'host',
+    ids.filter(id => !isFolder(id)),
+  )
+}
 
 export async function createFolder(name: string, parentId: string | null): Promise<Folder> {
   const row = await sameAccount('adding a folder', () =>
@@ -28,6 +40,7 @@ export async function createFolder(name: string, parentId: string | null): Promi
   )
   const folder = folderOf(row, name)
   set(({ folders }) => ({ folders: new Map(folders).set(folder.id, folder) }))
+  announceRecords('folder', [folder.id])
   return folder
 }
 
@@ -44,7 +57,7 @@ export async function favourFolder(id: string, favorite: boolean): Promise<void>
 
 /** A folder can't move into itself. */
 export const canMove = (ids: readonly string[], target: string | null) =>
-  !ids.some(id => liesIn(useHosts.getState().folders, target, id))
+  target !== sharedFolder.id && !ids.some(id => liesIn(useHosts.getState().folders, target, id))
 
 /** Hosts and folders alike, all or none. */
 export async function moveRecords(ids: readonly string[], target: string | null): Promise<void> {
@@ -61,6 +74,8 @@ export async function moveRecords(ids: readonly string[], target: string | null)
     hosts: changed(hosts, ids, { folderId: target }),
     folders: changed(folders, ids, { parentId: target }),
   }))
+  announce(ids, id => folders.has(id))
+  tellOwnChange('placed', ids)
 }
 
 /** Hosts, folders and what can't be read, all or none. What lies in a folder moves up to the next one that stays. */
@@ -73,13 +88,11 @@ export async function removeRecords(ids: readonly string[]): Promise<void> {
   const heirOf = (id: string | null) =>
     folderPath(folders, id).findLast(({ id }) => !gone.has(id))?.id ?? null
 
+  const movedHosts = [...hosts.values()].filter(({ folderId }) => goes(folderId))
+  const movedFolders = [...folders.values()].filter(({ parentId }) => goes(parentId))
   await batch([
-    ...[...hosts.values()]
-      .filter(({ folderId }) => goes(folderId))
-      .map(({ id, folderId }) => updating(hostTable, id, { folderId: heirOf(folderId) })),
-    ...[...folders.values()]
-      .filter(({ parentId }) => goes(parentId))
-      .map(({ id, parentId }) => updating(folderTable, id, { parentId: heirOf(parentId) })),
+    ...movedHosts.map(({ id, folderId }) => updating(hostTable, id, { folderId: heirOf(folderId) })),
+    ...movedFolders.map(({ id, parentId }) => updating(folderTable, id, { parentId: heirOf(parentId) })),
     ...ids.flatMap(id =>
       isFolder(id) ? [removing(folderTable, id)] : [removing(hostTable, id), removingOverrides('hostId', id)],
     ),
@@ -96,6 +109,8 @@ export async function removeRecords(ids: readonly string[]): Promise<void> {
     ),
     unreadable: state.unreadable.filter(({ id }) => !gone.has(id)),
   }))
+  announce([...ids, ...[...movedHosts, ...movedFolders].map(({ id }) => id)], isFolder)
+  tellOwnChange('removed', ids)
   for (const hostId of ids.filter(id => hosts.has(id))) {
     await callCommand('host_unload', { hostId })
     await setSessionLog(hostId, undefined)

@@ -1,5 +1,6 @@
 import { ChevronRight } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
+import { flushSync } from 'react-dom'
 
 import { Button } from '@/ui/button'
 import { classes } from '@/ui/classes'
@@ -8,10 +9,10 @@ import { ErrorLine } from '@/ui/error-line'
 import { Field, TextInput } from '@/ui/field'
 import { Select } from '@/ui/select'
 import { useLeftFields } from '@/ui/use-left-fields'
-import { useSubmission } from '@/ui/use-submission'
+import { useDialogState } from '@/ui/use-dialog-state'
 
-import { sessionLogOf, setSessionLog, setStickyForwards, stickyForwardsOf } from '../settings/host-choices'
-import { useVault } from '../vault/store'
+import { sessionLogOf, setSessionLog, setStickyForwards, stickyForwardsOf } from './host-choices'
+import { useVault } from '../records/vault-store'
 import {
   changesOf,
   draftOf,
@@ -27,8 +28,11 @@ import {
 import { MoreFields } from './more-fields'
 import { folderChoices } from './search'
 import { SignInFields } from './sign-in-fields'
-import { createHost, placeHosts, updateHost, useHosts } from './store'
+import { createHost, placeHosts, updateHost } from './store'
 import type { Host } from './types'
+import { useShownFolders } from './shown'
+import { currentUserId } from '../account/store'
+import { chooseTeam } from '../account/team-store'
 
 const topLevel = '-'
 
@@ -46,7 +50,9 @@ export function HostDialog({
   onAdded?: (host: Host) => void
   onClose: () => void
 }) {
-  const folders = useHosts(state => state.folders)
+  const folders = useShownFolders()
+  // A host is offered only the folders, keys and jump hosts of its own vault.
+  useEffect(() => host && chooseTeam(currentUserId(), host.teamId ?? null), [])
   const [first] = useState(() =>
     host
       ? draftOf(host, stickyForwardsOf(host.id), sessionLogOf(host.id))
@@ -56,7 +62,7 @@ export function HostDialog({
   const [isMoreOpen, setMoreOpen] = useState(first.jumpHostIds.length + first.forwards.length > 0)
   const identity = useVault(({ entries }) => draft.authType === 'identity' && entries.get(draft.identityId))
   const fields = useLeftFields()
-  const { busy, error, submit } = useSubmission(onClose)
+  const { saving, error, handleSubmit } = useDialogState({ isOpen: true, onDone: onClose })
 
   const change = (part: Partial<Draft>) => setDraft(draft => ({ ...draft, ...part }))
   const faults = faultsOf(draft)
@@ -81,7 +87,7 @@ export function HostDialog({
     setDraft(whole)
     if (hasForwardFaults(whole)) setMoreOpen(true)
     if (hasForwardFaults(whole) || Object.values(faultsOf(whole)).some(Boolean)) fields.refuse()
-    else submit(() => store(whole))
+    else handleSubmit(() => store(whole))
   }
 
   return (
@@ -102,7 +108,7 @@ export function HostDialog({
       buttons={
         <>
           <Button onClick={onClose}>Cancel</Button>
-          <Button type="submit" variant="primary" busy={busy}>
+          <Button type="submit" variant="primary" busy={saving}>
             {host ? 'Save' : 'Add host'}
           </Button>
         </>
@@ -165,7 +171,11 @@ export function HostDialog({
       <button
         type="button"
         aria-expanded={isMoreOpen}
-        onClick={() => setMoreOpen(!isMoreOpen)}
+        onClick={({ currentTarget }) => {
+          flushSync(() => setMoreOpen(!isMoreOpen))
+          // In a small window the fields would open out of sight.
+          if (!isMoreOpen) currentTarget.scrollIntoView()
+        }}
         className="flex items-center gap-1 self-start rounded-sm font-medium"
       >
         <ChevronRight size={14} className={classes(isMoreOpen && 'rotate-90')} aria-hidden />

@@ -17,6 +17,7 @@ export interface Draft {
   notes: string | null
   sshKeyId: string
   identityId: string
+  fido2KeyId: string
   tags: string
   jumpHostIds: string[]
   forwards: ForwardDraft[]
@@ -45,6 +46,7 @@ export const newDraft = (folderId: string | null): Draft => ({
   notes: '',
   sshKeyId: '',
   identityId: '',
+  fido2KeyId: '',
   tags: '',
   jumpHostIds: [],
   forwards: [],
@@ -71,6 +73,7 @@ export const draftOf = (host: Host, sticky: readonly string[], sessionLog: Draft
   notes: null,
   sshKeyId: host.sshKeyId ?? '',
   identityId: host.identityId ?? '',
+  fido2KeyId: host.fido2KeyId ?? '',
   tags: tagsText(host.tags),
   jumpHostIds: host.jumpHostIds ?? [],
   forwards: (host.portForwards ?? []).map(stored => ({
@@ -108,6 +111,7 @@ export const faultsOf = (draft: Draft) => ({
   port: portFault(draft.port),
   sshKeyId: draft.authType === 'publicKey' && !draft.sshKeyId ? 'Choose a key.' : '',
   identityId: draft.authType === 'identity' && !draft.identityId ? 'Choose an identity.' : '',
+  fido2KeyId: draft.authType === 'fido2Key' && !draft.fido2KeyId ? 'Choose a security key.' : '',
 })
 
 /** An identity brings its own user, and so does whoever is asked. */
@@ -123,6 +127,7 @@ export function payloadOf(draft: Draft): HostPayload {
     authType: draft.authType,
     sshKeyId: draft.authType === 'publicKey' ? draft.sshKeyId : null,
     identityId: draft.authType === 'identity' ? draft.identityId : null,
+    fido2KeyId: draft.authType === 'fido2Key' ? draft.fido2KeyId : null,
     tags: tagsOf(draft.tags),
     jumpHostIds: draft.jumpHostIds,
     portForwards: draft.forwards.map(forwardOf),

@@ -15,6 +15,7 @@ import { HostIcon } from './host-icon'
 import { inOrder, searchHosts } from './search'
 import { useHosts } from './store'
 import type { Host } from './types'
+import { teamOf, useCurrentVault } from '../account/team-store'
 
 type Opener = (host: Host) => Promise<void>
 
@@ -33,6 +34,7 @@ export function HostFinder({
   onOpenFiles?: Opener
 }) {
   const { status, hosts, folders } = useHosts()
+  const { isWritable } = useCurrentVault()
   const [text, setText] = useState('')
   const [active, setActive] = useState<string | null>(null)
   const [isAdding, setAdding] = useState(false)
@@ -94,7 +96,14 @@ export function HostFinder({
           render={host => (
             <div className="group/host grid h-full grid-cols-[16px_1fr_1fr_auto] items-center gap-3 px-2">
               <HostIcon os={host.os} />
-              <CutText className="font-medium">{host.name}</CutText>
+              <span className="flex min-w-0 items-center gap-2">
+                <CutText className="font-medium">{host.name}</CutText>
+                {host.teamId && (
+                  <CutText className="text-sm">
+                    {teamOf(host.teamId)?.name ?? host.share?.owner ?? ''}
+                  </CutText>
+                )}
+              </span>
               <CutText className="font-terminal text-sm">{addressText(host)}</CutText>
               {onOpenFiles && (
                 <IconButton
@@ -116,9 +125,11 @@ export function HostFinder({
               icon={wanted ? Search : Server}
               title={wanted ? `Nothing matches "${wanted}".` : 'No hosts yet'}
               action={
-                <Button variant="primary" onClick={() => setAdding(true)}>
-                  New host
-                </Button>
+                isWritable && (
+                  <Button variant="primary" onClick={() => setAdding(true)}>
+                    New host
+                  </Button>
+                )
               }
             />
           </div>

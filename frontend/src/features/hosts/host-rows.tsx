@@ -38,7 +38,7 @@ function HostRow({ host }: { host: Host }) {
   return (
     <div className={rowLook}>
       <HostIcon os={host.os} />
-      <Name {...host} />
+      <Name {...host} note={host.share && `from ${host.share.owner}`} />
       <CutText className={classes(quietLook, 'font-terminal')}>{addressText(host)}</CutText>
       <TagsCell tags={host.tags} />
       <LastCell>{host.lastUsedAt ? timeAgo(host.lastUsedAt) : ''}</LastCell>
@@ -46,9 +46,10 @@ function HostRow({ host }: { host: Host }) {
   )
 }
 
-const Name = ({ name, favorite }: { name: string; favorite: boolean }) => (
+const Name = ({ name, favorite, note }: { name: string; favorite: boolean; note?: string }) => (
   <span className="flex min-w-0 items-center gap-2">
     <CutText className="font-medium">{name}</CutText>
+    {note && <CutText className={quietLook}>{note}</CutText>}
     {favorite && (
       <Star size={12} className="shrink-0" fill="currentColor" role="img" aria-label="Favourite" />
     )}

@@ -1,11 +1,12 @@
-import { folderPath, inOrder, searchHosts } from './search'
+import { folderPath, inOrder, parentOf, searchHosts } from './search'
 import type { Folder, Host, Unreadable } from './types'
+import { canWrite } from '../account/team-store'
 
 /** A row of the hosts page. */
 export type Item = { key: string } & (
   | { kind: 'folder'; folder: Folder; count: number }
   | { kind: 'host'; host: Host }
-  | { kind: 'unreadable'; reason: string }
+  | { kind: 'unreadable'; reason: string; teamId?: string | null }
 )
 
 interface Records {
@@ -26,14 +27,21 @@ export function itemsIn({ hosts, folders, unreadable }: Records, folderId: strin
   for (const host of hosts)
     for (const { id } of folderPath(folders, host.folderId)) counts.set(id, (counts.get(id) ?? 0) + 1)
   return [
-    ...inOrder([...folders.values()].filter(({ parentId }) => isHere(parentId))).map((folder): Item => ({
-      kind: 'folder',
-      key: folder.id,
-      folder,
-      count: counts.get(folder.id) ?? 0,
-    })),
+    ...inOrder([...folders.values()].filter(folder => isHere(parentOf(folders, folder)?.id ?? null))).map(
+      (folder): Item => ({
+        kind: 'folder',
+        key: folder.id,
+        folder,
+        count: counts.get(folder.id) ?? 0,
+      }),
+    ),
     ...inOrder(hosts.filter(host => isHere(host.folderId))).map(hostItem),
-    ...(folderId ? [] : unreadable).map(({ id, reason }): Item => ({ kind: 'unreadable', key: id, reason })),
+    ...(folderId ? [] : unreadable).map(({ id, reason, teamId }): Item => ({
+      kind: 'unreadable',
+      key: id,
+      reason,
+      teamId,
+    })),
   ]
 }
 
@@ -43,3 +51,9 @@ export const hostsAmong = (items: readonly Item[]) =>
 /** The ids of those that have a place. */
 export const movableAmong = (items: readonly Item[]) =>
   items.flatMap(({ kind, key }) => (kind === 'unreadable' ? [] : key))
+
+const teamIdOf = (item: Item) =>
+  (item.kind === 'host' ? item.host : item.kind === 'folder' ? item.folder : item).teamId
+
+/** Not what others share, and nothing of a team in which the account only views. */
+export const canChange = (items: readonly Item[]) => items.every(item => canWrite(teamIdOf(item)))

@@ -12,6 +12,7 @@ import { HostIcon } from './host-icon'
 import { searchHosts } from './search'
 import type { DraftProps } from './sign-in-fields'
 import { useHosts } from './store'
+import { useShownFolders, useShownHosts } from './shown'
 
 const mostJumps = 8
 const mostMatches = 5
@@ -74,11 +75,11 @@ function HostPicker({
   except: (string | undefined)[]
   onPick: (id: string) => void
 }) {
-  const { hosts, folders } = useHosts()
+  const [hosts, folders] = [useShownHosts(), useShownFolders()]
   const [text, setText] = useState('')
   const [at, setAt] = useState(0)
   const id = useId()
-  const others = [...hosts.values()].filter(host => !except.includes(host.id))
+  const others = hosts.filter(host => !except.includes(host.id))
   const matches = text.trim() ? searchHosts(others, folders, text).slice(0, mostMatches) : []
 
   const search = (text: string) => {

@@ -5,7 +5,7 @@ import { Button } from '@/ui/button'
 import { Field, TextArea, TextInput } from '@/ui/field'
 import { toast } from '@/ui/notices'
 import { Select } from '@/ui/select'
-import { useSubmission } from '@/ui/use-submission'
+import { useDialogState } from '@/ui/use-dialog-state'
 import { ErrorLine } from '@/ui/error-line'
 
 import { addressText } from './address'
@@ -71,7 +71,7 @@ function NotesField({ host, draft, change }: DraftProps) {
 }
 
 function ForgetHostKey({ host }: { host: Host }) {
-  const { busy, error, submit } = useSubmission()
+  const { saving, error, handleSubmit } = useDialogState({ isOpen: true })
   const forget = async () => {
     await forgetHostKey(host)
     toast.success('Host key forgotten', { description: addressText({ ...host, username: '' }) })
@@ -79,7 +79,7 @@ function ForgetHostKey({ host }: { host: Host }) {
   return (
     <>
       <div className="flex items-center gap-3">
-        <Button busy={busy} onClick={() => submit(forget)}>
+        <Button busy={saving} onClick={() => handleSubmit(forget)}>
           Forget host key
         </Button>
         <p className="grow text-sm text-muted-foreground">For a server that was set up anew.</p>

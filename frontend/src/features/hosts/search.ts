@@ -1,19 +1,23 @@
+import { byName } from '@/ui/words'
+
 import { addressText } from './address'
 import type { Folder, Host } from './types'
-
-export const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' }).compare
 
 export const inOrder = <T extends { name: string; sortOrder: number }>(items: readonly T[]) =>
   items.toSorted((a, b) => a.sortOrder - b.sortOrder || byName(a.name, b.name))
 
-/** The folders from the outermost to this one. A parent that is missing, or lies in itself, ends the path. */
+/** None for a folder whose parent is missing, or that lies in itself since two devices moved folders at once. */
+export function parentOf(folders: ReadonlyMap<string, Folder>, folder: Folder): Folder | undefined {
+  const above: Folder[] = []
+  let next = folders.get(folder.parentId ?? '')
+  for (; next && !above.includes(next); next = folders.get(next.parentId ?? '')) above.push(next)
+  return above.includes(folder) ? undefined : above[0]
+}
+
+/** The folders from the outermost to this one. */
 export function folderPath(folders: ReadonlyMap<string, Folder>, id: string | null): Folder[] {
   const path: Folder[] = []
-  let folder = folders.get(id ?? '')
-  while (folder && !path.includes(folder)) {
-    path.unshift(folder)
-    folder = folders.get(folder.parentId ?? '')
-  }
+  for (let folder = folders.get(id ?? ''); folder; folder = parentOf(folders, folder)) path.unshift(folder)
   return path
 }
 

@@ -5,7 +5,8 @@ import { Field, PasswordInput } from '@/ui/field'
 import { Select, type Option } from '@/ui/select'
 import type { LeftFields } from '@/ui/use-left-fields'
 
-import { useEntryOptions } from '../vault/store'
+import { useEntryOptions } from '../records/vault-store'
+import { EntryField } from '../vault/entry-field'
 import { faultsOf, type Draft } from './host-draft'
 import type { Host, SignIn } from './types'
 
@@ -21,20 +22,45 @@ export interface DraftProps {
 const ways: Option<SignIn>[] = [
   { value: 'password', label: 'Password' },
   { value: 'publicKey', label: 'SSH key' },
+  { value: 'fido2Key', label: 'Security key' },
   { value: 'identity', label: 'Identity' },
   { value: 'none', label: 'Ask when connecting' },
 ]
 
 export function SignInFields(props: DraftProps) {
-  const { draft, change } = props
+  const { draft, change, fields } = props
+  const keys = useEntryOptions('ssh-key')
+  const securityKeys = useEntryOptions('security-key')
+  // Where there is only one to choose, it is chosen.
+  const chooseWay = (authType: SignIn) =>
+    change({
+      authType,
+      ...(authType === 'publicKey' && !draft.sshKeyId && keys.length === 1 && { sshKeyId: keys[0]!.value }),
+      ...(authType === 'fido2Key' &&
+        !draft.fido2KeyId &&
+        securityKeys.length === 1 && { fido2KeyId: securityKeys[0]!.value }),
+    })
+  const choiceOf = (member: 'sshKeyId' | 'fido2KeyId' | 'identityId') => ({
+    value: draft[member],
+    onChange: (id: string) => change({ [member]: id }),
+    error: fields.shown(member, faultsOf(draft)[member]),
+  })
   return (
     <div className="grid grid-cols-2 gap-3">
       <Field label="Sign in with">
-        <Select value={draft.authType} onChange={authType => change({ authType })} options={ways} />
+        <Select value={draft.authType} onChange={chooseWay} options={ways} />
       </Field>
       {draft.authType === 'password' && <PasswordField {...props} />}
-      {draft.authType === 'publicKey' && <EntryField {...props} member="sshKeyId" />}
-      {draft.authType === 'identity' && <EntryField {...props} member="identityId" />}
+      {draft.authType === 'publicKey' && <EntryField entryType="ssh-key" {...choiceOf('sshKeyId')} />}
+      {draft.authType === 'fido2Key' && (
+        <>
+          <EntryField entryType="security-key" {...choiceOf('fido2KeyId')} />
+          <p className="col-span-2 -mt-2 text-sm text-muted-foreground">
+            For terminals and port forwards. Files need a key, a password or an identity.
+          </p>
+        </>
+      )}
+      {draft.authType === 'identity' && <EntryField entryType="identity" {...choiceOf('identityId')} />}
     </div>
   )
 }
@@ -64,32 +90,3 @@ function PasswordField({ host, draft, change }: DraftProps) {
     </Field>
   )
 }
-
-const entries = {
-  sshKeyId: { label: 'SSH key', entryType: 'ssh-key' },
-  identityId: { label: 'Identity', entryType: 'identity' },
-} as const
-
-function EntryField({ member, draft, change, fields }: DraftProps & { member: keyof typeof entries }) {
-  const { label, entryType } = entries[member]
-  const options = useEntryOptions(entryType)
-  const isKnown = options.some(({ value }) => value === draft[member])
-  const fault = faultsOf(draft)[member]
-  return (
-    <Field
-      label={label}
-      error={fields.shown(member, fault && (options.length > 0 ? fault : none))}
-      hint={options.length === 0 && none}
-    >
-      <Select
-        value={isKnown ? draft[member] : ''}
-        onChange={id => change({ [member]: id })}
-        options={options}
-        placeholder={draft[member] ? 'One that was deleted' : 'Choose'}
-        disabled={options.length === 0}
-      />
-    </Field>
-  )
-}
-
-const none = 'Add one on the Vault page first.'

@@ -2,12 +2,15 @@ import { create } from 'zustand'
 
 import { callCommand, errorText } from '@/bridge'
 
+import { announceRecords, replaced, without } from '../records/changes'
+import { withRecords } from '../records/lock'
 import {
   add,
   batch,
   eachOf,
   envelope,
   find,
+  findAll,
   inTurn,
   list,
   resealing,
@@ -15,8 +18,11 @@ import {
   updating,
   type SealedRow,
 } from '../records/records'
-import { sessionLogOf, setSessionLog, setStickyForwards, stickyForwardsOf } from '../settings/host-choices'
+import { sessionLogOf, setSessionLog, setStickyForwards, stickyForwardsOf } from './host-choices'
+import { tellOwnChange } from './own-changes'
 import type { Folder, Host, HostPayload, Place, Unreadable } from './types'
+import { isSharedRow, loadShared, originOf, withShared } from '../records/shared'
+import { canWrite, sharedBy, useTeamStore } from '../account/team-store'
 
 interface Hosts {
   status: 'loading' | 'ready' | 'failed'
@@ -46,13 +52,23 @@ export const folderTable = 'cache_encrypted_folder'
 
 export const openFolder = (openFolderId: string | null) => set({ openFolderId })
 
+// The open folder belongs to the vault that was shown.
+useTeamStore.subscribe((now, before) => now.currentTeamId !== before.currentTeamId && openFolder(null))
+
 export const forgetHosts = () => set(nothing)
 
-export async function loadHosts(): Promise<void> {
+export function loadHosts(): Promise<void> {
   forgetHosts()
+  return withRecords(loadAll)
+}
+
+async function loadAll() {
   try {
     const loaded = await sameAccount('loading the hosts', async () => {
-      const [hostRows, folderRows] = await Promise.all([list(hostTable), list(folderTable)])
+      const [hostRows, folderRows] = await Promise.all([
+        withShared(hostTable, list(hostTable)),
+        list(folderTable),
+      ])
       const hosts = await openEach('host', hostRows, openHost)
       const folders = await openFolders(folderRows)
       return {
@@ -80,7 +96,7 @@ async function openEach<T>(
     try {
       opened.push(await open(row))
     } catch (failure) {
-      unreadable.push({ id: row.id, reason: errorText(failure), kind })
+      unreadable.push({ id: row.id, reason: errorText(failure), kind, ...originOf(row) })
     }
   })
   return { opened, unreadable }
@@ -101,26 +117,101 @@ async function openFolders(rows: SealedRow[]) {
 export const folderOf = (row: SealedRow, name: string): Folder => ({
   id: row.id,
   name,
+  teamId: row.teamId,
   parentId: row.parentId ?? null,
   favorite: row.favorite === 1,
   sortOrder: row.sortOrder ?? 0,
 })
 
+/** Where the hosts stand that others share with the account. No row stands for it. */
+export const sharedFolder: Folder = {
+  id: 'shared',
+  name: 'Shared with you',
+  teamId: sharedBy(''),
+  parentId: null,
+  favorite: false,
+  sortOrder: Number.MAX_SAFE_INTEGER,
+}
+
 type Summary = Omit<Host, keyof Place>
 
-async function openHost(row: SealedRow): Promise<Host> {
-  const summary = (await callCommand('host_load', { encryptedHost: envelope(row) })) as Summary
-  return {
-    ...summary,
-    folderId: row.folderId ?? null,
-    favorite: row.favorite === 1,
-    sortOrder: row.sortOrder ?? 0,
-    lastUsedAt: row.lastUsedAt ?? null,
-  }
+const hostOf = (row: SealedRow, summary: Summary): Host => ({
+  ...summary,
+  ...originOf(row),
+  folderId: isSharedRow(row) ? sharedFolder.id : (row.folderId ?? null),
+  favorite: row.favorite === 1,
+  sortOrder: row.sortOrder ?? 0,
+  lastUsedAt: row.lastUsedAt ?? null,
+})
+
+const openHost = async (row: SealedRow) =>
+  hostOf(
+    row,
+    (await (isSharedRow(row)
+      ? loadShared(row)
+      : callCommand('host_load', { encryptedHost: envelope(row) }))) as Summary,
+  )
+
+/**
+ * As the back end holds them by now, or all when no ids are given. It opens nothing: that is the writer's work, and
+ * could undo an edit that is under way.
+ */
+export async function readHostsAnew(ids?: readonly string[]): Promise<void> {
+  const [rows, summaries] = await sameAccount('reading hosts', () =>
+    Promise.all([
+      withShared(hostTable, ids ? findAll(hostTable, ids) : list(hostTable), ids),
+      heldSummaries(ids),
+    ]),
+  )
+  const held = byId(summaries as Summary[])
+  const found = rows.flatMap(row => (held.has(row.id) ? hostOf(row, held.get(row.id)!) : []))
+  set(({ hosts, unreadable }) => ({
+    hosts: replaced(hosts, ids ?? [], byId(found)),
+    unreadable: without(unreadable, ids ?? []),
+  }))
+}
+
+async function heldSummaries(ids: readonly string[] | undefined) {
+  if (!ids || ids.length > 8) return callCommand('host_list_cached')
+  const asked = ids.map(hostId => callCommand('host_get_data', { hostId, includePassword: false }))
+  return (await Promise.allSettled(asked)).flatMap(answer => ('value' in answer ? answer.value.metadata : []))
+}
+
+export async function readFoldersAnew(ids?: readonly string[]): Promise<void> {
+  const { opened, unreadable } = await sameAccount('reading folders', async () =>
+    openFolders(await (ids ? findAll(folderTable, ids) : list(folderTable))),
+  )
+  set(state => {
+    const folders = replaced(state.folders, ids ?? [], byId(opened))
+    return {
+      folders,
+      unreadable: [
+        ...without(state.unreadable, [...(ids ?? []), ...unreadable.map(({ id }) => id)]),
+        ...unreadable,
+      ],
+      openFolderId:
+        ids?.includes(state.openFolderId ?? '') && !folders.has(state.openFolderId!)
+          ? null
+          : state.openFolderId,
+    }
+  })
+}
+
+/** Opens rows that came from a server, and drops the hosts that went. What else the page shows stays as it is. */
+export async function reopenHosts(rows: SealedRow[], gone: readonly string[]): Promise<void> {
+  const { opened, unreadable } = await sameAccount('opening hosts', () => openEach('host', rows, openHost))
+  const dropped = [...gone, ...unreadable.map(({ id }) => id)]
+  const ids = [...gone, ...rows.map(({ id }) => id)]
+  set(state => ({
+    hosts: replaced(state.hosts, ids, byId(opened)),
+    unreadable: [...without(state.unreadable, ids), ...unreadable],
+  }))
+  await eachOf(dropped, 8, hostId => callCommand('host_unload', { hostId }))
 }
 
 function put(host: Host): Host {
   set(({ hosts }) => ({ hosts: new Map(hosts).set(host.id, host) }))
+  announceRecords('host', [host.id])
   return host
 }
 
@@ -132,15 +223,17 @@ export function knownHost(id: string): Host {
 
 export async function createHost(payload: HostPayload, folderId: string | null): Promise<Host> {
   const store = async () => openHost(await add(hostTable, crypto.randomUUID(), payload, { folderId }))
-  return put(await sameAccount('adding a host', store))
+  const host = put(await sameAccount('adding a host', store))
+  tellOwnChange('placed', [host.id])
+  return host
 }
 
 /** Only the members that are given change. */
 export const updateHost = (id: string, changes: Partial<HostPayload>): Promise<Host> =>
   inTurn(id, async () => {
     const summary = await sameAccount('changing a host', () => storeChanges(id, changes))
-    const { folderId, favorite, sortOrder, lastUsedAt } = knownHost(id)
-    return put({ ...summary, folderId, favorite, sortOrder, lastUsedAt })
+    const { teamId, folderId, favorite, sortOrder, lastUsedAt } = knownHost(id)
+    return put({ ...summary, teamId, folderId, favorite, sortOrder, lastUsedAt })
   })
 
 async function storeChanges(hostId: string, changes: Partial<HostPayload>): Promise<Summary> {
@@ -162,6 +255,13 @@ async function storeChanges(hostId: string, changes: Partial<HostPayload>): Prom
   return (await callCommand('host_get_data', { hostId, includePassword: false })).metadata as Summary
 }
 
+export const renewHostKey = (hostId: string) =>
+  inTurn(hostId, async () => {
+    const { personalWorkspaceId, cekVersion } = await find(hostTable, hostId)
+    const sealed = await callCommand('host_get_encrypted', { hostId, personalWorkspaceId })
+    await batch([resealing(hostTable, hostId, sealed, { cekVersion: cekVersion + 1 })])
+  })
+
 export async function duplicateHost(id: string): Promise<Host> {
   const { metadata, password, notes } = await callCommand('host_get_data', {
     hostId: id,
@@ -179,6 +279,8 @@ export async function placeHosts(ids: readonly string[], place: Partial<Place>):
   const columns = favorite === undefined ? others : { ...others, favorite: Number(favorite) }
   await batch(ids.map(id => updating(hostTable, id, columns)))
   set(({ hosts }) => ({ hosts: changed(hosts, ids, place) }))
+  announceRecords('host', ids)
+  if (place.folderId) tellOwnChange('placed', ids)
 }
 
 /** The same records, with a change to those of them that are named. */
@@ -196,7 +298,7 @@ export function changed<T>(
 }
 
 /** The next connection meets the server as a stranger. It may be another system by then, too. */
-export async function forgetHostKey({ host, port }: Host): Promise<void> {
+export async function forgetHostKey({ host, port }: Pick<Host, 'host' | 'port'>): Promise<void> {
   for (const id of await callCommand('host_forget_host_key', { hostname: host, port }))
-    await updateHost(id, { os: null })
+    if (canWrite(useHosts.getState().hosts.get(id)?.teamId)) await updateHost(id, { os: null })
 }

@@ -1,3 +1,5 @@
+import type { Origin } from '../records/shared'
+
 export type SignIn = 'password' | 'publicKey' | 'identity' | 'fido2Key' | 'none'
 
 export interface PortForward {
@@ -24,7 +26,7 @@ export interface Place {
 }
 
 /** What is known of a host without its secrets. */
-export interface Host extends Place {
+export interface Host extends Place, Origin {
   id: string
   name: string
   host: string
@@ -37,6 +39,7 @@ export interface Host extends Place {
   tags?: string[]
   jumpHostIds?: string[]
   portForwards?: PortForward[]
+  icon?: string
   os?: DetectedOs
   passwordLength?: number
   createdAt: number
@@ -52,6 +55,7 @@ export interface HostPayload {
   password?: string | null
   sshKeyId?: string | null
   identityId?: string | null
+  fido2KeyId?: string | null
   tags?: string[] | null
   notes?: string | null
   jumpHostIds?: string[] | null
@@ -59,7 +63,7 @@ export interface HostPayload {
   os?: DetectedOs | null
 }
 
-export interface Folder {
+export interface Folder extends Origin {
   id: string
   name: string
   parentId: string | null
@@ -68,7 +72,7 @@ export interface Folder {
 }
 
 /** A record that doesn't open; it never hides the others. */
-export interface Unreadable {
+export interface Unreadable extends Origin {
   id: string
   reason: string
   kind: 'host' | 'folder'

@@ -5,7 +5,7 @@ import { Button } from '@/ui/button'
 import { reportFailure } from '@/ui/notices'
 
 import { addressText } from '../hosts/address'
-import { useVault } from '../vault/store'
+import { useVault } from '../records/vault-store'
 import { PromptDialog } from './prompt-dialog'
 import { dropPrompt, type Prompt } from './store'
 

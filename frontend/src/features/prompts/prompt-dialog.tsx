@@ -12,12 +12,23 @@ import { useQuietKeys } from './quiet-keys'
 export function PromptDialog({
   field,
   accept,
+  note,
+  cancelLabel = 'Cancel',
+  takesClicks = true,
   onCancel,
   ...rest
-}: Pick<ComponentProps<typeof Dialog>, 'title' | 'description' | 'className' | 'onSubmit' | 'children'> & {
+}: Pick<
+  ComponentProps<typeof Dialog>,
+  'title' | 'description' | 'className' | 'error' | 'onSubmit' | 'children'
+> & {
   /** Gets the focus in place of "Cancel". */
   field?: RefObject<HTMLElement | null>
   accept?: ReactNode
+  /** Stands in the foot, beside the buttons. */
+  note?: ReactNode
+  cancelLabel?: string
+  /** While it is false, "Cancel" does nothing. */
+  takesClicks?: boolean
   onCancel: () => void
 }) {
   const cancel = useRef<HTMLButtonElement>(null)
@@ -30,12 +41,16 @@ export function PromptDialog({
       {...rest}
       open
       role="alertdialog"
-      onOpenChange={onCancel}
+      // An Escape that was meant for what has the focus is no answer either.
+      onOpenChange={() => isQuiet && onCancel()}
       onOpenAutoFocus={event => event.preventDefault()}
       buttons={
         <>
-          <Button ref={cancel} onClick={onCancel}>
-            Cancel
+          {note && (
+            <div className="mr-auto flex items-center gap-3 text-sm text-muted-foreground">{note}</div>
+          )}
+          <Button ref={cancel} onClick={() => takesClicks && onCancel()}>
+            {cancelLabel}
           </Button>
           {accept}
         </>

@@ -1,24 +1,25 @@
 import { Usb } from 'lucide-react'
 import { useRef, useState } from 'react'
 
-import { callCommand, shell } from '@/bridge'
+import { callCommand } from '@/bridge'
 import { Button } from '@/ui/button'
 import { Field, PasswordInput } from '@/ui/field'
 import { reportFailure } from '@/ui/notices'
 
+import { pinFault, triesLeft } from '../vault/pin'
 import { PromptDialog } from './prompt-dialog'
 import { dropPrompt, type Prompt } from './store'
 
 export function PinPrompt({ prompt }: { prompt: Prompt & { about: 'pin' } }) {
   const { sessionId, promptId, deviceName, retries } = prompt.pin
   const [pin, setPin] = useState('')
+  const [fault, setFault] = useState('')
   const field = useRef<HTMLInputElement>(null)
   const answer = (pin: string | null) => {
     if (!dropPrompt(prompt)) return
-    // Only a back end that knows security keys asks, and only that one has the command.
-    shell()
-      .call('fido2_answer_pin_prompt', { sessionId, promptId, pin })
-      .catch(reportFailure('Could not answer'))
+    callCommand('fido2_answer_pin_prompt', { sessionId, promptId, pin }).catch(
+      reportFailure('Could not answer'),
+    )
   }
   return (
     <PromptDialog
@@ -26,21 +27,22 @@ export function PinPrompt({ prompt }: { prompt: Prompt & { about: 'pin' } }) {
       description={<Purpose deviceName={deviceName} hostName={prompt.hostName} />}
       field={field}
       onCancel={() => answer(null)}
-      onSubmit={() => pin && answer(pin)}
+      // The prompt is gone by the time that the back end would refuse it.
+      onSubmit={() => (pinFault(pin) ? setFault(pinFault(pin)) : answer(pin))}
       accept={
         <Button type="submit" variant="primary" disabled={!pin}>
           Sign in
         </Button>
       }
     >
-      <Field label="PIN" hint={retries !== null && (retries === 1 ? '1 try left' : `${retries} tries left`)}>
+      <Field label="PIN" hint={retries !== null && triesLeft(retries)} error={pinFault(pin) && fault}>
         <PasswordInput ref={field} value={pin} onChange={event => setPin(event.target.value)} />
       </Field>
     </PromptDialog>
   )
 }
 
-/** Nothing tells of the touch itself: the prompt goes when its connection has an answer. */
+/** Nothing tells of the touch itself: the prompt goes when its host has signed in or failed. */
 export function TouchPrompt({ prompt }: { prompt: Prompt & { about: 'touch' } }) {
   const { connectionId, hostName, touch } = prompt
   const cancel = () => {

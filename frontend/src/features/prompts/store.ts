@@ -1,7 +1,6 @@
 import { create } from 'zustand'
 
-import type { PinQuestion, TouchRequest } from '@/bridge'
-import type { HostKeyQuestion } from '@/bridge/commands.gen'
+import type { HostKeyQuestion, PinQuestion, TouchRequest } from '@/bridge/commands.gen'
 
 export type Question =
   | { about: 'hostKey'; key: HostKeyQuestion }

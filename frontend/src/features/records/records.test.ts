@@ -2,7 +2,8 @@ import { expect, test } from 'vitest'
 
 import schema from '../../../../src/cache/schema.sql?raw'
 import { useAccount, type Account } from '../account/store'
-import { overridesTable, removing, removingOverrides, resealing } from './records'
+import { recordJson } from './kinds'
+import { overridesTable, removing, removingOverrides, resealing, statement } from './records'
 import type { RecordTable, SealedRow, Statement } from './records'
 
 function columnsOf(table: string): string[] {
@@ -15,25 +16,31 @@ const everywhere: { [Member in keyof SealedRow]-?: boolean } = {
   id: true,
   userId: true,
   teamId: true,
-  personalWorkspaceId: true,
-  favorite: true,
+  personalWorkspaceId: false,
+  favorite: false,
   createdAt: true,
   updatedAt: true,
+  source: true,
+  cekVersion: true,
+  syncedAt: true,
   encryptedCek: true,
   cekNonce: true,
   encryptedPayload: true,
   payloadNonce: true,
   payloadAad: true,
   folderId: false,
+  folder: false,
   parentId: false,
   sortOrder: false,
   lastUsedAt: false,
 }
+const placed = ['personalWorkspaceId', 'favorite'] as const
 const ownMembers: Record<RecordTable, (keyof SealedRow)[]> = {
-  cache_encrypted_host: ['folderId', 'sortOrder', 'lastUsedAt'],
-  cache_encrypted_folder: ['parentId', 'sortOrder'],
-  cache_encrypted_keys: ['lastUsedAt'],
-  cache_encrypted_identity: ['lastUsedAt'],
+  cache_encrypted_host: [...placed, 'folderId', 'sortOrder', 'lastUsedAt'],
+  cache_encrypted_folder: [...placed, 'parentId', 'sortOrder'],
+  cache_encrypted_keys: [...placed, 'folder', 'lastUsedAt'],
+  cache_encrypted_identity: [...placed, 'folder', 'lastUsedAt'],
+  cache_encrypted_fingerprint: [],
 }
 const tables = Object.keys(ownMembers) as RecordTable[]
 
@@ -51,6 +58,7 @@ test('statements name no other columns than the schema', () => {
     expect(columnsOf(table), sql).toEqual(expect.arrayContaining(named))
   }
   for (const table of tables) {
+    check(table, statement(recordJson(table)))
     check(table, resealing(table, 'a', sealed))
     check(table, removing(table, 'a'))
   }

@@ -1,10 +1,16 @@
-import { AccountChangedError, callCommand } from '@/bridge'
+import { AccountChangedError, callCommand, emitEventTo, mainWindow } from '@/bridge'
 
 import { currentUserId, useAccount } from '../account/store'
+import { useTeamStore } from '../account/team-store'
+import { queueing, syncedColumns, syncModeKey, type RecordTable } from './kinds'
+import { withRecords } from './lock'
 
-/** The tables that keep what a person enters; each row is sealed but for its place in the lists. */
-export type RecordTable =
-  'cache_encrypted_host' | 'cache_encrypted_folder' | 'cache_encrypted_keys' | 'cache_encrypted_identity'
+export type { RecordTable }
+
+/** Whether a record goes to the account's other devices. */
+export type SyncMode = 'synced' | 'device'
+
+export const sourceOf = (syncMode: SyncMode) => (syncMode === 'synced' ? 'cloud' : 'device')
 
 export interface Sealed {
   encryptedCek: string
@@ -23,9 +29,15 @@ export interface SealedRow extends Sealed {
   teamId: string | null
   personalWorkspaceId: string | null
   favorite: number
+  cekVersion: number
   createdAt: number
   updatedAt: number
+  /** "device" for a row that exists nowhere else, "cloud" for one that a server has or is to get. */
+  source: 'device' | 'cloud'
+  /** The server's stamp of the version that this one was made on. */
+  syncedAt: number | null
   folderId?: string | null
+  folder?: string | null
   parentId?: string | null
   sortOrder?: number
   lastUsedAt?: number | null
@@ -33,11 +45,22 @@ export interface SealedRow extends Sealed {
 
 type Columns = Record<string, Value>
 
+/** Stands for the version of the open vault's key, which the batch asks for. */
+export const dekVersion = Symbol('dekVersion')
+
 export interface Statement {
   sql: string
-  params: Value[]
+  params: (Value | typeof dekVersion)[]
   method: 'run'
+  /** What a server has to hear of it. */
+  change?: { table: RecordTable; id: string; operation: 'put' | 'delete' }
 }
+
+export const statement = (sql: string, ...params: Statement['params']): Statement => ({
+  sql,
+  params,
+  method: 'run',
+})
 
 const quoted = (name: string) => `"${name}"`
 
@@ -45,13 +68,27 @@ const quoted = (name: string) => `"${name}"`
 export async function sameAccount<T>(operation: string, work: (userId: string) => Promise<T>): Promise<T> {
   const userId = currentUserId()
   const result = await work(userId)
-  if (useAccount.getState().account?.userId !== userId) throw new AccountChangedError(operation)
+  requireAccount(userId, operation)
   return result
+}
+
+export function requireAccount(userId: string, operation: string) {
+  if (useAccount.getState().account?.userId !== userId) throw new AccountChangedError(operation)
 }
 
 export async function query<Row>(sql: string, params: Value[] = []): Promise<Row[]> {
   const { rows } = await callCommand('cache_execute_sql', { sql, params, method: 'all' })
   return rows as Row[]
+}
+
+/** The account's rows of each table, all as they were in one moment. */
+export async function snapshot(tables: readonly RecordTable[]): Promise<SealedRow[][]> {
+  const statements = tables.map(table => ({
+    sql: `SELECT * FROM ${table} WHERE "cacheOwnerUserId" = ?1`,
+    params: [currentUserId()],
+    method: 'all',
+  }))
+  return (await callCommand('cache_execute_sql_batch', { statements })).map(({ rows }) => rows as SealedRow[])
 }
 
 export const list = (table: RecordTable) =>
@@ -64,55 +101,107 @@ export async function find(table: RecordTable, id: string): Promise<SealedRow> {
   return row
 }
 
-/** All of them or none. */
-export async function batch(statements: Statement[]): Promise<void> {
-  if (statements.length > 0) await callCommand('cache_execute_sql_batch', { statements })
+/** The rows of these ids that are still there. */
+export async function findAll(table: RecordTable, ids: readonly string[]): Promise<SealedRow[]> {
+  const wanted = new Set(ids)
+  if (wanted.size > 100) return (await list(table)).filter(({ id }) => wanted.has(id))
+  const marks = [...wanted].map((_, i) => `?${i + 2}`).join(', ')
+  const owned = `SELECT * FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND "id" IN (${marks})`
+  return query<SealedRow>(owned, [currentUserId(), ...wanted])
 }
 
-function inserting(table: RecordTable, id: string, sealed: Sealed, columns: Columns = {}): Statement {
+/** All of them or none. */
+export const batch = (statements: Statement[]) => withRecords(() => runBatch(statements))
+
+/** The same for whoever holds the records alone, or writes none. A change of a "cloud" row is queued along with it. */
+export async function runBatch(statements: Statement[]): Promise<void> {
+  if (statements.length === 0) return
+  const queued = new Set<Statement>()
+  const all = statements.flatMap(one => {
+    if (!one.change) return one
+    const { table, id, operation } = one.change
+    const queue = statement(
+      queueing(table, operation, `"id" = ?2 AND "source" = 'cloud'`),
+      one.params[0]!,
+      id,
+    )
+    queued.add(queue)
+    return operation === 'delete' ? [queue, one] : [one, queue]
+  })
+  const version =
+    all.some(({ params }) => params.includes(dekVersion)) && (await callCommand('km_get_dek_version'))
+  const results = await callCommand('cache_execute_sql_batch', {
+    statements: all.map(({ sql, params, method }) => ({
+      sql,
+      params: params.map(value => (value === dekVersion ? version : value)),
+      method,
+    })),
+  })
+  if (all.some((one, i) => queued.has(one) && results[i]!.rowsAffected > 0))
+    emitEventTo(mainWindow, 'sync://queue-recount-request', null).catch(failure =>
+      console.error('[Records] Could not tell of a queued change:', failure),
+    )
+}
+
+/** Without a `source` among the columns the account's mode decides it. A team's rows always sync. */
+export function inserting(table: RecordTable, id: string, sealed: Sealed, columns: Columns = {}): Statement {
   const owner = currentUserId()
   const now = Date.now()
-  const row: Columns = {
+  const { source = null, ...others } = columns
+  const row = {
     id,
-    cacheOwnerUserId: owner,
-    // Rows of a server may be dropped when the cache is rebuilt. These exist nowhere else.
-    source: 'device',
     userId: owner,
-    personalWorkspaceId: owner,
+    ...(syncedColumns(table).includes('personalWorkspaceId') && { personalWorkspaceId: owner }),
     ...pickSealed(sealed),
     cekVersion: 1,
-    dekVersion: 1,
+    dekVersion,
     schemaVersion: 1,
     createdAt: now,
     updatedAt: now,
-    ...columns,
-  }
+    ...others,
+    ...(others.teamId && { userId: null }),
+    ...(others.teamId &&
+      syncedColumns(table).includes('personalWorkspaceId') && { personalWorkspaceId: null }),
+  } as const
   const names = Object.keys(row)
+  const byMode = `coalesce(?2, (SELECT 'cloud' FROM cache_metadata WHERE "key" = ?3 AND "value" = 'synced'), 'device')`
   return {
-    sql: `INSERT INTO ${table} (${names.map(quoted).join(', ')}) VALUES (${names.map((_, i) => `?${i + 1}`).join(', ')})`,
-    params: Object.values(row),
+    sql: `INSERT INTO ${table} ("cacheOwnerUserId", "source", ${names.map(quoted).join(', ')}) VALUES (?1, ${byMode}, ${names.map((_, i) => `?${i + 4}`).join(', ')})`,
+    params: [owner, others.teamId ? 'cloud' : source, syncModeKey(owner), ...Object.values(row)],
     method: 'run',
+    change: { table, id, operation: 'put' },
   }
 }
 
 export function updating(table: RecordTable, id: string, columns: Columns): Statement {
   const names = Object.keys(columns)
   return {
-    sql: `UPDATE ${table} SET ${names.map((name, i) => `${quoted(name)} = ?${i + 3}`).join(', ')} WHERE "cacheOwnerUserId" = ?1 AND "id" = ?2 AND "source" = 'device'`,
+    sql: `UPDATE ${table} SET ${names.map((name, i) => `${quoted(name)} = ?${i + 3}`).join(', ')} WHERE "cacheOwnerUserId" = ?1 AND "id" = ?2`,
     params: [currentUserId(), id, ...Object.values(columns)],
     method: 'run',
+    ...(names.some(name => syncedColumns(table).includes(name)) && {
+      change: { table, id, operation: 'put' },
+    }),
   }
 }
 
 /** A changed record: all five sealed columns go together, or it never opens again. */
-export const resealing = (table: RecordTable, id: string, sealed: Sealed) =>
-  updating(table, id, { ...pickSealed(sealed), updatedAt: Date.now() })
+export const resealing = (table: RecordTable, id: string, sealed: Sealed, more?: Columns) =>
+  updating(table, id, { ...pickSealed(sealed), ...more, updatedAt: Date.now() })
 
 export const removing = (table: RecordTable, id: string): Statement => ({
-  sql: `DELETE FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND "id" = ?2 AND "source" = 'device'`,
+  sql: `DELETE FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND "id" = ?2`,
   params: [currentUserId(), id],
   method: 'run',
+  change: { table, id, operation: 'delete' },
 })
+
+export const storingMetadata = (key: string, value: string) =>
+  statement(
+    'INSERT INTO cache_metadata ("key", "value") VALUES (?1, ?2) ON CONFLICT("key") DO UPDATE SET "value" = excluded."value"',
+    key,
+    value,
+  )
 
 /** Which identity signs in to a host that has none of its own. */
 export const overridesTable = 'cache_user_host_auth_overrides'
@@ -139,55 +228,77 @@ export const envelope = (row: SealedRow) => ({
   personalWorkspaceId: row.personalWorkspaceId,
 })
 
-export async function seal(id: string, payload: object): Promise<Sealed> {
+export async function seal(id: string, payload: object, workspaceId?: string): Promise<Sealed> {
   const userId = currentUserId()
   return callCommand('km_create_vault_entry', {
     payloadJson: JSON.stringify(payload),
     entryId: id,
     expectedUserId: userId,
-    personalWorkspaceId: userId,
+    personalWorkspaceId: workspaceId ?? userId,
   })
 }
 
-/** Seals a new record and stores it. Members without a value are left out. */
+/** For a team's vault, or with null for the personal one. */
+function sealFor(teamId: string | null, table: RecordTable, id: string, payload: object): Promise<Sealed> {
+  if (!teamId) return seal(id, payload)
+  const entry = { teamId, entryId: id, expectedUserId: currentUserId() }
+  return table === 'cache_encrypted_folder'
+    ? callCommand('tm_create_vault_entry', { ...entry, payloadJson: JSON.stringify(payload) })
+    : callCommand('tm_encrypt_team_entry', { ...entry, payload: JSON.stringify(payload) })
+}
+
+/** With the members that every new record has. Those without a value are left out. */
+export function sealNew(teamId: string | null, table: RecordTable, id: string, payload: object) {
+  const members = Object.entries(payload).filter(([, value]) => value !== null)
+  return sealFor(teamId, table, id, {
+    ...Object.fromEntries(members),
+    createdAt: Date.now(),
+    schemaVersion: 1,
+  })
+}
+
+/** Seals a new record and stores it, in the vault that is shown unless the columns name one. */
 export async function add(
   table: RecordTable,
   id: string,
   payload: object,
   columns?: Columns,
 ): Promise<SealedRow> {
-  const members = Object.entries(payload).filter(([, value]) => value !== null)
-  const sealed = await seal(id, { ...Object.fromEntries(members), createdAt: Date.now(), schemaVersion: 1 })
-  await batch([inserting(table, id, sealed, columns)])
-  return find(table, id)
+  const { teamId = useTeamStore.getState().currentTeamId } = (columns ?? {}) as { teamId?: string | null }
+  // Also the sealing: in mid-rotation it would use a team key that may never count.
+  return withRecords(async () => {
+    const sealed = await sealNew(teamId, table, id, payload)
+    await batch([inserting(table, id, sealed, { ...columns, teamId })])
+    return find(table, id)
+  })
 }
 
 /** Changes members of a folder, key or identity; null removes one. Gives the row as it is stored now. */
-export async function amend(table: RecordTable, row: SealedRow, changes: object): Promise<SealedRow> {
+export async function amend(
+  table: RecordTable,
+  row: SealedRow,
+  changes: object,
+  rotateCek = false,
+): Promise<SealedRow> {
   const sealed = await callCommand('vm_update_entry', {
     input: {
       ...envelope(row),
       entryId: row.id,
       updatesJson: JSON.stringify(changes),
+      rotateCek,
       expectedUserId: currentUserId(),
     },
   })
-  await batch([resealing(table, row.id, sealed)])
+  await batch([resealing(table, row.id, sealed, rotateCek ? { cekVersion: row.cekVersion + 1 } : {})])
   return { ...row, ...pickSealed(sealed) }
 }
 
-const queues = new Map<string, Promise<unknown>>()
-
-/** Changes of one record wait for each other: written in another order than sealed, the later one would be lost. */
-export function inTurn<T>(id: string, work: () => Promise<T>): Promise<T> {
-  const turn = (queues.get(id) ?? Promise.resolve()).then(work, work)
-  queues.set(id, turn)
-  const leave = () => {
-    if (queues.get(id) === turn) queues.delete(id)
-  }
-  turn.then(leave, leave)
-  return turn
-}
+/**
+ * Changes of one record wait for each other, in whichever windows they are made: written in another order than
+ * sealed, the later one would be lost. A window that is destroyed gives up its turn.
+ */
+export const inTurn = async <T>(id: string, work: () => Promise<T>): Promise<T> =>
+  withRecords(async () => navigator.locks.request(`record:${id}`, work))
 
 /** Does the work for each item, a few at a time, and keeps the order. */
 export async function eachOf<T, R>(

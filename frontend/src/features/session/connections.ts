@@ -18,7 +18,7 @@ export interface FingerprintMismatch {
   expected: string | null
 }
 
-interface Connection {
+export interface Connection {
   connectionId: string
   jumpRoute?: JumpStep[]
   fingerprintMismatch?: FingerprintMismatch
@@ -36,6 +36,8 @@ export const useConnectionStore = create(
         set(({ connections }) => ({
           connections: { ...connections, [tabId]: { ...connections[tabId], connectionId } },
         })),
+      putConnection: (tabId: string, connection: Connection) =>
+        set(({ connections }) => ({ connections: { ...connections, [tabId]: connection } })),
       setJumpRoute: (tabId: string, jumpRoute: JumpStep[] | undefined) => change(tabId, { jumpRoute }),
       setFingerprintMismatch: (tabId: string, fingerprintMismatch: FingerprintMismatch | undefined) =>
         change(tabId, { fingerprintMismatch }),

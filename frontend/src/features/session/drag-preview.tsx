@@ -11,18 +11,28 @@ import type { Tab } from './types'
 export function DragLayer() {
   const { drag } = useDrag()
   if (!drag) return null
-  const { title, x, y, place } = drag
+  const { title, x, y, place, becomesWindow } = drag
   return createPortal(
     <div className="fixed inset-0 z-60 cursor-grabbing">
       {place?.on === 'strip' && (
-        <div style={{ left: place.x - 1 }} className="absolute top-2 h-8 w-0.5 rounded-full bg-primary" />
+        <div
+          data-drop-gap
+          style={{ left: place.x - 1 }}
+          className="absolute top-2 h-8 w-0.5 rounded-full bg-primary"
+        />
       )}
-      <bdi
-        style={{ left: x + 12, top: y + 12 }}
-        className="absolute max-w-55 truncate rounded-md border border-border bg-popover px-3 py-1 text-popover-foreground shadow-popover"
+      <div
+        data-drag-title
+        // Near the right and the lower edge it changes sides, or it would be cut off.
+        style={{
+          ...(x + 240 < innerWidth ? { left: x + 12 } : { right: innerWidth - x + 12 }),
+          ...(y + 70 < innerHeight ? { top: y + 12 } : { bottom: innerHeight - y + 12 }),
+        }}
+        className="absolute max-w-55 rounded-md border border-border bg-popover px-3 py-1 text-popover-foreground shadow-popover"
       >
-        {title}
-      </bdi>
+        <bdi className="block truncate">{title}</bdi>
+        {becomesWindow && <p className="text-sm text-muted-foreground">In a window of its own</p>}
+      </div>
     </div>,
     document.body,
   )

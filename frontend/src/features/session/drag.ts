@@ -3,17 +3,21 @@ import { create } from 'zustand'
 
 import { reportFailure } from '@/ui/notices'
 
+import { DragOut, isOnlyTab, isOutside, swallowClick } from './drag-out'
 import { placementAt } from './drop-places'
 import { focusedPaneOf, focusPane } from './focus'
+import { canLeave } from './moving'
 import { layoutRects } from './pane-geometry'
-import { rootOf, type Dragged } from './pane-tree'
+import { idOf, rootOf, type Dragged } from './pane-tree'
 import { useSessionStore } from './store'
 import { activateTab, canBePane, makeTab } from './tab-actions'
 import type { PanePlacement } from './types'
 
 type DropPlace =
   /** `index` counts the tabs that stay where they are; `x` is the gap between two of them. */
-  { on: 'strip'; index: number; x: number } | { on: 'panes'; placement: PanePlacement }
+  { on: 'strip'; index: number; x: number } | PaneDrop
+
+type PaneDrop = { on: 'panes'; placement: PanePlacement }
 
 interface Drag {
   dragged: Dragged
@@ -22,11 +26,11 @@ interface Drag {
   y: number
   /** Nothing: what is dropped here goes back to its place. */
   place: DropPlace | undefined
+  /** A tab from elsewhere has no place to go back to. */
+  becomesWindow?: boolean
 }
 
 export const useDrag = create<{ drag?: Drag }>(() => ({}))
-
-export const idOf = (dragged: Dragged) => ('tab' in dragged ? dragged.tab.id : dragged.paneTabId)
 
 const sessions = () => useSessionStore.getState()
 
@@ -40,16 +44,33 @@ export function watchDrag(press: PressEvent, dragged: Dragged, title: string) {
   const options = { signal: watch.signal, capture: true }
   const wasActive = sessions().getActiveTab()?.id === idOf(dragged)
   let hasLeft = false
+  const out = new DragOut(dragged, press)
 
-  const move = ({ clientX: x, clientY: y }: PointerEvent) => {
-    if (!useDrag.getState().drag && Math.hypot(x - press.clientX, y - press.clientY) < leastDistance) return
+  const move = (pointer: PointerEvent) => {
+    const { clientX: x, clientY: y } = pointer
+    if (!useDrag.getState().drag) {
+      if (Math.hypot(x - press.clientX, y - press.clientY) < leastDistance) return
+      out.start(pointer)
+      if (isOnlyTab(dragged)) return letGo()
+    }
+    if (isOutside(pointer) && canLeave(dragged)) {
+      out.detach(pointer, wasActive)
+      return letGo()
+    }
     const inStrip = placeInStrip(dragged, x, y)
     if (!inStrip && wasActive && !hasLeft) hasLeft = showNeighbour(dragged)
     useDrag.setState({ drag: { dragged, title, x, y, place: inStrip ?? placeInPanes(dragged, x, y) } })
   }
-  const end = (place?: DropPlace) => {
+  const stop = () => {
     watch.abort()
     useDrag.setState({ drag: undefined })
+  }
+  const letGo = () => {
+    stop()
+    swallowClick()
+  }
+  const end = (place?: DropPlace) => {
+    stop()
     if (place) drop(dragged, place)
     if (hasLeft && place?.on !== 'panes') activateTab(idOf(dragged))
   }
@@ -74,18 +95,28 @@ function showNeighbour(dragged: Dragged): boolean {
   return neighbour !== undefined
 }
 
-function placeInStrip(dragged: Dragged, x: number, y: number): DropPlace | undefined {
-  const strip = document.querySelector('[data-tab-strip]')
-  if (!strip || y < 0 || y > strip.getBoundingClientRect().bottom) return
-  const others = [...strip.querySelectorAll<HTMLElement>('[data-tab-id]')]
+const stripElement = () => document.querySelector('[data-tab-strip]')
+
+/** The places of the strip's tabs that stay where they are. */
+const othersInStrip = (dragged: Dragged) =>
+  [...(stripElement()?.querySelectorAll<HTMLElement>('[data-tab-id]') ?? [])]
     .filter(tab => !('tab' in dragged) || tab.dataset.tabId !== dragged.tab.id)
     .map(tab => tab.getBoundingClientRect())
-  if (others.length === 0) return
-  const index = others.filter(({ left, width }) => left + width / 2 < x).length
-  return { on: 'strip', index, x: index > 0 ? others[index - 1]!.right + 2 : others[0]!.left - 2 }
+
+function placeInStrip(dragged: Dragged, x: number, y: number): DropPlace | undefined {
+  const others = othersInStrip(dragged)
+  if (others.length === 0 || y < 0 || y > stripElement()!.getBoundingClientRect().bottom) return
+  return gapInStrip(dragged, others.filter(({ left, width }) => left + width / 2 < x).length)
 }
 
-function placeInPanes(dragged: Dragged, x: number, y: number): DropPlace | undefined {
+/** An index past the end is the end. */
+export function gapInStrip(dragged: Dragged, index: number): DropPlace {
+  const before = othersInStrip(dragged).slice(0, index).at(-1)
+  const start = othersInStrip(dragged)[0]?.left ?? stripElement()?.getBoundingClientRect().left ?? 0
+  return { on: 'strip', index, x: before ? before.right + 2 : start - 2 }
+}
+
+export function placeInPanes(dragged: Dragged, x: number, y: number): PaneDrop | undefined {
   const area = document.querySelector('[data-pane-area]')?.getBoundingClientRect()
   const shown = sessions().getActiveTab()
   if (!area || !shown || !canBePane(shown)) return

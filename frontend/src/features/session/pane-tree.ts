@@ -1,6 +1,6 @@
 import type { DropSide, Orientation, PaneNode, PanePlacement, Tab } from './types'
 
-export function leavesOf(node: PaneNode): string[] {
+function leavesOf(node: PaneNode): string[] {
   return node.kind === 'leaf' ? [node.tabId] : [...leavesOf(node.first), ...leavesOf(node.second)]
 }
 
@@ -30,6 +30,10 @@ export function cycle<T>(list: T[], current: T, step: number): T | undefined {
 
 /** What is dragged: a tab of a strip with all its panes, or one pane of the tree itself. */
 export type Dragged = { tab: Tab } | { paneTabId: string }
+
+export const idOf = (dragged: Dragged) => ('tab' in dragged ? dragged.tab.id : dragged.paneTabId)
+
+export const titleOf = (tab: Tab) => tab.panes?.name ?? tab.title
 
 /** The tree that the back end will make of the placement; nothing when it can't be placed there. */
 export function previewPlacement(

@@ -7,15 +7,21 @@ import { insideShell, listenEvent } from '@/bridge'
 import { appliers, windowKey } from './appliers'
 import { sessionCommands, type TabDescription } from './commands'
 import { paneTabIds } from './pane-tree'
-import type { SessionState, Tab } from './types'
+import type { SessionState, Tab, WindowType } from './types'
 
 interface Mirror {
   state: SessionState
   /** The window that this page runs in; null for the main one. */
   currentWindowId: string | null
+  /** How many tabs are being made behind a page. No tab counts as active meanwhile. */
+  comingBehindPage: number
 }
 
-const empty: Mirror = { state: { windows: {}, tabs: {}, version: 0 }, currentWindowId: null }
+const empty: Mirror = {
+  state: { windows: {}, tabs: {}, version: 0 },
+  currentWindowId: null,
+  comingBehindPage: 0,
+}
 
 /**
  * This window's copy of the session model. Only the back end's events and `syncState` change it; what an
@@ -80,7 +86,7 @@ export const useSessionStore = create(
     }
     const positionOf = (tabId: string) => getCurrentWindow()?.tabIds.indexOf(tabId) ?? -1
 
-    const { closeTab, moveTab, updateTab, createWindow, closeWindow } = sessionCommands
+    const { closeTab, moveTab, detachTab, updateTab, createWindow, closeWindow } = sessionCommands
     const { splitPane, closePane, movePaneToTab, placePane, setPaneRatio, setPaneBroadcast, setPaneName } =
       sessionCommands
 
@@ -90,13 +96,30 @@ export const useSessionStore = create(
       initialize: () => (start ??= insideShell() ? subscribe() : Promise.resolve()),
       syncState,
 
+      /** In this window, unless it names another. */
       createTab: (tab: TabDescription) =>
-        sessionCommands.createTab({ ...tab, windowId: get().currentWindowId }),
+        sessionCommands.createTab({ ...tab, windowId: tab.windowId ?? get().currentWindowId }),
+      /** The model would show a new tab in place of a page, and give it somebody's next keys. */
+      async createTabBehind(tab: TabDescription): Promise<Tab> {
+        const { currentWindowId: windowId, comingBehindPage } = get()
+        const step = comingBehindPage > 0 || !getCurrentWindow()?.activeTabId ? 1 : 0
+        set({ comingBehindPage: comingBehindPage + step })
+        try {
+          const created = await sessionCommands.createTab({ ...tab, windowId })
+          if (getCurrentWindow()?.activeTabId === created.id)
+            await sessionCommands.setActiveTab(windowId, null)
+          return created
+        } finally {
+          set({ comingBehindPage: get().comingBehindPage - step })
+        }
+      },
       reorderTab: (tabId: string, index: number) =>
         sessionCommands.reorderTab(get().currentWindowId, tabId, index),
       setActiveTab: (tabId: string | null) => sessionCommands.setActiveTab(get().currentWindowId, tabId),
+      setWindowType: (type: WindowType) => sessionCommands.setWindowType(get().currentWindowId, type),
       closeTab,
       moveTab,
+      detachTab,
       updateTab,
       createWindow,
       closeWindow,
@@ -125,10 +148,13 @@ export const useSessionStore = create(
       getCurrentWindow,
       getCurrentWindowTabs: () => getWindowTabs(get().currentWindowId),
       getWindow,
+      /** The window whose strip lists the tab. */
+      getWindowOf: (tabId: string) =>
+        Object.values(get().state.windows).find(({ tabIds }) => tabIds.includes(tabId)),
       getWindowTabs,
       getActiveTab() {
         const tabId = getCurrentWindow()?.activeTabId
-        return tabId ? getTab(tabId) : undefined
+        return tabId && get().comingBehindPage === 0 ? getTab(tabId) : undefined
       },
       getTab,
       /** The tabs of the strip, each followed by the other tabs in its panes. */

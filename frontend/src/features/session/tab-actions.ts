@@ -1,8 +1,5 @@
 import { reportFailure } from '@/ui/notices'
 
-import { filesConnector } from '../files/connect'
-import { terminalConnector } from '../terminal/connect'
-import { askBeforeLoss } from './close-question'
 import { focusedPaneOf, focusPane } from './focus'
 import { cycle, neighbourOf, paneTabIds, rootOf } from './pane-tree'
 import { useSessionStore } from './store'
@@ -12,11 +9,25 @@ const sessions = () => useSessionStore.getState()
 
 const blank = { title: 'New tab', type: 'welcome', status: 'connected' } as const
 
-/** Ends what the tab holds. Nobody waits for a host that no longer answers. */
-function disconnect(tab: Tab) {
-  if (tab.type === 'ssh') terminalConnector.disconnect(tab)
-  if (tab.type === 'sftp') filesConnector.disconnect(tab)
+/** What the features that live in tabs do when these close. */
+interface TabContents {
+  /** Ends what the tab holds. Nobody waits for a host that no longer answers. */
+  disconnect(tab: Tab): void
+  /** Gives up what the tab is still connecting to, if anything. The tab stays. */
+  abandon(tab: Tab): Promise<unknown>
+  /** This page is in the middle of something for the tab that no other could finish. */
+  isBusyHere(tab: Tab): boolean
+  askBeforeLoss(what: string, panes: readonly Tab[], close: () => void): void
 }
+
+let contents: TabContents
+
+/** Called once at the start: those features stand above this one. */
+export const setTabContents = (given: TabContents) => void (contents = given)
+
+export const isBusyHere = (tab: Tab) => contents.isBusyHere(tab)
+
+export const abandonConnecting = (panes: readonly Tab[]) => Promise.all(panes.map(contents.abandon))
 
 export const canBePane = ({ type }: Tab) => ['ssh', 'sftp', 'welcome'].includes(type)
 
@@ -30,20 +41,38 @@ export function newTab() {
     .catch(reportFailure('Could not open a tab'))
 }
 
-/** The tabs whose close is under way: a second press finds them still there. */
+/** The tabs and panes whose close is under way: a second press finds them still there. */
 const closing = new Set<string>()
 
-function closeOnce(tabId: string, close: () => Promise<unknown>, failure: string) {
-  if (closing.has(tabId)) return
-  closing.add(tabId)
-  void close()
-    .catch(reportFailure(failure))
-    .finally(() => closing.delete(tabId))
+export const isClosing = (tabId: string) => closing.has(tabId)
+
+let isWindowClosing = false
+
+/** While the window as a whole asks whether to close, or closes. */
+export const keepTabsOpen = (keep: boolean) => void (isWindowClosing = keep)
+
+/** The file session that a file tab shows, or that an editor saves through. */
+export const fileSessionOf = (tab: Tab) => tab.sftpSessionId ?? tab.metadata.fileSessionId
+
+/** Each session once, however many of the panes share it. */
+export function disconnect(panes: readonly Tab[]) {
+  for (const { id } of panes) closing.add(id)
+  const ended = new Set<string>()
+  const isEditor = ({ type }: Tab) => Number(type === 'file-editor')
+  for (const pane of panes.toSorted((a, b) => isEditor(a) - isEditor(b))) {
+    const session = (pane.type === 'ssh' ? pane.sshSessionId : fileSessionOf(pane)) ?? pane.id
+    if (pane.status === 'connecting' || !ended.has(session)) contents.disconnect(pane)
+    ended.add(session)
+  }
 }
 
-const panesOf = (tab: Tab) => paneTabIds(tab).flatMap(id => sessions().getTab(id) ?? [])
+function endClose(panes: readonly Tab[], closed: Promise<unknown>, failure: string) {
+  void closed.catch(reportFailure(failure)).finally(() => panes.forEach(({ id }) => closing.delete(id)))
+}
 
-/** They could save nothing without the sessions of these panes, so they close with them. */
+export const panesOf = (tab: Tab) => paneTabIds(tab).flatMap(id => sessions().getTab(id) ?? [])
+
+/** The editors of this window close with their file tab. Those of other windows keep its session open. */
 const editorsOf = (panes: readonly Tab[]) =>
   sessions()
     .getCurrentWindowTabs()
@@ -54,40 +83,37 @@ const editorsOf = (panes: readonly Tab[]) =>
 
 /** Asks first when transfers or unsaved changes would be lost. */
 export function askToCloseTabs(tabs: readonly Tab[]) {
+  if (isWindowClosing) return
   const panes = tabs.flatMap(panesOf)
   const editors = editorsOf(panes)
   const what = tabs.length === 1 ? tabs[0]!.title : `${tabs.length} tabs`
-  askBeforeLoss(what, [...panes, ...editors], () => closeTabs([...tabs, ...editors]))
+  contents.askBeforeLoss(what, [...panes, ...editors], () => closeTabs([...tabs, ...editors]))
 }
 
 /** With everything in their panes, and without a question. */
 export function closeTabs(tabs: readonly Tab[]) {
   leaveForNeighbour(tabs.map(({ id }) => id))
-  for (const tab of tabs)
-    closeOnce(
-      tab.id,
-      () => {
-        for (const pane of panesOf(tab)) disconnect(pane)
-        return sessions().closeTab(tab.id)
-      },
-      'Could not close the tab',
-    )
+  const going = tabs.filter(({ id }) => !closing.has(id))
+  disconnect(going.flatMap(panesOf))
+  for (const tab of going) endClose(panesOf(tab), sessions().closeTab(tab.id), 'Could not close the tab')
 }
 
 /** Left to itself, the model would show the first tab of the strip. */
-function leaveForNeighbour(going: string[]) {
+export function leaveForNeighbour(going: string[], side: 'next' | 'previous' = 'next') {
   const { tabIds = [], activeTabId } = sessions().getCurrentWindow() ?? {}
   if (!activeTabId || !going.includes(activeTabId)) return
   const stays = (id: string) => !going.includes(id) && !closing.has(id)
-  const neighbour = tabIds.slice(tabIds.indexOf(activeTabId)).find(stays) ?? tabIds.findLast(stays)
+  const inOrder = side === 'next' ? tabIds : tabIds.toReversed()
+  const neighbour = inOrder.slice(inOrder.indexOf(activeTabId)).find(stays) ?? inOrder.findLast(stays)
   if (neighbour) activateTab(neighbour)
 }
 
 export function closePane(pane: Tab) {
   const owner = sessions().getPaneRoot(pane.id)
   if (!owner?.panes) return askToCloseTabs([pane])
+  if (isWindowClosing) return
   const editors = editorsOf([pane])
-  askBeforeLoss(pane.title, [pane, ...editors], () => {
+  contents.askBeforeLoss(pane.title, [pane, ...editors], () => {
     closeTabs(editors)
     closePaneOf(owner, pane)
   })
@@ -96,14 +122,9 @@ export function closePane(pane: Tab) {
 function closePaneOf(owner: Tab, pane: Tab) {
   const neighbour = neighbourOf(rootOf(owner), pane.id)
   if (neighbour && focusedPaneOf(owner) === pane.id) focusPane(neighbour)
-  closeOnce(
-    pane.id,
-    () => {
-      disconnect(pane)
-      return sessions().closePane(pane.id)
-    },
-    'Could not close the pane',
-  )
+  if (closing.has(pane.id)) return
+  disconnect([pane])
+  endClose([pane], sessions().closePane(pane.id), 'Could not close the pane')
 }
 
 /** The pane that has the keyboard, or the active tab when it has no others. */

@@ -1,6 +1,6 @@
 import { useEffect, type RefObject } from 'react'
 
-import { callCommand, insideShell, listenWindowEvent, shell } from '@/bridge'
+import { callCommand, insideShell, listenEvent, listenWindowEvent, shell } from '@/bridge'
 
 const calm = 100
 
@@ -19,11 +19,14 @@ export function useWindowBounds(strip: RefObject<HTMLElement | null>, windowId: 
     const sizes = new ResizeObserver(reportSoon)
     for (const part of [document.body, element, ...element.querySelectorAll('[data-tab-id]')])
       sizes.observe(part)
-    const moves = listenWindowEvent('window-moved', reportSoon)
+    element.addEventListener('scroll', reportSoon, { capture: true, passive: true })
+    // A window that a drag has moved while it was hidden has heard of no move.
+    const moves = [listenWindowEvent('window-moved', reportSoon), listenEvent('drag-end', reportSoon)]
     return () => {
       clearTimeout(timer)
       sizes.disconnect()
-      void moves.then(release => release()).catch(() => {})
+      element.removeEventListener('scroll', reportSoon, { capture: true })
+      for (const listener of moves) listener.then(release => release()).catch(() => {})
     }
   }, [windowId, tabs])
 }

@@ -22,7 +22,7 @@ const smoothings: Option<Settings['scrolling']['smoothing']>[] = [
 ]
 
 export function Behavior({ startPages }: { startPages: Option<Settings['startPage']>[] }) {
-  const { startPage, showSidebarToggle, scrolling } = useSettingsStore()
+  const { startPage, showSidebarToggle, allowMixedTabs, scrolling } = useSettingsStore()
   const scroll = (change: Partial<typeof scrolling>) =>
     changeSetting('scrolling', { ...scrolling, ...change })
   return (
@@ -39,6 +39,12 @@ export function Behavior({ startPages }: { startPages: Option<Settings['startPag
         )}
         <FieldRow label="Sidebar button" hint="Shows and hides the sidebar, from the title bar.">
           <Switch checked={showSidebarToggle} onChange={shown => changeSetting('showSidebarToggle', shown)} />
+        </FieldRow>
+        <FieldRow
+          label="Keep editors in the same window as terminals"
+          hint="Otherwise files open in a window of their own."
+        >
+          <Switch checked={allowMixedTabs} onChange={mix => changeSetting('allowMixedTabs', mix)} />
         </FieldRow>
       </Group>
       <Group title="Scrolling">

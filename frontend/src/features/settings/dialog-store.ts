@@ -3,7 +3,7 @@ import { create } from 'zustand'
 import { emitEventTo, errorText, isMainWindow, mainWindow, showMainWindow } from '@/bridge'
 import { settingSaveFailed } from '@/ui/notices'
 
-export const sectionNames = [
+const sectionNames = [
   'account',
   'security',
   'organization',

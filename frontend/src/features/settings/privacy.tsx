@@ -1,5 +1,5 @@
 import { ChevronRight } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useEffect, useState, type ReactNode } from 'react'
 
 import { Loading } from '@/ui/empty-state'
 
@@ -7,14 +7,17 @@ import { Group } from './section'
 
 type Licences = (typeof import('virtual:licences'))['default']
 
-export function Privacy() {
+/** A build that sends more says so in the children. */
+export function Privacy({ children }: { children?: ReactNode }) {
   return (
     <>
       <Group title="What velith sends">
-        <p>
-          Nothing. velith connects to the servers that you open, and to no other. It counts nothing and
-          reports nothing.
-        </p>
+        {children ?? (
+          <p>
+            Nothing. velith connects to the servers that you open, and to no other, but for the server of your
+            account if you have one: that gets your vault only sealed. It counts nothing and reports nothing.
+          </p>
+        )}
       </Group>
       <Group title="Licences">
         <p>velith is made with the work of others. These are its terms.</p>

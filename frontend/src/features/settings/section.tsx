@@ -8,6 +8,8 @@ export interface SettingsSection {
   label: string
   icon: LucideIcon
   page: ComponentType
+  /** True while the page holds something that the person should see. */
+  useHasNews?: () => boolean
 }
 
 /** Settings that belong together. */

@@ -1,8 +1,10 @@
 import { Tabs } from 'radix-ui'
+import { Suspense } from 'react'
 
+import { classes } from '@/ui/classes'
 import { DialogClose, DialogTitle, DialogWindow } from '@/ui/dialog'
 import { ErrorLine } from '@/ui/error-line'
-import { placeLook } from '@/ui/surface'
+import { newsLook, placeLook } from '@/ui/surface'
 
 import { closeSettings, useSettingsDialog, type SectionName } from './dialog-store'
 import type { SettingsSection } from './section'
@@ -29,12 +31,12 @@ export function SettingsDialog({ sections }: { sections: SettingsSection[] }) {
           <div className="px-3">
             <DialogTitle>Settings</DialogTitle>
           </div>
-          <Tabs.List aria-label="Settings" className="flex min-h-0 flex-col gap-1 overflow-y-auto p-1">
-            {sections.map(({ name, label, icon: Icon }) => (
-              <Tabs.Trigger key={name} value={name} className={placeLook}>
-                <Icon size={16} className="shrink-0" aria-hidden />
-                {label}
-              </Tabs.Trigger>
+          <Tabs.List
+            aria-label="Settings"
+            className="flex min-h-0 scroll-py-2 flex-col gap-1 overflow-y-auto p-1"
+          >
+            {sections.map(section => (
+              <SectionTab key={section.name} {...section} />
             ))}
           </Tabs.List>
         </div>
@@ -49,7 +51,9 @@ export function SettingsDialog({ sections }: { sections: SettingsSection[] }) {
             <DialogClose />
           </header>
           <div className="flex min-h-0 grow flex-col gap-6 overflow-y-auto px-6 pt-1 pb-6">
-            <Page />
+            <Suspense>
+              <Page />
+            </Suspense>
           </div>
           {unsaved && (
             <footer className="border-t border-border px-6 py-3">
@@ -59,5 +63,16 @@ export function SettingsDialog({ sections }: { sections: SettingsSection[] }) {
         </Tabs.Content>
       </Tabs.Root>
     </DialogWindow>
+  )
+}
+
+function SectionTab({ name, label, icon: Icon, useHasNews }: SettingsSection) {
+  const hasNews = useHasNews?.()
+  return (
+    <Tabs.Trigger value={name} aria-description={hasNews ? 'Unread' : undefined} className={placeLook}>
+      <Icon size={16} className="shrink-0" aria-hidden />
+      <span className="whitespace-nowrap">{label}</span>
+      {hasNews && <span className={classes('-mx-1', newsLook)} />}
+    </Tabs.Trigger>
   )
 }

@@ -97,6 +97,8 @@ export const settings = {
   sessionLogsByUser: byId(flag(false)),
   hostSessionLogs: byId(byId(choice('on', 'off'))),
   tunnelStickToSessionByUser: byId(byId(texts)),
+  /** Null until somebody was asked. */
+  settingsSync: { ...flag(false), initial: null as boolean | null },
   serverMode: choice('cloud', 'standalone'),
   selfHostedUrl: text(''),
 }

@@ -15,6 +15,7 @@ export const shortcutGroups = {
   Tabs: {
     newTab: { label: 'New tab', keys: 'Ctrl+Shift+T' },
     close: { label: 'Close tab or pane', keys: 'Ctrl+Shift+W' },
+    newWindow: { label: 'Move tab or pane to a new window', keys: 'Ctrl+Shift+N' },
     nextTab: { label: 'Next tab', keys: 'Ctrl+Tab' },
     previousTab: { label: 'Previous tab', keys: 'Ctrl+Shift+Tab' },
     goToTab: { label: 'Go to tab', keys: 'Alt+1-9' },

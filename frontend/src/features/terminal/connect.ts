@@ -1,18 +1,19 @@
 import { callCommand } from '@/bridge'
 import type { SessionLogStatus } from '@/bridge/commands.gen'
 
-import { cancelAttempt } from '../connecting/attempts'
 import { connectorOf, hostTab, type Attempt } from '../connecting/connector'
+import { iconIdOf } from '../hosts/icon-id'
 import { updateHost } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
-import { sessionLogOf } from '../settings/host-choices'
+import { sessionLogOf } from '../hosts/host-choices'
 import { startStickyForwards } from '../tunnels/store'
 import { endText } from './end-text'
-import type { TerminalScreen } from './screen'
-import { closeScreen, openScreen } from './screens'
-import { followSessionLogs, tellLogFailure } from './session-logs'
+import type { TerminalScreen, TerminalSize } from './screen'
+import { closeScreen, openScreen, useScreens } from './screens'
+import { tellLogFailure } from './session-logs'
+import { canWrite, teamIdsWhere } from '../account/team-store'
 
 const ignore = () => {}
 const sessions = () => useSessionStore.getState()
@@ -36,7 +37,12 @@ async function open({ tabId, host, input, isWanted }: Attempt): Promise<void> {
     if (!isWanted()) return closeScreen(sessionId)
     const sessionLog = sessionLogOf(host.id)
     const answer = await callCommand('ssh_connect_with_vault_entry', {
-      input: { ...input, sessionId, sessionLogAllowedTeamIds: [], ...(sessionLog && { sessionLog }) },
+      input: {
+        ...input,
+        sessionId,
+        sessionLogAllowedTeamIds: teamIdsWhere(policy => policy?.sessionLogs),
+        ...(sessionLog && { sessionLog }),
+      },
     })
     if (!isWanted()) return end({ sshSessionId: sessionId })
     screen.start()
@@ -49,7 +55,7 @@ async function open({ tabId, host, input, isWanted }: Attempt): Promise<void> {
   showEnd(tabId, screen)
   if (screen.hasEnded) return
   startStickyForwards(host, sessionId)
-  void detectSystem(host, sessionId)
+  void detectSystem(host, tabId, sessionId)
 }
 
 /** A dead host takes its time, so nobody waits. */
@@ -69,37 +75,32 @@ function showEnd(tabId: string, screen: TerminalScreen) {
 
 const detecting = new Set<string>()
 
-async function detectSystem({ id, os }: Host, sessionId: string) {
-  if (os || detecting.has(id)) return
+async function detectSystem({ id, os, teamId }: Host, tabId: string, sessionId: string) {
+  if (os || !canWrite(teamId) || detecting.has(id)) return
   detecting.add(id)
   try {
-    await updateHost(id, { os: (await callCommand('ssh_detect_os', { sessionId })) ?? { id: 'unknown' } })
+    const found = await callCommand('ssh_detect_os', { sessionId })
+    const hostIcon = iconIdOf(await updateHost(id, { os: found ?? { id: 'unknown' } }))
+    if (sessions().getTab(tabId)) await sessions().updateTab(tabId, { metadata: { hostIcon } })
   } catch (failure) {
     console.error('[Terminal] Could not learn the system:', failure)
   }
   detecting.delete(id)
 }
 
-let following: Promise<void> | undefined
-
-/** Once a page: after it was loaded again, its terminals have gone on without it. */
-export const followRunningSessions = () => (following ??= follow())
-
-async function follow() {
-  await sessions().initialize()
-  const tabs = sessions().getWindowSessionTabs(sessions().getCurrentWindowId())
-  await Promise.all([followSessionLogs(), ...tabs.filter(({ type }) => type === 'ssh').map(takeOver)])
+/** The session has run on without this page: in another window, or before the page was loaded again. */
+export async function takeOverTerminal(tab: Tab, size: TerminalSize | undefined, isHere: () => boolean) {
+  const { id, status, sshSessionId } = tab
+  if (!sshSessionId || status === 'connecting' || status === 'error') return
+  const screen = await openScreen(sshSessionId)
+  if (!isHere()) return closeScreen(sshSessionId)
+  if (status === 'connected') showEnd(id, screen)
+  await screen.attach(size)
 }
 
-async function takeOver(tab: Tab) {
-  const { id, status, sshSessionId } = tab
-  if (status === 'connecting') {
-    if (sshSessionId) cancelAttempt(sshSessionId)
-    end(tab)
-    await sessions().updateTab(id, { status: 'error' })
-  } else if (sshSessionId && status !== 'error') {
-    const screen = await openScreen(sshSessionId)
-    if (status === 'connected') showEnd(id, screen)
-    await screen.attach()
-  }
+/** The session runs on. Gives the size that its program draws for. */
+export function leaveTerminal({ sshSessionId }: Tab): TerminalSize | undefined {
+  const term = useScreens.getState().screens[sshSessionId ?? '']?.term
+  if (sshSessionId) closeScreen(sshSessionId)
+  return term && { cols: term.cols, rows: term.rows }
 }

@@ -2,6 +2,7 @@ import { CaseSensitive, ChevronDown, ChevronUp, X } from 'lucide-react'
 import { useEffect, useState, type Ref } from 'react'
 
 import { IconButton } from '@/ui/button'
+import { classes } from '@/ui/classes'
 import { EditMenuRegion } from '@/ui/edit-menu'
 import { TextInput } from '@/ui/field'
 
@@ -10,6 +11,9 @@ import type { TerminalScreen } from './screen'
 
 /** The search marks no more than these. */
 const mostCounted = 1000
+
+/** That many lines are behind the field while it stands at the top. */
+const coveredLines = 3
 
 /** Searches from the newest line upwards: what one looks for has mostly just gone by. */
 export function FindField({
@@ -25,6 +29,9 @@ export function FindField({
   const [caseSensitive, setCaseSensitive] = useState(false)
   const [{ resultIndex, resultCount }, setResults] = useState({ resultIndex: -1, resultCount: 0 })
 
+  // A match among the first lines would be behind the field.
+  const [isAtBottom, setIsAtBottom] = useState(false)
+
   const [decorations, setDecorations] = useState(findMarks)
   useEffect(() => onAppearanceChange(() => setDecorations(findMarks())), [])
 
@@ -32,7 +39,11 @@ export function FindField({
   const down = () => search.findNext(text, { caseSensitive, decorations })
 
   useEffect(() => {
-    const results = search.onDidChangeResults(setResults)
+    const results = search.onDidChangeResults(found => {
+      setResults(found)
+      const line = term.getSelectionPosition()?.start.y
+      setIsAtBottom(line !== undefined && line - term.buffer.active.viewportY < coveredLines)
+    })
     if (text) up()
     return () => {
       results.dispose()
@@ -52,7 +63,10 @@ export function FindField({
           event.preventDefault() // the rest of this press would go to the shell
           onClose()
         }}
-        className="absolute top-2 right-4 z-15 flex w-96 max-w-[calc(100%-24px)] items-center rounded-md border border-border bg-popover p-1 text-popover-foreground shadow-popover"
+        className={classes(
+          isAtBottom ? 'bottom-2' : 'top-2',
+          'absolute right-4 z-15 flex w-96 max-w-[calc(100%-24px)] items-center rounded-md border border-border bg-popover p-1 text-popover-foreground shadow-popover',
+        )}
       >
         <TextInput
           ref={ref}

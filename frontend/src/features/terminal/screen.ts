@@ -8,18 +8,25 @@ import { callCommand, listenEvent, type Release } from '@/bridge'
 import type { SessionEnd } from '@/bridge/commands.gen'
 import { reportFailure } from '@/ui/notices'
 
-import { listenersOf } from './broadcast'
+import { isReport, listenersOf } from './broadcast'
+import { takeOverComposition } from './composition'
 import { Credit } from './credit'
-import { pasteSelectionOnMiddleClick } from './middle-click'
 import { Output } from './output'
+import { takeOverPasting } from './paste'
+import { boundRepeatCounts } from './repeat-counts'
 import './screen.css'
 import { useScreens } from './screens'
 import { Typing } from './typing'
 
 const ignore = () => {}
 
+export interface TerminalSize {
+  cols: number
+  rows: number
+}
+
 /** A new terminal gets its first output before it shows: this is the best guess of its size. */
-let lastSize = { cols: 80, rows: 24 }
+let lastSize: TerminalSize = { cols: 80, rows: 24 }
 
 /**
  * The terminal of one session. It lives outside of React: splitting, docking and hiding hang its element elsewhere,
@@ -38,17 +45,30 @@ export class TerminalScreen {
   /** Settles when the session ends, unless the screen is closed before. */
   readonly ended = this.#end.promise
   hasEnded = false
+  /** Resolves once the session has its first size, and fails when it could not be given one. */
+  sized: Promise<void> | undefined
   /** The back end knows the session. */
   #isStarted = false
   /** Output that comes before the history does is part of it; what the history asks has had its answer. */
   #history: 'awaited' | 'replaying' | undefined
+  /** What was drawn for one size is rubble in another, so the history comes before the first fit. */
+  #keepsSize = false
+  /** Another page may have the session by now, and only that one speaks for it. */
+  #isClosed = false
 
   constructor(
     readonly sessionId: string,
     options: ITerminalOptions,
   ) {
     this.#element.className = 'size-full'
-    this.term = new Terminal({ ...options, ...lastSize, allowProposedApi: true, linkHandler: this.#links })
+    this.term = new Terminal({
+      ...options,
+      ...lastSize,
+      allowProposedApi: true,
+      linkHandler: this.#links,
+      logLevel: 'off', // it would write every stray byte of a binary file into velith's log
+    })
+    boundRepeatCounts(this.term)
     for (const addon of [this.#fit, this.search, new Unicode11Addon()]) this.term.loadAddon(addon)
     this.term.unicode.activeVersion = '11'
     this.#typing = new Typing(data => callCommand('ssh_send_data', { sessionId, data }))
@@ -68,19 +88,23 @@ export class TerminalScreen {
   /** For a session that this screen has followed from its beginning, once it is connected. */
   start() {
     this.#isStarted = true
-    void this.#tellSize()
+    this.sized = this.#tellSize()
+    this.sized.catch(ignore)
     this.#acknowledge(0)
   }
 
-  /** For a session that runs already. Its terminal keeps the size that it has until it shows. */
-  async attach() {
+  /** For a session that runs already. With the size that its last terminal had, where that is known. */
+  async attach(size?: TerminalSize) {
     this.#history = 'awaited'
+    this.#keepsSize = size !== undefined
+    if (size) this.term.resize(size.cols, size.rows)
     try {
       await this.ready()
       const { chunks, ended } = await callCommand('ssh_get_session_history', { sessionId: this.sessionId })
+      if (this.#isClosed) return
       this.#history = 'replaying'
       for (const chunk of chunks) this.term.write(new Uint8Array(chunk))
-      this.term.write('', () => (this.#history = undefined))
+      this.term.write('', () => this.#endReplay())
       if (ended) return this.#finish(ended)
     } catch (failure) {
       console.error('[Terminal] Could not read the history:', failure)
@@ -88,6 +112,11 @@ export class TerminalScreen {
     }
     this.#isStarted = true
     this.#acknowledge(0)
+  }
+
+  #endReplay() {
+    this.#history = undefined
+    this.#keepsSize = false
     this.fit()
   }
 
@@ -97,7 +126,8 @@ export class TerminalScreen {
       this.term.open(this.#element)
       // Escape is the shell's also while a prompt waits for the keys to pause.
       Object.assign(this.term.textarea!.dataset, { paneFocus: '', takesEscape: '' })
-      pasteSelectionOnMiddleClick(this.term)
+      takeOverPasting(this.term)
+      takeOverComposition(this.term)
     }
     this.#observer.observe(place)
     this.fit()
@@ -109,13 +139,14 @@ export class TerminalScreen {
   }
 
   fit() {
-    if (this.#element.clientHeight === 0) return
+    if (this.#keepsSize || this.#element.clientHeight === 0) return
     this.#fit.fit()
     lastSize = { cols: this.term.cols, rows: this.term.rows }
-    void this.#tellSize()
+    this.#tellSize().catch(ignore)
   }
 
   close() {
+    this.#isClosed = true
     this.#observer.disconnect()
     for (const listener of this.#listeners) void listener.then(release => release()).catch(ignore)
     this.term.dispose()
@@ -123,7 +154,7 @@ export class TerminalScreen {
   }
 
   #input(text: string) {
-    if (this.#history || this.hasEnded) return
+    if (this.hasEnded || (this.#history && isReport(text))) return
     this.#typing.type(text)
     for (const id of listenersOf(this.sessionId, text)) {
       const other = useScreens.getState().screens[id]
@@ -136,10 +167,12 @@ export class TerminalScreen {
   }
 
   #acknowledge(bytes: number) {
+    if (this.#isClosed) return
     callCommand('ssh_ack_output', { sessionId: this.sessionId, bytes }).catch(ignore)
   }
 
   #finish(end: SessionEnd | null) {
+    if (this.#isClosed) return
     this.hasEnded = true
     this.#end.resolve(end)
   }
@@ -151,12 +184,15 @@ export class TerminalScreen {
   async #tellSize() {
     const { cols, rows } = this.term
     const size = `${cols} ${rows}`
-    if (!this.#isStarted || this.#isTelling || size === this.#toldSize) return
+    if (!this.#isStarted || this.#isClosed || this.#isTelling || size === this.#toldSize) return
     this.#isTelling = true
     this.#toldSize = size
-    await callCommand('ssh_resize_terminal', { sessionId: this.sessionId, cols, rows }).catch(ignore)
-    this.#isTelling = false
-    await this.#tellSize()
+    try {
+      await callCommand('ssh_resize_terminal', { sessionId: this.sessionId, cols, rows })
+    } finally {
+      this.#isTelling = false
+      await this.#tellSize()
+    }
   }
 
   /** A server can put any text on a link: the address shows first, and a click alone opens nothing. */

@@ -14,6 +14,9 @@ export async function openScreen(sessionId: string): Promise<TerminalScreen> {
   return screen
 }
 
+/** For a page that has time now, and must be quick with its first terminal. */
+export const prepareScreens = () => Promise.all([import('./screen'), terminalOptions()])
+
 export function closeScreen(sessionId: string) {
   const { [sessionId]: screen, ...screens } = useScreens.getState().screens
   screen?.close()
@@ -27,4 +30,9 @@ onAppearanceChange(async () => {
     screen.term.options = options
     screen.fit()
   }
+})
+
+// A page that is hidden has no observer of sizes.
+addEventListener('resize', () => {
+  for (const screen of Object.values(useScreens.getState().screens)) screen.fit()
 })

@@ -17,7 +17,12 @@ function note({ sessionId, state, path }: SessionLogStatus) {
   useLogFiles.setState({ paths: state === 'on' && path ? { ...others, [sessionId]: path } : others })
 }
 
-export async function followSessionLogs() {
+let following: Promise<void> | undefined
+
+/** Once a page, also when it is called again. */
+export const followSessionLogs = () => (following ??= follow())
+
+async function follow() {
   await listenEvent('ssh-session-log', ({ payload: log }) => {
     note(log)
     tellLogFailure(log)

@@ -1,4 +1,4 @@
-import { ClipboardPaste, Copy, CornerDownLeft, FolderOpen, Radio, Search, Unplug } from 'lucide-react'
+import { ClipboardPaste, Hand, Copy, CornerDownLeft, FolderOpen, Radio, Search, Unplug } from 'lucide-react'
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 
 import { callCommand } from '@/bridge'
@@ -18,10 +18,11 @@ import { useSessionStore } from '../session/store'
 import { closePane, toggleBroadcast } from '../session/tab-actions'
 import type { Tab } from '../session/types'
 import { keysFor, useShortcuts } from '../settings/shortcut-store'
+import { AgentBand, takeOver, useAgentOf } from './agent-band'
 import { isInBroadcast } from './broadcast'
 import { terminalConnector } from './connect'
 import { FindField } from './find-field'
-import { isForProgram } from './middle-click'
+import { isForProgram, pasteText } from './paste'
 import type { TerminalScreen } from './screen'
 import { useScreens } from './screens'
 
@@ -38,6 +39,7 @@ export function TerminalPane({ tab, isFocused }: Props) {
   return (
     <ConnectionStages tab={tab} connector={terminalConnector} isFocused={isFocused}>
       <div className="flex size-full flex-col">
+        {tab.status === 'connected' && tab.sshSessionId && <AgentBand sessionId={tab.sshSessionId} />}
         {hearsOthers && <BroadcastBand tab={tab} />}
         {screen ? <Surface tab={tab} screen={screen} isFocused={isFocused} /> : <div className="grow" />}
         {tab.status === 'disconnected' && <Ended tab={tab} screen={screen} />}
@@ -53,6 +55,7 @@ function Surface({ tab, screen, isFocused }: Props & { screen: TerminalScreen })
   const [hasSelection, setHasSelection] = useState(false)
   const paneEntries = usePaneEntries(tab)
   const host = useHosts(({ hosts }) => hosts.get(tab.hostId ?? ''))
+  const hasAgent = useAgentOf(screen.sessionId) !== undefined
   const { term } = screen
 
   useLayoutEffect(() => {
@@ -69,7 +72,7 @@ function Surface({ tab, screen, isFocused }: Props & { screen: TerminalScreen })
   }
   const paste = () => {
     callCommand('plugin:clipboard-manager|read_text')
-      .then(text => text && term.paste(text))
+      .then(text => text && pasteText(term, text))
       .catch(reportFailure('Could not use the clipboard'))
   }
   const find = () => {
@@ -87,6 +90,8 @@ function Surface({ tab, screen, isFocused }: Props & { screen: TerminalScreen })
           { label: 'Paste', icon: ClipboardPaste, shortcut: keysFor('paste'), onSelect: paste },
           { label: 'Find', icon: Search, shortcut: keysFor('find'), onSelect: find },
           'line',
+          // The Tab key is the shell's, so the keyboard doesn't reach the band's button.
+          hasAgent && { label: 'Take over', icon: Hand, onSelect: () => takeOver(screen.sessionId) },
           host && {
             label: 'Open files',
             icon: FolderOpen,

@@ -2,8 +2,8 @@
 import { callCommand, listenEvent, type Release } from '@/bridge'
 import type { JobStatusPayload, TransferBatch, TransferJob } from '@/bridge/commands.gen'
 
-import { parentOf } from '../files/paths'
-import { noteFailure, readAgain } from '../files/store'
+import { parentOf } from '../sftp/paths'
+import { noteFailure, readAgain } from '../sftp/store'
 import { announceChange, currentSession, ledger } from './ledger'
 import { destinationOf, groupOf, isFinished, isMoving, type Direction, type Job } from './types'
 
@@ -102,6 +102,10 @@ async function read(sessionId: string) {
   announceChange()
 }
 
+/** What another program has saved shows with its file, not in the panel. */
+const isSaveOfProgram = ({ jobId, localPath, conflictPolicy }: TransferJob) =>
+  conflictPolicy === 'overwrite' && localPath.includes('/velith-edit/') && !ledger.jobs.has(jobId)
+
 function takeList(sessionId: string, jobs: TransferJob[], batches: TransferBatch[], asked: number) {
   const listed = new Set([...jobs.map(job => job.jobId), ...batches.map(batch => batch.batchId)])
   for (const [id, job] of ledger.jobs)
@@ -113,7 +117,7 @@ function takeList(sessionId: string, jobs: TransferJob[], batches: TransferBatch
       ledger.batches.set(batch.batchId, { ...batch, drop: ledger.drops })
 
   for (const listedJob of jobs) {
-    if (ledger.replaced.has(listedJob.jobId)) continue
+    if (ledger.replaced.has(listedJob.jobId) || isSaveOfProgram(listedJob)) continue
     const { status, errorMessage, transferredBytes, ...rest } = listedJob
     const job = ledger.jobs.get(listedJob.jobId) ?? enter({ ...listedJob, status: 'queued' }, ledger.drops, 0)
     Object.assign(job, rest)

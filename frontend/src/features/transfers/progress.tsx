@@ -2,7 +2,7 @@ import { useRef } from 'react'
 
 import { classes } from '@/ui/classes'
 
-import { formatSize } from '../files/format'
+import { formatSize } from '../sftp/format'
 import { timeLeft, type Tally } from './rows'
 import { SpeedMeter } from './speed'
 

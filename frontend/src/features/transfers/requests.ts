@@ -1,8 +1,8 @@
 // Hands files and folders to the back end's queue.
 import { callCommand, errorText } from '@/bridge'
 
-import { joinPath, parentOf } from '../files/paths'
-import { noteFailure } from '../files/store'
+import { joinPath, parentOf } from '../sftp/paths'
+import { noteFailure } from '../sftp/store'
 import { announceChange, announceNow, currentSession, ledger } from './ledger'
 import { addJob, folderChanged, knownSessions, readList, watchSession } from './mirror'
 import { destinationOf, groupOf, type Direction, type Job, type Policy, type Request } from './types'

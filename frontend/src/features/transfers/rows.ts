@@ -1,6 +1,6 @@
 // The ledger as the panel shows it.
-import { formatCount, formatSize } from '../files/format'
-import { nameOf } from '../files/paths'
+import { formatCount, formatSize } from '../sftp/format'
+import { nameOf } from '../sftp/paths'
 import type { Work } from './actions'
 import {
   destinationOf,
@@ -107,7 +107,7 @@ export const innerRow = (folder: Row, job: Job): Row => ({
 })
 
 /** All bytes of an upload are sent, and it is being read back. */
-export const isChecking = (job: Job) =>
+const isChecking = (job: Job) =>
   job.status === 'running' &&
   job.direction === 'upload' &&
   job.transferredBytes > 0 &&

@@ -31,6 +31,26 @@ export function unfinishedCount(sessionId?: string): number {
   return new Set(jobs.map(job => job.parentBatchId ?? job.jobId)).size + requests.length
 }
 
+/** The same for sessions that this page doesn't watch. */
+export async function countUnfinishedOf(sessionIds: readonly string[]): Promise<number> {
+  const lists = await Promise.all(sessionIds.map(sessionId => callCommand('sftp_list_jobs', { sessionId })))
+  return new Set(lists.flat().flatMap(job => (isFinished(job) ? [] : (job.parentBatchId ?? job.jobId)))).size
+}
+
+/** Some of what was asked for isn't in the back end's queue yet, and only this page knows of it. */
+export const isQueueing = (sessionId?: string) => unfinished(sessionId).requests.length > 0
+
+export const allQueued = () =>
+  new Promise<void>(resolve => {
+    const check = () => {
+      if (isQueueing()) return
+      stop()
+      resolve()
+    }
+    const stop = useRevision.subscribe(check)
+    check()
+  })
+
 export const useHasUnfinished = () => useRevision(() => unfinishedCount() > 0)
 
 /** Before a session closes. A paused job that was left behind would count as an active transfer for ever. */
@@ -50,16 +70,19 @@ const sessionsOfTabs = new Map<string, string>()
 
 function followTabs() {
   const { getWindowSessionTabs, getTab, currentWindowId } = useSessionStore.getState()
-  for (const { id, sftpSessionId } of getWindowSessionTabs(currentWindowId)) {
+  const here = getWindowSessionTabs(currentWindowId)
+  for (const { id, sftpSessionId } of here) {
     if (!sftpSessionId) continue
     followSession(sessionsOfTabs.get(id) ?? sftpSessionId, sftpSessionId)
     sessionsOfTabs.set(id, sftpSessionId)
     watchSession(sftpSessionId)
   }
   for (const [tabId, sessionId] of sessionsOfTabs) {
-    if (getTab(tabId)) continue
+    if (here.some(({ id }) => id === tabId)) continue
     sessionsOfTabs.delete(tabId)
-    for (const known of knownSessions()) if (currentSession(known) === sessionId) void leave(known)
+    // The transfers of a tab that is in another window now go on, and that window shows them.
+    const letGo = getTab(tabId) ? forgetSession : leave
+    for (const known of knownSessions()) if (currentSession(known) === sessionId) void letGo(known)
   }
 }
 

@@ -3,8 +3,9 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 
 import { Button, IconButton } from '@/ui/button'
 import { classes } from '@/ui/classes'
+import { useMedia } from '@/ui/use-media'
 
-import { countOf, formatCount } from '../files/format'
+import { countOf, formatCount } from '../sftp/format'
 import { act, clearFinished, everything, offers } from './actions'
 import { ledger, useRevision } from './ledger'
 import { ProgressBar, usePace } from './progress'
@@ -20,13 +21,26 @@ const actionsForAll = [
   { action: 'retry', label: 'Retry all', icon: RotateCw },
 ] as const
 
-/** Comes with the first transfer, and stays folded or open as the person leaves it. */
-export function TransferPanel() {
-  const [isFolded, setFolded] = useState(false)
+/**
+ * Comes with the first transfer, and stays folded or open as the person leaves it. Once all has gone well it has
+ * nothing more to say, and folds itself where it would cover anything but files, or most of these in a low window.
+ */
+export function TransferPanel({ coversWork }: { coversWork: boolean }) {
+  const [choice, setChoice] = useState<'folded' | 'open'>()
   useEffect(watchTransfers, [])
   useRevision()
   const rows = rowsOf(ledger.jobs.values(), ledger.batches, ledger.requests.values())
-  return rows.length > 0 && <Panel rows={rows} isFolded={isFolded} onFold={setFolded} />
+  const allWentWell =
+    ledger.requests.size === 0 && [...ledger.jobs.values()].every(job => job.status === 'completed')
+  const isLow = useMedia('(max-height: 600px)')
+  const isInTheWay = (coversWork || isLow) && allWentWell
+  useLayoutEffect(() => setChoice(choice => (choice === 'open' ? undefined : choice)), [isInTheWay])
+  const isFolded = choice ? choice === 'folded' : isInTheWay
+  return (
+    rows.length > 0 && (
+      <Panel rows={rows} isFolded={isFolded} onFold={is => setChoice(is ? 'folded' : 'open')} />
+    )
+  )
 }
 
 function Panel({

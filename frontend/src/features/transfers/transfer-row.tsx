@@ -16,7 +16,7 @@ import { classes } from '@/ui/classes'
 import { Spinner } from '@/ui/spinner'
 import { Tooltip } from '@/ui/tooltip'
 
-import { formatCount, formatSize } from '../files/format'
+import { formatCount, formatSize } from '../sftp/format'
 import { act, offers, turnTo } from './actions'
 import { ProgressBar, usePace } from './progress'
 import { statusText, type Row } from './rows'

@@ -1,6 +1,6 @@
 import type { Commands, TransferBatch, TransferJob } from '@/bridge/commands.gen'
 
-import { parentOf } from '../files/paths'
+import { parentOf } from '../sftp/paths'
 
 export type Direction = TransferJob['direction']
 export type Status = TransferJob['status']

@@ -25,7 +25,7 @@ import {
 } from '../connecting/logins'
 import type { Host } from '../hosts/types'
 import { useSessionStore } from '../session/store'
-import { stickyForwardsOf } from '../settings/host-choices'
+import { stickyForwardsOf } from '../hosts/host-choices'
 
 /** How the last start of a host went. The back end forgets what did not start. */
 export interface Outcome {
@@ -146,7 +146,7 @@ async function start(host: Host, request: Request, login?: Login): Promise<boole
       await askForLogin()
       return false
     }
-    const input = { ...connectInput(host, connectionId, identityId), ...request }
+    const input = { ...(await connectInput(host, connectionId, identityId)), ...request }
     // The answer's list is no newer than the last event, and may be older.
     const { failed, opened } = await attend(host, connectionId, () => callCommand('tunnel_start', { input }))
     if (failed.length > 0) noteOutcome(host.id, { failed: [...otherFailures(), ...failed] })

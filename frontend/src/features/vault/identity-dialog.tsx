@@ -4,11 +4,11 @@ import { callCommand, errorText } from '@/bridge'
 import { Button } from '@/ui/button'
 import { Dialog } from '@/ui/dialog'
 import { Field, PasswordInput, TextArea, TextInput } from '@/ui/field'
-import { Select } from '@/ui/select'
-import { useSubmission } from '@/ui/use-submission'
+import { useDialogState } from '@/ui/use-dialog-state'
 
 import { tagsOf, tagsText } from '../records/tags'
-import { createEntry, updateEntry, useEntryOptions, type Entry } from './store'
+import { createEntry, updateEntry, type Entry } from '../records/vault-store'
+import { EntryField } from './entry-field'
 
 const noKey = '-'
 
@@ -17,11 +17,10 @@ export function IdentityDialog({
   onAdded,
   onClose,
 }: {
-  entry: Entry | undefined
+  entry?: Entry | undefined
   onAdded: (entry: Entry) => void
   onClose: () => void
 }) {
-  const keys = useEntryOptions('ssh-key')
   const [draft, setDraft] = useState({
     label: entry?.label ?? '',
     username: entry?.username ?? '',
@@ -32,7 +31,7 @@ export function IdentityDialog({
   })
   const [isLoaded, setLoaded] = useState(!entry)
   const [failure, setFailure] = useState('')
-  const { busy, error, submit } = useSubmission(onClose)
+  const { saving, error, handleSubmit } = useDialogState({ isOpen: true, onDone: onClose })
   const change = (part: Partial<typeof draft>) => setDraft(draft => ({ ...draft, ...part }))
 
   useEffect(() => {
@@ -56,7 +55,7 @@ export function IdentityDialog({
       notes: draft.notes || null,
       tags: tagsOf(draft.tags),
     }
-    submit(() => (entry ? updateEntry(entry, payload) : createEntry('identity', payload).then(onAdded)))
+    handleSubmit(() => (entry ? updateEntry(entry, payload) : createEntry('identity', payload).then(onAdded)))
   }
 
   return (
@@ -77,7 +76,7 @@ export function IdentityDialog({
       buttons={
         <>
           <Button onClick={onClose}>Cancel</Button>
-          <Button type="submit" variant="primary" busy={busy} disabled={!isComplete || !isLoaded}>
+          <Button type="submit" variant="primary" busy={saving} disabled={!isComplete || !isLoaded}>
             {entry ? 'Save' : 'Add identity'}
           </Button>
         </>
@@ -101,13 +100,12 @@ export function IdentityDialog({
             onChange={event => change({ password: event.target.value })}
           />
         </Field>
-        <Field label="SSH key">
-          <Select
-            value={keys.some(({ value }) => value === draft.sshKeyId) ? draft.sshKeyId : noKey}
-            onChange={sshKeyId => change({ sshKeyId })}
-            options={[{ value: noKey, label: 'None' }, ...keys]}
-          />
-        </Field>
+        <EntryField
+          entryType="ssh-key"
+          value={draft.sshKeyId}
+          onChange={sshKeyId => change({ sshKeyId })}
+          none={{ value: noKey, label: 'None' }}
+        />
       </div>
       <Field label="Tags">
         <TextInput

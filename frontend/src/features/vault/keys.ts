@@ -1,12 +1,18 @@
 // Where keys come from and where they go.
-import { callCommand, listenWindowEvent, useSubscription } from '@/bridge'
+import { callCommand, download } from '@/bridge'
 import { reportFailure, toast } from '@/ui/notices'
 
-import type { KeyPayload } from './store'
+import type { KeyPayload } from '../records/vault-store'
 
 export type KeyMaterial = Omit<KeyPayload, 'label'>
 
-const typeNames: Record<string, string> = { ed25519: 'Ed25519', rsa: 'RSA', ecdsa: 'ECDSA' }
+const typeNames: Record<string, string> = {
+  ed25519: 'Ed25519',
+  rsa: 'RSA',
+  ecdsa: 'ECDSA',
+  'sk-ed25519': 'Ed25519-SK',
+  'sk-ecdsa': 'ECDSA-SK',
+}
 
 export const keyTypeName = (keyType = '') => typeNames[keyType.toLowerCase()] ?? keyType
 
@@ -54,42 +60,15 @@ async function certificateBeside(keyFilePath: string, publicKey: string): Promis
   }
 }
 
-export async function copyPublicKey(entryId: string) {
-  try {
-    const { publicKey = '' } = await callCommand('vm_get_entry_data', { entryId, includeSensitive: false })
-    await callCommand('plugin:clipboard-manager|write_text', { text: publicKey })
-    toast.success('Public key copied')
-  } catch (failure) {
-    reportFailure('Could not copy to the clipboard')(failure)
-  }
-}
-
-const exportFailed = reportFailure('Could not export the key')
-
-/** The web view puts what it is offered into the user's folder for downloads. */
 export async function exportKey(entryId: string) {
   try {
     const { data, filename } = await callCommand('vm_export_key_bundle', { entryId })
-    const link = document.createElement('a')
-    link.href = URL.createObjectURL(new Blob([Uint8Array.fromBase64(data)], { type: 'application/zip' }))
-    link.download = filename
-    link.click()
-    setTimeout(() => URL.revokeObjectURL(link.href), 60_000)
+    const path = await download(
+      filename,
+      new Blob([Uint8Array.fromBase64(data)], { type: 'application/zip' }),
+    )
+    toast.success('Key exported', { description: path })
   } catch (failure) {
-    exportFailed(failure)
+    reportFailure('Could not export the key')(failure)
   }
-}
-
-export function useExportNotices() {
-  useSubscription(
-    () =>
-      listenWindowEvent('download-finished', ({ payload }) =>
-        toast.success('Key exported', { description: payload.path }),
-      ),
-    [],
-  )
-  useSubscription(
-    () => listenWindowEvent('download-failed', ({ payload }) => exportFailed(payload.error)),
-    [],
-  )
 }

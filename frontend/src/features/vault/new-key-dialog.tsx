@@ -1,33 +1,45 @@
 import { FolderOpen } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { lazy, Suspense, useEffect, useState } from 'react'
 
-import { callCommand, errorText } from '@/bridge'
+import { callCommand, errorText, listenWindowEvent, mayCall, useSubscription } from '@/bridge'
 import { Button } from '@/ui/button'
 import { CutText } from '@/ui/cut-text'
 import { Dialog } from '@/ui/dialog'
 import { Field, PasswordInput, TextArea, TextInput } from '@/ui/field'
 import { Segments } from '@/ui/segments'
-import { useSubmission } from '@/ui/use-submission'
+import { useDialogState } from '@/ui/use-dialog-state'
 
 import { generatedKey, importedKey, keyTypeName } from './keys'
-import { createEntry, type Entry } from './store'
+import { createEntry, type Entry } from '../records/vault-store'
+import { useNewSecurityKey, type NewSecurityKey } from './use-new-security-key'
 
-type Source = 'ed25519' | 'rsa' | 'existing'
+const SecurityKeyStep = lazy(() => import('./security-key-steps'))
+
+type Source = 'ed25519' | 'rsa' | 'existing' | 'security-key'
 
 const sources = [
   { value: 'ed25519', label: 'Generate Ed25519' },
   { value: 'rsa', label: 'Generate RSA' },
   { value: 'existing', label: 'Add a key you have' },
+  { value: 'security-key', label: 'Security key' },
 ] as const
+
+const isOffered = (source: Source) =>
+  source === 'existing'
+    ? mayCall('ssh_import_key')
+    : source !== 'security-key' || mayCall('fido2_generate_key')
 
 /** Makes a key or takes one that is there already. */
 export function NewKeyDialog({
   dropped,
+  only,
   onAdded,
   onClose,
 }: {
-  /** The file that was dropped on the window last. */
-  dropped: { path: string } | undefined
+  /** The file whose drop on the window has opened the dialog. */
+  dropped?: { path: string } | undefined
+  /** For a form that can use just one of the two kinds. */
+  only?: 'ssh-key' | 'security-key'
   onAdded: (entry: Entry) => void
   onClose: () => void
 }) {
@@ -36,14 +48,18 @@ export function NewKeyDialog({
   const [comment, setComment] = useState('')
   const [passphrase, setPassphrase] = useState('')
   const [given, setGiven] = useState<{ text: string; path?: string; error?: string }>({ text: '' })
-  const { busy, error, submit } = useSubmission(onClose)
+  const { saving, error, handleSubmit } = useDialogState({ isOpen: true, onDone: onClose })
   const isExisting = source === 'existing'
+  const securityKey = useNewSecurityKey(source === 'security-key' || only === 'security-key', label, onAdded)
+  const { step } = securityKey
+  // Whatever is dropped on the window meanwhile, a key that is being made is seen through to its end.
+  const isOnSecurityKey = source === 'security-key' || only === 'security-key' || step.name !== 'form'
   const usualLabel = isExisting ? given.path?.split('/').at(-1) : comment.trim()
 
-  const read = async (choice: Promise<string | string[] | null> | string) => {
+  const read = async (choice: Promise<string | string[] | null> | string | null) => {
     try {
       const path = await choice
-      if (typeof path !== 'string') return
+      if (typeof path !== 'string' || !mayCall('ssh_import_key')) return
       setSource('existing')
       setGiven({ text: await callCommand('local_read_text_file', { path }), path })
     } catch (failure) {
@@ -53,6 +69,10 @@ export function NewKeyDialog({
   useEffect(() => {
     if (dropped) void read(dropped.path)
   }, [dropped])
+  useSubscription(
+    () => listenWindowEvent('window-drag-drop', ({ payload }) => void read(payload.paths[0] ?? null)),
+    [],
+  )
 
   const add = async () => {
     const key = isExisting
@@ -62,31 +82,66 @@ export function NewKeyDialog({
     onAdded(await createEntry('ssh-key', { ...key, label: name }))
   }
 
+  // Both ways begin alike, and React keeps these fields and their focus when the source changes.
+  const frame = {
+    open: true,
+    title: only === 'security-key' ? 'New security key' : 'New key',
+    className: only ? '' : 'w-152',
+  }
+  const naming = (
+    <>
+      {only !== 'security-key' && (
+        <Segments
+          label="Where the key comes from"
+          value={source}
+          onChange={setSource}
+          options={sources.filter(({ value }) => isOffered(value) && (!only || value !== 'security-key'))}
+        />
+      )}
+      <Field label="Name">
+        <TextInput
+          autoFocus
+          value={label}
+          placeholder={isOnSecurityKey ? securityKey.attached?.device?.name : usualLabel}
+          onChange={event => setLabel(event.target.value)}
+        />
+      </Field>
+    </>
+  )
+
+  if (isOnSecurityKey)
+    return (
+      <Dialog
+        {...frame}
+        // Once the key is asked, its answer must not be lost by a slip.
+        onOpenChange={() => (step.name === 'form' || step.name === 'done') && onClose()}
+        error={'error' in step ? step.error : ''}
+        onSubmit={() => void securityKey.submit()}
+        buttons={<SecurityKeyButtons form={securityKey} onClose={onClose} />}
+      >
+        {step.name === 'form' && naming}
+        <Suspense fallback={<div className="h-40" />}>
+          <SecurityKeyStep form={securityKey} />
+        </Suspense>
+      </Dialog>
+    )
+
   return (
     <Dialog
-      open
+      {...frame}
       onOpenChange={onClose}
-      title="New key"
       error={error}
-      onSubmit={() => submit(add)}
+      onSubmit={() => handleSubmit(add)}
       buttons={
         <>
           <Button onClick={onClose}>Cancel</Button>
-          <Button type="submit" variant="primary" busy={busy} disabled={isExisting && !given.text.trim()}>
+          <Button type="submit" variant="primary" busy={saving} disabled={isExisting && !given.text.trim()}>
             {isExisting ? 'Add key' : 'Generate key'}
           </Button>
         </>
       }
     >
-      <Segments label="Where the key comes from" value={source} onChange={setSource} options={sources} />
-      <Field label="Name">
-        <TextInput
-          autoFocus
-          value={label}
-          placeholder={usualLabel}
-          onChange={event => setLabel(event.target.value)}
-        />
-      </Field>
+      {naming}
       {isExisting ? (
         <Field label="Private key" error={given.error}>
           <TextArea
@@ -125,5 +180,40 @@ export function NewKeyDialog({
         <PasswordInput value={passphrase} onChange={event => setPassphrase(event.target.value)} />
       </Field>
     </Dialog>
+  )
+}
+
+function SecurityKeyButtons({
+  form: { step, isReady },
+  onClose,
+}: {
+  form: NewSecurityKey
+  onClose: () => void
+}) {
+  if (step.name === 'done')
+    return (
+      <Button variant="primary" onClick={onClose}>
+        Done
+      </Button>
+    )
+  const isBusy = step.name === 'touch' || step.name === 'storing'
+  const isUnstored = step.name === 'not stored'
+  return (
+    <>
+      <Button disabled={isBusy} onClick={onClose}>
+        {isUnstored ? 'Discard the key' : 'Cancel'}
+      </Button>
+      {/* It takes the focus over from the fields that go with the form. */}
+      <Button
+        key={String(isBusy)}
+        autoFocus={isBusy || isUnstored}
+        type="submit"
+        variant="primary"
+        busy={isBusy}
+        disabled={step.name === 'form' && !isReady}
+      >
+        {isUnstored ? 'Store again' : 'Generate key'}
+      </Button>
+    </>
   )
 }

@@ -4,24 +4,28 @@
 
 namespace velith::ssh::tunnel {
 
-bool QuitQuestion::is_needed() const {
-    const bool is_last_window = app_.labels().size() <= 1;
-    return is_last_window && confirmed_ != tunnels_.started() && tunnels_.forward_count() > 0;
+QuitQuestion::QuitQuestion(shell::App app, TunnelManager& tunnels, Ask ask)
+    : tunnels_(tunnels), ask_(std::move(ask)),
+      cancelling_(app.listen("window-kept", [this](const std::string&) { confirmed_ = 0; })) {}
+
+bool QuitQuestion::is_needed(const shell::Window& window) const {
+    return is_last_window(window) && confirmed_ != tunnels_.started() && tunnels_.forward_count() > 0;
 }
 
 bool QuitQuestion::may_close(const shell::Window& window) {
-    if (window.label().starts_with("detached-") || !is_needed())
+    if (window.label().starts_with("detached-") || !is_needed(window))
         return true;
     if (!is_open_.exchange(true))
-        tasks::spawn([this, window] {
+        tasks::spawn([this, window = shell::Window(window)] mutable {
+            // Closing, not exiting: the page may still have to ask about unsaved text.
             if (ask(window))
-                app_.exit(0);
+                (void)window.close();
         });
     return false;
 }
 
 bool QuitQuestion::confirm(const shell::Window& window) {
-    return !is_needed() || (!is_open_.exchange(true) && ask(window));
+    return !is_needed(window) || (!is_open_.exchange(true) && ask(window));
 }
 
 bool QuitQuestion::ask(const shell::Window& window) {

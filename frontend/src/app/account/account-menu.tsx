@@ -1,0 +1,111 @@
+import { ChevronsUpDown, Cloud, HardDrive, Lock, LogOut, UserCog, UserPlus, Users } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { useNavigate } from 'react-router'
+
+import { classes } from '@/ui/classes'
+import { Menu } from '@/ui/menu'
+import { Spinner } from '@/ui/spinner'
+import { placeLook } from '@/ui/surface'
+
+import { accountName, useAccount, type Account } from '@/features/account/store'
+import { listAccounts, markLocked } from '@/features/account/vaults'
+import { isApiReachable } from '@/features/server/request'
+import { openSettingsAt } from '@/features/settings/dialog-store'
+
+import { closeVault, lock } from './guard'
+import { addAccount, signInPath, signOutAndCleanup, switchAccount } from './leaving'
+import { signingOut, useClosingQuestion } from './open-work'
+
+const locking = {
+  action: 'Lock',
+  question: 'Lock the vault?',
+  doing: 'Locking the vault',
+  failed: 'Could not lock the vault',
+}
+
+const switching = {
+  action: 'Switch account',
+  question: 'Switch to another account?',
+  doing: 'Switching the account',
+  failed: 'Could not switch the account',
+}
+
+const iconOf = ({ server }: Account) => (server ? Cloud : HardDrive)
+
+/** At the foot of the sidebar: whose vault this is, and the ways out of it. */
+export function AccountMenu({ isRail }: { isRail: boolean }) {
+  const navigate = useNavigate()
+  const account = useAccount(state => state.account)
+  const [accounts, setAccounts] = useState<Account[]>()
+  const [isProbing, setProbing] = useState(false)
+  const { ask, dialog } = useClosingQuestion()
+  useEffect(() => void listAccounts().then(setAccounts, () => {}), [])
+  if (!account) return null
+  const other = accounts?.find(({ userId }) => userId !== account.userId)
+  const Icon = iconOf(account)
+
+  const askToLock = async (run: () => Promise<unknown>) => {
+    setProbing(true)
+    const isCutOff = account.server !== undefined && !(await isApiReachable())
+    setProbing(false)
+    const warning = "The server can't be reached. Until it is back, your password won't unlock the vault."
+    ask({ ...locking, run, ...(isCutOff && { warning }) })
+  }
+  const showAccounts = async () => {
+    markLocked(account.userId, true)
+    await closeVault()
+    await navigate(signInPath, { replace: true })
+  }
+
+  return (
+    <>
+      <Menu
+        side="top"
+        align="start"
+        trigger={
+          <button
+            type="button"
+            aria-label={`Account ${accountName(account)}`}
+            className={classes(placeLook, 'text-left', isRail && 'w-10')}
+          >
+            {isProbing ? <Spinner /> : <Icon size={16} className="shrink-0" aria-hidden />}
+            {!isRail && (
+              <>
+                <bdi className="grow truncate">{accountName(account)}</bdi>
+                <ChevronsUpDown size={14} className="shrink-0 text-muted-foreground" aria-hidden />
+              </>
+            )}
+          </button>
+        }
+        entries={[
+          { label: 'Account settings', icon: UserCog, onSelect: () => openSettingsAt('account') },
+          'line',
+          other && {
+            label: accountName(other),
+            icon: iconOf(other),
+            onSelect: () => ask({ ...switching, run: () => switchAccount(navigate, other) }),
+          },
+          accounts &&
+            !other && {
+              label: 'Add account',
+              icon: UserPlus,
+              onSelect: () => ask({ ...switching, run: () => addAccount(navigate, account.userId) }),
+            },
+          'line',
+          account.hasPassword && {
+            label: 'Lock',
+            icon: Lock,
+            onSelect: () => askToLock(() => lock(account)),
+          },
+          { label: 'Other accounts', icon: Users, onSelect: () => askToLock(showAccounts) },
+          account.server && {
+            label: 'Sign out',
+            icon: LogOut,
+            onSelect: () => ask({ ...signingOut, run: () => signOutAndCleanup(navigate, account.userId) }),
+          },
+        ]}
+      />
+      {dialog}
+    </>
+  )
+}

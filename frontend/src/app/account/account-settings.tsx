@@ -1,0 +1,139 @@
+import { useEffect, useRef, useState } from 'react'
+import { useNavigate } from 'react-router'
+
+import { callCommand } from '@/bridge'
+import { Button } from '@/ui/button'
+import { Checkbox } from '@/ui/checkbox'
+import { Dialog } from '@/ui/dialog'
+import { Field, FieldRow, PasswordInput, TextInput } from '@/ui/field'
+import { reportFailure, toast } from '@/ui/notices'
+import { useDialogState } from '@/ui/use-dialog-state'
+
+import { Group } from '@/features/settings/section'
+import { closeVault } from './guard'
+import { ServerAccountSettings, UpgradeSettings } from './server-settings'
+import { forgetUpgrade } from '@/features/account/upgrade-state'
+import { changeAccount, hasServer, unnamed, useAccount, type Account } from '@/features/account/store'
+import { removeAccount, unlock, wrongPassword } from '@/features/account/vaults'
+
+export function AccountSection() {
+  const account = useAccount(state => state.account)
+  const [isDeleting, setDeleting] = useState(false)
+  if (!account) return null
+  if (hasServer(account)) return <ServerAccountSettings account={account} />
+
+  const rename = async (text: string) => {
+    const displayName = text.trim()
+    const current = useAccount.getState().account
+    if (current?.userId !== account.userId || current.displayName === displayName) return
+    try {
+      await callCommand('km_local_vault_rename', { userId: account.userId, displayName: displayName || null })
+      changeAccount(account.userId, { displayName })
+      toast.success('Name saved')
+    } catch (failure) {
+      reportFailure('Could not save the name')(failure)
+    }
+  }
+
+  return (
+    <>
+      <Group title="This account">
+        <p className="text-muted-foreground">Only on this device. Nothing is ever sent.</p>
+        <FieldRow label="Name" hint="Shown in the account menu">
+          <NameInput name={account.displayName} onChange={rename} />
+        </FieldRow>
+      </Group>
+      <UpgradeSettings account={account} />
+      <Group title="Delete this account">
+        <FieldRow label="Everything in it goes with it" hint="There is no copy anywhere else.">
+          <Button variant="destructive" onClick={() => setDeleting(true)}>
+            Delete account…
+          </Button>
+        </FieldRow>
+      </Group>
+      {isDeleting && <DeleteAccount account={account} onClose={() => setDeleting(false)} />}
+    </>
+  )
+}
+
+/** Saves with Enter and when it is left, also by closing the settings: a field that is removed gets no blur. */
+function NameInput({ name, onChange }: { name: string; onChange: (text: string) => Promise<void> }) {
+  const unsaved = useRef<() => Promise<void>>(undefined)
+  const save = () => {
+    void unsaved.current?.()
+    unsaved.current = undefined
+  }
+  useEffect(() => save, [])
+  return (
+    <TextInput
+      defaultValue={name}
+      placeholder={unnamed}
+      maxLength={80}
+      onChange={({ target: { value } }) => (unsaved.current = () => onChange(value))}
+      onBlur={save}
+      onKeyDown={event => event.key === 'Enter' && save()}
+    />
+  )
+}
+
+function DeleteAccount({ account, onClose }: { account: Account; onClose: () => void }) {
+  const navigate = useNavigate()
+  const [password, setPassword] = useState('')
+  const [isSure, setSure] = useState(false)
+  const { saving, error, handleSubmit } = useDialogState({ isOpen: true, onDone: onClose })
+  const { userId } = account
+
+  const remove = () =>
+    handleSubmit(async () => {
+      await unlock(account, account.hasPassword ? password : null).catch(
+        wrongPassword('Your password is incorrect.'),
+      )
+      await forgetUpgrade(userId)
+      await closeVault()
+      // This dialog has gone with the vault.
+      try {
+        await callCommand('sek_clear_session', { userId })
+        await callCommand('cache_clear_active_user')
+        await removeAccount(userId)
+        toast.success('Account deleted')
+      } catch (failure) {
+        reportFailure('Could not delete the account')(failure)
+      }
+      await navigate('/auth/sign-in', { replace: true })
+    })
+
+  return (
+    <Dialog
+      open
+      role="alertdialog"
+      onOpenChange={onClose}
+      title="Delete this account?"
+      description="Its hosts, keys and identities are gone for good."
+      error={error}
+      onSubmit={remove}
+      buttons={
+        <>
+          <Button onClick={onClose}>Cancel</Button>
+          <Button
+            type="submit"
+            variant="destructive"
+            busy={saving}
+            disabled={account.hasPassword ? !password : !isSure}
+          >
+            Delete account
+          </Button>
+        </>
+      }
+    >
+      {account.hasPassword ? (
+        <Field label="Confirm with your password">
+          <PasswordInput value={password} onChange={event => setPassword(event.target.value)} />
+        </Field>
+      ) : (
+        <Checkbox checked={isSure} onChange={setSure}>
+          Delete this account and everything in it.
+        </Checkbox>
+      )}
+    </Dialog>
+  )
+}

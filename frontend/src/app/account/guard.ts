@@ -1,0 +1,202 @@
+// The way into the vault, and out of it again.
+import { create } from 'zustand'
+
+import { callCommand, errorText } from '@/bridge'
+import { toast } from '@/ui/notices'
+
+import { forgetFingerprints, loadFingerprints } from '@/features/fingerprints/store'
+import { forgetHosts, loadHosts } from '@/features/hosts/store'
+import { savesUnderWay, useCopies } from '@/features/programs/copies'
+import { useSessionStore } from '@/features/session/store'
+import { closeTabs } from '@/features/session/tab-actions'
+import { closeSettings } from '@/features/settings/dialog-store'
+import { cancelUnfinished } from '@/features/transfers/store'
+import { closeOtherWindows } from '@/features/windows/close-others'
+import { forgetVault, loadVault } from '@/features/records/vault-store'
+import { reach } from '@/features/account/loading-store'
+import { writeMetadata } from '@/features/account/metadata'
+import { useServerStore } from '@/features/account/server-stores'
+import { hasServer, primeActiveUser, useAccount, type Account } from '@/features/account/store'
+import {
+  activate,
+  listAccounts,
+  markLocked,
+  openDevice,
+  opensWithDevice,
+  openUser,
+  wasLocked,
+} from '@/features/account/vaults'
+import { loadLocalSettings } from '@/features/settings/settings-store'
+
+type Stage =
+  | { name: 'checking' }
+  | { name: 'password'; account: Account }
+  | { name: 'open' }
+  | { name: 'failed'; error: string }
+  /** Another screen has to come first. */
+  | { name: 'redirect'; to: string }
+
+export const useGuard = create<{ stage: Stage }>(() => ({ stage: { name: 'checking' } }))
+
+/** Each way in or out ends the one before it. */
+let run = 0
+
+function begin() {
+  const own = ++run
+  const isCurrent = () => own === run
+  return { isCurrent, end: (stage: Stage) => isCurrent() && useGuard.setState({ stage }) }
+}
+
+export function stopGuard() {
+  begin().end({ name: 'checking' })
+  serverWork?.stop()
+  primeActiveUser(useAccount.getState().account)
+}
+
+const toSignIn: Stage = { name: 'redirect', to: '/auth/sign-in' }
+
+/** Finds the account that was open last, and opens it if that takes no password. */
+export async function runGuard(): Promise<void> {
+  stopGuard()
+  const { isCurrent, end } = begin()
+  try {
+    reach('startCacheInit')
+    await openDevice()
+    reach('startCredentialCheck')
+    const [account] = await Promise.all([findAccountToOpen(), loadLocalSettings()])
+    if (!isCurrent()) return
+    if (!account) return void end(toSignIn)
+    primeActiveUser(account)
+    const outcome = hasServer(account)
+      ? await (await import('./server-guard')).guardServerAccount(account, isCurrent)
+      : ({ name: (await opensByItself(account)) ? 'unlocked' : 'password', isReachable: false } as const)
+    if (!outcome || !isCurrent()) return
+    if (outcome.name === 'unlocked') await openAccount(account, outcome.isReachable)
+    else if (outcome.name === 'session ended') await dropEndedSession(account.userId, toSignIn)
+    else end(outcome.name === 'redirect' ? outcome : { name: 'password', account })
+  } catch (failure) {
+    end({ name: 'failed', error: errorText(failure) })
+  }
+}
+
+async function findAccountToOpen(): Promise<Account | undefined> {
+  const accounts = await listAccounts().catch(failure => {
+    console.error('[LocalAccount] Could not list local accounts:', failure)
+    return []
+  })
+  if (accounts.length === 0) return undefined
+  const named = (userId: string | null) => accounts.find(account => account.userId === userId)
+  const open = await openUser()
+  if (open) return named(open)
+  const state = await callCommand('cache_get_local_startup_state').catch(() => undefined)
+  if (!state || state.tampered) return undefined
+  const [only, ...more] = state.localAccounts
+  return named(state.activeUserId ?? (only?.remembered && more.length === 0 ? only.userId : null))
+}
+
+async function opensByItself(account: Account): Promise<boolean> {
+  const { userId } = account
+  reach('startEncryption')
+  if ((await openUser()) === userId) return true
+  reach('startVaultDecrypt')
+  if (!account.hasPassword) return opensWithDevice(account)
+  if (wasLocked(userId)) return false
+  try {
+    return (await callCommand('km_local_vault_restore_session', { userId })).success
+  } catch (failure) {
+    console.error('[Protected Layout] Local auto-unlock failed:', failure)
+    return false
+  }
+}
+
+/** Shows what lies in a vault that has been unlocked. */
+export async function openAccount(account: Account, isReachable = true): Promise<void> {
+  const { isCurrent, end } = begin()
+  try {
+    await activate(account)
+    if (!isCurrent()) return
+    useAccount.setState({ account })
+    await appBootstrap(account, isReachable)
+    if (isCurrent()) tellIfAdded(account)
+    reach('completeEncryption')
+    end({ name: 'open' })
+  } catch (failure) {
+    end({ name: 'failed', error: errorText(failure) })
+  }
+}
+
+/** Loaded with the first account that has a server. */
+let serverWork: typeof import('./server-work') | undefined
+
+async function appBootstrap({ userId, server }: Account, isReachable: boolean) {
+  if (server) {
+    reach('startSync')
+    serverWork = await import('./server-work')
+    if (isReachable)
+      await serverWork
+        .initializeSync(userId)
+        .catch(failure =>
+          console.error('[AppBootstrap] Sync-first initialization failed, falling back to cache:', failure),
+        )
+  } else await keepOnThisDevice(userId)
+  reach('startLoadingTeams')
+  if (server) await serverWork?.loadTeamsFromCache(userId)
+  reach('startLoadingVault')
+  await loadVault()
+  reach('startLoadingHosts')
+  await loadHosts()
+  reach('startLoadingFingerprints')
+  await loadFingerprints()
+  if (server) await serverWork?.completeCacheBootstrap(userId)
+}
+
+const keepOnThisDevice = (userId: string) =>
+  writeMetadata(`personal_sync_mode:${userId}`, 'device').catch(failure =>
+    console.error('[AppBootstrap] Could not keep the local account on this device:', failure),
+  )
+
+/** Holds the id of the account that was open when somebody chose to add one. */
+export const addingAccount = 'velith.addingAccount'
+
+function tellIfAdded({ userId }: Account) {
+  const previous = sessionStorage.getItem(addingAccount)
+  sessionStorage.removeItem(addingAccount)
+  if (previous && previous !== userId)
+    toast.success('Account added', {
+      description: 'Switch between your accounts in the account menu at the bottom of the sidebar.',
+    })
+}
+
+/** Closes the vault and everything that is open in it. A sign-in that is under way can keep its export key. */
+export async function closeVault(next: Stage = { name: 'checking' }, keptFlowId?: string): Promise<void> {
+  // After a reload the tabs are still there, though this page has not read them yet.
+  await useSessionStore.getState().initialize()
+  if (!(await closeOtherWindows())) throw new Error('A window with unsaved changes was kept open.')
+  serverWork?.stop()
+  await Promise.all([cancelUnfinished(), savesUnderWay()])
+  // The copies go with the vault. A notice about one could come too late to be dismissed, and name its file.
+  useCopies.setState({ copies: {} })
+  closeTabs(useSessionStore.getState().getCurrentWindowTabs())
+  await callCommand('km_logout', { keepExportKeyFlowId: keptFlowId ?? null })
+  begin().end(next)
+  closeSettings()
+  useAccount.setState({ account: null })
+  useServerStore.setState({ termsRequired: false })
+  if (next.name === 'password') primeActiveUser(next.account)
+  forgetHosts()
+  forgetVault()
+  forgetFingerprints()
+}
+
+/** Asks for the password at once: auto-unlock would open the vault again under the person's hands. */
+export function lock(account: Account) {
+  markLocked(account.userId, true)
+  return closeVault({ name: 'password', account })
+}
+
+/** The account's rows and unsent changes stay for its next sign-in. */
+export async function dropEndedSession(userId: string, next?: Stage): Promise<void> {
+  await callCommand('keychain_delete_token', { userId })
+  await callCommand('cache_clear_active_user')
+  await closeVault(next)
+}

@@ -1,0 +1,107 @@
+import { CircleAlert } from 'lucide-react'
+import { useEffect, useState, type ReactNode } from 'react'
+import { useNavigate } from 'react-router'
+
+import { useStartupSplashStore } from '../startup-splash'
+import { Button } from '@/ui/button'
+import { EmptyState } from '@/ui/empty-state'
+
+import { startAccountWork } from './account-work'
+import { openAccount, runGuard, stopGuard, useGuard } from './guard'
+import { DeviceFailure } from '@/features/account/device-failure'
+import { reach } from '@/features/account/loading-store'
+import { useAccount } from '@/features/account/store'
+import { PasswordCard } from '@/features/account/password-card'
+import { UnlockScreen } from './unlock-screen'
+import { useUnlockTiming } from '@/features/account/unlock-timing'
+import { startUpdateWork } from '@/features/updates/start'
+
+/** Lets nobody see its pages before a vault is open, and asks for the password where one is needed. */
+export function ProtectedLayout({ children }: { children: ReactNode }) {
+  const navigate = useNavigate()
+  const stage = useGuard(({ stage }) => stage)
+  const isOpen = stage.name === 'open'
+  const isMarkMoving = useStartupSplashStore(({ active }) => active)
+  const { isQuiet, arrival } = useUnlockTiming(!isOpen, isMarkMoving)
+
+  useEffect(() => {
+    void runGuard()
+    return stopGuard
+  }, [])
+  useEffect(() => {
+    if (stage.name === 'redirect') void navigate(stage.to, { replace: true })
+    const { account } = useAccount.getState()
+    if (stage.name === 'open' && account) return startAccountWork(account)
+  }, [stage])
+  useEffect(() => {
+    if (isOpen) return startUpdateWork({ followsNetwork: Boolean(useAccount.getState().account?.server) })
+  }, [isOpen])
+
+  return (
+    <div className="grid h-screen grid-cols-[minmax(0,1fr)] *:col-start-1 *:row-start-1">
+      {arrival && (
+        // Once the vault is open the keys belong to the shell, though it can't be seen yet.
+        <div
+          className="unlock-layer z-1"
+          data-leaving={arrival === 'to' || undefined}
+          inert={arrival === 'to'}
+        >
+          <Unlocking isQuiet={isQuiet} />
+        </div>
+      )}
+      {isOpen && (
+        <div data-shell-arrival={arrival} className="isolate">
+          {children}
+        </div>
+      )}
+    </div>
+  )
+}
+
+function Unlocking({ isQuiet }: { isQuiet: boolean }) {
+  const navigate = useNavigate()
+  const now = useGuard(({ stage }) => stage)
+  const [isBusy, setBusy] = useState(false)
+  // What was shown last stays until the layer has gone.
+  const [{ stage, turn }, setShown] = useState({ stage: now, turn: 0 })
+  if (now !== stage && now.name !== 'open') setShown({ stage: now, turn: turn + 1 })
+
+  if (stage.name === 'failed')
+    return (
+      <UnlockScreen
+        quiet={isQuiet}
+        screen={
+          <EmptyState
+            icon={CircleAlert}
+            title="Could not load your data"
+            text={<DeviceFailure error={stage.error} />}
+            action={
+              <Button autoFocus onClick={() => void runGuard()}>
+                Try again
+              </Button>
+            }
+          />
+        }
+      />
+    )
+  if (stage.name !== 'password') return <UnlockScreen quiet={isQuiet} />
+  const { account } = stage
+  return (
+    <UnlockScreen
+      quiet={isQuiet}
+      phase={!account.hasPassword ? undefined : isBusy || now.name === 'open' ? 'working' : 'waiting'}
+      screen={
+        <PasswordCard
+          key={turn}
+          account={account}
+          onBusy={isBusy => {
+            if (isBusy) reach('startVaultDecrypt')
+            setBusy(isBusy)
+          }}
+          onUnlocked={openAccount}
+          onOtherAccounts={() => void navigate('/auth/sign-in', { replace: true })}
+        />
+      }
+    />
+  )
+}

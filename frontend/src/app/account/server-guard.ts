@@ -1,0 +1,157 @@
+// The guard's way into an account of a server. The server is asked what it can say in time; without it the
+// offline copy decides.
+import { callCommand, errorText } from '@/bridge'
+
+import { reach } from '@/features/account/loading-store'
+import { forgetOfflineCopy, renewLockedOfflineCopy } from '@/features/account/offline-copy'
+import { useSigningIn, userOf, type ServerAccount } from '@/features/account/store'
+import { openUser, wasLocked } from '@/features/account/vaults'
+import { currentServer } from '@/features/server/address'
+import { isApiReachable, ServerError, UnreachableError, type RequestOptions } from '@/features/server/request'
+import {
+  checkSetup,
+  checkTermsStatus,
+  getSession,
+  needsRecovery,
+  type Session,
+} from '@/features/server/session'
+
+export type Outcome =
+  | { name: 'unlocked'; isReachable: boolean }
+  | { name: 'password' }
+  | { name: 'session ended' }
+  | { name: 'redirect'; to: string }
+
+const toSignIn: Outcome = { name: 'redirect', to: '/auth/sign-in' }
+const toRecovery: Outcome = { name: 'redirect', to: '/recovery/decrypt-vault' }
+
+/** Asks the server for one run of the guard. After the first silence it asks nothing more. */
+class Questions {
+  isReachable = true
+
+  /** Undefined without an answer. */
+  async ask<T>(question: (options: RequestOptions) => Promise<T>): Promise<T | undefined> {
+    if (!this.isReachable) return undefined
+    return question({ timeout: 5000 }).catch(failure => {
+      if (failure instanceof UnreachableError && failure.timedOut) this.isReachable = false
+      throw failure
+    })
+  }
+}
+
+/** Gives nothing once `isCurrent` says that nobody waits for it any more. */
+export async function guardServerAccount(
+  account: ServerAccount,
+  isCurrent: () => boolean,
+): Promise<Outcome | undefined> {
+  const { userId } = account
+  if (account.server.url !== currentServer()?.url) return toSignIn
+  const isUnlocked = (await openUser()) === userId
+  const server = new Questions()
+
+  let answeredWithError = false
+  const session = await server
+    .ask(options => getSession(userId, options))
+    .catch(failure => {
+      answeredWithError = failure instanceof ServerError
+      if (failure instanceof ServerError)
+        console.warn(
+          '[Protected Layout] getSession() answered with an error; starting from the offline session',
+          { status: failure.status },
+        )
+      else console.warn('[Protected Layout] getSession() failed:', errorText(failure))
+      return undefined
+    })
+  if (!isCurrent()) return
+  if (session === null) return { name: 'session ended' }
+  useSigningIn.setState({ user: session?.user ?? userOf(account) })
+  if (!session && !isUnlocked && !(await restoreOfflineSession(userId, answeredWithError))) return toSignIn
+  const terms =
+    session && account.server.mode === 'cloud'
+      ? server.ask(options => checkTermsStatus(userId, options)).catch(() => {})
+      : undefined
+
+  reach('startServerCheck')
+  server.isReachable &&= await isApiReachable()
+  reach('startVaultCheck')
+  if (await checkNeedsRecovery(userId, server)) return toRecovery
+  if ((await terms)?.required) return { name: 'redirect', to: '/auth/terms' }
+  if (!isCurrent()) return
+  if (isUnlocked) return { name: 'unlocked', isReachable: server.isReachable }
+
+  reach('startVaultDecrypt')
+  const opens = await tryAutoLogin(userId, session, server)
+  reach('startSetupCheck')
+  const [mustRecover, status] = await Promise.all([
+    opens && checkNeedsRecovery(userId, server),
+    server
+      .ask(options => checkSetup(userId, options))
+      .catch(failure => (failure?.status === 401 ? null : undefined)),
+  ])
+  if (mustRecover) return toRecovery
+  if (status === null) return { name: 'session ended' }
+  if (status?.needsSetup) {
+    // The device has the vault's key. A new one would make everything here unreadable.
+    if (opens) return { name: 'unlocked', isReachable: false }
+    return { name: 'redirect', to: '/encryption-setup?firstTime=true' }
+  }
+  if (!opens)
+    return { name: (await callCommand('keychain_has_token', { userId })) ? 'password' : 'session ended' }
+  if (status?.needsRecoveryKeyConfirmation) return { name: 'redirect', to: '/recovery/generate?firstTime=' }
+  return { name: 'unlocked', isReachable: server.isReachable }
+}
+
+/** Whether the device has what opens the account without its server. */
+async function restoreOfflineSession(userId: string, keepsExpired: boolean): Promise<boolean> {
+  reach('startOfflineRestore')
+  try {
+    const { localAccounts } = await callCommand('cache_get_local_startup_state')
+    const copy = localAccounts.find(account => account.userId === userId)
+    if (!copy?.remembered || !copy.hasOfflineSession) return false
+    if ((copy.offlineExpiresAt ?? 0) > Date.now()) return true
+    if (!keepsExpired) await forgetOfflineCopy(userId)
+  } catch (failure) {
+    console.warn('[OfflineSession] Could not read the offline copy:', failure)
+  }
+  return false
+}
+
+async function checkNeedsRecovery(userId: string, server: Questions): Promise<boolean> {
+  const attempts = 3
+  for (let attempt = 1; ; ++attempt) {
+    try {
+      return (await server.ask(options => needsRecovery(userId, options))) ?? false
+    } catch (failure) {
+      const count = `(try ${attempt} of ${attempts})`
+      if (!(failure instanceof ServerError))
+        console.warn(`[Recovery] needs-recovery failed ${count}:`, errorText(failure))
+      else if (failure.status >= 500)
+        console.warn(`[Recovery] needs-recovery answered ${failure.status} ${count}`)
+      else {
+        console.warn(`[Recovery] needs-recovery answered ${failure.status}; recovery status unknown`)
+        return false
+      }
+    }
+    if (attempt === attempts || !server.isReachable) return false
+    await new Promise(resolve => setTimeout(resolve, 400))
+  }
+}
+
+/** Whatever keeps it from succeeding, the password is needed then. */
+async function tryAutoLogin(
+  userId: string,
+  session: Session | undefined,
+  server: Questions,
+): Promise<boolean> {
+  if (wasLocked(userId)) return false
+  const restore = () => callCommand('cache_try_restore_local_session_for_user', { userId })
+  try {
+    const { success, reason } = await restore()
+    if (reason !== 'offline_permit_expired' || !session) return success
+    await server.ask(options => renewLockedOfflineCopy(session, options))
+    return (await restore()).success
+  } catch (failure) {
+    console.error('[Protected Layout] Auto-unlock failed:', failure)
+    return false
+  }
+}

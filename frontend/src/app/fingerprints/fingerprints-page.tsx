@@ -1,0 +1,150 @@
+import { CircleAlert, Fingerprint, Search, Trash2 } from 'lucide-react'
+import { useMemo, useState } from 'react'
+
+import type { FingerprintInfo } from '@/bridge/commands.gen'
+import { loadFingerprints, removeFingerprints, useFingerprints } from '@/features/fingerprints/store'
+import { wordsOf } from '@/features/hosts/search'
+import { forgetHostKey } from '@/features/hosts/store'
+import { Button } from '@/ui/button'
+import { classes } from '@/ui/classes'
+import { ConfirmDialog } from '@/ui/confirm-dialog'
+import { CutText } from '@/ui/cut-text'
+import { EmptyState, Loading } from '@/ui/empty-state'
+import { ListPage, quietLook, UnreadableRow } from '@/ui/list-page'
+import { timeAgo } from '@/ui/time'
+import { useSelection } from '@/ui/use-selection'
+import { byName } from '@/ui/words'
+import { liesInVault, useCurrentVault } from '@/features/account/team-store'
+
+type Item = { key: string; known?: FingerprintInfo; reason?: string }
+
+const keyTypeOf = ({ hostKeyType, algorithm }: FingerprintInfo) => hostKeyType ?? algorithm
+
+/** The host keys that the account has trusted. */
+export default function FingerprintsPage() {
+  const [text, setText] = useState('')
+  const [removing, askToRemove] = useState<Item[]>()
+  const items = useItems(text)
+  const selection = useSelection(items)
+  const { isWritable } = useCurrentVault()
+  const remove = () => isWritable && askToRemove(selection.chosen)
+  return (
+    <>
+      <ListPage
+        label="Fingerprints"
+        heading={<h1 className="grow text-lg font-semibold">Fingerprints</h1>}
+        search={{ label: 'Search fingerprints', text, onChange: setText }}
+        actions={null}
+        items={items}
+        placeholder={<NoFingerprints wanted={text.trim()} />}
+        selection={selection}
+        render={item =>
+          item.known ? (
+            <Row known={item.known} />
+          ) : (
+            <UnreadableRow
+              reason={item.reason ?? ''}
+              onDelete={isWritable ? () => askToRemove([item]) : undefined}
+            />
+          )
+        }
+        menuOf={() => [
+          isWritable && { label: 'Remove', icon: Trash2, shortcut: 'Delete', danger: true, onSelect: remove },
+        ]}
+        actionsOf={() => []}
+        onOpen={() => {}}
+        onEdit={() => {}}
+        onDelete={remove}
+      />
+      {removing && <RemoveDialog items={removing} onClose={() => askToRemove(undefined)} />}
+    </>
+  )
+}
+
+function useItems(text: string): Item[] {
+  const { fingerprints, unreadable } = useFingerprints()
+  const { teamId } = useCurrentVault()
+  return useMemo(() => {
+    const words = wordsOf(text)
+    const matches = (known: FingerprintInfo) => {
+      const all = [known.hostname, known.port, known.hostName, keyTypeOf(known), known.fingerprint]
+        .join(' ')
+        .toLowerCase()
+      return words.every(word => all.includes(word))
+    }
+    return [
+      ...[...fingerprints.values()]
+        .filter(known => liesInVault(known.teamId, teamId) && matches(known))
+        .toSorted((a, b) => byName(a.hostname, b.hostname) || a.port - b.port)
+        .map(known => ({ key: known.id, known })),
+      ...unreadable
+        .filter(record => words.length === 0 && liesInVault(record.teamId, teamId))
+        .map(({ id, reason }) => ({ key: id, reason })),
+    ]
+  }, [fingerprints, unreadable, text, teamId])
+}
+
+const day = new Intl.DateTimeFormat('en-GB', { dateStyle: 'medium' })
+
+function Row({ known }: { known: FingerprintInfo }) {
+  return (
+    <div className="grid h-full grid-cols-[16px_minmax(0,1fr)_minmax(0,1.4fr)] items-center gap-3 px-2 @min-[620px]:grid-cols-[16px_minmax(0,1fr)_minmax(0,1.4fr)_9.5rem]">
+      <Fingerprint size={16} aria-hidden />
+      <div className="min-w-0 leading-4">
+        <CutText className="font-terminal font-medium">{known.hostname}</CutText>
+        <p className={classes(quietLook, 'truncate leading-4')}>
+          Port {known.port} · {keyTypeOf(known)}
+        </p>
+      </div>
+      <CutText className={classes(quietLook, 'font-terminal')}>{known.fingerprint}</CutText>
+      <div className={classes(quietLook, 'hidden text-right leading-4 whitespace-nowrap @min-[620px]:block')}>
+        <p>First seen {day.format(known.firstSeen)}</p>
+        <p>Last seen {timeAgo(known.lastSeen)}</p>
+      </div>
+    </div>
+  )
+}
+
+function RemoveDialog({ items, onClose }: { items: Item[]; onClose: () => void }) {
+  const remove = async () => {
+    // First what connections go by: a failure must not leave a key trusted that the list no longer shows.
+    for (const { known } of items) if (known) await forgetHostKey({ host: known.hostname, port: known.port })
+    await removeFingerprints(items.map(({ key }) => key))
+  }
+  const isOne = items.length === 1
+  return (
+    <ConfirmDialog
+      title={
+        isOne ? (
+          <>
+            Remove the fingerprint of <bdi>{items[0]!.known?.hostname ?? 'this server'}</bdi>?
+          </>
+        ) : (
+          `Remove ${items.length} fingerprints?`
+        )
+      }
+      description={`The next connection meets ${isOne ? 'the server as a stranger' : 'these servers as strangers'}.`}
+      action="Remove"
+      onConfirm={remove}
+      onClose={onClose}
+    />
+  )
+}
+
+function NoFingerprints({ wanted }: { wanted: string }) {
+  const { status, error } = useFingerprints()
+  if (status === 'loading') return <Loading text="Loading your fingerprints" />
+  if (status === 'failed')
+    return (
+      <EmptyState
+        icon={CircleAlert}
+        title="Could not read your fingerprints"
+        text={error}
+        action={<Button onClick={() => void loadFingerprints()}>Try again</Button>}
+      />
+    )
+  if (wanted) return <EmptyState icon={Search} title={`Nothing matches "${wanted}".`} />
+  return (
+    <EmptyState icon={Fingerprint} title="No fingerprints yet" text="They appear when you trust a server." />
+  )
+}

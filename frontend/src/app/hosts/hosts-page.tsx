@@ -1,0 +1,269 @@
+import {
+  CircleAlert,
+  Ellipsis,
+  FileInput,
+  FileOutput,
+  FolderPlus,
+  Plus,
+  Search,
+  Server,
+  Terminal,
+} from 'lucide-react'
+import { lazy, Suspense, useEffect, useMemo, useState } from 'react'
+import { useLocation } from 'react-router'
+
+import { Button, IconButton } from '@/ui/button'
+import { EmptyState, Loading } from '@/ui/empty-state'
+import { focusPage } from '@/ui/focus'
+import { ListPage, UnreadableRow } from '@/ui/list-page'
+import { Menu } from '@/ui/menu'
+import { reportFailure } from '@/ui/notices'
+import { useSelection } from '@/ui/use-selection'
+
+import { openTerminal } from '@/features/terminal/connect'
+import { useVault } from '@/features/records/vault-store'
+import { Breadcrumb } from '@/features/hosts/breadcrumb'
+import { DeleteDialog } from '@/features/hosts/delete-dialog'
+import { FolderDialog } from '@/features/hosts/folder-dialog'
+import { HostDialog } from '@/features/hosts/host-dialog'
+import { Row } from '@/features/hosts/host-rows'
+import { canChange, hostsAmong, itemsFound, itemsIn, movableAmong, type Item } from '@/features/hosts/items'
+import { setDragged } from '@/features/hosts/moving'
+import { openingFiles, rowMenu } from './row-menu'
+import { folderPath } from '@/features/hosts/search'
+import { loadHosts, openFolder, sharedFolder, useHosts } from '@/features/hosts/store'
+import type { Folder, Host } from '@/features/hosts/types'
+import { useShownFolders, useShownHosts } from '@/features/hosts/shown'
+import { liesInVault, useCurrentVault } from '@/features/account/team-store'
+
+const ImportDialog = lazy(() => import('@/features/ssh-config/import-dialog'))
+const ExportDialog = lazy(() => import('@/features/ssh-config/export-dialog'))
+
+const importing = 'Import from an SSH configuration …'
+
+type Asking =
+  | { kind: 'import' | 'export' }
+  | { kind: 'host'; host?: Host; address?: string }
+  | { kind: 'folder'; folder?: Folder }
+  | { kind: 'delete'; ids: string[] }
+
+export function HostsPage() {
+  const openFolderId = useHosts(state => state.openFolderId)
+  const isLoaded = useHosts(state => state.status === 'ready')
+  const { teamId, isWritable } = useCurrentVault()
+  const { hosts, folders, unreadable } = useShownRecords()
+  const [text, setText] = useState('')
+  const [asking, ask] = useState<Asking>()
+  const path = folderPath(folders, openFolderId)
+  const folderId = path.at(-1)?.id ?? null
+  const wanted = text.trim()
+  const canAdd = isWritable && folderId !== sharedFolder.id
+
+  const items = useMemo(() => {
+    const records = { hosts, folders, unreadable }
+    return wanted ? itemsFound(records, wanted) : itemsIn(records, folderId)
+  }, [hosts, folders, unreadable, folderId, wanted])
+  const selection = useSelection(items)
+  const { chosen, select } = selection
+
+  // Whoever comes here anew looks for something else.
+  const { key: visit } = useLocation()
+  useEffect(() => {
+    setText('')
+    select(null)
+  }, [visit])
+
+  /** Shows a folder, and in it the row that matters. */
+  const goTo = (id: string | null, key: string | null = null) => {
+    setText('')
+    openFolder(id)
+    select(key)
+    focusPage()
+  }
+  const open = (item: Item) => {
+    if (item.kind === 'folder' && chosen.length === 1) goTo(item.key)
+    else void connect(hostsAmong(chosen))
+  }
+  const edit = (item: Item) => {
+    if (!canChange([item])) return
+    if (item.kind === 'folder') ask({ kind: 'folder', folder: item.folder })
+    if (item.kind === 'host') ask({ kind: 'host', host: useHosts.getState().hosts.get(item.key) })
+  }
+  const remove = () => canChange(chosen) && ask({ kind: 'delete', ids: chosen.map(({ key }) => key) })
+  const close = () => ask(undefined)
+
+  return (
+    <>
+      <ListPage
+        label="Hosts"
+        heading={<Breadcrumb path={wanted ? [] : path} onOpen={goTo} />}
+        search={{ label: 'Search hosts', text, onChange: setText }}
+        actions={
+          canAdd && (
+            <>
+              <Menu
+                trigger={<IconButton label="Import and export" icon={Ellipsis} />}
+                entries={[
+                  {
+                    label: importing,
+                    icon: FileInput,
+                    disabled: !isLoaded,
+                    onSelect: () => ask({ kind: 'import' }),
+                  },
+                  // A team's hosts are not exported.
+                  teamId === null && {
+                    label: 'Export as an SSH configuration …',
+                    icon: FileOutput,
+                    disabled: hosts.length === 0,
+                    onSelect: () => ask({ kind: 'export' }),
+                  },
+                ]}
+              />
+              <IconButton label="New folder" icon={FolderPlus} onClick={() => ask({ kind: 'folder' })} />
+              <Button variant="primary" icon={Plus} onClick={() => ask({ kind: 'host' })}>
+                New host
+              </Button>
+            </>
+          )
+        }
+        items={items}
+        placeholder={
+          <NoHosts
+            wanted={wanted}
+            isInFolder={folderId !== null}
+            onNew={canAdd ? () => ask({ kind: 'host', address: wanted }) : undefined}
+            onImport={canAdd && hosts.length === 0 ? () => ask({ kind: 'import' }) : undefined}
+          />
+        }
+        selection={selection}
+        render={item =>
+          item.kind === 'unreadable' ? (
+            <UnreadableRow
+              reason={item.reason}
+              onDelete={canChange([item]) ? () => ask({ kind: 'delete', ids: [item.key] }) : undefined}
+            />
+          ) : (
+            <Row item={item} />
+          )
+        }
+        menuOf={item =>
+          rowMenu(item, chosen, { open: () => open(item), edit: () => edit(item), remove, select })
+        }
+        actionsOf={item =>
+          item.kind === 'host'
+            ? [
+                { label: 'Connect', icon: Terminal, onSelect: () => void connect([item.host]) },
+                openingFiles(item.host),
+              ]
+            : []
+        }
+        onOpen={open}
+        onEdit={edit}
+        onDelete={remove}
+        onBack={() => folderId && goTo(path.at(-2)?.id ?? null, folderId)}
+        onDrag={isDragging => setDragged(isDragging && canChange(chosen) ? movableAmong(chosen) : [])}
+      />
+      {asking?.kind === 'host' && (
+        <HostDialog
+          host={asking.host}
+          address={asking.address}
+          folderId={folderId}
+          onAdded={host => goTo(host.folderId, host.id)}
+          onClose={close}
+        />
+      )}
+      {asking?.kind === 'folder' && (
+        <FolderDialog
+          folder={asking.folder}
+          parentId={folderId}
+          onAdded={({ id }) => goTo(folderId, id)}
+          onClose={close}
+        />
+      )}
+      {asking?.kind === 'delete' && <DeleteDialog ids={asking.ids} onClose={close} />}
+      <Suspense>
+        {asking?.kind === 'import' && (
+          <ImportDialog hosts={hosts} teamId={teamId} folderId={folderId} onClose={close} />
+        )}
+        {asking?.kind === 'export' && <ExportDialog selected={movableAmong(chosen)} onClose={close} />}
+      </Suspense>
+    </>
+  )
+}
+
+function useShownRecords() {
+  const { teamId } = useCurrentVault()
+  const hosts = useHostsWithUsers()
+  const own = useShownFolders()
+  const all = useHosts(state => state.unreadable)
+  const hasShared = hosts.some(({ share }) => share)
+  return {
+    hosts,
+    folders: useMemo(
+      () => (hasShared ? new Map(own).set(sharedFolder.id, sharedFolder) : own),
+      [own, hasShared],
+    ),
+    unreadable: useMemo(() => all.filter(record => liesInVault(record.teamId, teamId)), [all, teamId]),
+  }
+}
+
+/** A host with an identity is signed in to as that identity's user, whatever its record says. */
+function useHostsWithUsers(): Host[] {
+  const hosts = useShownHosts()
+  const entries = useVault(state => state.entries)
+  return useMemo(
+    () =>
+      hosts.map(host => {
+        const username = host.authType === 'identity' && entries.get(host.identityId ?? '')?.username
+        return username ? { ...host, username } : host
+      }),
+    [hosts, entries],
+  )
+}
+
+async function connect(hosts: Host[]) {
+  await Promise.all(hosts.map(host => openTerminal(host))).catch(reportFailure('Could not open a terminal'))
+}
+
+function NoHosts({
+  wanted,
+  isInFolder,
+  onNew,
+  onImport,
+}: {
+  wanted: string
+  isInFolder: boolean
+  onNew?: () => void
+  onImport?: () => void
+}) {
+  const { status, error } = useHosts()
+  if (status === 'loading') return <Loading text="Loading your hosts" />
+  if (status === 'failed')
+    return (
+      <EmptyState
+        icon={CircleAlert}
+        title="Could not read your hosts"
+        text={error}
+        action={<Button onClick={() => void loadHosts()}>Try again</Button>}
+      />
+    )
+  const action = onNew && (
+    <Button variant="primary" onClick={onNew}>
+      New host
+    </Button>
+  )
+  if (wanted) return <EmptyState icon={Search} title={`Nothing matches "${wanted}".`} action={action} />
+  return (
+    <EmptyState
+      icon={Server}
+      title={isInFolder ? 'This folder is empty' : 'No hosts yet'}
+      text={onNew && 'Add a server and open its terminal.'}
+      action={
+        <>
+          {action}
+          {onImport && <Button onClick={onImport}>{importing}</Button>}
+        </>
+      }
+    />
+  )
+}

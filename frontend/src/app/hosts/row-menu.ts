@@ -1,0 +1,126 @@
+import {
+  ArrowRightLeft,
+  Copy,
+  Folder,
+  FolderInput,
+  FolderOpen,
+  Pencil,
+  Server,
+  Star,
+  StarOff,
+  Terminal,
+  Trash2,
+} from 'lucide-react'
+
+import type { MenuEntries, MenuItem } from '@/ui/menu'
+import { reportFailure } from '@/ui/notices'
+import type { RowAction } from '@/ui/record-list'
+
+import { agentItem } from '@/features/agents/menu'
+import { openFiles } from '@/features/files/connect'
+import { forwardsOf, startForwards } from '@/features/tunnels/store'
+import { canMove, favourFolder } from '@/features/hosts/folders'
+import { canChange, hostsAmong, movableAmong, type Item } from '@/features/hosts/items'
+import { move } from '@/features/hosts/moving'
+import { folderChoices } from '@/features/hosts/search'
+import { duplicateHost, placeHosts } from '@/features/hosts/store'
+import type { Host } from '@/features/hosts/types'
+import { shownFolders } from '@/features/hosts/shown'
+import { shareItem } from '@/features/shares/menu'
+
+/** What the page does for the keys as well. */
+interface Actions {
+  open: () => void
+  edit: () => void
+  remove: () => void
+  select: (key: string) => void
+}
+
+/** The menu of a row; `chosen` is everything that is selected with it. */
+export function rowMenu(item: Item, chosen: readonly Item[], actions: Actions): MenuEntries {
+  const removal = {
+    label: 'Delete',
+    icon: Trash2,
+    shortcut: 'Delete',
+    danger: true,
+    onSelect: actions.remove,
+  }
+  const moving = moveMenu(chosen)
+  const opening = { shortcut: 'Enter', onSelect: actions.open }
+  const connecting = { label: 'Connect', icon: Terminal, ...opening }
+  const editing = { icon: Pencil, shortcut: 'F2', onSelect: actions.edit }
+
+  const sharing = item.kind === 'host' && shareItem('host', item.key, item.host.name, item.host)
+  const uses =
+    item.kind === 'host'
+      ? [
+          connecting,
+          openingFiles(item.host),
+          forwardsOf(item.host).length > 0 && {
+            label: 'Start port forwards',
+            icon: ArrowRightLeft,
+            onSelect: () => void startForwards(item.host),
+          },
+        ]
+      : [item.kind === 'folder' && { label: 'Open', icon: FolderOpen, ...opening }]
+
+  if (!canChange(chosen))
+    return chosen.length > 1
+      ? [hostsAmong(chosen).length > 0 && connecting]
+      : [...uses, 'line', sharing, agentItem(item)]
+  if (chosen.length > 1) return [hostsAmong(chosen).length > 0 && connecting, moving, 'line', removal]
+  if (item.kind === 'unreadable') return [removal]
+  if (item.kind === 'folder')
+    return [
+      ...uses,
+      { label: 'Rename', ...editing },
+      moving,
+      favouring(item.folder.favorite, favorite => favourFolder(item.key, favorite)),
+      agentItem(item),
+      'line',
+      removal,
+    ]
+  const duplicate = () =>
+    duplicateHost(item.key).then(
+      ({ id }) => actions.select(id),
+      reportFailure('Could not duplicate the host'),
+    )
+  return [
+    ...uses,
+    { label: 'Edit', ...editing },
+    { label: 'Duplicate', icon: Copy, onSelect: () => void duplicate() },
+    sharing,
+    moving,
+    favouring(item.host.favorite, favorite => placeHosts([item.key], { favorite })),
+    agentItem(item),
+    'line',
+    removal,
+  ]
+}
+
+export const openingFiles = (host: Host): RowAction => ({
+  label: 'Open files',
+  icon: FolderOpen,
+  onSelect: () => void openFiles(host).catch(reportFailure('Could not open the files')),
+})
+
+const favouring = (isFavourite: boolean, change: (favorite: boolean) => Promise<void>): MenuItem => ({
+  label: isFavourite ? 'Remove from favourites' : 'Favourite',
+  icon: isFavourite ? StarOff : Star,
+  onSelect: () => void change(!isFavourite).catch(reportFailure('Could not change the favourites')),
+})
+
+/** Nothing when there is nowhere to go. */
+function moveMenu(chosen: readonly Item[]): MenuItem | false {
+  const ids = movableAmong(chosen)
+  const folderIds = movableAmong(chosen.filter(({ kind }) => kind === 'folder'))
+  const parents = new Set(
+    chosen.map(item =>
+      item.kind === 'folder' ? item.folder.parentId : item.kind === 'host' && item.host.folderId,
+    ),
+  )
+  const items = [{ value: null, label: 'Hosts' }, ...folderChoices(shownFolders())]
+    .filter(({ value }) => canMove(folderIds, value) && !(parents.size === 1 && parents.has(value)))
+    .map(({ value, label }) => ({ label, icon: value ? Folder : Server, onSelect: () => move(ids, value) }))
+  return ids.length > 0 && items.length > 0 && { label: 'Move to folder', icon: FolderInput, items }
+}

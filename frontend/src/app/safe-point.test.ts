@@ -1,0 +1,46 @@
+import { expect, test, vi } from 'vitest'
+
+import { fakeShell } from '@/bridge/fake-shell'
+
+import { useFileEditorStore } from '@/features/editor/store'
+import { useCopies } from '@/features/programs/copies'
+import { useSessionStore } from '@/features/session/store'
+
+import { findObstacle } from './safe-point'
+
+const editor = { id: 'e', type: 'file-editor', status: 'connected' }
+
+test.each<[string, Record<string, any>, boolean, boolean]>([
+  ['file sessions and watchers', { running: { activeSftpSessions: 2, activeSftpWatchers: 1 } }, false, false],
+  ['a saved editor', { tabs: [editor], ownTabs: [editor], files: { e: { isDirty: false } } }, false, false],
+  ['a terminal', { running: { activeSshSessions: 1 } }, true, true],
+  ['a forward', { running: { activeTunnels: 1 } }, true, true],
+  ['a transfer', { running: { activeSftpJobs: 1 } }, true, true],
+  ['a tab that connects', { tabs: [{ status: 'connecting' }] }, true, true],
+  ['unsaved text', { files: { local: { isDirty: true } } }, true, true],
+  ['a save in another program', { copies: { w: { save: { state: 'saved' } } } }, false, false],
+  ['one that is not on the server', { copies: { w: { save: { state: 'failed' } } } }, true, true],
+  ['an editor in another window', { tabs: [editor] }, true, true],
+  ['the recovery', { path: '/recovery/words' }, true, false],
+  ['a dialog', { html: '<div role="dialog"></div>' }, true, false],
+])(
+  '%s',
+  async (
+    _,
+    { running = {}, tabs = [], ownTabs = [], files = {}, copies = {}, path = '/hosts', html = '' },
+    ...waits
+  ) => {
+    fakeShell(() => running)
+    useCopies.setState({ copies })
+    useSessionStore.setState({
+      initialize: async () => {},
+      getTabs: () => tabs,
+      getCurrentWindowTabs: () => ownTabs,
+    })
+    useFileEditorStore.setState({ files })
+    vi.stubGlobal('location', { pathname: path })
+    document.body.innerHTML = html
+    expect([await findObstacle(false), await findObstacle(true)].map(Boolean)).toEqual(waits)
+    vi.unstubAllGlobals()
+  },
+)

@@ -1,0 +1,32 @@
+import { callCommand } from '@/bridge'
+
+import { useFileEditorStore } from '@/features/editor/store'
+import { unsentCopies } from '@/features/programs/copies'
+import { useSessionStore } from '@/features/session/store'
+
+const delicatePages = /^\/(auth\/|recovery\/|encryption-setup|switching)/
+
+/**
+ * What has to happen before velith can restart without cutting anything off; nothing when it can now. A person
+ * who asks for the restart knows what the window shows.
+ */
+export async function findObstacle(isPressed: boolean): Promise<string | undefined> {
+  await useSessionStore.getState().initialize()
+  const running = await callCommand('update_get_runtime_activity_snapshot')
+  const tabs = useSessionStore.getState().getTabs()
+  const ownTabs = useSessionStore.getState().getCurrentWindowTabs()
+  const files = Object.values(useFileEditorStore.getState().files)
+
+  if (running.activeSshSessions > 0) return 'your terminals are closed'
+  if (running.activeTunnels > 0) return 'your port forwards are stopped'
+  if (running.activeSftpJobs > 0) return 'your transfers are done'
+  if (tabs.some(({ status }) => status === 'connecting')) return 'no tab is connecting'
+  if (files.some(({ isDirty, busy }) => isDirty || busy === 'saving')) return 'your files are saved'
+  if (unsentCopies().length > 0) return 'what you saved in other programs is on the server'
+  // Only its own page knows whether an editor holds changes.
+  if (tabs.some(({ id, type }) => type === 'file-editor' && !ownTabs.some(own => own.id === id)))
+    return 'the editors in other windows are closed'
+  if (isPressed) return undefined
+  if (delicatePages.test(location.pathname)) return 'you are signed in'
+  if (document.querySelector('[role=dialog], [role=alertdialog]')) return 'no dialog is open'
+}

@@ -1,0 +1,183 @@
+// What the steps of a sign-in share: each does its work and is told the address of the next.
+import { useEffect, useRef, useState, type FormEvent, type ReactNode } from 'react'
+import { Link, useNavigate, useSearchParams } from 'react-router'
+
+import { Button } from '@/ui/button'
+import { ErrorLine } from '@/ui/error-line'
+import { Field, PasswordInput } from '@/ui/field'
+import { reportFailure } from '@/ui/notices'
+import { Spinner } from '@/ui/spinner'
+import { useDialogState } from '@/ui/use-dialog-state'
+
+import { AuthCard, OtherWays } from '@/features/account/auth-card'
+import { signInWithPassword } from '@/features/account/sign-in'
+import { useSigningIn } from '@/features/account/store'
+import { wrongPassword } from '@/features/account/vaults'
+import { serverName, useCurrentServer } from '@/features/server/address'
+import type { User } from '@/features/server/store'
+
+import { signInPath, signOutAndCleanup } from '../account/leaving'
+
+/** `flow` is the address's own, for as long as its export key waits in the back end. */
+export function useStep() {
+  const navigate = useNavigate()
+  const named = useSearchParams()[0].get('flow')
+  const isWaiting = useSigningIn(({ flowId }) => flowId === named)
+  const [inUse, setInUse] = useState<string | null>(null)
+  const { handleSubmit, ...state } = useDialogState({ isOpen: true })
+  const flow = named && (isWaiting || inUse === named) ? named : undefined
+  const go = (work: () => Promise<string | void>) =>
+    handleSubmit(async () => {
+      setInUse(flow ?? null)
+      try {
+        const next = await work()
+        if (next) await navigate(next, { replace: true })
+      } catch (failure) {
+        setInUse(null)
+        throw failure
+      }
+    })
+  return { ...state, flow, go }
+}
+
+export type Step = ReturnType<typeof useStep>
+
+/** Whom the sign-in is about; a screen that fades after a sign-out keeps them. After a reload there is nobody. */
+export function useUser() {
+  const now = useSigningIn(({ user }) => user)
+  const [last, setLast] = useState(now)
+  if (now && now !== last) setLast(now)
+  return now ?? last
+}
+
+/** Once for each `key`, also in the development build, which runs every effect twice. */
+export function useOnArrival(key: string | null | undefined, action: () => void) {
+  const done = useRef<string>(null)
+  useEffect(() => {
+    if (!key || done.current === key) return
+    done.current = key
+    action()
+  }, [key])
+}
+
+export function StepForm({
+  step,
+  button,
+  isReady = true,
+  onSubmit,
+  children,
+  below,
+}: {
+  step: Step
+  button: string
+  isReady?: boolean
+  onSubmit: () => void
+  children?: ReactNode
+  below?: ReactNode
+}) {
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    onSubmit()
+  }
+  return (
+    <form onSubmit={submit} className="flex flex-col gap-4 short:gap-2" noValidate>
+      {children}
+      <ErrorLine>{step.error}</ErrorLine>
+      <div className="flex flex-col gap-2">
+        <Button type="submit" variant="primary" busy={step.saving} disabled={!isReady}>
+          {button}
+        </Button>
+        {below}
+      </div>
+    </form>
+  )
+}
+
+export function Working({ children }: { children: ReactNode }) {
+  return (
+    <p role="status" className="flex items-center justify-center gap-2 text-muted-foreground">
+      <Spinner />
+      {children}
+    </p>
+  )
+}
+
+/** Stands wherever a password is typed: it says who is going to be asked. */
+export function OnServer({ returnTo }: { returnTo?: string }) {
+  const server = useCurrentServer()
+  if (!server) return null
+  return (
+    <>
+      On <bdi className="wrap-anywhere text-foreground">{serverName(server)}</bdi>.{' '}
+      {returnTo && (
+        <Link
+          to={`/auth/backend?returnTo=${returnTo}`}
+          className="rounded-sm whitespace-nowrap underline underline-offset-4 hover:text-foreground"
+        >
+          Change server
+        </Link>
+      )}
+    </>
+  )
+}
+
+/** For a screen that needs an export key and has none. Unless told otherwise it signs in again, which leads back. */
+export function PasswordFirst({
+  title,
+  email,
+  step,
+  onPassword = password => signInWithPassword(email, password),
+  wayOut,
+}: {
+  title: string
+  email: string
+  step: Step
+  onPassword?: (password: string) => Promise<string | void>
+  wayOut: ReactNode
+}) {
+  const [password, setPassword] = useState('')
+  return (
+    <AuthCard
+      title={title}
+      text={
+        <>
+          Enter the password of <bdi>{email}</bdi> to go on. <OnServer />
+        </>
+      }
+    >
+      <StepForm
+        step={step}
+        button="Continue"
+        isReady={password !== ''}
+        onSubmit={() =>
+          step.go(() => onPassword(password).catch(wrongPassword('Incorrect password. Please try again.')))
+        }
+      >
+        <Field label="Password">
+          <PasswordInput autoFocus value={password} onChange={event => setPassword(event.target.value)} />
+        </Field>
+      </StepForm>
+      {wayOut}
+    </AuthCard>
+  )
+}
+
+export const Back = () => (
+  <OtherWays>
+    <Link to={signInPath}>Back</Link>
+  </OtherWays>
+)
+
+export function SignOut({ user }: { user: User }) {
+  const navigate = useNavigate()
+  return (
+    <OtherWays>
+      <button
+        type="button"
+        onClick={() => void signOutAndCleanup(navigate, user.id).catch(reportFailure('Could not sign out'))}
+      >
+        Sign out
+      </button>
+    </OtherWays>
+  )
+}

@@ -1,0 +1,253 @@
+import { CircleAlert, Download, KeyRound, Pencil, Plus, Search, Trash2, Usb, UserRound } from 'lucide-react'
+import { Tabs } from 'radix-ui'
+import { useMemo, useRef, useState } from 'react'
+
+import { listenWindowEvent, useSubscription } from '@/bridge'
+import { Button } from '@/ui/button'
+import { classes } from '@/ui/classes'
+import { CutText } from '@/ui/cut-text'
+import { EmptyState, Loading } from '@/ui/empty-state'
+import { LastCell, ListPage, quietLook, rowLook, TagsCell, UnreadableRow } from '@/ui/list-page'
+import type { MenuEntries } from '@/ui/menu'
+import { useSelection } from '@/ui/use-selection'
+
+import { byName } from '@/ui/words'
+import { wordsOf } from '@/features/hosts/search'
+import { DeleteDialog } from './delete-dialog'
+import { IdentityDialog } from '@/features/vault/identity-dialog'
+import { KeyDetails } from './key-details'
+import { copying } from '@/features/vault/copying'
+import { exportKey, keyTypeName } from '@/features/vault/keys'
+import { NewKeyDialog } from '@/features/vault/new-key-dialog'
+import { kindOf, loadVault, useVault, type Entry, type EntryType } from '@/features/records/vault-store'
+import { canWrite, liesInVault, useCurrentVault, useTeamStore } from '@/features/account/team-store'
+import { shareItem } from '@/features/shares/menu'
+
+const kinds = {
+  'ssh-key': {
+    label: 'SSH keys',
+    noun: 'keys',
+    icon: KeyRound,
+    hint: 'Generate a key, or add one you have.',
+    create: 'New key',
+  },
+  identity: {
+    label: 'Identities',
+    noun: 'identities',
+    icon: UserRound,
+    hint: 'A user name with its password or key, for many hosts.',
+    create: 'New identity',
+  },
+} as const
+
+type Item = { key: string; teamId?: string | null; entry?: Entry; reason?: string }
+
+type Asking =
+  | { kind: 'new key'; dropped?: { path: string } }
+  | { kind: 'ssh-key'; entry: Entry }
+  | { kind: 'identity'; entry?: Entry }
+  | { kind: 'delete'; ids: string[] }
+
+/** The keys and identities with which hosts are signed in to. */
+export function VaultPage() {
+  const [type, setType] = useState<EntryType>('ssh-key')
+  const [text, setText] = useState('')
+  const [asking, ask] = useState<Asking>()
+  const page = useRef<HTMLDivElement>(null)
+  const items = useItems(type, text)
+  const selection = useSelection(items)
+  const kind = kinds[type]
+  const { isWritable } = useCurrentVault()
+  const canChange = selection.chosen.every(({ teamId }) => canWrite(teamId))
+
+  useSubscription(
+    () =>
+      listenWindowEvent(
+        'window-drag-drop',
+        ({
+          payload: {
+            paths: [path],
+          },
+        }) => {
+          // The page stays behind a terminal, whose files are its own.
+          if (!path || !page.current?.offsetParent || !canWrite(useTeamStore.getState().currentTeamId)) return
+          ask(asking => asking ?? { kind: 'new key', dropped: { path } })
+        },
+      ),
+    [],
+  )
+
+  const show = ({ entryType, entryId }: Entry) => {
+    setType(entryType)
+    setText('')
+    selection.select(entryId)
+  }
+  const create = () => ask({ kind: type === 'ssh-key' ? 'new key' : 'identity' })
+  const open = ({ entry }: Item) => entry && canChange && ask({ kind: entry.entryType, entry })
+  const remove = () => canChange && ask({ kind: 'delete', ids: [...selection.keys] })
+  const close = () => ask(undefined)
+
+  const menuOf = (item: Item): MenuEntries => {
+    const isOne = item.entry !== undefined && selection.chosen.length === 1
+    const isKey = isOne && type === 'ssh-key'
+    return [
+      isOne &&
+        canChange && {
+          label: isKey ? 'Details' : 'Edit',
+          icon: Pencil,
+          shortcut: 'Enter',
+          onSelect: () => open(item),
+        },
+      ...(isOne ? actionsOf(item) : []),
+      isKey && kindOf(item.entry!) === 'ssh-key' && copying(item.key, 'privateKey'),
+      isKey && { label: 'Export', icon: Download, onSelect: () => void exportKey(item.key) },
+      isOne && shareItem(type, item.key, item.entry!.label, item.entry!),
+      'line',
+      canChange && { label: 'Delete', icon: Trash2, shortcut: 'Delete', danger: true, onSelect: remove },
+    ]
+  }
+
+  return (
+    <div ref={page} className="h-full">
+      <ListPage
+        label="Vault"
+        listLabel={kind.label}
+        heading={<KindTabs type={type} onChange={setType} />}
+        search={{ label: `Search ${kind.noun}`, text, onChange: setText }}
+        actions={
+          isWritable && (
+            <Button variant="primary" icon={Plus} className="w-32" onClick={create}>
+              {kind.create}
+            </Button>
+          )
+        }
+        items={items}
+        placeholder={<NoEntries type={type} wanted={text.trim()} onNew={isWritable ? create : undefined} />}
+        selection={selection}
+        render={({ key, teamId, entry, reason = '' }) =>
+          entry ? (
+            <Row entry={entry} />
+          ) : (
+            <UnreadableRow
+              reason={reason}
+              onDelete={canWrite(teamId) ? () => ask({ kind: 'delete', ids: [key] }) : undefined}
+            />
+          )
+        }
+        menuOf={menuOf}
+        actionsOf={actionsOf}
+        onOpen={open}
+        onEdit={open}
+        onDelete={remove}
+      />
+      {asking?.kind === 'new key' && <NewKeyDialog dropped={asking.dropped} onAdded={show} onClose={close} />}
+      {asking?.kind === 'ssh-key' && <KeyDetails entry={asking.entry} onClose={close} />}
+      {asking?.kind === 'identity' && <IdentityDialog entry={asking.entry} onAdded={show} onClose={close} />}
+      {asking?.kind === 'delete' && <DeleteDialog type={type} ids={asking.ids} onClose={close} />}
+    </div>
+  )
+}
+
+function actionsOf({ key, entry }: Item) {
+  if (!entry) return []
+  return entry.entryType === 'identity'
+    ? [copying(key, 'username'), copying(key, 'password')]
+    : [copying(key, 'publicKey')]
+}
+
+/** Those in which every word occurs; names that begin with the first come first. */
+function useItems(type: EntryType, text: string): Item[] {
+  const { entries, unreadable } = useVault()
+  const { teamId } = useCurrentVault()
+  return useMemo(() => {
+    const words = wordsOf(text)
+    const matches = ({ label, username, fingerprint, keyType, tags = [] }: Entry) => {
+      const all = [label, username, fingerprint, keyType, ...tags].join(' ').toLowerCase()
+      return words.every(word => all.includes(word))
+    }
+    const begins = ({ label }: Entry) => Number(label.toLowerCase().startsWith(words[0] ?? ''))
+    return [
+      ...[...entries.values()]
+        .filter(entry => entry.entryType === type && liesInVault(entry.teamId, teamId) && matches(entry))
+        .toSorted(
+          (a, b) =>
+            Number(!!a.share) - Number(!!b.share) || begins(b) - begins(a) || byName(a.label, b.label),
+        )
+        .map(entry => ({ key: entry.entryId, teamId: entry.teamId, entry })),
+      ...unreadable
+        .filter(
+          record => record.entryType === type && liesInVault(record.teamId, teamId) && words.length === 0,
+        )
+        .map(({ id, reason, teamId }) => ({ key: id, teamId, reason })),
+    ]
+  }, [entries, unreadable, type, text, teamId])
+}
+
+function KindTabs({ type, onChange }: { type: EntryType; onChange: (type: EntryType) => void }) {
+  return (
+    <Tabs.Root value={type} onValueChange={type => onChange(type as EntryType)} className="grow">
+      <Tabs.List aria-label="What is in the vault" className="flex gap-5">
+        {Object.entries(kinds).map(([name, { label }]) => (
+          <Tabs.Trigger
+            key={name}
+            value={name}
+            aria-controls={undefined}
+            className="border-y-2 border-transparent py-0.5 text-lg font-semibold whitespace-nowrap text-muted-foreground hover:text-foreground aria-selected:border-b-primary aria-selected:text-foreground"
+          >
+            {label}
+          </Tabs.Trigger>
+        ))}
+      </Tabs.List>
+    </Tabs.Root>
+  )
+}
+
+function Row({ entry }: { entry: Entry }) {
+  const Icon = kindOf(entry) === 'security-key' ? Usb : kinds[entry.entryType].icon
+  return (
+    <div className={rowLook}>
+      <Icon size={16} aria-hidden />
+      <span className="flex min-w-0 items-center gap-2">
+        <CutText className="font-medium">{entry.label}</CutText>
+        {entry.share && <CutText className={quietLook}>{`Shared with you by ${entry.share.owner}`}</CutText>}
+      </span>
+      <CutText className={classes(quietLook, 'font-terminal')}>
+        {entry.fingerprint ?? entry.username ?? ''}
+      </CutText>
+      <TagsCell tags={entry.hasCertificate ? ['with a certificate'] : entry.tags} />
+      <LastCell>
+        {entry.entryType === 'ssh-key' ? keyTypeName(entry.keyType) : entry.sshKeyId ? 'SSH key' : 'Password'}
+      </LastCell>
+    </div>
+  )
+}
+
+function NoEntries({ type, wanted, onNew }: { type: EntryType; wanted: string; onNew?: () => void }) {
+  const { status, error } = useVault()
+  const { noun, icon, hint, create } = kinds[type]
+  if (status === 'loading') return <Loading text={`Loading your ${noun}`} />
+  if (status === 'failed')
+    return (
+      <EmptyState
+        icon={CircleAlert}
+        title={`Could not read your ${noun}`}
+        text={error}
+        action={<Button onClick={() => void loadVault()}>Try again</Button>}
+      />
+    )
+  if (wanted) return <EmptyState icon={Search} title={`Nothing matches "${wanted}".`} />
+  return (
+    <EmptyState
+      icon={icon}
+      title={`No ${noun} yet`}
+      text={onNew && hint}
+      action={
+        onNew && (
+          <Button variant="primary" onClick={onNew}>
+            {create}
+          </Button>
+        )
+      }
+    />
+  )
+}

@@ -1,0 +1,210 @@
+import { lazy, Suspense, useEffect, useState } from 'react'
+
+import { callCommand, emitEventTo } from '@/bridge'
+import { Button } from '@/ui/button'
+import { Dialog, DialogTitle, DialogWindow } from '@/ui/dialog'
+import { reportFailure } from '@/ui/notices'
+import { RootMark } from '@/ui/root-mark'
+
+import { LoginCard } from '@/features/connecting/login-card'
+import { useLogins } from '@/features/connecting/logins'
+import { editorConnector, filesConnector } from '@/features/files/connect'
+import { savedProgram } from '@/features/programs/associations'
+import { nameOf } from '@/features/sftp/paths'
+import { getSession, meansLost, useFileSessions } from '@/features/sftp/store'
+import { useHosts } from '@/features/hosts/store'
+import { bringForward } from '@/features/session/moving'
+import { useSessionStore } from '@/features/session/store'
+import type { Tab } from '@/features/session/types'
+import { download } from '@/features/transfers/store'
+import { useIsAwaited } from '@/features/windows/hand-over'
+import { Editor } from '@/features/editor/editor'
+import {
+  dropQuestion,
+  load,
+  openTab,
+  save,
+  useFileEditorStore,
+  type EditorFile,
+} from '@/features/editor/store'
+
+const OpenWithDialog = lazy(() => import('@/features/programs/open-with-dialog'))
+
+/** A tab that edits a file of a server. */
+export function EditorTab({ tab }: { tab: Tab }) {
+  const file = useFileEditorStore(({ files }) => files[tab.id])
+  const hostName = useHosts(({ hosts }) => hosts.get(tab.hostId ?? '')?.name) ?? tab.metadata.hostname
+  const session = useFileSessions(({ sessions }) => sessions[file?.sessionId ?? ''])
+  const [openWith, setOpenWith] = useState<{ saved: string | undefined }>()
+  const filesTab = useSessionStore(store =>
+    store.getTabs().find(({ sftpSessionId }) => sftpSessionId && sftpSessionId === file?.sessionId),
+  )
+  const isAwaited = useIsAwaited(tab.id)
+  useEffect(() => {
+    if (!isAwaited) openTab(tab)
+  }, [tab.id, isAwaited])
+  if (!file) return null
+  const wayBack = session
+    ? session.isLost && <Reconnect filesTabId={session.tabId} />
+    : meansLost(file.failure?.text ?? '') && <ReconnectAlone tab={tab} />
+  const offerPrograms = () =>
+    void savedProgram(file.path).then(
+      saved => setOpenWith({ saved }),
+      reportFailure('Could not read the saved programs'),
+    )
+  return (
+    <div className="flex min-w-0 grow [--editor-surface:var(--background)]">
+      <Editor
+        id={tab.id}
+        file={file}
+        title={
+          <>
+            <bdi className="max-w-48 shrink-0 truncate font-medium">{hostName}</bdi>
+            {(session?.info ?? filesTab?.metadata)?.privilegeMode === 'elevated' && (
+              <RootMark title="This file is saved as root" />
+            )}
+            <bdi title={file.path} className="truncate text-muted-foreground select-text">
+              {file.path}
+            </bdi>
+          </>
+        }
+        onOpenWith={session && offerPrograms}
+        onDownload={
+          filesTab &&
+          (() => void downloadInstead(filesTab, file).catch(reportFailure('Could not download the file')))
+        }
+        wayBack={wayBack || undefined}
+      />
+      {file.question && <ChangedOnServer id={tab.id} file={file} />}
+      <Suspense>
+        {openWith && session && (
+          <OpenWithDialog
+            sessionId={session.info.sessionId}
+            path={file.path}
+            saved={openWith.saved}
+            onClose={() => setOpenWith(undefined)}
+          />
+        )}
+      </Suspense>
+    </div>
+  )
+}
+
+/** Through the tab of the files, which shows questions and failures of the attempt; the editor follows it. */
+function Reconnect({ filesTabId }: { filesTabId: string }) {
+  const filesTab = useSessionStore(store => store.getTab(filesTabId))
+  if (!filesTab) return null
+  const reconnect = async () => {
+    const { getTab, getPaneRoot, setActiveTab } = useSessionStore.getState()
+    await filesConnector.reconnect(filesTab)
+    if (getTab(filesTabId)?.status !== 'connected') await setActiveTab(getPaneRoot(filesTabId)?.id ?? null)
+  }
+  return (
+    <Button
+      variant="primary"
+      busy={filesTab.status === 'connecting'}
+      onClick={() => void reconnect().catch(reportFailure('Could not reconnect'))}
+    >
+      Reconnect
+    </Button>
+  )
+}
+
+/** With a session of its own. The text stays in sight meanwhile, so the attempt speaks in a dialog and in notices. */
+function ReconnectAlone({ tab }: { tab: Tab }) {
+  const host = useHosts(({ hosts }) => hosts.get(tab.hostId ?? ''))
+  const asked = useLogins(({ asked }) => asked[tab.id])
+  const attempt = (connecting: Promise<void>) =>
+    void connecting
+      .then(() => {
+        const { status, metadata } = useSessionStore.getState().getTab(tab.id) ?? {}
+        if (status === 'error' && metadata?.errorMessage) throw metadata.errorMessage
+      })
+      .catch(reportFailure('Could not reconnect'))
+  const giveUp = () => attempt(editorConnector.abandon(tab))
+  return (
+    <>
+      <Button
+        variant="primary"
+        busy={tab.status === 'connecting'}
+        onClick={() => attempt(editorConnector.reconnect(tab))}
+      >
+        Reconnect
+      </Button>
+      {asked && host && (
+        <DialogWindow
+          open
+          onOpenChange={giveUp}
+          aria-describedby={undefined}
+          className="w-100 flex-col gap-4 p-6"
+        >
+          <DialogTitle>
+            Sign in to <bdi>{host.name}</bdi>
+          </DialogTitle>
+          <LoginCard
+            asked={asked}
+            onSignIn={login => attempt(editorConnector.signIn(tab.id, host, login))}
+            onCancel={giveUp}
+          />
+        </DialogWindow>
+      )}
+    </>
+  )
+}
+
+/** Transfers belong to the window that has the file tab. */
+async function downloadInstead(filesTab: Tab, { path: remotePath }: EditorFile) {
+  const { getPaneRoot, getWindowOf } = useSessionStore.getState()
+  const window = getWindowOf(getPaneRoot(filesTab.id)?.id ?? '')
+  if (!window) return
+  await bringForward(window.id)
+  await emitEventTo(window.label, 'sftp://download-wanted', {
+    sessionId: filesTab.sftpSessionId!,
+    remotePath,
+  })
+}
+
+/** Into the folder that the session's local side shows. */
+export function downloadBesideFileTab({
+  sessionId,
+  remotePath: path,
+}: {
+  sessionId: string
+  remotePath: string
+}) {
+  const filesTab = useSessionStore.getState().getTab(getSession(sessionId)?.tabId ?? '')
+  Promise.resolve(filesTab?.metadata.localCurrentDirectory ?? callCommand('local_get_home_dir'))
+    .then(folder => download(sessionId, [{ name: nameOf(path), path, isDir: false }], folder))
+    .catch(reportFailure('Could not download the file'))
+}
+
+function ChangedOnServer({ id, file }: { id: string; file: EditorFile }) {
+  const isGone = file.question === 'gone'
+  return (
+    <Dialog
+      open
+      role="alertdialog"
+      onOpenChange={() => dropQuestion(id)}
+      title="Changed on the server since you opened it"
+      description={
+        <>
+          <bdi className="wrap-anywhere">{nameOf(file.path)}</bdi>
+          {isGone
+            ? ' was deleted or moved. Overwriting puts your text in its place.'
+            : ' is no longer the file that you began with. Overwriting drops what was changed there, loading it again drops your changes.'}
+        </>
+      }
+      buttons={
+        <>
+          <Button autoFocus onClick={() => dropQuestion(id)}>
+            Cancel
+          </Button>
+          {!isGone && <Button onClick={() => void load(id)}>Load again</Button>}
+          <Button variant="destructive" onClick={() => void save(id, { overwrite: true })}>
+            Overwrite
+          </Button>
+        </>
+      }
+    />
+  )
+}

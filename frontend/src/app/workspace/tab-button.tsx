@@ -1,0 +1,225 @@
+import { Columns2, FileText, FolderOpen, PanelsTopLeft, Pencil, Search, X } from 'lucide-react'
+import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
+
+import { classes } from '@/ui/classes'
+import { CutText } from '@/ui/cut-text'
+import { EditMenuRegion, hasEditMenu } from '@/ui/edit-menu'
+import { focusPage } from '@/ui/focus'
+import { ContextMenu, type MenuEntries } from '@/ui/menu'
+import { reportFailure } from '@/ui/notices'
+import { Tooltip } from '@/ui/tooltip'
+
+import { UnsavedDot } from '@/features/editor/editor'
+import { useFileEditorStore } from '@/features/editor/store'
+import { HostIcon } from '@/features/hosts/host-icon'
+import { osOfIcon } from '@/features/hosts/icon-id'
+import { useHosts } from '@/features/hosts/store'
+import { LogMark } from '@/features/terminal/session-logs'
+import { useDrag, watchDrag } from '@/features/session/drag'
+import { useFocusedPane } from '@/features/session/focus'
+import { useMoveEntries } from '@/features/session/move-menu'
+import { useLayoutEntries } from '@/features/session/pane-menu'
+import { idOf, paneTabIds } from '@/features/session/pane-tree'
+import { hasConnection, StatusMark, statusWords } from '@/features/session/status-mark'
+import { useSessionStore } from '@/features/session/store'
+import { activateTab, askToCloseTabs } from '@/features/session/tab-actions'
+import type { Tab } from '@/features/session/types'
+
+/** Below this width a tab has no room for its title. */
+const narrow = 72
+
+/** A tab of the strip. One with panes speaks for the pane that has the keyboard. */
+export function TabButton({
+  tab,
+  isActive,
+  takesTabKey,
+}: {
+  tab: Tab
+  isActive: boolean
+  takesTabKey: boolean
+}) {
+  const paneId = useFocusedPane(tab)
+  const pane = useSessionStore(store => store.getTab(paneId)) ?? tab
+  const isDragged = useDrag(
+    ({ drag }) => drag !== undefined && 'tab' in drag.dragged && idOf(drag.dragged) === tab.id,
+  )
+  const paneEntries = useLayoutEntries(pane)
+  const moveEntries = useMoveEntries({ tab }, isActive && !tab.panes)
+  const closeEntries = useCloseEntries(tab)
+  const [isRenaming, setRenaming] = useState(false)
+  const wantsName = useRef(false)
+  const button = useRef<HTMLDivElement>(null)
+  const panes = paneTabIds(tab).length
+  const title = tab.panes?.name ?? pane.title
+  const isUnsaved = useFileEditorStore(({ files }) => files[tab.id]?.isDirty)
+  const notes = [
+    panes > 1 && `${panes} panes`,
+    hasConnection(pane) && statusWords[pane.status],
+    isUnsaved && 'unsaved',
+  ]
+
+  useEffect(() => {
+    if (isActive) button.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  }, [isActive])
+
+  const open = () => (isActive ? focusPage() : activateTab(tab.id))
+  const keyDown = (event: KeyboardEvent) => {
+    const actions: Record<string, () => void> = {
+      Enter: open,
+      ' ': open,
+      F2: () => setRenaming(true),
+      Delete: () => askToCloseTabs([tab]),
+    }
+    if (event.target !== event.currentTarget || !actions[event.key]) return
+    event.preventDefault()
+    actions[event.key]!()
+  }
+  // The field may only come once the menu has given up the focus.
+  const menuClosed = () => {
+    if (wantsName.current) setRenaming(true)
+    else focusPage()
+    wantsName.current = false
+  }
+
+  return (
+    <ContextMenu
+      onClosed={menuClosed}
+      entries={[
+        { label: 'Rename', icon: Pencil, shortcut: 'F2', onSelect: () => (wantsName.current = true) },
+        ...(isActive ? paneEntries : []),
+        'line',
+        ...moveEntries,
+        'line',
+        ...closeEntries,
+      ]}
+    >
+      <div
+        ref={button}
+        role="tab"
+        data-tab-id={tab.id}
+        tabIndex={takesTabKey ? 0 : -1}
+        aria-selected={isActive}
+        aria-label={[title, ...notes].filter(Boolean).join(', ')}
+        onPointerDown={event => !isRenaming && watchDrag(event, { tab }, title)}
+        // The keyboard stays with the terminal.
+        onMouseDown={event => !isRenaming && event.preventDefault()}
+        onMouseUp={event => {
+          if (event.button !== 1) return
+          event.preventDefault() // the web view would paste the selection
+          askToCloseTabs([tab])
+        }}
+        onClick={() => !isRenaming && open()}
+        onDoubleClick={() => setRenaming(true)}
+        onKeyDown={keyDown}
+        className={classes(
+          'group/tab @container h-8 w-45 rounded-md -outline-offset-2 hover:text-accent-foreground',
+          isActive
+            ? 'min-w-30 bg-accent text-accent-foreground'
+            : 'min-w-11 text-muted-foreground hover:bg-accent/60',
+          isRenaming && 'shrink-0',
+          isDragged && 'opacity-50',
+        )}
+      >
+        <div className="flex h-full items-center gap-1.5 px-2">
+          <Tooltip text={<bdi>{title}</bdi>} showsIf={() => button.current!.offsetWidth < narrow}>
+            <span className="flex h-full items-center">
+              <TabIcon tab={pane} />
+            </span>
+          </Tooltip>
+          {isRenaming ? (
+            <NameField tab={tab} title={title} onDone={() => setRenaming(false)} />
+          ) : (
+            <span className="flex min-w-0 items-center @max-[72px]:hidden">
+              <CutText>{title}</CutText>
+              {panes > 1 && (
+                <span className="ml-1.5 flex shrink-0 items-center gap-0.5 text-sm tabular-nums @max-[150px]:hidden">
+                  <Columns2 size={12} aria-hidden />
+                  {panes}
+                </span>
+              )}
+            </span>
+          )}
+          {panes === 1 && <LogMark sessionId={pane.sshSessionId} className="@max-[100px]:hidden" />}
+          {hasConnection(pane) && <StatusMark status={pane.status} />}
+          {isUnsaved && <UnsavedDot />}
+          <button
+            type="button"
+            tabIndex={-1}
+            aria-label={`Close ${title}`}
+            onPointerDown={event => event.stopPropagation()}
+            onClick={event => {
+              event.stopPropagation()
+              askToCloseTabs([tab])
+            }}
+            className={classes(
+              '-mr-0.5 ml-auto shrink-0 rounded-sm p-0.5 group-hover/tab:opacity-100 hover:bg-background/40 @max-[119px]:hidden',
+              !isActive && 'opacity-0',
+            )}
+          >
+            <X size={14} aria-hidden />
+          </button>
+        </div>
+      </div>
+    </ContextMenu>
+  )
+}
+
+function TabIcon({ tab }: { tab: Tab }) {
+  const os = useHosts(({ hosts }) => (tab.hostId ? hosts.get(tab.hostId)?.os : undefined))
+  if (tab.type === 'ssh') return <HostIcon os={os ?? osOfIcon(tab.metadata.hostIcon)} size={14} />
+  if (tab.type === 'sftp') return <FolderOpen size={14} className="shrink-0" aria-hidden />
+  if (tab.type === 'file-editor') return <FileText size={14} className="shrink-0" aria-hidden />
+  if (tab.type === 'page') return <PanelsTopLeft size={14} className="shrink-0" aria-hidden />
+  return <Search size={14} className="shrink-0" aria-hidden />
+}
+
+function useCloseEntries(tab: Tab): MenuEntries {
+  const ids = useSessionStore(store => store.getCurrentWindow()?.tabIds) ?? []
+  const at = ids.indexOf(tab.id)
+  const closing = (label: string, ids: string[]) =>
+    ids.length > 0 && {
+      label,
+      icon: X,
+      onSelect: () => askToCloseTabs(ids.flatMap(id => useSessionStore.getState().getTab(id) ?? [])),
+    }
+  return [
+    closing('Close', [tab.id]),
+    closing('Close other tabs', ids.toSpliced(at, 1)),
+    closing('Close tabs to the left', ids.slice(0, at)),
+    closing('Close tabs to the right', ids.slice(at + 1)),
+  ]
+}
+
+function NameField({ tab, title, onDone }: { tab: Tab; title: string; onDone: () => void }) {
+  const isDropped = useRef(false)
+  const rename = async (name: string) => {
+    const { setPaneName, updateTab } = useSessionStore.getState()
+    if (isDropped.current || name === title) return
+    if (tab.panes) await setPaneName(tab.id, name || null)
+    else if (name) await updateTab(tab.id, { title: name })
+  }
+  return (
+    <EditMenuRegion>
+      <input
+        autoFocus
+        aria-label="Name of the tab"
+        defaultValue={title}
+        spellCheck={false}
+        onFocus={event => event.target.select()}
+        onBlur={event => {
+          if (hasEditMenu(event.target)) return
+          onDone()
+          void rename(event.target.value.trim()).catch(reportFailure('Could not rename the tab'))
+        }}
+        onKeyDown={event => {
+          if (event.key !== 'Enter' && event.key !== 'Escape') return
+          event.preventDefault()
+          isDropped.current = event.key === 'Escape'
+          event.currentTarget.closest<HTMLElement>('[role=tab]')?.focus()
+          focusPage()
+        }}
+        className="w-0 grow bg-transparent outline-none"
+      />
+    </EditMenuRegion>
+  )
+}

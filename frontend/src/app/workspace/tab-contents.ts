@@ -1,0 +1,77 @@
+// What the features that live in tabs do when these close or change windows.
+import { useLogins } from '@/features/connecting/logins'
+import { closeFile, getFile, openTab, packFile, unpackFile, type PackedFile } from '@/features/editor/store'
+import { editorConnector, filesConnector, leaveFileTab, takeOverFileTab } from '@/features/files/connect'
+import { copiesVia, type Copy } from '@/features/programs/copies'
+import { useConnectionStore, type Connection } from '@/features/session/connections'
+import { focusedPaneOf, focusPane } from '@/features/session/focus'
+import { paneTabIds } from '@/features/session/pane-tree'
+import { setTabContents } from '@/features/session/tab-actions'
+import type { Tab, TabType } from '@/features/session/types'
+import { leaveTerminal, takeOverTerminal, terminalConnector } from '@/features/terminal/connect'
+import type { TerminalSize } from '@/features/terminal/screen'
+import { isQueueing } from '@/features/transfers/store'
+import type { TabState, Travel } from '@/features/windows/hand-over'
+import type { Connector } from '@/features/connecting/connector'
+
+import { askBeforeLoss } from './close-question'
+
+const connectors: Partial<Record<TabType, Connector>> = {
+  ssh: terminalConnector,
+  sftp: filesConnector,
+  'file-editor': editorConnector,
+}
+
+const isConnecting = ({ id, status }: Tab) => status === 'connecting' || id in useLogins.getState().asked
+
+/** Another page learns only of the copies that the tab's own session watches, and of no upload under way. */
+const staysWithPage = ({ save, sessionId, via }: Copy) => save?.state === 'uploading' || sessionId !== via
+
+setTabContents({
+  disconnect: tab => connectors[tab.type]?.disconnect(tab),
+  abandon: async tab => isConnecting(tab) && connectors[tab.type]?.abandon(tab),
+  isBusyHere: tab =>
+    isConnecting(tab) ||
+    getFile(tab.id)?.busy === 'saving' ||
+    (tab.sftpSessionId !== null &&
+      (isQueueing(tab.sftpSessionId) || copiesVia(tab.sftpSessionId).some(staysWithPage))),
+  askBeforeLoss,
+})
+
+interface State extends TabState {
+  hadKeyboard: boolean
+  connection: Connection | undefined
+  size: TerminalSize | undefined
+  file: PackedFile | undefined
+}
+
+export const travel: Travel<State> = {
+  leave(tab, before) {
+    const owner = Object.values(before.tabs).find(other => other.panes && paneTabIds(other).includes(tab.id))
+    const { connections, clearTab } = useConnectionStore.getState()
+    const state = {
+      hadKeyboard: !owner || focusedPaneOf(owner) === tab.id,
+      connection: connections[tab.id],
+      size: tab.type === 'ssh' ? leaveTerminal(tab) : undefined,
+      file: packFile(tab.id),
+      hasUnsavedText: getFile(tab.id)?.isDirty ?? false,
+    }
+    clearTab(tab.id)
+    closeFile(tab.id)
+    if (tab.type === 'sftp') leaveFileTab(tab)
+    return state
+  },
+
+  async arrive(tab, state, isHere) {
+    if (state?.hadKeyboard) focusPane(tab.id)
+    if (state?.connection) useConnectionStore.getState().putConnection(tab.id, state.connection)
+    // Nobody is left to hear the questions and the answer of its attempt.
+    if (tab.status === 'connecting') await connectors[tab.type]?.abandon(tab)
+    if (!isHere()) return
+    if (tab.type === 'ssh') await takeOverTerminal(tab, state?.size, isHere)
+    if (tab.type === 'sftp') takeOverFileTab(tab)
+    if (tab.type === 'file-editor') await (state?.file ? unpackFile(tab, state.file, isHere) : openTab(tab))
+  },
+
+  arriveLate: async (tab, { file }) => file && unpackFile(tab, file, () => getFile(tab.id) !== undefined),
+}

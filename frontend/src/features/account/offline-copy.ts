@@ -1,0 +1,69 @@
+// With auto-unlock a server account opens without its server, for as long as the server's signed permit lasts.
+import { callCommand } from '@/bridge'
+
+import { ask, type RequestOptions } from '../server/request'
+import { encryptionData, type EncryptionData, type Session } from '../server/session'
+
+interface Permit {
+  issuedAt: number
+  expiresAt: number
+}
+
+/** With a new permit, in place of the copy that is there. The vault must be open. */
+export async function renewOfflineCopy(session: Session, data?: EncryptionData): Promise<void> {
+  const userId = session.user.id
+  data ??= await encryptionData(userId)
+  const body = { deviceId: await callCommand('cache_get_device_id') }
+  const { offlinePermit } = await ask<{ offlinePermit: Permit }>('/api/devices/offline-permit', {
+    userId,
+    body,
+  })
+  await store(session, data, offlinePermit)
+}
+
+/** The same for a locked vault, which may not use the permit's own route: the permit comes with its keys. */
+export async function renewLockedOfflineCopy(session: Session, options: RequestOptions): Promise<void> {
+  const path = `/api/encryption/data?deviceId=${await callCommand('cache_get_device_id')}`
+  const { offlinePermit, ...data } = await ask<EncryptionData & { offlinePermit: Permit }>(path, {
+    userId: session.user.id,
+    ...options,
+  })
+  await store(session, data, offlinePermit)
+}
+
+async function store({ user, session }: Session, encryptionData: EncryptionData, offlinePermit: Permit) {
+  const userId = user.id
+  const earlier = await callCommand('cache_load_offline_session', { userId }).catch(() => null)
+  const times = {
+    createdAt: earlier ? (JSON.parse(earlier).createdAt as number) : Date.now(),
+    lastRefreshedAt: offlinePermit.issuedAt,
+    expiresAt: offlinePermit.expiresAt,
+  }
+  const snapshot = {
+    version: 1,
+    userId,
+    email: user.email,
+    ...times,
+    betterAuthSession: {
+      user,
+      session: { token: '', expiresAt: new Date(session.expiresAt).getTime() || 0 },
+    },
+    encryptionData,
+    status: { needsRecovery: false, needsSetup: false, setupDekVersion: encryptionData.dekVersion },
+    offlinePermit,
+  }
+  await callCommand('cache_store_offline_session', {
+    userId,
+    email: user.email,
+    displayName: user.name || null,
+    snapshotJson: JSON.stringify(snapshot),
+    ...times,
+  })
+}
+
+/** Afterwards only its password and its server open the account. */
+export async function forgetOfflineCopy(userId: string): Promise<void> {
+  await callCommand('sek_clear_session', { userId })
+  await callCommand('cache_delete_remembered_session', { userId })
+  await callCommand('cache_delete_offline_session', { userId })
+}

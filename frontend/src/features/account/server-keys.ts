@@ -1,0 +1,155 @@
+// The keys that a server keeps for an account, all sealed: making them, and sealing them anew.
+import { callCommand, type Commands } from '@/bridge'
+import { toast } from '@/ui/notices'
+
+import { register, stepUp } from '../server/auth'
+import { withExchange } from '../server/opaque'
+import { ask, askIfThere, UnreachableError } from '../server/request'
+import { checkSetup, getSession, recoveryData, type EncryptionData } from '../server/session'
+import type { User } from '../server/store'
+import { renewOfflineCopy } from './offline-copy'
+import { recoveryWords } from './passwords'
+
+type Wrap = Commands['km_setup_encryption_with_pending_export_key']['answer']
+
+export const base64 = (bytes: Iterable<number>) => btoa(String.fromCharCode(...bytes))
+const bytesOf = (text: string) => Array.from(atob(text), letter => letter.charCodeAt(0))
+const wrapTexts = (wrap: Wrap) => ({
+  encryptedDek: base64(wrap.encryptedDek),
+  dekNonce: base64(wrap.dekNonce),
+})
+
+export const postKeys = <T>(userId: string, route: string, body?: object) =>
+  ask<T>(`/api/encryption/${route}`, { method: 'POST', userId, body })
+
+export const completeSetup = (userId: string, wrap: Wrap) =>
+  postKeys(userId, 'complete-setup', {
+    ...wrapTexts(wrap),
+    argon2Salt: base64(wrap.argon2Salt),
+    argon2Params: { memoryKb: 262_144, iterations: 3, parallelism: 2 },
+  })
+
+/** Makes the vault's key, unless an earlier try got it to the server. */
+export async function setUpEncryption(userId: string, flowId: string): Promise<void> {
+  const status = await checkSetup(userId)
+  if (!status.needsSetup) return
+  const dekVersion = status.dekVersion ?? 1
+  await completeSetup(
+    userId,
+    await callCommand('km_setup_encryption_with_pending_export_key', { flowId, userId, dekVersion }),
+  )
+}
+
+export async function uploadSigningKey(userId: string): Promise<void> {
+  const pair = await callCommand('km_generate_signing_keypair')
+  await postKeys(userId, 'save-signing-keys', {
+    signingPublicKey: pair.public_key,
+    encryptedSigningKey: pair.encrypted_private_key,
+    signingKeyNonce: pair.private_key_nonce,
+  })
+}
+
+export async function uploadAgreementKey(userId: string): Promise<void> {
+  const pair = await callCommand('km_generate_x25519_keypair')
+  await postKeys(userId, 'save-x25519-keys', {
+    x25519PublicKey: pair.public_key,
+    encryptedPrivateKey: pair.encrypted_private_key,
+    privateKeyNonce: pair.private_key_nonce,
+  })
+}
+
+const challengeFor = async (userId: string, purpose: string) =>
+  (await postKeys<{ challenge: string }>(userId, 'recovery-challenge', { purpose })).challenge
+
+/** Gives its words once the server has it. A set-up that has just ended stands for the password. */
+export async function newRecoveryKey(
+  user: User,
+  by: { password: string } | { setupFlowId: string },
+): Promise<string[]> {
+  const userId = user.id
+  const key = await callCommand(
+    'km_generate_recovery_key',
+    'password' in by ? { current: { exportKey: await stepUp(user, by.password, 'vault:recovery-key') } } : by,
+  )
+  const proofKey = await callCommand('km_bound_recovery_proof_public_key', { userId })
+  await postKeys(userId, 'save-recovery-key', {
+    recoveryBlob: base64(key.recovery_blob),
+    recoveryNonce: base64(key.recovery_nonce),
+    recoveryProofPublicKey: proofKey.publicKey,
+    recoveryProofKeySignature: proofKey.signature,
+    ...((await recoveryData(userId)) && (await proveReplacement(userId))),
+  }).catch(failure => {
+    if (!(failure instanceof UnreachableError)) throw failure
+    throw new Error(
+      'The server did not answer, and may have replaced your recovery key. Make a new one again.',
+    )
+  })
+  return key.recovery_key_mnemonic.split(' ')
+}
+
+async function proveReplacement(userId: string) {
+  const purpose = 'replace-recovery-key'
+  const challenge = await challengeFor(userId, purpose)
+  return { challenge, proof: await callCommand('km_sign_recovery_proof', { userId, purpose, challenge }) }
+}
+
+export const confirmRecoveryKey = (userId: string) => postKeys(userId, 'confirm-recovery-key')
+
+/** After a reset: the words open the vault's key, which is then sealed under the flow's new password. */
+export async function recoverVault(userId: string, flowId: string, words: string): Promise<void> {
+  const sealed = await recoveryData(userId)
+  if (!sealed) throw new Error('This account has no recovery key.')
+  await callCommand('km_recover_dek_into_pending', {
+    flowId,
+    recoveryKeyMnemonic: recoveryWords(words).join(' '),
+    recoveryBlob: bytesOf(sealed.recoveryBlob),
+    recoveryNonce: bytesOf(sealed.recoveryNonce),
+  }).catch(() => {
+    throw new Error('This recovery key does not open this vault.')
+  })
+  const dekVersion = (await checkSetup(userId)).dekVersion ?? 1
+  const purpose = 'complete-recovery'
+  const challenge = await challengeFor(userId, purpose)
+  // Sealing the recovered key uses it up, so the proof comes first.
+  const proof = await callCommand('km_sign_recovery_proof_pending', { flowId, userId, purpose, challenge })
+  const wrap = await callCommand('km_rewrap_dek_with_pending_export_key', { flowId, userId, dekVersion })
+  await postKeys(userId, 'complete-recovery', { challenge, proof, ...wrapTexts(wrap) })
+}
+
+/** Password and wrap change in one request: whatever is cut, the password that the server has opens the vault. */
+export async function changePassword(user: User, current: string, next: string): Promise<void> {
+  const post = <T>(step: string, body: object) =>
+    ask<T>(`/api/auth/opaque/register/change/${step}`, { userId: user.id, body })
+  await withExchange(async () => {
+    const exportKey = await stepUp(user, current, 'account:password')
+    const { registrationRecord, exportKey: newExportKey } = await register(next, body => post('start', body))
+    const wrap = await callCommand('km_rewrap_dek_with_export_key', { newExportKey, current: { exportKey } })
+    await post('finish', { registrationRecord, ...wrapTexts(wrap) }).catch(failure => {
+      if (!(failure instanceof UnreachableError)) throw failure
+      throw new Error(
+        'The server did not answer, and may have taken the new password. If the old one is refused, use the new one.',
+      )
+    })
+  })
+  await getSession(user.id)
+    .then(session => session && renewOfflineCopy(session))
+    .catch(warnOfOfflineCopy)
+}
+
+export function warnOfOfflineCopy(failure: unknown) {
+  console.warn('[OfflineSession] Could not store the offline copy:', failure)
+  toast.warning('Your vault may not open without the server', {
+    description: 'velith could not keep what it needs for that. It tries again at the next start.',
+  })
+}
+
+/** A server that holds another proof key would refuse the recovery when it is needed. */
+export async function checkRecoveryProofKey(userId: string): Promise<void> {
+  const theirs = (await askIfThere<EncryptionData>('/api/encryption/data', { userId }))
+    ?.recoveryProofPublicKey
+  if (theirs && theirs !== (await callCommand('km_recovery_proof_public_key', { userId })))
+    toast.warning('Your recovery key may not work. Make a new one in Settings › Security.', {
+      id: 'recovery-proof-key',
+      duration: Infinity,
+    })
+}

@@ -1,0 +1,76 @@
+// The account's teams as every window knows them, and which vault the lists show: the personal one or a team's.
+import { create } from 'zustand'
+
+import { callCommand } from '@/bridge'
+import type { LimitsArgument } from '@/bridge/commands.gen'
+
+/** From the lowest up. */
+export const roles = ['viewer', 'maintainer', 'admin', 'owner'] as const
+export type Role = (typeof roles)[number]
+
+export interface Policy {
+  sessionLogs: boolean
+  hardwareKeysOnly: boolean
+  agents: { limits?: LimitsArgument | null } | null
+  /** The lowest role that may copy the team's entries into its own keeping. */
+  egressToPersonalMinRole: Role
+}
+
+export interface Team {
+  id: string
+  name: string
+  role: Role
+  /** Nothing is allowed while it isn't known. */
+  policy?: Policy
+  /** Why this device does not believe what the server last said of the team. */
+  refusal?: string
+}
+
+type TeamId = string | null | undefined
+
+export const useTeamStore = create(() => ({
+  teams: [] as readonly Team[],
+  /** Null for the personal vault. */
+  currentTeamId: null as string | null,
+}))
+
+export const forgetTeams = () => useTeamStore.setState(useTeamStore.getInitialState())
+
+export const teamOf = (id: TeamId) => useTeamStore.getState().teams.find(team => team.id === id)
+
+export const isAtLeast = (role: Role, least: Role) => roles.indexOf(role) >= roles.indexOf(least)
+
+/** What stands in place of a team's id on an entry that this person shares with the account. */
+export const sharedBy = (ownerId: string) => `shared:${ownerId}`
+
+export const isShared = (teamId: TeamId) => teamId?.startsWith(sharedBy('')) ?? false
+
+/** What others share with the account stands in its personal vault. */
+export const liesInVault = (teamId: TeamId, vault: string | null) =>
+  (teamId && !isShared(teamId) ? teamId : null) === vault
+
+export const canWrite = (teamId: TeamId) => !teamId || (teamOf(teamId)?.role ?? 'viewer') !== 'viewer'
+
+/** The vault that the lists show. */
+export function useCurrentVault() {
+  const teamId = useTeamStore(({ currentTeamId }) => currentTeamId)
+  return { teamId, isWritable: useTeamStore(({ currentTeamId }) => canWrite(currentTeamId)) }
+}
+
+export function chooseTeam(userId: string, teamId: string | null) {
+  if (teamId === useTeamStore.getState().currentTeamId) return
+  useTeamStore.setState({ currentTeamId: teamId })
+  callCommand('cache_store_local_user_state', { userId, lastTeamId: teamId }).catch(failure =>
+    console.warn('[Teams] Could not keep the choice of the team:', failure),
+  )
+}
+
+export const canCopyFrom = ({ role, policy }: Team) =>
+  policy !== undefined && isAtLeast(role, policy.egressToPersonalMinRole)
+
+/** Sorted. */
+export const teamIdsWhere = (holds: (policy: Policy | undefined) => unknown) =>
+  useTeamStore
+    .getState()
+    .teams.flatMap(({ id, policy }) => (holds(policy) ? id : []))
+    .sort()

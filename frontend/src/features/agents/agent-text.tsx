@@ -1,0 +1,70 @@
+import { useLayoutEffect, useRef, useState } from 'react'
+
+import { classes } from '@/ui/classes'
+
+const hidden = /⟨(?:U\+[0-9A-F]+(?: ×\d+)?|\d+ (?:invisible characters|combining marks|blank lines))⟩/
+const markers = {
+  text: new RegExp(`(${hidden.source})`),
+  keys: new RegExp(`(${hidden.source}|[⏎⇥⌫]|\\^[@-_])`),
+}
+
+/** Characters stand in the order in which a shell gets them, also those of scripts that run from the right. */
+export const exactLook =
+  'font-terminal [direction:ltr] [font-variant-ligatures:none] [unicode-bidi:bidi-override]'
+
+/**
+ * What an agent has written, whole. The back end has put markers in place of what can't be seen. The box shrinks with
+ * the room that it has, and says when a part is out of sight.
+ */
+export function AgentText({
+  label,
+  text,
+  isKeys = false,
+  className,
+}: {
+  label: string
+  text: string
+  isKeys?: boolean
+  className?: string
+}) {
+  const box = useRef<HTMLPreElement>(null)
+  const [overflows, setOverflows] = useState(false)
+  useLayoutEffect(() => {
+    const element = box.current!
+    const observer = new ResizeObserver(() => setOverflows(element.scrollHeight > element.clientHeight + 1))
+    observer.observe(element)
+    return () => observer.disconnect()
+  }, [])
+  const lines = text.split('\n').length
+  const isShort = lines === 1 && text.length < 60
+  return (
+    <div className={classes('flex flex-col gap-1', isShort ? 'shrink-0' : 'min-h-14', className)}>
+      <div className="flex shrink-0 justify-between gap-4 text-sm">
+        <span className="text-muted-foreground">{label}</span>
+        {overflows && (
+          <span className="font-medium">{lines > 1 && `${lines} lines. `}Scroll to read all of it.</span>
+        )}
+      </div>
+      <pre
+        ref={box}
+        role="group"
+        aria-label={label}
+        tabIndex={overflows ? 0 : undefined}
+        className={classes(
+          exactLook,
+          'min-h-8.5 overflow-y-auto rounded-md border border-input bg-muted px-2 py-1.5 text-base whitespace-break-spaces wrap-anywhere select-text',
+        )}
+      >
+        {text.split(markers[isKeys ? 'keys' : 'text']).map((part, index) =>
+          index % 2 === 0 ? (
+            part
+          ) : (
+            <mark key={index} className="mx-px rounded-[3px] bg-warning px-0.5 text-warning-foreground">
+              {part}
+            </mark>
+          ),
+        )}
+      </pre>
+    </div>
+  )
+}

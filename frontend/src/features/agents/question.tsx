@@ -1,0 +1,198 @@
+import { TriangleAlert } from 'lucide-react'
+import { useEffect, useId, useRef, useState, type MouseEvent, type ReactNode } from 'react'
+
+import { callCommand } from '@/bridge'
+import type { AgentsSnapshot, ApprovalRequest } from '@/bridge/commands.gen'
+import { Button } from '@/ui/button'
+import { classes } from '@/ui/classes'
+import { Field, PasswordInput } from '@/ui/field'
+import { RootMark } from '@/ui/root-mark'
+import { useAfter } from '@/ui/use-after'
+import { useDialogState } from '@/ui/use-dialog-state'
+import { counted } from '@/ui/words'
+
+import { addressText } from '../hosts/address'
+import { PromptDialog } from '../prompts/prompt-dialog'
+import { AgentText, exactLook } from './agent-text'
+import { RevokeDialog } from './revoke-dialog'
+import { closeQuestion, useAgents } from './store'
+
+const kinds: Record<ApprovalRequest['kind'], { wish: string; detail: string }> = {
+  command: { wish: 'wants to run a command', detail: 'Command' },
+  terminalInput: { wish: 'wants to type into a terminal', detail: 'Keys' },
+  writeFile: { wish: 'wants to write a file', detail: 'File' },
+  sudoPassword: { wish: "needs sudo's password", detail: 'To act as root on' },
+}
+
+const purposes: Partial<Record<NonNullable<ApprovalRequest['action']>, string>> = {
+  listDirectory: 'To list this folder as root',
+  readFile: 'To read this file as root',
+  writeFile: 'To write this file as root',
+}
+
+/** Whether an agent may do something. It is mounted anew for each question, so each has its own pauses. */
+export default function Question({ id }: { id: string }) {
+  const state = useAgents(({ state }) => state)
+  const request = state?.approvals.find(open => open.id === id)
+  return state && request ? <Asking state={state} request={request} /> : null
+}
+
+function Asking({ state, request }: { state: AgentsSnapshot; request: ApprovalRequest }) {
+  const { id, kind, agentName, detail, rule, action } = request
+  const wantsPassword = kind === 'sudoPassword'
+  const password = useRef<HTMLInputElement>(null)
+  const wideningId = useId()
+  const { error, handleSubmit } = useDialogState({ isOpen: true, onDone: () => closeQuestion(id) })
+  // It stands where the last question stood, or where somebody was about to click.
+  const takesClicks = useAfter(500)
+  const [isRevoking, setRevoking] = useState(false)
+
+  const answer = (answer: 'once' | 'always' | 'deny') =>
+    void handleSubmit(() => callCommand('agents_answer_approval', { id, answer }))
+  const allowing = (how: 'once' | 'always') => (event: MouseEvent) => {
+    if (takesClicks && event.detail < 2) answer(how)
+  }
+  const sendPassword = () => {
+    const field = password.current!
+    const { value } = field
+    if (!value || !takesClicks) return field.focus()
+    field.value = ''
+    void handleSubmit(() => callCommand('agents_answer_password', { id, password: value }))
+  }
+
+  return (
+    <PromptDialog
+      className="w-160!"
+      title={
+        <>
+          <bdi>{agentName}</bdi> {kinds[kind].wish}
+        </>
+      }
+      description={<Place state={state} request={request} />}
+      error={error}
+      cancelLabel="Deny"
+      takesClicks={takesClicks}
+      onCancel={() => answer('deny')}
+      {...(wantsPassword && { field: password, onSubmit: sendPassword })}
+      note={
+        <>
+          {state.approvals.length > 1 && (
+            <span className="font-medium text-foreground">1 of {state.approvals.length}</span>
+          )}
+          <TimeLeft until={request.expiresAt} />
+          {/* An agent that asks again and again would keep the person from the settings. */}
+          <button
+            type="button"
+            className="underline hover:text-foreground"
+            onClick={() => setRevoking(takesClicks)}
+          >
+            Revoke key…
+          </button>
+        </>
+      }
+      accept={
+        wantsPassword ? (
+          <Button type="submit" variant="primary">
+            Allow once
+          </Button>
+        ) : (
+          <>
+            {rule && (
+              <Button aria-describedby={wideningId} onClick={allowing('always')}>
+                Always allow this
+              </Button>
+            )}
+            <Button variant="primary" onClick={allowing('once')}>
+              Allow once
+            </Button>
+          </>
+        )
+      }
+    >
+      <AgentText
+        label={(action && purposes[action]) ?? kinds[kind].detail}
+        text={detail}
+        isKeys={kind === 'terminalInput'}
+      />
+      {kind === 'writeFile' && <Content request={request} />}
+      {request.reason === 'filesNotShared' && (
+        <Warning>This command reads files, and this server's files aren't shared with agents.</Warning>
+      )}
+      {rule && (
+        <p id={wideningId} className="text-sm text-muted-foreground wrap-anywhere">
+          Always allow <code className={classes(exactLook, 'text-foreground')}>{rule}</code> on{' '}
+          {reachOf(state, request)}
+        </p>
+      )}
+      {wantsPassword && (
+        <Field
+          label={request.username ? `Password of ${request.username}` : 'Password'}
+          hint="It goes to sudo alone. The agent never sees it."
+          error={request.wrongPassword ? 'sudo did not accept the password.' : undefined}
+        >
+          <PasswordInput ref={password} />
+        </Field>
+      )}
+      {isRevoking && (
+        <RevokeDialog id={request.agentId} name={agentName} onClose={() => setRevoking(false)} />
+      )}
+    </PromptDialog>
+  )
+}
+
+/** What is written. It has a preview when it is text, and "…" ends one that shows only the start. */
+function Content({ request: { preview, size, append } }: { request: ApprovalRequest }) {
+  const what = `${append ? 'Added to the end of the file' : 'Replaces what the file holds'}: ${counted(size ?? 0, 'byte')}`
+  if (preview === undefined) return <Warning>{what}. It isn't text, and can't be shown.</Warning>
+  return (
+    <AgentText label={preview.endsWith('…') ? `${what}, of which this is the start` : what} text={preview} />
+  )
+}
+
+const Warning = ({ children }: { children: ReactNode }) => (
+  <p className="flex gap-2">
+    <TriangleAlert size={16} className="mt-0.5 shrink-0 text-warning-mark" aria-hidden />
+    <span>{children}</span>
+  </p>
+)
+
+function Place({ state, request }: { state: AgentsSnapshot; request: ApprovalRequest }) {
+  const label = state.resolved[request.hostId]?.effective.label
+  const username = request.username ?? label?.username ?? ''
+  return (
+    <span className="flex flex-wrap items-center gap-x-2">
+      <bdi className="font-medium text-foreground">{request.hostName}</bdi>
+      {label && (
+        <bdi className="font-terminal text-sm select-text">
+          {addressText({ host: label.hostname, port: label.port, username })}
+        </bdi>
+      )}
+      {request.asRoot && <RootMark />}
+    </span>
+  )
+}
+
+/** A rule goes to the share that applies, and that can be a whole folder's. */
+function reachOf({ resolved, folders }: AgentsSnapshot, { hostId, hostName }: ApprovalRequest): ReactNode {
+  const source = resolved[hostId]?.source
+  if (source?.kind !== 'folder') return <bdi>{hostName}</bdi>
+  return (
+    <strong className="font-medium text-foreground">
+      every server in <bdi>{folders[source.folderId]?.label.name}</bdi>
+    </strong>
+  )
+}
+
+function TimeLeft({ until }: { until: number }) {
+  const [now, setNow] = useState(Date.now)
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), 1000)
+    return () => clearInterval(timer)
+  }, [])
+  const seconds = Math.max(0, Math.floor((until - now) / 1000))
+  return (
+    <span role="timer" className="tabular-nums">
+      {`${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')} left`}
+    </span>
+  )
+}

@@ -1,0 +1,60 @@
+import { expect, test, vi } from 'vitest'
+
+import { fakeShell } from '@/bridge/fake-shell'
+
+import { useHosts } from '../hosts/store'
+import type { Host } from '../hosts/types'
+import { useSessionStore } from '../session/store'
+import { answerRequests } from './requests'
+
+vi.mock('../terminal/connect', () => ({ terminalConnector: { connect: async () => {} } }))
+const closeTabs = vi.hoisted(() => vi.fn())
+vi.mock('../session/tab-actions', () => ({ activateTab: vi.fn(), closePane: vi.fn(), closeTabs }))
+
+test('a team without agents keeps them out, also from behind the jump host of a jump host', async () => {
+  let handler = 0
+  const shell = fakeShell((_, args) => {
+    if (args.event === 'agents://confirm-route') handler = args.handler
+    return 1
+  })
+  const route = [
+    { id: 'h', jumpHostIds: ['gate'] },
+    { id: 'gate', jumpHostIds: ['outer'] },
+    { id: 'outer', teamId: 'ops' },
+  ]
+  useHosts.setState({ status: 'ready', hosts: new Map(route.map(host => [host.id, host as Host])) })
+  await Promise.all(answerRequests())
+  shell.send(handler, { payload: { hostId: 'h', agentName: 'Bot', requestId: 'r' } })
+  await vi.waitFor(() =>
+    expect(shell.calls.at(-1)).toEqual({
+      command: 'agents_bridge_answer',
+      args: { requestId: 'r', error: 'A team on the way to this server does not allow AI agents.' },
+    }),
+  )
+})
+
+test('the tab of a terminal whose sign-in nobody answers goes when the agent has given up', async () => {
+  vi.useFakeTimers()
+  const tab = { id: 't', status: 'connecting', metadata: {} }
+  let handler = 0
+  const shell = fakeShell((_, args) => {
+    if (args.event === 'agents://open-terminal') handler = args.handler
+    return 1
+  })
+  useHosts.setState({ status: 'ready', hosts: new Map([['h', { id: 'h', name: 'web' } as Host]]) })
+  useSessionStore.setState({
+    createTabBehind: async () => tab as never,
+    getTab: () => tab as never,
+    getPaneRoot: () => undefined,
+  })
+  await Promise.all(answerRequests())
+  shell.send(handler, { payload: { hostId: 'h', agentName: 'Bot', requestId: 'r' } })
+  await vi.advanceTimersByTimeAsync(119_000)
+  expect(closeTabs).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(closeTabs).toHaveBeenCalledWith([tab])
+  expect(shell.calls.at(-1)).toEqual({
+    command: 'agents_bridge_answer',
+    args: { requestId: 'r', error: 'Nobody signed in to the server in time.' },
+  })
+})

@@ -1,0 +1,107 @@
+// What only the window can do for an agent. The back end asks, and waits for one answer to each request.
+import type { StoreApi } from 'zustand'
+
+import { callCommand, errorText, listenEvent } from '@/bridge'
+import type { HostQuestion } from '@/bridge/commands.gen'
+import { toast } from '@/ui/notices'
+
+import { isShared, teamOf } from '../account/team-store'
+import { connectInput } from '../connecting/attempts'
+import { hostTab } from '../connecting/connector'
+import { chosenIdentity, useLogins } from '../connecting/logins'
+import { routeOf } from '../hosts/route'
+import { useHosts } from '../hosts/store'
+import type { Host } from '../hosts/types'
+import { useSessionStore } from '../session/store'
+import { activateTab, closePane, closeTabs } from '../session/tab-actions'
+import { terminalConnector } from '../terminal/connect'
+import { useScreens } from '../terminal/screens'
+
+const sessions = () => useSessionStore.getState()
+
+/** For so long an agent waits for its terminal. */
+const longestOpening = 120_000
+
+export const answerRequests = () => [
+  listenEvent('agents://prepare-host', ({ payload }) => void answer(payload, prepareHost)),
+  listenEvent('agents://confirm-route', ({ payload }) => void answer(payload, confirmRoute)),
+  listenEvent('agents://open-terminal', ({ payload }) => void openTerminal(payload)),
+]
+
+/** True when the work has succeeded and the back end still waited for it. */
+async function answer({ requestId, hostId }: HostQuestion, work: (host: Host) => unknown): Promise<boolean> {
+  try {
+    await until(useHosts, ({ status }) => status !== 'loading')
+    const value = await work(hostOf(hostId))
+    return await callCommand('agents_bridge_answer', { requestId, value })
+  } catch (failure) {
+    await callCommand('agents_bridge_answer', { requestId, error: errorText(failure) }).catch(() => {})
+    return false
+  }
+}
+
+function hostOf(id: string): Host {
+  const host = useHosts.getState().hosts.get(id)
+  if (!host) throw new Error('This server is no longer in velith.')
+  if (isShared(host.teamId)) throw new Error('AI agents cannot use a server that somebody else has shared.')
+  return host
+}
+
+async function prepareHost(host: Host) {
+  confirmRoute(host)
+  const input = await connectInput(host, '', await chosenIdentity(host))
+  const { overrideIdentityId, jumpOverrideIdentityIds, hardwareKeyTeamIds } = input
+  return { overrideIdentityId, jumpOverrideIdentityIds, hardwareKeyTeamIds }
+}
+
+function confirmRoute(host: Host) {
+  for (const { teamId } of routeOf(host, useHosts.getState().hosts).map(hostOf))
+    if (teamId && !teamOf(teamId)?.policy?.agents)
+      throw new Error('A team on the way to this server does not allow AI agents.')
+  return null
+}
+
+async function openTerminal(request: HostQuestion) {
+  let tabId = ''
+  const isTaken = await answer(request, async host => {
+    confirmRoute(host)
+    tabId = (await sessions().createTabBehind(hostTab('ssh', host))).id
+    await terminalConnector.connect(tabId, host)
+    if (useLogins.getState().asked[tabId])
+      toast.info(`${request.agentName} waits for your sign-in to ${host.name}`, {
+        action: { label: 'Show', onClick: () => activateTab(tabId) },
+      })
+    return { sessionId: await Promise.race([sessionOf(tabId), tooLate()]) }
+  })
+  const tab = sessions().getTab(tabId)
+  if (isTaken || !tab) return
+  if (sessions().getPaneRoot(tabId)?.panes) closePane(tab)
+  else closeTabs([tab])
+}
+
+const tooLate = () =>
+  new Promise<never>((_, fail) => {
+    setTimeout(() => fail(new Error('Nobody signed in to the server in time.')), longestOpening)
+  })
+
+/** A tab goes on connecting while its sign-in card waits. */
+async function sessionOf(tabId: string): Promise<string> {
+  await until(useSessionStore, ({ getTab }) => getTab(tabId)?.status !== 'connecting')
+  const tab = sessions().getTab(tabId)
+  const screen = useScreens.getState().screens[tab?.sshSessionId ?? '']
+  if (tab?.status !== 'connected' || !screen)
+    throw new Error(tab?.metadata.errorMessage ?? 'The terminal was closed before it had connected.')
+  await screen.sized
+  return screen.sessionId
+}
+
+const until = <T>(store: Pick<StoreApi<T>, 'getState' | 'subscribe'>, holds: (state: T) => boolean) =>
+  new Promise<void>(resolve => {
+    const look = () => {
+      if (!holds(store.getState())) return
+      release()
+      resolve()
+    }
+    const release = store.subscribe(look)
+    look()
+  })

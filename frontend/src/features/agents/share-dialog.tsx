@@ -1,0 +1,205 @@
+import { Ban, Folder, Info, TriangleAlert, type LucideIcon } from 'lucide-react'
+import { useState, type ReactNode } from 'react'
+
+import { callCommand, errorText } from '@/bridge'
+import type { AgentsSnapshot } from '@/bridge/commands.gen'
+import { Button } from '@/ui/button'
+import { Dialog } from '@/ui/dialog'
+import { Loading } from '@/ui/empty-state'
+import { useDialogState } from '@/ui/use-dialog-state'
+
+import { teamOf, useTeamStore } from '../account/team-store'
+import { folderPath } from '../hosts/search'
+import { useHosts } from '../hosts/store'
+import { RightsFields, withRule } from './rights-fields'
+import { shareOf } from './shares'
+import { editShare, useAgents, type ShareTarget } from './store'
+import { tellTree } from './tree'
+import { commandLevels, fileLevels, rightsText, type Rights } from './words'
+
+const close = () => editShare(undefined)
+
+const least: Rights = { commands: 'ask', rules: [], files: 'none', filesAsRoot: false }
+
+const rightsOf = ({ commands, rules, files, filesAsRoot }: Rights) => ({
+  commands,
+  rules,
+  files,
+  filesAsRoot,
+})
+
+/** What agents may do on a server, or on all that lie in a folder. */
+export default function ShareDialog({ target }: { target: ShareTarget }) {
+  const { state, error } = useAgents()
+  if (state) return <Sharing state={state} target={target} />
+  return (
+    <Dialog open onOpenChange={close} title="AI agents" error={error}>
+      {!error && <Loading />}
+    </Dialog>
+  )
+}
+
+function Sharing({ state, target }: { state: AgentsSnapshot; target: ShareTarget }) {
+  const share = shareOf(state, target)
+  const isHost = target.kind === 'host'
+  const resolved = isHost ? state.resolved[target.id] : undefined
+  const above = grantAbove(state, target)
+  const grant = above?.blocked ? undefined : above
+  const isSet = share.own !== undefined || share.isBlocked
+  const inherited = isSet ? undefined : grant
+  const stored = share.own ?? inherited
+
+  // Until somebody changes it, the form follows what is stored.
+  const [draft, setDraft] = useState<Rights>()
+  const rights = draft ?? rightsOf(stored ?? least)
+  const [rule, setRule] = useState({ text: '', error: '' })
+  const { saving, error, handleSubmit } = useDialogState({ isOpen: true })
+  const showsForm = !(isHost && inherited) || draft !== undefined
+
+  /** Nothing when the typed rule is refused. */
+  async function addTypedRule(): Promise<Rights | undefined> {
+    try {
+      const added = withRule(rights, await callCommand('agents_normalize_rule', { rule: rule.text }))
+      setDraft(added)
+      setRule({ text: '', error: '' })
+      return added
+    } catch (failure) {
+      setRule({ ...rule, error: errorText(failure) })
+    }
+  }
+  const finish = (change: () => Promise<void>) => void handleSubmit(() => change().then(close))
+  const save = () =>
+    void handleSubmit(async () => {
+      const wanted = rights.commands === 'allowlist' && rule.text.trim() ? await addTypedRule() : rights
+      if (!wanted) return
+      // Each save closes the agents' connections.
+      if (!share.own || JSON.stringify(wanted) !== JSON.stringify(rightsOf(share.own)))
+        await share.save(wanted)
+      close()
+    })
+  const confirm = () =>
+    finish(async () => {
+      await tellTree()
+      await callCommand('agents_acknowledge_hosts', { hostIds: [target.id] })
+    })
+  const refusalOf = (rule: string) => (error.startsWith(`"${rule}": `) ? error : undefined)
+  const isUnderRule = rights.commands === 'allowlist' && rights.rules.some(refusalOf)
+
+  return (
+    <Dialog
+      open
+      onOpenChange={close}
+      className="w-140!"
+      title={
+        <>
+          AI agents {isHost ? 'on' : 'in'} <bdi>{share.name}</bdi>
+        </>
+      }
+      description={`What agents may do on ${isHost ? 'this server' : 'every server in this folder and below it'}.`}
+      error={isUnderRule ? '' : error}
+      onSubmit={save}
+      buttons={
+        <>
+          <div className="mr-auto flex gap-2">
+            {isSet && (
+              <Button onClick={() => finish(share.stop)}>
+                {share.isBlocked ? 'Unblock' : grant ? "Use the folder's share" : 'Stop sharing'}
+              </Button>
+            )}
+            {!share.isBlocked && <Button onClick={() => finish(share.block)}>Block</Button>}
+          </div>
+          <Button autoFocus={!showsForm} onClick={close}>
+            Cancel
+          </Button>
+          {showsForm ? (
+            <Button key="save" type="submit" variant="primary" busy={saving}>
+              Save
+            </Button>
+          ) : (
+            <Button onClick={() => setDraft(rights)}>Set for this server alone</Button>
+          )}
+        </>
+      }
+    >
+      {share.isBlocked && <Note icon={Ban}>Blocked for agents. Saving a share lifts the block.</Note>}
+      {above && !isSet && (
+        <Note icon={above.blocked ? Ban : Folder} detail={inherited && rightsText(inherited)}>
+          {above.blocked ? 'Blocked' : 'Shared'} through the folder <bdi>{above.label.name}</bdi>.
+        </Note>
+      )}
+      {grant && isSet && (
+        <Note icon={Folder} detail={rightsText(grant)}>
+          Set here alone. The folder <bdi>{grant.label.name}</bdi> shares this:
+        </Note>
+      )}
+      {resolved?.provisional && inherited && (
+        <Note icon={TriangleAlert} action={<Button onClick={confirm}>Confirm</Button>}>
+          Came into <bdi>{inherited.label.name}</bdi> from elsewhere. Agents must ask for everything here.
+        </Note>
+      )}
+      <TeamLimits teamId={share.teamId} rights={rights} />
+      {showsForm && (
+        <RightsFields
+          rights={rights}
+          onChange={setDraft}
+          ruleField={{
+            ...rule,
+            onChange: text => setRule({ text, error: '' }),
+            onAdd: () => void addTypedRule(),
+          }}
+          suggested={state.suggestedRules}
+          refusalOf={refusalOf}
+        />
+      )}
+      {!state.enabled && (
+        <Note icon={Info}>No agent can connect until you let them in Settings › AI agents.</Note>
+      )}
+    </Dialog>
+  )
+}
+
+/** What applies in place of these rights, where a team allows less. */
+function TeamLimits({ teamId, rights }: { teamId: string | undefined; rights: Rights }) {
+  const agents = useTeamStore(() => teamOf(teamId)?.policy?.agents)
+  if (!teamId) return null
+  if (!agents) return <Note icon={Ban}>The team doesn't allow AI agents.</Note>
+  if (!agents.limits) return null
+  const lower = <T extends string>(levels: Record<T, string>, ...both: T[]) =>
+    (Object.keys(levels) as T[]).find(level => both.includes(level))!
+  const applying = rightsText({
+    ...rights,
+    commands: lower(commandLevels, rights.commands, agents.limits.commands),
+    files: lower(fileLevels, rights.files, agents.limits.files),
+    filesAsRoot: rights.filesAsRoot && Boolean(agents.limits.filesAsRoot),
+  })
+  if (applying === rightsText(rights)) return null
+  return (
+    <Note icon={TriangleAlert} detail={applying}>
+      The team allows less than is set here. This is what applies:
+    </Note>
+  )
+}
+
+/** The nearest one decides. */
+function grantAbove(state: AgentsSnapshot, { kind, id }: ShareTarget) {
+  const { hosts, folders } = useHosts.getState()
+  const parentId = (kind === 'host' ? hosts.get(id)?.folderId : folders.get(id)?.parentId) ?? null
+  return folderPath(folders, parentId)
+    .map(folder => state.folders[folder.id])
+    .findLast(Boolean)
+}
+
+const Note = (props: { icon: LucideIcon; detail?: string; action?: ReactNode; children: ReactNode }) => (
+  <div className="flex items-center gap-3 rounded-md border border-border bg-muted p-3">
+    <props.icon
+      size={16}
+      className={`shrink-0 ${props.icon === TriangleAlert ? 'text-warning-mark' : 'text-muted-foreground'}`}
+      aria-hidden
+    />
+    <div className="min-w-0 grow wrap-anywhere">
+      <p>{props.children}</p>
+      {props.detail && <p className="text-sm text-muted-foreground">{props.detail}</p>}
+    </div>
+    {props.action}
+  </div>
+)

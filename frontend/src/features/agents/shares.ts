@@ -1,0 +1,71 @@
+// Servers and folders are shared through different commands. The screens treat them alike.
+import { callCommand } from '@/bridge'
+import type { AgentsSnapshot, FolderLabel, HostLabel } from '@/bridge/commands.gen'
+
+import { useHosts } from '../hosts/store'
+import { applyChange, type ShareTarget } from './store'
+import { folderLabel, hostLabel, tellTree } from './tree'
+import type { Rights } from './words'
+
+export interface Share {
+  name: string
+  teamId: string | undefined
+  /** Its record is no longer in the vault. */
+  isGone: boolean
+  isBlocked: boolean
+  /** What was set for this very server or folder. */
+  own: Rights | undefined
+  save(rights: Rights): Promise<void>
+  block(): Promise<void>
+  /** Ends its own share, or its block. */
+  stop(): Promise<void>
+}
+
+export const shareOf = (state: AgentsSnapshot, { kind, id }: ShareTarget): Share =>
+  kind === 'host' ? hostShare(state, id) : folderShare(state, id)
+
+function hostShare(state: AgentsSnapshot, hostId: string): Share {
+  const host = useHosts.getState().hosts.get(hostId)
+  const isBlocked = state.blockedHosts.includes(hostId)
+  const own = state.hosts[hostId]
+  const label: HostLabel = host
+    ? hostLabel(host)
+    : (own?.label ?? { name: 'A deleted server', hostname: '', port: 0 })
+  const setBlocked = (blocked: boolean) =>
+    applyChange(callCommand('agents_set_host_blocked', { hostId, blocked }))
+  const set = (rights?: Rights) =>
+    applyChange(callCommand('agents_set_host_share', { hostId, share: rights ? { ...rights, label } : null }))
+  return {
+    name: label.name,
+    teamId: label.teamId,
+    isGone: !host,
+    isBlocked,
+    own: isBlocked ? undefined : own,
+    save: set,
+    block: () => setBlocked(true),
+    stop: () => (isBlocked ? setBlocked(false) : set()),
+  }
+}
+
+function folderShare(state: AgentsSnapshot, folderId: string): Share {
+  const folder = useHosts.getState().folders.get(folderId)
+  const grant = state.folders[folderId]
+  const label: FolderLabel = folder ? folderLabel(folder) : (grant?.label ?? { name: 'A deleted folder' })
+  const set = async (given?: Rights | { blocked: true }) => {
+    // The servers that the back end finds in the folder at this moment count as confirmed.
+    await tellTree()
+    await applyChange(
+      callCommand('agents_set_folder_grant', { folderId, grant: given ? { ...given, label } : null }),
+    )
+  }
+  return {
+    name: label.name,
+    teamId: label.teamId,
+    isGone: !folder,
+    isBlocked: grant?.blocked ?? false,
+    own: grant?.blocked ? undefined : grant,
+    save: set,
+    block: () => set({ blocked: true }),
+    stop: () => set(),
+  }
+}

@@ -1,0 +1,73 @@
+import { create } from 'zustand'
+
+import { callCommand, errorText, listenEvent, paced, type Release } from '@/bridge'
+import type { AgentsSnapshot } from '@/bridge/commands.gen'
+
+export interface ShareTarget {
+  kind: 'host' | 'folder'
+  id: string
+}
+
+/** The main window's copy of what the back end holds about agents. */
+export const useAgents = create(() => ({
+  state: undefined as AgentsSnapshot | undefined,
+  /** Why the last reading failed. */
+  error: '',
+  /** What the share dialog is open for. */
+  sharing: undefined as ShareTarget | undefined,
+}))
+
+export const editShare = (sharing: ShareTarget | undefined) => useAgents.setState({ sharing })
+
+/** The time for which one account is followed. What answers after its end is dropped. */
+let following: { closedQuestions: Set<string> } | undefined
+
+function show(state: AgentsSnapshot) {
+  const approvals = state.approvals
+    .filter(({ id }) => !following?.closedQuestions.has(id))
+    .sort((a, b) => a.createdAt - b.createdAt || a.id.localeCompare(b.id))
+  useAgents.setState({ state: { ...state, approvals }, error: '' })
+}
+
+/** The first reading also starts the endpoint. */
+export const readState = paced(async () => {
+  const during = following
+  if (!during) return
+  try {
+    const state = await callCommand('agents_get_state')
+    if (during === following) show(state)
+  } catch (failure) {
+    if (during === following) useAgents.setState({ error: errorText(failure) })
+  }
+})
+
+/** Shows the answer of a change at once. It may have overtaken a newer reading, so another one follows. */
+export async function applyChange(change: Promise<AgentsSnapshot>): Promise<void> {
+  const during = following
+  const state = await change
+  if (during === following) show(state)
+  readState()
+}
+
+/** It leaves at once, and no reading that was under way brings it back. */
+export function closeQuestion(id: string) {
+  following?.closedQuestions.add(id)
+  const { state } = useAgents.getState()
+  if (state) show(state)
+  readState()
+}
+
+export function followState(): { listeners: Promise<Release>[]; stop: () => void } {
+  following = { closedQuestions: new Set() }
+  return {
+    listeners: [
+      listenEvent('agents://changed', readState),
+      listenEvent('agents://approval-requested', readState),
+      listenEvent('agents://approval-resolved', ({ payload }) => closeQuestion(payload.id)),
+    ],
+    stop() {
+      following = undefined
+      useAgents.setState(useAgents.getInitialState())
+    },
+  }
+}

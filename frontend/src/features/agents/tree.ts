@@ -1,0 +1,147 @@
+// Only the window knows how hosts and folders are arranged and what they are called. It keeps the back end told.
+import { callCommand } from '@/bridge'
+import type { FolderLabel, HostLabel, Tree } from '@/bridge/commands.gen'
+import { reportFailure, toast } from '@/ui/notices'
+
+import { isShared, teamOf, useTeamStore } from '../account/team-store'
+import { ownChangeListeners, type OwnChangeListener } from '../hosts/own-changes'
+import { folderPath } from '../hosts/search'
+import { useHosts } from '../hosts/store'
+import type { Folder, Host } from '../hosts/types'
+import { useVault } from '../records/vault-store'
+import { applyChange, useAgents } from './store'
+
+const teamLabel = (teamId: string | null | undefined) => teamId && { teamId, teamName: teamOf(teamId)?.name }
+
+export function hostLabel({ name, host, port, username, authType, identityId, teamId }: Host): HostLabel {
+  const identity = authType === 'identity' ? useVault.getState().entries.get(identityId ?? '') : undefined
+  return {
+    name,
+    hostname: host,
+    port,
+    username: identity?.username || username || undefined,
+    ...teamLabel(teamId),
+  }
+}
+
+export const folderLabel = ({ name, teamId }: Folder): FolderLabel => ({ name, ...teamLabel(teamId) })
+
+const hasPort = ({ port }: Host) => Number.isInteger(port) && port >= 1 && port <= 65535
+
+function treeNow(): Required<Tree> {
+  const { hosts, folders } = useHosts.getState()
+  return {
+    hosts: Object.fromEntries(
+      [...hosts.values()]
+        .filter(host => hasPort(host) && !isShared(host.teamId))
+        .map(host => [host.id, { label: hostLabel(host), folderId: host.folderId }]),
+    ),
+    folders: Object.fromEntries(
+      [...folders.values()].map(({ id, name, parentId, teamId }) => [id, { name, parentId, teamId }]),
+    ),
+  }
+}
+
+/** For the account that is open. */
+let told: { tree: string; placedHosts: Set<string> } | undefined
+let telling: Promise<unknown> = Promise.resolve()
+
+/** Resolves once the back end has the tree as it is now. One at a time: an older tree must not arrive last. */
+export function tellTree(): Promise<void> {
+  const turn = telling.then(tell)
+  telling = turn.catch(() => {})
+  return turn
+}
+
+async function tell() {
+  const sent = told
+  const { state } = useAgents.getState()
+  if (!sent || !state || useHosts.getState().status !== 'ready') return
+  const tree = treeNow()
+  // Those that are placed from now on aren't in this tree yet.
+  const hostIds = [...sent.placedHosts]
+  sent.placedHosts.clear()
+  try {
+    const text = JSON.stringify(tree)
+    if (text !== sent.tree || !state.treeLoaded) await callCommand('agents_set_tree', { tree })
+    sent.tree = text
+    if (sent !== told) return
+    if (hostIds.length > 0) announce(await callCommand('agents_acknowledge_hosts', { hostIds }))
+  } catch (failure) {
+    for (const id of hostIds) sent.placedHosts.add(id)
+    throw failure
+  }
+
+  const labels = Object.entries(state.hosts).flatMap(([id, stored]) => {
+    const label = tree.hosts[id]?.label
+    return label && labelText(label) !== labelText(stored.label) ? [[id, label] as const] : []
+  })
+  if (labels.length > 0) await callCommand('agents_update_labels', { labels: Object.fromEntries(labels) })
+}
+
+const labelText = (label: object) => JSON.stringify(label, Object.keys(label).sort())
+
+function announce(hostIds: string[]) {
+  const [first, ...more] = hostIds
+  if (!first) return
+  toast.info(
+    more.length > 0
+      ? `AI agents now reach ${hostIds.length} more servers through their folders`
+      : `AI agents now reach ${useHosts.getState().hosts.get(first)?.name ?? 'a server'} through its folder`,
+  )
+}
+
+/** Gives the function that ends it. */
+export function followTree(): () => void {
+  const { placedHosts } = (told = { tree: '', placedHosts: new Set<string>() })
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const tellSoon = () => {
+    timer ??= setTimeout(() => {
+      timer = undefined
+      tellTree().catch(failure => console.error('[Agents] Could not tell the hosts and folders:', failure))
+    }, 500)
+  }
+
+  const listener: OwnChangeListener = {
+    placed(ids) {
+      const grants = useAgents.getState().state?.folders ?? {}
+      if (Object.keys(grants).length === 0) return
+      const { hosts, folders } = useHosts.getState()
+      const placed = new Set(ids)
+      for (const { id, folderId } of hosts.values())
+        if (folderId && [{ id }, ...folderPath(folders, folderId)].some(({ id }) => placed.has(id)))
+          placedHosts.add(id)
+      tellSoon()
+    },
+    // Agents would go on listing a server by the label of its share.
+    removed(ids) {
+      for (const hostId of ids.filter(id => useAgents.getState().state?.hosts[id]))
+        applyChange(callCommand('agents_set_host_share', { hostId, share: null })).catch(
+          reportFailure('Could not stop sharing the server with AI agents'),
+        )
+    },
+  }
+  ownChangeListeners.add(listener)
+
+  const storedLabels = ({ state }: ReturnType<typeof useAgents.getState>) =>
+    state &&
+    Object.values(state.hosts)
+      .map(({ label }) => labelText(label))
+      .join()
+  const releases = [
+    useHosts.subscribe((now, before) => {
+      if (now.hosts !== before.hosts || now.folders !== before.folders) tellSoon()
+    }),
+    useTeamStore.subscribe((now, before) => now.teams !== before.teams && tellSoon()),
+    useVault.subscribe((now, before) => now.entries !== before.entries && tellSoon()),
+    useAgents.subscribe((now, before) => {
+      if (now.state?.treeLoaded === false || storedLabels(now) !== storedLabels(before)) tellSoon()
+    }),
+  ]
+  return () => {
+    told = undefined
+    clearTimeout(timer)
+    ownChangeListeners.delete(listener)
+    for (const release of releases) release()
+  }
+}

@@ -1,0 +1,45 @@
+import { callCommand } from '@/bridge'
+import { toast } from '@/ui/notices'
+
+import { accountSecret } from '../account/account-secret'
+import { requireAccount } from '../records/records'
+import { reworded } from './failures'
+import { gather } from './gather'
+import { clearFailure, reportAndKeep } from './last-failure'
+import type { Passwords } from './password-fields'
+import { startChecks } from './schedule'
+import { noteStatus, refreshStatus } from './status'
+
+export async function runAutoBackup(userId: string) {
+  const input = { expectedUserId: userId, ...(await gather(userId, 'all')) }
+  const result = await callCommand('vault_backup_auto_run', { input }).catch(reworded)
+  requireAccount(userId, 'the automatic backup')
+  clearFailure()
+  refreshStatus(userId)
+  return result
+}
+
+export async function turnOn(userId: string, folder: string, { password, accountPassword }: Passwords) {
+  const input = { expectedUserId: userId, account: await accountSecret(accountPassword), password, folder }
+  const status = await callCommand('vault_backup_auto_enable', { input }).catch(reworded)
+  requireAccount(userId, 'turning on the automatic backup')
+  noteStatus(userId, status)
+  startChecks(userId)
+}
+
+export const makeFirstBackup = (userId: string, shownFolder: string) =>
+  runAutoBackup(userId).then(
+    ({ fileName }) =>
+      void toast.success('Automatic backup is on', {
+        description: fileName ? `First backup saved as “${fileName}”.` : `Backups go to ${shownFolder}.`,
+      }),
+    reportAndKeep('Automatic backup is on, the first one failed'),
+  )
+
+export async function turnOff(userId: string) {
+  const status = await callCommand('vault_backup_auto_disable', { expectedUserId: userId })
+  requireAccount(userId, 'turning off the automatic backup')
+  noteStatus(userId, status)
+  startChecks(userId)
+  toast.success('Automatic backup is off', { description: 'The backups saved so far stay in their folder.' })
+}

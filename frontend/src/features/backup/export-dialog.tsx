@@ -1,0 +1,149 @@
+import { RadioGroup } from 'radix-ui'
+import { useEffect, useId, useState } from 'react'
+
+import { errorText } from '@/bridge'
+import { Button } from '@/ui/button'
+import { Dialog } from '@/ui/dialog'
+import { reportFailure, toast } from '@/ui/notices'
+
+import { useWorkspaceStore } from '../account/server-stores'
+import { countEntries, type BackupScope } from './counts'
+import { notDownloaded, saveAs, saveAsDownload, sealBackup, type SealedBackup } from './exporting'
+import { keepFailure } from './last-failure'
+import { focusPassword, usePasswordFields } from './password-fields'
+import { useLongWork, type BackupDialogProps } from './use-long-work'
+import { entries } from './words'
+
+const failureTitle = 'Could not export the backup'
+
+type Counts = Record<BackupScope, number>
+
+export function ExportDialog({ account, onClose }: BackupDialogProps) {
+  const { userId } = account
+  const [scope, setScope] = useState<BackupScope>('all')
+  const [counts, setCounts] = useState<Counts>()
+  const [unsaved, setUnsaved] = useState<SealedBackup>()
+  const { busy, error, setError, isShown, close, run } = useLongWork(failureTitle, onClose)
+  const passwords = usePasswordFields(account, {
+    locked: 'the file',
+    accountPasswordMissing: 'Enter your account password to export.',
+    accountHasNoPassword:
+      'This account has no password, so the export does not ask for one. Anyone at this device can export it.',
+  })
+  useEffect(() => void countEntries(userId).then(setCounts, failure => setError(errorText(failure))), [])
+
+  const submit = () => {
+    if (unsaved) return run(async () => (await saveAs(unsaved)) && close())
+    const given = passwords.take()
+    if (!given) return
+    run(async () => {
+      const backup = await sealBackup(userId, scope, given)
+      if (await saveAsDownload(backup)) close()
+      else if (isShown()) setUnsaved(backup)
+      else offerAnotherPlace(backup)
+    })
+  }
+
+  return (
+    <Dialog
+      open
+      onOpenChange={onClose}
+      onOpenAutoFocus={focusPassword}
+      title="Export a backup"
+      description="An encrypted file with your personal entries. A team's entries come along where the team lets you copy them."
+      error={error || (unsaved ? notDownloaded : counts?.all === 0 ? 'There is nothing to back up.' : '')}
+      onSubmit={submit}
+      buttons={
+        <>
+          <Button onClick={onClose}>{busy ? 'Close' : 'Cancel'}</Button>
+          {unsaved ? (
+            <Button key="save" type="submit" variant="primary" busy={busy} autoFocus>
+              Save as…
+            </Button>
+          ) : (
+            <Button type="submit" variant="primary" busy={busy} disabled={!counts?.[scope]}>
+              Export
+            </Button>
+          )}
+        </>
+      }
+    >
+      {unsaved ? (
+        <p>The backup is ready. Choose another place for it.</p>
+      ) : (
+        <>
+          <Scopes value={scope} onChange={setScope} counts={counts} />
+          {passwords.fields}
+        </>
+      )}
+    </Dialog>
+  )
+}
+
+function offerAnotherPlace(backup: SealedBackup) {
+  const save = () =>
+    saveAs(backup).then(
+      isSaved => isSaved || offerAnotherPlace(backup),
+      failure => {
+        reportFailure('Could not save the backup')(failure)
+        offerAnotherPlace(backup)
+      },
+    )
+  keepFailure(failureTitle, notDownloaded)
+  toast.error(failureTitle, {
+    description: notDownloaded,
+    action: { label: 'Save as…', onClick: () => void save() },
+    duration: Infinity,
+  })
+}
+
+function Scopes({
+  value,
+  onChange,
+  counts,
+}: {
+  value: BackupScope
+  onChange: (scope: BackupScope) => void
+  counts: Counts | undefined
+}) {
+  const { workspaces, currentPersonalWorkspaceId } = useWorkspaceStore()
+  const current = workspaces.length > 1 && workspaces.find(({ id }) => id === currentPersonalWorkspaceId)
+  const id = useId()
+  const choices: [BackupScope, string, string][] = [
+    ['all', 'Everything', 'with their folders and fingerprints, and the team entries you may copy'],
+    ['device', 'Only entries on this device', 'that exist nowhere else'],
+  ]
+  if (current) choices.push(['workspace', `Only “${current.name}”`, 'in this personal workspace'])
+  return (
+    <RadioGroup.Root
+      aria-label="What to export"
+      value={value}
+      onValueChange={scope => onChange(scope as BackupScope)}
+      className="flex flex-col gap-2"
+    >
+      {choices.map(([scope, name, text]) => (
+        <label key={scope} className="flex gap-2 has-disabled:opacity-50">
+          <RadioGroup.Item
+            value={scope}
+            disabled={counts?.[scope] === 0}
+            aria-label={name}
+            aria-describedby={id + scope}
+            className="mt-0.5 grid size-4 shrink-0 place-items-center rounded-full border border-muted-foreground bg-muted data-[state=checked]:border-primary data-[state=checked]:bg-primary"
+          >
+            <RadioGroup.Indicator className="size-1.5 rounded-full bg-primary-foreground" />
+          </RadioGroup.Item>
+          <span className="min-w-0">
+            <bdi className="block truncate font-medium">{name}</bdi>
+            {/* It has its place before it has its number. */}
+            <span
+              id={id + scope}
+              className={`block text-sm text-muted-foreground ${counts ? '' : 'invisible'}`}
+            >
+              {entries(counts?.[scope] ?? 0)} {text}
+            </span>
+          </span>
+        </label>
+      ))}
+    </RadioGroup.Root>
+  )
+}

@@ -1,0 +1,74 @@
+import { callCommand, download } from '@/bridge'
+import { toast } from '@/ui/notices'
+
+import { accountSecret } from '../account/account-secret'
+import type { BackupScope } from './counts'
+import { reworded } from './failures'
+import { gather } from './gather'
+import { clearFailure } from './last-failure'
+import type { Passwords } from './password-fields'
+import { clearReminder } from './reminder'
+import { isOpen, refreshStatus } from './status'
+import { backupFiles, entries } from './words'
+
+/** A backup that is ready, and nowhere yet. */
+export interface SealedBackup {
+  userId: string
+  name: string
+  contents: string
+  count: number
+  isComplete: boolean
+}
+
+export async function sealBackup(
+  userId: string,
+  scope: BackupScope,
+  { password, accountPassword }: Passwords,
+): Promise<SealedBackup> {
+  const account = await accountSecret(accountPassword)
+  const contents = await gather(userId, scope)
+  if (contents.entries.length === 0) throw new Error('There is nothing to back up.')
+  const isComplete = scope !== 'workspace'
+  const input = { expectedUserId: userId, account, password, complete: isComplete, ...contents }
+  const sealed = await callCommand('vault_backup_export', { input }).catch(reworded)
+  return { userId, name: fileNameOf(new Date()), isComplete, ...sealed }
+}
+
+function fileNameOf(date: Date) {
+  const twoDigits = (number: number) => String(number).padStart(2, '0')
+  const day = [date.getFullYear(), date.getMonth() + 1, date.getDate()].map(twoDigits).join('-')
+  return `velith-backup-${day}.velith-vault`
+}
+
+/** The web view's own reasons say nothing: a full disk is "Load request cancelled". */
+export const notDownloaded = 'The backup was not saved: your download folder is full or cannot be written to.'
+
+/** False when it isn't saved. */
+export async function saveAsDownload(backup: SealedBackup): Promise<boolean> {
+  try {
+    tellSaved(backup, await download(backup.name, new Blob([backup.contents], { type: 'application/json' })))
+    return true
+  } catch (failure) {
+    console.error('[Backup] The download failed:', failure)
+    return false
+  }
+}
+
+/** False when the person chose no place. */
+export async function saveAs(backup: SealedBackup): Promise<boolean> {
+  const path = await callCommand('plugin:dialog|save', {
+    options: { title: 'Save the backup', defaultPath: backup.name, filters: backupFiles },
+  })
+  if (path === null) return false
+  await callCommand('local_write_text_file', { path, content: backup.contents, secret: true })
+  tellSaved(backup, path)
+  return true
+}
+
+function tellSaved({ userId, count, isComplete }: SealedBackup, path: string) {
+  toast.success(`Backup of ${entries(count)} saved`, { description: `Saved as “${path.split('/').at(-1)}”.` })
+  if (!isOpen(userId)) return
+  clearFailure()
+  if (isComplete) clearReminder()
+  refreshStatus(userId)
+}

@@ -1,0 +1,93 @@
+// Collects the rows that go into a backup. They stay sealed: the back end opens them.
+import { callCommand } from '@/bridge'
+import type { BackupEntryInput } from '@/bridge/commands.gen'
+
+import { useWorkspaceStore } from '../account/server-stores'
+import { canCopyFrom, useTeamStore, type Team } from '../account/team-store'
+import { kinds, recordTables } from '../records/kinds'
+import {
+  overridesTable,
+  pickSealed,
+  query,
+  requireAccount,
+  snapshot,
+  type SealedRow,
+} from '../records/records'
+import { isInScope, type BackupScope } from './counts'
+
+type Row = SealedRow & { kind: string }
+
+/** Fails when a table can't be read: a part of the vault would make a backup that looks whole. */
+export async function gather(userId: string, scope: BackupScope) {
+  const teams = scope === 'all' ? await copyableTeams() : []
+  requireAccount(userId, 'gathering a backup')
+  const stored = await snapshot(recordTables)
+  const permitted = stored
+    .flatMap((rows, i) => rows.map((row): Row => ({ ...row, kind: kinds[recordTables[i]!].type })))
+    .filter(({ teamId }) => !teamId || teams.some(team => team.id === teamId))
+  // Fingerprints lie in no workspace. The back end keeps those of the workspace's hosts.
+  const isChosen = (row: Row) =>
+    isInScope(row, scope, userId) || (scope === 'workspace' && row.kind === 'fingerprint')
+  const rows = withFolders(permitted.filter(isChosen), permitted)
+  const hostOverrides = await overridesOf(userId, rows)
+  requireAccount(userId, 'gathering a backup')
+
+  return {
+    entries: rows.map(entryOf),
+    workspaces: useWorkspaceStore
+      .getState()
+      .workspaces.flatMap(({ id, name, isDefault }) => (isDefault ? [] : { id, name })),
+    teams: teams.map(({ id, name, policy }) => ({
+      id,
+      name,
+      personalMinRole: policy!.egressToPersonalMinRole,
+    })),
+    hostOverrides,
+    fingerprintsOfHostsOnly: scope === 'workspace',
+  }
+}
+
+async function copyableTeams(): Promise<Team[]> {
+  const copyable: Team[] = []
+  for (const team of useTeamStore.getState().teams.filter(canCopyFrom))
+    if (await callCommand('tm_is_team_loaded', { teamId: team.id })) copyable.push(team)
+    else console.warn(`[Backup] The entries of team ${team.id} are left out: its key is not loaded`)
+  return copyable
+}
+
+/** The chosen rows, and the folders on the way up from each of them. */
+function withFolders(chosen: Row[], all: Row[]): Row[] {
+  const folders = new Map(all.flatMap(row => (row.kind === 'folder' ? [[row.id, row] as const] : [])))
+  const taken = new Set(chosen)
+  for (const row of chosen) {
+    let id = row.folderId ?? row.folder
+    for (let folder; id && (folder = folders.get(id)); id = folder.parentId) {
+      folders.delete(id) // once is enough, also where folders name each other
+      taken.add(folder)
+    }
+  }
+  return [...taken]
+}
+
+async function overridesOf(userId: string, rows: Row[]) {
+  const teamHosts = new Set(rows.flatMap(({ id, kind, teamId }) => (kind === 'host' && teamId ? id : [])))
+  if (teamHosts.size === 0) return []
+  const overrides = await query<{ hostId: string; identityId: string }>(
+    `SELECT "hostId", "identityId" FROM ${overridesTable} WHERE "cacheOwnerUserId" = ?1`,
+    [userId],
+  )
+  return overrides.filter(({ hostId }) => teamHosts.has(hostId))
+}
+
+const entryOf = (row: Row): BackupEntryInput => ({
+  id: row.id,
+  kind: row.kind,
+  favorite: Boolean(row.favorite),
+  folder: row.folder,
+  folderId: row.folderId,
+  sortOrder: row.sortOrder,
+  parentId: row.parentId,
+  personalWorkspaceId: row.personalWorkspaceId,
+  teamId: row.teamId,
+  ...pickSealed(row),
+})

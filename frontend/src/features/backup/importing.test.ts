@@ -1,0 +1,78 @@
+import { expect, test, vi } from 'vitest'
+
+import { AccountChangedError } from '@/bridge'
+import { fakeShell } from '@/bridge/fake-shell'
+
+import { useAccount, type Account } from '../account/store'
+import type { Statement } from '../records/records'
+import { storeImport, type OpenedBackup } from './importing'
+
+const opened = {
+  userId: 'u1',
+  workspaceId: 'w2',
+  folders: [{ id: 'new', name: 'New', parentId: null, favorite: true, sortOrder: null }],
+  entries: [
+    { id: 'a', kind: 'host', folderId: 'new' },
+    { id: 'b', kind: 'host', folderId: 'elsewhere' },
+    { id: 'c', kind: 'ssh-key', folder: 'present' },
+    { id: 'd', kind: 'identity', folder: 'gone' },
+  ],
+  fingerprints: ['known', 'first', 'FIRST'].map(hostname => ({ hostname })),
+} as unknown as OpenedBackup
+
+/** Gives the batches that were written. */
+function backEnd(before: (command: string) => void = () => {}) {
+  useAccount.setState({ account: { userId: 'u1' } as Account })
+  vi.stubGlobal('navigator', {
+    locks: { request: async (_name: string, _mode: object, work: () => void) => work() },
+  })
+  const batches: Statement[][] = []
+  fakeShell((command, args) => {
+    before(command)
+    if (command === 'cache_execute_sql_batch') {
+      batches.push(args.statements.filter(({ sql }: Statement) => !sql.includes('sync_queue')))
+      return args.statements.map(() => ({ rowsAffected: 0 }))
+    }
+    if (command === 'km_create_vault_entry') return { payloadAad: args.personalWorkspaceId }
+    if (command === 'fingerprint_encrypt')
+      return { id: args.input.hostname, hostnameHash: args.input.hostname.toLowerCase() }
+    if (command !== 'cache_execute_sql') return []
+    if (batches.length > 0) return { rows: [] }
+    const folders = [{ id: 'present', personalWorkspaceId: 'w2' }, { id: 'elsewhere' }]
+    return { rows: args.sql.includes('_folder') ? folders : [{ hostnameHash: 'known' }] }
+  })
+  return batches
+}
+
+/** Each column with the first parameter in its value. */
+function rowOf({ sql, params }: Statement) {
+  const [names = '', values = ''] = sql.split(' VALUES ')
+  const marks = values.replace(/\(SELECT[^)]*\)/, '').match(/(?<=\?)\d+/g)!
+  return Object.fromEntries(names.match(/(?<=")\w+/g)!.map((name, i) => [name, params[Number(marks[i]) - 1]]))
+}
+
+test('an import is one batch, in folders of its workspace, with one fingerprint for a server', async () => {
+  const batches = backEnd()
+  await storeImport(opened, 'device')
+  expect(batches.map(batch => batch.map(rowOf))).toMatchObject([
+    [
+      { id: 'new', payloadAad: 'w2', personalWorkspaceId: 'w2', source: 'device', favorite: 1, sortOrder: 0 },
+      { id: 'a', folderId: 'new', personalWorkspaceId: 'w2', sortOrder: 0 },
+      { id: 'b', folderId: null },
+      { id: 'c', folder: 'present' },
+      { id: 'd', folder: null },
+      { id: 'first' },
+    ],
+  ])
+})
+
+test.each(['cache_execute_sql', 'km_create_vault_entry', 'fingerprint_encrypt'])(
+  'nothing is stored when the account changes during %s',
+  async during => {
+    const batches = backEnd(command => {
+      if (command === during) useAccount.setState({ account: { userId: 'u2' } as Account })
+    })
+    await expect(storeImport(opened, 'device')).rejects.toThrow(AccountChangedError)
+    expect(batches).toEqual([])
+  },
+)

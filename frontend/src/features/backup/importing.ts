@@ -1,0 +1,98 @@
+import { callCommand } from '@/bridge'
+import type { BackupImportResult } from '@/bridge/commands.gen'
+
+import { addingNew, loadFingerprints } from '../fingerprints/store'
+import { folderTable, hostTable, loadHosts } from '../hosts/store'
+import { announceRecords } from '../records/changes'
+import { batch, eachOf, inserting, list, requireAccount, seal, sourceOf } from '../records/records'
+import type { SyncMode } from '../records/records'
+import { loadVault } from '../records/vault-store'
+import { currentWorkspaceId, keepsAllOnDevice, workspaceOf } from './counts'
+
+/** The records of a file, with new ids and sealed for this account and workspace. None is stored yet. */
+export interface OpenedBackup extends BackupImportResult {
+  userId: string
+  workspaceId: string
+  /** Whether the account syncs its personal entries at all. */
+  canSync: boolean
+}
+
+export async function openBackup(userId: string, path: string, password: string): Promise<OpenedBackup> {
+  const workspaceId = currentWorkspaceId(userId)
+  const input = { expectedUserId: userId, path, password, personalWorkspaceId: workspaceId }
+  const result = await callCommand('vault_backup_import', { input })
+  return { ...result, userId, workspaceId, canSync: !(await keepsAllOnDevice(userId)) }
+}
+
+/** All of it or nothing. */
+export async function storeImport(opened: OpenedBackup, syncMode: SyncMode): Promise<void> {
+  const { userId, workspaceId, folders, entries } = opened
+  const checkAccount = () => requireAccount(userId, 'the import')
+
+  checkAccount()
+  const present = (await list(folderTable)).filter(
+    row => !row.teamId && workspaceOf(row, userId) === workspaceId,
+  )
+  const folderIds = new Set([...present, ...folders].map(({ id }) => id))
+  const known = (id?: string | null) => (id && folderIds.has(id) ? id : null)
+
+  const sealedFolders = await eachOf(folders, 8, async folder => {
+    checkAccount()
+    const payload = { name: folder.name, createdAt: Date.now(), schemaVersion: 1 }
+    return { ...folder, ...(await seal(folder.id, payload, workspaceId)) }
+  })
+  checkAccount()
+  const fingerprints = await addingNew(opened.fingerprints, syncMode)
+
+  checkAccount()
+  const place = ({ favorite }: { favorite: boolean }) => ({
+    source: sourceOf(syncMode),
+    personalWorkspaceId: workspaceId,
+    favorite: Number(favorite),
+  })
+  await batch([
+    ...sealedFolders.map(folder =>
+      inserting(folderTable, folder.id, folder, {
+        ...place(folder),
+        parentId: known(folder.parentId),
+        sortOrder: folder.sortOrder ?? 0,
+      }),
+    ),
+    ...entries.map(entry =>
+      entry.kind === 'host'
+        ? inserting(hostTable, entry.id, entry, {
+            ...place(entry),
+            folderId: known(entry.folderId),
+            sortOrder: entry.sortOrder ?? 0,
+          })
+        : inserting(
+            entry.kind === 'ssh-key' ? 'cache_encrypted_keys' : 'cache_encrypted_identity',
+            entry.id,
+            entry,
+            {
+              ...place(entry),
+              folder: known(entry.folder),
+            },
+          ),
+    ),
+    ...fingerprints,
+  ])
+
+  for (const load of [loadVault, loadHosts, loadFingerprints]) {
+    checkAccount()
+    await load()
+  }
+  announceRecords(
+    'folder',
+    folders.map(({ id }) => id),
+  )
+  for (const type of ['ssh-key', 'identity', 'host'] as const)
+    announceRecords(
+      type,
+      entries.flatMap(({ id, kind }) => (kind === type ? id : [])),
+    )
+  announceRecords(
+    'fingerprint',
+    fingerprints.map(({ change }) => change!.id),
+  )
+}

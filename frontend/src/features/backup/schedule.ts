@@ -1,0 +1,88 @@
+// The timers behind the daily backup and the reminder. What makes a backup is loaded only when one is due.
+import { errorText, isMainWindow } from '@/bridge'
+import { toast } from '@/ui/notices'
+
+import { useAccount } from '../account/store'
+import { openSettingsAt } from '../settings/dialog-store'
+import { clearFailure, keepFailure } from './last-failure'
+import { clearReminder, considerReminder } from './reminder'
+import { ageOf, day, readStatus, useBackupStatus } from './status'
+import { readMark, writeMark } from './stored-marks'
+
+const firstCheck = 30_000
+const betweenChecks = 60 * 60 * 1000
+const beforeReminder = 45_000
+
+/** Runs them for whichever account is open, until what it gives is called. */
+export function keepBackups(): () => void {
+  if (!isMainWindow()) return () => {}
+  let leave = enter(useAccount.getState().account?.userId)
+  const unsubscribe = useAccount.subscribe(({ account }, before) => {
+    if (account?.userId === before.account?.userId) return
+    leave()
+    leave = enter(account?.userId)
+  })
+  return () => {
+    unsubscribe()
+    leave()
+  }
+}
+
+function enter(userId: string | undefined): () => void {
+  if (!userId) return () => {}
+  startChecks(userId)
+  const reminding = setTimeout(
+    () => considerReminder(userId).catch(failure => console.warn('[Backup] No reminder:', failure)),
+    beforeReminder,
+  )
+  return () => {
+    checks?.abort()
+    clearTimeout(reminding)
+    clearReminder()
+    clearFailure()
+    useBackupStatus.setState({}, true)
+  }
+}
+
+let checks: AbortController | undefined
+
+/** Anew, if they run already: a check that hangs on a folder of the past then holds up nothing. */
+export function startChecks(userId: string) {
+  checks?.abort()
+  clearFailure()
+  const { signal } = (checks = new AbortController())
+  let isRunning = false
+
+  const check = async () => {
+    timer = setTimeout(check, betweenChecks)
+    // A drive that has gone doesn't fail, it just never answers.
+    if (isRunning) return tellFailure(userId, 'The backup folder has not answered for an hour or more.')
+    isRunning = true
+    try {
+      const { autoFolder, lastBackupAt } = await readStatus(userId)
+      if (autoFolder === null || ageOf(lastBackupAt) < day) return
+      const { runAutoBackup } = await import('./automatic')
+      if (!signal.aborted) await runAutoBackup(userId)
+    } catch (failure) {
+      if (!signal.aborted) tellFailure(userId, failure)
+    } finally {
+      isRunning = false
+    }
+  }
+  let timer = setTimeout(check, firstCheck)
+  signal.onabort = () => clearTimeout(timer)
+}
+
+function tellFailure(userId: string, failure: unknown) {
+  console.error('[AutoBackup] the automatic backup failed', failure)
+  const title = 'Could not make the automatic backup'
+  keepFailure(title, failure)
+  const key = `autoBackupFailed.${userId}.${new Date().toISOString().slice(0, 10)}`
+  if (readMark(key)) return
+  writeMark(key, 1)
+  toast.error(title, {
+    description: errorText(failure),
+    action: { label: 'Settings', onClick: () => void openSettingsAt('backup') },
+    duration: 12_000,
+  })
+}

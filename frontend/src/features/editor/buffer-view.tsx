@@ -1,0 +1,41 @@
+import { findNext, findPrevious } from '@codemirror/search'
+import { useEffect, useLayoutEffect, useRef, type KeyboardEvent } from 'react'
+
+import { FindBar, type FindRequest } from './find-bar'
+import type { TextBuffer } from './text-buffer'
+
+/** The text of a file, with the find bar above it while that is asked for. */
+export default function BufferView({
+  buffer,
+  finding,
+  onFindClosed,
+}: {
+  buffer: TextBuffer
+  finding: FindRequest | undefined
+  onFindClosed: () => void
+}) {
+  const { view } = buffer
+  const place = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => buffer.showIn(place.current!), [buffer])
+  useEffect(() => view.focus(), [view])
+
+  const closeFind = () => {
+    onFindClosed()
+    view.focus()
+  }
+  // The dialog around a local file stays while Escape closes the bar.
+  useEffect(() => void view.contentDOM.toggleAttribute('data-takes-escape', !!finding), [view, finding])
+
+  const press = (event: KeyboardEvent) => {
+    if (!finding) return
+    if (event.key === 'Escape') closeFind()
+    if (event.key === 'F3') (event.shiftKey ? findPrevious : findNext)(view)
+  }
+
+  return (
+    <div className="flex min-h-0 grow flex-col" onKeyDown={press}>
+      {finding && <FindBar view={view} request={finding} onClose={closeFind} />}
+      <div ref={place} className="min-h-0 grow" />
+    </div>
+  )
+}

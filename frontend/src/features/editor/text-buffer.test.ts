@@ -1,0 +1,60 @@
+import { undo } from '@codemirror/commands'
+import { expect, test } from 'vitest'
+
+import { languageOf } from './languages'
+import { TextBuffer } from './text-buffer'
+import { indentationOf } from './text-form'
+
+/** Types a line in front of the text, as Enter would end it. */
+function addLine({ view }: TextBuffer) {
+  view.dispatch({ changes: { from: 0, insert: `new${view.state.lineBreak}` } })
+}
+
+test.each([
+  ['nothing', '', 'new\n'],
+  ['LF', 'a\nb\n', 'new\na\nb\n'],
+  ['CRLF', 'a\r\nb\r\n', 'new\r\na\r\nb\r\n'],
+  ['CRLF without a last ending', 'a\r\nb', 'new\r\na\r\nb'],
+  ['both endings', 'a\r\nb\nc\r\n', 'new\na\r\nb\nc\r\n'],
+  ['a lone CR among CRLF', 'a\rb\r\n', 'new\na\rb\r\n'],
+  ['a byte order mark', '\uFEFFa\r\n', '\uFEFFnew\r\na\r\n'],
+  ['other separators and a NUL', 'a\u2028b\u0085\0\f', 'new\na\u2028b\u0085\0\f'],
+])('a file with %s keeps every byte that was not edited', (_, content, edited) => {
+  const buffer = new TextBuffer('/notes', content, () => {})
+  expect(buffer.version().content).toBe(content)
+  addLine(buffer)
+  expect(buffer.version().content).toBe(edited)
+})
+
+test('a text is unsaved as long as it differs from what was saved', () => {
+  let isDirty = false
+  const buffer = new TextBuffer('/notes', 'a', is => (isDirty = is))
+  addLine(buffer)
+  expect(isDirty).toBe(true)
+  undo(buffer.view)
+  expect(isDirty).toBe(false)
+
+  addLine(buffer)
+  const onItsWay = buffer.version()
+  addLine(buffer)
+  buffer.markSaved(onItsWay)
+  expect(isDirty).toBe(true)
+  buffer.markSaved(buffer.version())
+  expect(isDirty).toBe(false)
+})
+
+test.each([
+  ['/srv/app/main.py', 'Python'],
+  ['/srv/app/Dockerfile', 'Dockerfile'],
+  ['/etc/nginx/sites-enabled/default', 'Nginx'],
+  ['/etc/nginx/nginx.conf', 'Nginx'],
+  ['/etc/systemd/system/app.service', 'Properties files'],
+  ['/root/.bashrc', 'Shell'],
+  ['/srv/a.py/README', undefined],
+])('%s is written in %s', (path, language) => expect(languageOf(path)?.name).toBe(language))
+
+test.each([
+  ['all:\n\tcc a.c\n', '\t'],
+  ['def f():\n    pass\n', '    '],
+  ['a:\n  b:\n    c: 1\n', '  '],
+])('%j goes on with its own indentation', (text, step) => expect(indentationOf(text)).toBe(step))

@@ -1,0 +1,165 @@
+import { defaultKeymap, history, historyKeymap, indentLess, indentMore } from '@codemirror/commands'
+import { bracketMatching, indentUnit } from '@codemirror/language'
+import { search } from '@codemirror/search'
+import { Compartment, EditorState, type Extension, type StateEffect, type Text } from '@codemirror/state'
+import {
+  drawSelection,
+  EditorView,
+  highlightActiveLine,
+  highlightActiveLineGutter,
+  highlightSpecialChars,
+  keymap,
+  lineNumbers,
+} from '@codemirror/view'
+
+import { registerEditTarget } from '@/ui/edit-target'
+
+import { languageOf } from './languages'
+import { editorTheme } from './editor-theme'
+import { indentationOf, putTogether, takeApart, type TextForm } from './text-form'
+
+/** A text as it stood at one moment. */
+export interface Version {
+  content: string
+  doc: Text
+}
+
+/** All that another page needs to go on with a text, but for its history. */
+export interface PackedText {
+  /** The file as it was read or saved last. */
+  content: string
+  /** What the editor shows, where that is something else. */
+  changed: string | undefined
+  anchor: number
+  head: number
+}
+
+/**
+ * The text of one open file with its cursor and its history. It lives outside React, so it outlasts the time in
+ * which another tab shows, and typing draws no component.
+ */
+export class TextBuffer {
+  readonly view = new EditorView()
+  form!: TextForm
+  private saved!: Text
+  private readonly language = new Compartment()
+  private grammar: Extension = []
+  private scrollPosition: StateEffect<unknown> | undefined
+
+  constructor(
+    readonly path: string,
+    content: string,
+    private readonly onDirty: (isDirty: boolean) => void,
+  ) {
+    this.load(content)
+    this.offerEditMenu()
+    languageOf(path)
+      ?.load()
+      .then(grammar => {
+        this.grammar = grammar
+        this.view.dispatch({ effects: this.language.reconfigure(grammar) })
+      })
+      .catch(failure => console.error('[Editor] Could not load the language:', failure))
+  }
+
+  /** In place of what is there. The cursor stays about where it was. */
+  load(content: string) {
+    const { text, form } = takeApart(content)
+    const cursor = this.view.state.selection.main.head
+    this.form = form
+    this.view.setState(EditorState.create({ doc: text, extensions: this.extensions(text) }))
+    this.saved = this.view.state.doc
+    this.scrollPosition = undefined
+    const anchor = Math.min(cursor, this.saved.length)
+    this.view.dispatch({ selection: { anchor }, effects: EditorView.scrollIntoView(anchor, { y: 'center' }) })
+    this.onDirty(false)
+  }
+
+  version(): Version {
+    const { doc } = this.view.state
+    return { doc, content: putTogether(doc.toString(), this.form) }
+  }
+
+  pack(): PackedText {
+    const { doc, selection } = this.view.state
+    const { anchor, head } = selection.main
+    const changed = doc.eq(this.saved) ? undefined : doc.toString()
+    return { content: putTogether(this.saved.toString(), this.form), changed, anchor, head }
+  }
+
+  /** For a buffer that has just loaded the packed content. Undoing leads back to that. */
+  unpack({ changed, anchor, head }: PackedText) {
+    const { view } = this
+    if (changed !== undefined)
+      view.dispatch({ changes: { from: 0, to: view.state.doc.length, insert: changed } })
+    view.dispatch({ selection: { anchor, head }, effects: EditorView.scrollIntoView(head, { y: 'center' }) })
+  }
+
+  /** What was typed while that version was on its way is still unsaved. */
+  markSaved({ doc }: Version) {
+    this.saved = doc
+    this.onDirty(!this.view.state.doc.eq(doc))
+  }
+
+  /** Answers how to take it out again, which must happen while the parent is still in the document. */
+  showIn(parent: HTMLElement): () => void {
+    parent.append(this.view.dom)
+    if (this.scrollPosition) this.view.dispatch({ effects: this.scrollPosition })
+    return () => {
+      this.scrollPosition = this.view.scrollSnapshot()
+      this.view.dom.remove()
+    }
+  }
+
+  private extensions(text: string): Extension {
+    return [
+      this.form.lineEnding === 'mixed' ? EditorState.lineSeparator.of('\n') : [],
+      this.language.of(this.grammar),
+      indentUnit.of(/(^|\/)(GNUm|M|m)akefile$|\.mk$/.test(this.path) ? '\t' : indentationOf(text)),
+      lineNumbers(),
+      highlightActiveLine(),
+      highlightActiveLineGutter(),
+      highlightSpecialChars(),
+      drawSelection(),
+      bracketMatching(),
+      history(),
+      // Matches are marked only while a panel is open; the fields are those of the find bar.
+      search({ literal: true, createPanel: () => ({ dom: document.createElement('div') }) }),
+      keymap.of([{ key: 'Tab', run: indent, shift: indentLess }, ...defaultKeymap, ...historyKeymap]),
+      editorTheme,
+      EditorView.contentAttributes.of({ 'aria-label': 'Text of the file', 'data-pane-focus': '' }),
+      EditorView.updateListener.of(({ docChanged, state }) => {
+        if (docChanged) this.onDirty(!state.doc.eq(this.saved))
+      }),
+    ]
+  }
+
+  private offerEditMenu() {
+    const { view } = this
+    const selection = () => view.state.selection.main
+    registerEditTarget(view.dom, {
+      element: view.contentDOM,
+      hasSelection: () => !selection().empty,
+      hasContent: () => view.state.doc.length > 0,
+      isReadOnly: () => false,
+      isConcealed: () => false,
+      selectedText: () => view.state.sliceDoc(selection().from, selection().to),
+      replaceSelection(text) {
+        view.dispatch(view.state.replaceSelection(text), { scrollIntoView: true, userEvent: 'input.paste' })
+        view.focus()
+      },
+      selectAll() {
+        view.dispatch({ selection: { anchor: 0, head: view.state.doc.length } })
+        view.focus()
+      },
+    })
+  }
+}
+
+/** Selected lines move in; at a cursor the step is typed, as tables of hosts and mounts need it. */
+function indent(view: EditorView): boolean {
+  const { state } = view
+  if (!state.selection.main.empty) return indentMore(view)
+  view.dispatch(state.replaceSelection(state.facet(indentUnit)), { scrollIntoView: true, userEvent: 'input' })
+  return true
+}

@@ -1,0 +1,88 @@
+// Packing and unpacking, on either side. The pane goes on meanwhile.
+import { errorText } from '@/bridge'
+import { toast } from '@/ui/notices'
+
+import { useAccount } from '../account/store'
+import { joinPath, nameOf, parentOf } from '../sftp/paths'
+import { readAgain } from '../sftp/store'
+import { folderNameOf, type Format } from './archive-names'
+import type { Browser } from './browser'
+import { only } from './rows'
+
+const openUser = () => useAccount.getState().account?.userId
+
+/** The archives lie in one folder. A server takes them one after the other. */
+export async function extract(browser: Browser, archives: readonly string[]) {
+  const { side } = browser.getState()
+  const folder = parentOf(archives[0]!)
+  const made: string[] = []
+  const unpack = async (archive: string) => {
+    const name = nameOf(archive)
+    const work = () => side.extractArchive(archive, joinPath(folder, folderNameOf(name)))
+    if (await attempt(browser, `Extracting ${name}`, `Could not extract ${name}`, work))
+      made.push(folderNameOf(name))
+  }
+  if (side.sessionId) for (const archive of archives) await unpack(archive)
+  else await Promise.all(archives.map(unpack))
+
+  const { archive } = browser.getState()
+  if (made.length > 0 && archive && archives.includes(archive)) await browser.go(folder, only(made[0]!))
+  else await showNew(browser, folder, made)
+}
+
+/** The name has the format's ending. */
+export async function pack(browser: Browser, folder: string, names: string[], name: string, format: Format) {
+  const work = () => browser.getState().side.createArchive(folder, names, name, format)
+  await attempt(browser, `Packing ${name}`, `Could not pack ${name}`, work)
+  await showNew(browser, folder, [name])
+}
+
+async function showNew(browser: Browser, folder: string, names: readonly string[]) {
+  const { side, path } = browser.getState()
+  if (path !== folder)
+    return readAgain(side.sessionId ? { sessionId: side.sessionId, folder } : { local: true, folder })
+  await browser.readAgain()
+  // Somebody who is typing a name keeps their place.
+  const { path: shown, naming } = browser.getState()
+  if (shown === folder && !naming && names[0] !== undefined) browser.reveal(names[0], names)
+}
+
+async function attempt(browser: Browser, label: string, title: string, work: () => Promise<unknown>) {
+  const user = openUser()
+  try {
+    await browser.showingWork(label, work)
+    return true
+  } catch (failure) {
+    // Locking ends the work half-way, and no name is for whoever sees the window then.
+    if (openUser() === user) tellFailure(title, errorText(failure))
+    return false
+  }
+}
+
+/** A tool can say much. Its last line shows, the rest on demand. */
+function tellFailure(title: string, text: string) {
+  const isIncomplete = text.includes('The archive was made, but')
+  const tell = isIncomplete ? toast.warning : toast.error
+  const heading = isIncomplete ? "The archive isn't complete" : title
+  const notice = { id: crypto.randomUUID(), duration: Infinity }
+  const lines = text.trim().split('\n')
+  const showAll = () => {
+    const description = (
+      <pre className="mt-1 max-h-48 overflow-y-auto font-mono text-xs whitespace-pre-wrap">
+        {text.slice(-20_000)}
+      </pre>
+    )
+    tell(heading, { ...notice, description })
+  }
+  const description = (
+    <>
+      {lines.at(-1)}
+      {lines.length > 1 && (
+        <button type="button" className="mt-1 block rounded-xs underline" onClick={showAll}>
+          All output
+        </button>
+      )}
+    </>
+  )
+  tell(heading, { ...notice, description })
+}

@@ -1,0 +1,179 @@
+// The host keys that the account has trusted, as records of its vault. Connections go by the back end's own list
+// of known hosts; these are what other devices and backups get.
+import { create } from 'zustand'
+
+import { callCommand, errorText } from '@/bridge'
+import type { FingerprintEncryptInput, FingerprintInfo, ImportedFingerprint } from '@/bridge/commands.gen'
+
+import { currentUserId } from '../account/store'
+import { announceRecords, replaced, without } from '../records/changes'
+import { withRecords } from '../records/lock'
+import {
+  batch,
+  eachOf,
+  inserting,
+  inTurn,
+  query,
+  removing,
+  requireAccount,
+  resealing,
+  sameAccount,
+  sourceOf,
+  type Sealed,
+  type Statement,
+  type SyncMode,
+} from '../records/records'
+
+export interface FingerprintRow extends Sealed {
+  id: string
+  userId: string | null
+  teamId: string | null
+  /** Of address and port, under the vault's key. An account has one row for each. */
+  hostnameHash: string
+  cekVersion: number
+  dekVersion: number
+  schemaVersion: number
+}
+
+interface Fingerprints {
+  status: 'loading' | 'ready' | 'failed'
+  error: string
+  fingerprints: ReadonlyMap<string, FingerprintInfo>
+  unreadable: readonly { id: string; reason: string; teamId: string | null }[]
+}
+
+const nothing: Fingerprints = { status: 'loading', error: '', fingerprints: new Map(), unreadable: [] }
+
+export const useFingerprints = create<Fingerprints>(() => nothing)
+
+const set = useFingerprints.setState
+
+export const forgetFingerprints = () => set(nothing)
+
+const fingerprintTable = 'cache_encrypted_fingerprint'
+const owned = `SELECT * FROM ${fingerprintTable} WHERE "cacheOwnerUserId" = ?1`
+const personal = `${owned} AND "teamId" IS NULL`
+
+const open = (record: FingerprintRow) => callCommand('fingerprint_load', { record })
+
+async function openEach(rows: FingerprintRow[]) {
+  const fingerprints = new Map<string, FingerprintInfo>()
+  const unreadable: { id: string; reason: string; teamId: string | null }[] = []
+  await eachOf(rows, 8, row =>
+    open(row).then(
+      info => void fingerprints.set(row.id, info),
+      failure => void unreadable.push({ id: row.id, reason: errorText(failure), teamId: row.teamId }),
+    ),
+  )
+  return { fingerprints, unreadable }
+}
+
+export const loadFingerprints = (): Promise<void> =>
+  withRecords(() =>
+    sameAccount('loading the fingerprints', async userId =>
+      openEach(await query<FingerprintRow>(owned, [userId])),
+    ),
+  ).then(
+    loaded => set({ status: 'ready', error: '', ...loaded }),
+    failure => set({ ...nothing, status: 'failed', error: errorText(failure) }),
+  )
+
+/** Opens rows that came from a server, and drops the records that went. */
+export async function reopenFingerprints(rows: FingerprintRow[], gone: readonly string[]): Promise<void> {
+  const opened = await sameAccount('opening fingerprints', async () => {
+    await eachOf(gone, 8, id => callCommand('fingerprint_remove', { id }))
+    return openEach(rows)
+  })
+  const ids = [...gone, ...rows.map(({ id }) => id)]
+  set(({ fingerprints, unreadable }) => ({
+    fingerprints: replaced(fingerprints, ids, opened.fingerprints),
+    unreadable: [...without(unreadable, ids), ...opened.unreadable],
+  }))
+}
+
+export const removeFingerprints = (ids: readonly string[]) =>
+  withRecords(async () => {
+    await batch(ids.map(id => removing(fingerprintTable, id)))
+    await reopenFingerprints([], ids)
+    announceRecords('fingerprint', ids)
+  })
+
+const hashOf = (expectedUserId: string, hostname: string, port: number, teamId?: string | null) =>
+  callCommand('fingerprint_hostname_hash', { hostname, port, teamId, expectedUserId })
+
+async function rowOf(
+  userId: string,
+  hash: string,
+  teamId: string | null = null,
+): Promise<FingerprintRow | undefined> {
+  const [row] = await query<FingerprintRow>(`${owned} AND "hostnameHash" = ?2 AND "teamId" IS ?3`, [
+    userId,
+    hash,
+    teamId,
+  ])
+  return row
+}
+
+export async function getFingerprintByHostname(userId: string, hostname: string, port: number) {
+  const row = await rowOf(userId, await hashOf(userId, hostname, port))
+  return row && open(row)
+}
+
+/** Without a sync mode, a new record gets the account's. */
+export type SeenKey = Omit<FingerprintEncryptInput, 'expectedUserId' | 'id'> & {
+  userId: string
+  syncMode?: SyncMode
+}
+
+/** Stores the key that a server has now. Another one that it had before goes into the record's history. */
+export async function upsertFingerprint({ userId, syncMode, ...key }: SeenKey): Promise<void> {
+  await inTurn(`${key.hostname} ${key.port}`, async () => {
+    const row = await rowOf(userId, await hashOf(userId, key.hostname, key.port, key.teamId), key.teamId)
+    // One that can't be read is replaced: it would fail every backup.
+    const known = row && (await open(row).catch(() => undefined))
+    const record = await callCommand('fingerprint_encrypt', {
+      input: { expectedUserId: userId, id: row?.id, ...key, ...(known && carriedOver(known, key)) },
+    })
+    requireAccount(userId, 'storing a fingerprint')
+    await batch([row ? resealing(fingerprintTable, row.id, record) : adding(record, syncMode)])
+    const info = await sameAccount('storing a fingerprint', () => open(record))
+    set(({ fingerprints, unreadable }) => ({
+      fingerprints: new Map(fingerprints).set(info.id, info),
+      unreadable: unreadable.filter(({ id }) => id !== info.id),
+    }))
+    announceRecords('fingerprint', [info.id])
+  })
+}
+
+function carriedOver(known: FingerprintInfo, now: { fingerprint: string }) {
+  const { fingerprint, algorithm, hostKeyType, firstSeen, lastSeen, seenCount, history } = known
+  if (fingerprint === now.fingerprint) return { firstSeen, seenCount: seenCount + 1, history }
+  const former = { fingerprint, algorithm, hostKeyType, firstSeen, lastSeen, replacedAt: Date.now() }
+  return { history: [...history, former] }
+}
+
+const adding = (record: FingerprintRow, syncMode?: SyncMode) =>
+  inserting(fingerprintTable, record.id, record, {
+    ...(syncMode && { source: sourceOf(syncMode) }),
+    teamId: record.teamId ?? null,
+    hostnameHash: record.hostnameHash,
+  })
+
+/** The statements that store those of the keys whose server has none yet. Of two for one server the first counts. */
+export async function addingNew(
+  keys: readonly ImportedFingerprint[],
+  syncMode: SyncMode,
+): Promise<Statement[]> {
+  const userId = currentUserId()
+  const records = await eachOf(keys, 8, key => {
+    requireAccount(userId, 'sealing fingerprints')
+    return callCommand('fingerprint_encrypt', { input: { expectedUserId: userId, ...key } })
+  })
+  const taken = new Set((await query<FingerprintRow>(personal, [userId])).map(row => row.hostnameHash))
+  requireAccount(userId, 'sealing fingerprints')
+  return records.flatMap(record => {
+    if (taken.has(record.hostnameHash)) return []
+    taken.add(record.hostnameHash)
+    return adding(record, syncMode)
+  })
+}

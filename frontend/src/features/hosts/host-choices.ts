@@ -1,0 +1,30 @@
+import { currentUserId } from '../account/store'
+import { changeSetting, useSettingsStore } from '../settings/settings-store'
+
+// What this device alone keeps of a host, for the account that is open.
+
+/** Nothing: as in the settings. */
+export const sessionLogOf = (hostId: string) =>
+  useSettingsStore.getState().hostSessionLogs[currentUserId()]?.[hostId]
+
+export async function setSessionLog(hostId: string, choice: 'on' | 'off' | undefined) {
+  if (choice === sessionLogOf(hostId)) return
+  const { hostSessionLogs } = useSettingsStore.getState()
+  await changeSetting('hostSessionLogs', withChoice(hostSessionLogs, hostId, choice))
+}
+
+/** The ids of the forwards that run only while a terminal is open. */
+export const stickyForwardsOf = (hostId: string) =>
+  useSettingsStore.getState().tunnelStickToSessionByUser[currentUserId()]?.[hostId] ?? []
+
+export async function setStickyForwards(hostId: string, ids: string[]) {
+  if (ids.join() === stickyForwardsOf(hostId).join()) return
+  const all = useSettingsStore.getState().tunnelStickToSessionByUser
+  await changeSetting('tunnelStickToSessionByUser', withChoice(all, hostId, ids.length > 0 ? ids : undefined))
+}
+
+function withChoice<T>(all: Record<string, Record<string, T>>, hostId: string, choice: T | undefined) {
+  const userId = currentUserId()
+  const { [hostId]: _, ...others } = all[userId] ?? {}
+  return { ...all, [userId]: choice === undefined ? others : { ...others, [hostId]: choice } }
+}

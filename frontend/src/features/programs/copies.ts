@@ -1,0 +1,274 @@
+// The files of servers that are open in other programs. The back end watches their local copies and tells of each
+// save; the window that has the session's tab uploads it.
+import { create } from 'zustand'
+
+import { AccountChangedError, callCommand, emitEvent, errorText, isMainWindow, listenEvent } from '@/bridge'
+import type { ActiveWatcher, FileWatcherChangedPayload } from '@/bridge/commands.gen'
+import { toast } from '@/ui/notices'
+
+import { useAccount } from '../account/store'
+import { useSessionStore } from '../session/store'
+import type { Tab } from '../session/types'
+import { nameOf, parentOf } from '../sftp/paths'
+import { askServer, closeSession, dropSession, meansLost, readAgain } from '../sftp/store'
+import { isFinished } from '../transfers/types'
+import { uploadCopy } from './upload'
+
+export interface Copy extends ActiveWatcher {
+  /** The session that its saves go up through: after "Reconnect" another one than that of its watcher. */
+  via: string
+  /** How its last save stands; nothing before the first. */
+  save?: { state: 'uploading' } | { state: 'saved'; at: number } | { state: 'failed'; reason: string }
+  /** Its program has ended: the row stays only for a save that isn't on the server. */
+  hasEnded?: boolean
+  startedAt?: number
+  /** The link that was opened, where `remotePath` is the file that it leads to. */
+  link?: string
+}
+
+/** By the ids of their watchers. */
+export const useCopies = create<{ copies: Readonly<Record<string, Copy>> }>(() => ({ copies: {} }))
+
+const allCopies = () => Object.values(useCopies.getState().copies)
+const getCopy = (watchId: string): Copy | undefined => useCopies.getState().copies[watchId]
+const openUser = () => useAccount.getState().account?.userId
+
+const isUnsent = ({ save }: Copy) => save?.state === 'uploading' || save?.state === 'failed'
+
+/** Of one session or of all. */
+export const unsentCopies = (sessionId?: string) =>
+  allCopies().filter(copy => isUnsent(copy) && (!sessionId || copy.via === sessionId))
+
+export const useHasUnsentCopies = () => useCopies(({ copies }) => Object.values(copies).some(isUnsent))
+
+export const copiesVia = (sessionId: string) => allCopies().filter(({ via }) => via === sessionId)
+
+const put = (copy: Copy) =>
+  useCopies.setState(({ copies }) => ({ copies: { ...copies, [copy.watchId]: copy } }))
+
+function change(watchId: string, part: Partial<Copy>) {
+  const copy = getCopy(watchId)
+  if (copy) put({ ...copy, ...part })
+}
+
+/** A lost session was kept open for its copies only, and goes with the last of them. */
+function forget({ watchId, sessionId, via }: Copy) {
+  useCopies.setState(({ copies: { [watchId]: _, ...copies } }) => ({ copies }))
+  toast.dismiss(watchId)
+  if (sessionId !== via && !allCopies().some(copy => copy.sessionId === sessionId)) closeSession(sessionId)
+}
+
+const opening = new Set<string>()
+/** Watchers whose end was heard before the answer that names them. */
+const endedEarly = new Set<string>()
+
+export async function openInProgram(via: string, remotePath: string, programPath: string) {
+  const wanted = `${via} ${remotePath}`
+  if (opening.has(wanted)) return
+  opening.add(wanted)
+  const user = openUser()
+  try {
+    await init()
+    // A save that isn't on the server is what to go on with, and only its own session has it.
+    const unsent = unsentCopies(via).find(
+      copy => [copy.remotePath, copy.link].includes(remotePath) && !copy.hasEnded,
+    )
+    const { sessionId, remotePath: path } = unsent ?? { sessionId: via, remotePath }
+    const watcher = await askServer(
+      via,
+      callCommand('sftp_open_with_external', { sessionId, remotePath: path, programPath }),
+    )
+    if (openUser() !== user) return
+    const link = watcher.remotePath === remotePath ? undefined : remotePath
+    if (link && !getCopy(watcher.watchId))
+      toast.info(`${nameOf(link)} is a link. What you save goes to ${watcher.remotePath}`)
+    put({ via, startedAt: performance.now(), link, ...getCopy(watcher.watchId), ...watcher })
+    if (endedEarly.delete(watcher.watchId)) onStopped(watcher.watchId)
+  } catch (failure) {
+    throw openUser() === user ? failure : new AccountChangedError('opening a file')
+  } finally {
+    opening.delete(wanted)
+    if (opening.size === 0) endedEarly.clear()
+  }
+}
+
+/** The uploads that are under way, and which of them must run once more. */
+const uploads = new Map<string, Promise<void>>()
+const savedAgain = new Set<string>()
+
+/** One upload at a time for a copy: the saves that come meanwhile go up together after it. */
+export function send(watchId: string) {
+  if (uploads.has(watchId)) savedAgain.add(watchId)
+  else if (getCopy(watchId)) uploads.set(watchId, sendUntilCurrent(watchId))
+}
+
+async function sendUntilCurrent(watchId: string) {
+  change(watchId, { save: { state: 'uploading' } })
+  let reason: string | undefined
+  let copy = getCopy(watchId)
+  do {
+    const { via: sessionId, localPath, remotePath } = copy!
+    const upload = uploadCopy({ sessionId, localPath, remotePath })
+    reason = await askServer(sessionId, upload).then(() => undefined, errorText)
+    copy = getCopy(watchId)
+  } while (savedAgain.delete(watchId) && copy)
+  uploads.delete(watchId)
+  if (!copy) return
+  if (reason !== undefined) return noteUnsent(copy, reason)
+
+  toast.dismiss(watchId)
+  if (copy.hasEnded) forget(copy)
+  else change(watchId, { save: { state: 'saved', at: Date.now() } })
+  readAgain({ sessionId: copy.via, folder: parentOf(copy.remotePath) })
+  emitEvent('sftp://file-saved', {
+    sessionId: copy.via,
+    remotePath: copy.remotePath,
+    originTabId: null,
+  }).catch(failure => console.error('[Programs] Could not announce the save:', failure))
+}
+
+/** The person is in another program and takes the file for saved, so the notice stays until they come back. */
+function noteUnsent({ watchId, remotePath }: Copy, failure: string) {
+  const reason = meansLost(failure) ? `${failure}. The server's file may be half written.` : failure
+  change(watchId, { save: { state: 'failed', reason } })
+  toast.error(`Your save of ${nameOf(remotePath)} is not on the server`, {
+    id: watchId,
+    description: reason,
+    duration: Infinity,
+    action: {
+      label: 'Retry',
+      onClick(event) {
+        event.preventDefault() // the notice goes when the save has arrived
+        send(watchId)
+      },
+    },
+  })
+}
+
+function tellWhereItStays({ remotePath, localPath }: Copy) {
+  toast.warning(`Your last save of ${nameOf(remotePath)} is not on the server`, {
+    description: `It stays on this computer until you lock the vault or log out: ${localPath}`,
+    duration: Infinity,
+  })
+}
+
+/** Ends the watch and removes the copy, unless that alone holds a save. */
+export async function stopCopy(watchId: string) {
+  await uploads.get(watchId)
+  await callCommand('sftp_stop_file_watcher', { watchId })
+  const copy = getCopy(watchId)
+  if (!copy) return
+  forget(copy)
+  if (isUnsent(copy)) tellWhereItStays(copy)
+}
+
+/** An upload that is cut off leaves the server without a whole file. One that hangs isn't waited for. */
+export async function savesUnderWay(sessionId?: string) {
+  const underWay = unsentCopies(sessionId).flatMap(({ watchId }) => uploads.get(watchId) ?? [])
+  if (underWay.length > 0)
+    await Promise.race([Promise.all(underWay), new Promise(resolve => setTimeout(resolve, 10_000))])
+}
+
+/** For a file tab that closes. */
+export async function stopCopiesVia(sessionId: string) {
+  await savesUnderWay(sessionId)
+  const copies = copiesVia(sessionId)
+  for (const copy of copies) {
+    forget(copy)
+    if (isUnsent(copy)) tellWhereItStays(copy)
+  }
+  // An editor's tab can keep the session open, but nobody would upload any more.
+  await Promise.allSettled(copies.map(({ watchId }) => callCommand('sftp_stop_file_watcher', { watchId })))
+}
+
+/** In place of closing a lost session, which would remove its copies under the hands of their programs. */
+export function handOverCopies(oldId: string, newId: string) {
+  const copies = copiesVia(oldId)
+  for (const copy of copies) {
+    change(copy.watchId, { via: newId })
+    if (isUnsent(copy)) send(copy.watchId)
+  }
+  if (copies.some(({ sessionId }) => sessionId === oldId)) dropSession(oldId)
+  else closeSession(oldId)
+}
+
+/** Learns of the copies of a session that has gone on without this page. Their last uploads tell how they stand. */
+export async function takeCopies(via: string) {
+  await init()
+  const watchers = await callCommand('sftp_list_file_watchers', { sessionId: via })
+  for (const watcher of watchers) put({ via, ...getCopy(watcher.watchId), ...watcher })
+  const jobs = watchers.length > 0 ? await callCommand('sftp_list_jobs', { sessionId: via }) : []
+  for (const copy of copiesVia(via)) {
+    const job = jobs.findLast(({ localPath }) => localPath === copy.localPath)
+    if (uploads.has(copy.watchId)) continue
+    if (job && !isFinished(job)) send(copy.watchId)
+    else if (job && job.status !== 'completed' && !copy.save)
+      noteUnsent(copy, job.errorMessage ?? 'The upload was cancelled.')
+  }
+  // What was saved while no page listened is reported now.
+  await emitEvent('sftp://file-session-taken-over', via)
+}
+
+/** Lets the programs that have the file open see what the built-in editor has saved. */
+export async function writeToCopies(sessionId: string, path: string, content: string) {
+  // The back end also knows those of other windows, and this page also those of a lost session.
+  const watchers = [...(await callCommand('sftp_list_file_watchers', { sessionId })), ...copiesVia(sessionId)]
+  const watchIds = new Set(
+    watchers.flatMap(({ watchId, remotePath }) => (remotePath === path ? watchId : [])),
+  )
+  for (const watchId of watchIds) await callCommand('sftp_write_watched_file', { watchId, content })
+}
+
+/** Which window has the session's tab. */
+function placeOf(sessionId: string): 'here' | 'elsewhere' | undefined {
+  const { getTabs, getWindowSessionTabs, currentWindowId } = useSessionStore.getState()
+  const hasIt = (tab: Tab) => tab.sftpSessionId === sessionId
+  if (getWindowSessionTabs(currentWindowId).some(hasIt)) return 'here'
+  return getTabs().some(hasIt) ? 'elsewhere' : undefined
+}
+
+/** The window that a tab has gone to takes over the copies that the back end lists for its session. */
+function leaveToOtherWindows() {
+  for (const copy of allCopies())
+    if (copy.sessionId === copy.via && !copy.hasEnded && placeOf(copy.via) === 'elsewhere') forget(copy)
+}
+
+function onChanged({ watchId, sessionId, localPath, remotePath }: FileWatcherChangedPayload) {
+  if (!getCopy(watchId)) {
+    const place = placeOf(sessionId)
+    if (!openUser() || !(place ? place === 'here' : isMainWindow())) return
+    put({ watchId, sessionId, localPath, remotePath, programPath: '', via: sessionId })
+  }
+  send(watchId)
+}
+
+/** A program that ends so soon has most likely passed the file on to a window that it had open already. */
+const atOnce = 3000
+
+function onStopped(watchId: string) {
+  const copy = getCopy(watchId)
+  if (!copy) return void (opening.size > 0 && endedEarly.add(watchId))
+  if (isUnsent(copy)) return change(watchId, { hasEnded: true })
+  forget(copy)
+  if (copy.save || copy.startedAt === undefined || performance.now() - copy.startedAt > atOnce) return
+  toast.warning(
+    `${nameOf(copy.programPath)} ended at once. If the file is open in another of its windows, velith doesn't see what you save there.`,
+    { description: copy.localPath, duration: Infinity },
+  )
+}
+
+let listening: Promise<unknown> | undefined
+
+/** Once a page. */
+function init() {
+  if (!listening) useSessionStore.subscribe(leaveToOtherWindows)
+  return (listening ??= Promise.all([
+    listenEvent('sftp://file-watcher-changed', ({ payload }) => onChanged(payload)),
+    listenEvent('sftp://file-watcher-stopped', ({ payload }) => onStopped(payload)),
+  ]))
+}
+
+// The back end removes the copies by itself.
+useAccount.subscribe(({ account }, before) => {
+  if (account?.userId !== before.account?.userId) useCopies.setState({ copies: {} })
+})

@@ -1,0 +1,30 @@
+import { callCommand, listenEvent } from '@/bridge'
+import type { JobStatusPayload } from '@/bridge/commands.gen'
+
+import { isFinished } from '../transfers/types'
+
+/** Puts a copy over its file on the server, past the transfer panel. Fails with the reason. */
+export async function uploadCopy(place: { sessionId: string; localPath: string; remotePath: string }) {
+  const jobId = await callCommand('sftp_enqueue_upload', { ...place, conflictPolicy: 'overwrite' })
+  const end = await endOf(place.sessionId, jobId)
+  // Somebody has cleared the finished jobs just then, and nobody knows how it went.
+  if (!end) return uploadCopy(place)
+  if (end.status !== 'completed') throw new Error(end.errorMessage ?? 'The upload was cancelled.')
+}
+
+/** Nothing for a job that the back end no longer lists. */
+async function endOf(sessionId: string, jobId: string): Promise<JobStatusPayload | undefined> {
+  let tell: (end: JobStatusPayload) => void
+  const heard = new Promise<JobStatusPayload>(resolve => (tell = resolve))
+  const release = await listenEvent(
+    `sftp-job-status-${jobId}`,
+    ({ payload }) => isFinished(payload) && tell(payload),
+  )
+  try {
+    // It can have ended before anybody listened.
+    const job = (await callCommand('sftp_list_jobs', { sessionId })).find(job => job.jobId === jobId)
+    return !job || isFinished(job) ? job : await heard
+  } finally {
+    release().catch(() => {})
+  }
+}

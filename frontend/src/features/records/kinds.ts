@@ -1,0 +1,96 @@
+import type { RecordType } from '@/bridge'
+
+interface Kind {
+  type: RecordType
+  /** Its name in the queue of changes and among kept copies. */
+  entityType: string
+  /** Its list in a server's snapshot, and its route there. */
+  list: string
+  route: string
+  /** What a server keeps of its row beside the columns that all have. */
+  columns: readonly string[]
+}
+
+/** The tables that keep what a person enters; each row is sealed but for its place in the lists. */
+export const kinds = {
+  cache_encrypted_folder: {
+    type: 'folder',
+    entityType: 'folder',
+    list: 'folders',
+    route: 'folders',
+    columns: ['personalWorkspaceId', 'favorite', 'parentId', 'sortOrder'],
+  },
+  cache_encrypted_keys: {
+    type: 'ssh-key',
+    entityType: 'vault_key',
+    list: 'vaultKeys',
+    route: 'vault/keys',
+    columns: ['personalWorkspaceId', 'favorite', 'folder'],
+  },
+  cache_encrypted_identity: {
+    type: 'identity',
+    entityType: 'identity',
+    list: 'identities',
+    route: 'vault/identities',
+    columns: ['personalWorkspaceId', 'favorite', 'folder'],
+  },
+  cache_encrypted_host: {
+    type: 'host',
+    entityType: 'host',
+    list: 'hosts',
+    route: 'hosts',
+    columns: ['personalWorkspaceId', 'favorite', 'folderId', 'sortOrder'],
+  },
+  cache_encrypted_fingerprint: {
+    type: 'fingerprint',
+    entityType: 'fingerprint',
+    list: 'fingerprints',
+    route: 'fingerprints',
+    columns: ['hostnameHash'],
+  },
+} as const satisfies Record<string, Kind>
+
+export type RecordTable = keyof typeof kinds
+export type EntityType = (typeof kinds)[RecordTable]['entityType']
+
+export const recordTables = Object.keys(kinds) as RecordTable[]
+
+export const tableOf = (entityType: EntityType) =>
+  recordTables.find(table => kinds[table].entityType === entityType)!
+
+const everywhere = [
+  'id',
+  'userId',
+  'teamId',
+  'encryptedCek',
+  'cekNonce',
+  'encryptedPayload',
+  'payloadNonce',
+  'payloadAad',
+  'cekVersion',
+  'dekVersion',
+  'schemaVersion',
+  'createdAt',
+  'updatedAt',
+  'syncedAt',
+]
+
+export const syncedColumns = (table: RecordTable): string[] => [...everywhere, ...kinds[table].columns]
+
+/** An SQL expression: the row as the JSON text of a server's record. */
+export function recordJson(table: RecordTable): string {
+  const value = (name: string) =>
+    name === 'favorite' ? `json(CASE WHEN "favorite" THEN 'true' ELSE 'false' END)` : `"${name}"`
+  return `json_object(${syncedColumns(table)
+    .map(name => `'${name}', ${value(name)}`)
+    .join(', ')})`
+}
+
+/** Queues those of the rows of the account ?1 that meet the condition, as they are at that moment. */
+export const queueing = (table: RecordTable, operation: 'put' | 'delete', condition: string) =>
+  `INSERT INTO sync_queue ("cacheOwnerUserId", "userId", "operation", "entityType", "entityId", "payload", "createdAt")
+   SELECT ?1, ?1, '${operation}', '${kinds[table].entityType}', "id", ${recordJson(table)}, ${Date.now()}
+   FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND ${condition}`
+
+/** Its value among the metadata is "synced" or "device". */
+export const syncModeKey = (userId: string) => `personal_sync_mode:${userId}`

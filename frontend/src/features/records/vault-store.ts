@@ -1,0 +1,254 @@
+import { create } from 'zustand'
+
+import { callCommand, errorText } from '@/bridge'
+import type { GeneratedFido2Key } from '@/bridge/commands.gen'
+
+import { byName } from '@/ui/words'
+import { announceRecords, replaced, without } from './changes'
+import { withRecords } from './lock'
+import {
+  add,
+  amend,
+  batch,
+  eachOf,
+  envelope,
+  find,
+  findAll,
+  inTurn,
+  list,
+  removing,
+  removingOverrides,
+  sameAccount,
+  type RecordTable,
+  type SealedRow,
+} from './records'
+import { isSharedRow, loadShared, originOf, withShared, type Origin } from './shared'
+import { liesInVault, useTeamStore } from '../account/team-store'
+
+export type EntryType = 'ssh-key' | 'identity'
+
+export interface Entry extends Origin {
+  entryId: string
+  entryType: EntryType
+  label: string
+  fingerprint?: string
+  keyType?: string
+  username?: string
+  createdAt: number
+  hasCertificate?: boolean
+  certValidBefore?: number
+  /** Of an identity. */
+  sshKeyId?: string
+  tags?: string[]
+}
+
+export interface KeyPayload {
+  label: string
+  keyType: string
+  privateKey: string
+  publicKey: string
+  fingerprint: string
+  passphrase?: string | undefined
+  comment?: string | undefined
+  certificate?: string | undefined
+  originalPrivateKey?: string | undefined
+  originalFormat?: string | undefined
+}
+
+/** Its private part never leaves the device: the key handle asks for it. */
+export interface SecurityKeyPayload extends Omit<GeneratedFido2Key, 'applicationId' | 'isResident'> {
+  label: string
+  comment?: string | undefined
+}
+
+export interface IdentityPayload {
+  label: string
+  username: string
+  password?: string | null
+  sshKeyId?: string | null
+  notes?: string | null
+  tags?: string[] | null
+}
+
+interface Vault {
+  status: 'loading' | 'ready' | 'failed'
+  error: string
+  entries: ReadonlyMap<string, Entry>
+  unreadable: readonly { id: string; reason: string; entryType: EntryType; teamId?: string | null }[]
+}
+
+const nothing: Vault = { status: 'loading', error: '', entries: new Map(), unreadable: [] }
+
+export const useVault = create<Vault>(() => nothing)
+
+const set = useVault.setState
+
+const tables: Record<EntryType, RecordTable> = {
+  'ssh-key': 'cache_encrypted_keys',
+  identity: 'cache_encrypted_identity',
+}
+
+/** What a host can sign in with. A security key is stored as an SSH key, but can't stand in for one. */
+export type EntryKind = EntryType | 'security-key'
+
+export const kindOf = ({ entryType, keyType }: Entry): EntryKind =>
+  keyType?.startsWith('sk-') ? 'security-key' : entryType
+
+/** To choose from, by name: those of the vault that is shown, unless another is named. */
+export function useEntryOptions(kind: EntryKind, vault?: string | null) {
+  const teamId = useTeamStore(({ currentTeamId }) => (vault === undefined ? currentTeamId : vault))
+  const entries = useVault(state => state.entries)
+  return [...entries.values()]
+    .filter(entry => kindOf(entry) === kind && liesInVault(entry.teamId, teamId))
+    .toSorted((a, b) => byName(a.label, b.label))
+    .map(({ entryId, label }) => ({ value: entryId, label }))
+}
+
+async function load(entryType: EntryType, rows: SealedRow[]) {
+  const opened: Entry[] = []
+  const unreadable: Vault['unreadable'][number][] = []
+  const command = entryType === 'ssh-key' ? 'vm_load_key_entries' : 'vm_load_identity_entries'
+  const own = rows.filter(row => !isSharedRow(row))
+  const results = own.length > 0 ? await callCommand(command, { encryptedEntries: own.map(envelope) }) : []
+  const byId = new Map(results.map(result => [result.entryId, result]))
+  await eachOf(rows, 8, async row => {
+    try {
+      const { metadata, error } = isSharedRow(row)
+        ? { metadata: await loadShared(row) }
+        : (byId.get(row.id) ?? {})
+      if (!metadata) throw error ?? 'Unknown reason'
+      opened.push({ ...(await completed(metadata as Entry)), ...originOf(row) })
+    } catch (failure) {
+      unreadable.push({ id: row.id, reason: errorText(failure), entryType, teamId: row.teamId })
+    }
+  })
+  return { opened, unreadable }
+}
+
+/** The summary of an identity says nothing of its key and tags. */
+async function completed(entry: Entry): Promise<Entry> {
+  if (entry.entryType !== 'identity') return entry
+  const { sshKeyId, tags } = await callCommand('vm_get_entry_data', {
+    entryId: entry.entryId,
+    includeSensitive: false,
+  })
+  return { ...entry, sshKeyId, tags }
+}
+
+export const forgetVault = () => set(nothing)
+
+export function loadVault(): Promise<void> {
+  forgetVault()
+  return withRecords(loadBothKinds)
+}
+
+async function loadBothKinds() {
+  try {
+    const loadAll = async (entryType: EntryType) =>
+      load(entryType, await withShared(tables[entryType], list(tables[entryType])))
+    const kinds = await sameAccount('loading the vault', () =>
+      Promise.all([loadAll('ssh-key'), loadAll('identity')]),
+    )
+    set({
+      status: 'ready',
+      entries: new Map(kinds.flatMap(({ opened }) => opened).map(entry => [entry.entryId, entry])),
+      unreadable: kinds.flatMap(({ unreadable }) => unreadable),
+    })
+  } catch (failure) {
+    set({ status: 'failed', error: errorText(failure) })
+  }
+}
+
+async function open(entryType: EntryType, row: SealedRow): Promise<Entry> {
+  // Loading leaves an entry that is known alone, also when it has changed.
+  await callCommand('vm_unload_entry', { entryId: row.id }).catch(() => {})
+  const { opened, unreadable } = await sameAccount('opening an entry', () => load(entryType, [row]))
+  const [entry] = opened
+  if (!entry) throw new Error(unreadable[0]?.reason)
+  set(({ entries }) => ({ entries: new Map(entries).set(entry.entryId, entry) }))
+  announceRecords(entryType, [row.id])
+  return entry
+}
+
+/** As the back end holds them by now, or all when no ids are given. It opens nothing: that is the writer's work. */
+export async function readEntriesAnew(entryType: EntryType, ids?: readonly string[]): Promise<void> {
+  const held = await sameAccount('reading entries', async () => {
+    const table = tables[entryType]
+    const rows = await withShared(table, ids ? findAll(table, ids) : list(table), ids)
+    return eachOf(rows, 8, async row => {
+      const entryId = row.id
+      const data = await callCommand('vm_get_entry_data', { entryId, includeSensitive: false }).catch(
+        () => {},
+      )
+      if (!data) return [] // it can't be read, or is being changed again
+      const entry = { ...(data.metadata as Entry), ...originOf(row) }
+      return entryType === 'identity' ? [{ ...entry, sshKeyId: data.sshKeyId, tags: data.tags }] : [entry]
+    })
+  })
+  const found = held.flat().map((entry): [string, Entry] => [entry.entryId, entry])
+  set(({ entries, unreadable }) => ({
+    entries: replaced(entries, ids ?? [], found),
+    unreadable: without(unreadable, ids ?? []),
+  }))
+}
+
+/** Opens rows that came from a server, and drops the entries that went. */
+export async function reopenEntries(
+  entryType: EntryType,
+  rows: SealedRow[],
+  gone: readonly string[],
+): Promise<void> {
+  const ids = [...gone, ...rows.map(({ id }) => id)]
+  const { opened, unreadable } = await sameAccount('opening entries', async () => {
+    const known = ids.filter(id => useVault.getState().entries.has(id))
+    await eachOf(known, 8, entryId => callCommand('vm_unload_entry', { entryId }).catch(() => {}))
+    return load(entryType, rows)
+  })
+  const found = opened.map((entry): [string, Entry] => [entry.entryId, entry])
+  set(state => ({
+    entries: replaced(state.entries, ids, found),
+    unreadable: [...without(state.unreadable, ids), ...unreadable],
+  }))
+}
+
+export async function createEntry(
+  entryType: EntryType,
+  payload: KeyPayload | SecurityKeyPayload | IdentityPayload,
+  vault?: { teamId: string | null },
+): Promise<Entry> {
+  return open(
+    entryType,
+    await add(tables[entryType], crypto.randomUUID(), { type: entryType, ...payload }, vault),
+  )
+}
+
+/** Only the members that are given change; null removes one. */
+export const updateEntry = (
+  { entryId, entryType }: Pick<Entry, 'entryId' | 'entryType'>,
+  changes: Partial<KeyPayload | IdentityPayload>,
+  rotateCek = false,
+): Promise<Entry> =>
+  inTurn(entryId, async () => {
+    const row = await find(tables[entryType], entryId)
+    const changed = await amend(tables[entryType], row, changes, rotateCek).catch(async failure => {
+      // The back end has unloaded the entry before it looked at the change.
+      await open(entryType, row).catch(() => {})
+      throw failure
+    })
+    return open(entryType, changed)
+  })
+
+export const renewEntryKey = (entryType: EntryType, entryId: string) =>
+  updateEntry({ entryId, entryType }, {}, true)
+
+export async function removeEntries(entryType: EntryType, ids: readonly string[]): Promise<void> {
+  // A host that remembered one of them asks again.
+  await batch(ids.flatMap(id => [removing(tables[entryType], id), removingOverrides('identityId', id)]))
+  const gone = new Set(ids)
+  set(state => ({
+    entries: new Map([...state.entries].filter(([id]) => !gone.has(id))),
+    unreadable: state.unreadable.filter(({ id }) => !gone.has(id)),
+  }))
+  announceRecords(entryType, ids)
+  for (const entryId of gone) await callCommand('vm_unload_entry', { entryId }).catch(() => {})
+}

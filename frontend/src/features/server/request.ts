@@ -1,0 +1,144 @@
+// The page's one way to a server. The back end sends the request and adds the session token, which the page never sees.
+import { callCommand, errorText } from '@/bridge'
+
+import { currentServer, type Server } from './address'
+import { isLocalLoaded, useServerStore } from './store'
+
+export interface RequestOptions {
+  /** POST when there is a body, else GET. */
+  method?: 'GET' | 'HEAD' | 'POST' | 'PUT' | 'DELETE'
+  /** Sent as JSON. */
+  body?: unknown
+  /** Whose session it carries: that of the open account unless given, and none with null. */
+  userId?: string | null
+  /** In milliseconds. */
+  timeout?: number
+  /** For the two sign-in routes whose answer has the session token in its body. */
+  persistBodyToken?: boolean
+  /** In place of the chosen one. Only a health probe gets through to it. */
+  server?: Server
+}
+
+export interface Answer {
+  status: number
+  ok: boolean
+  /** Undefined when it is no JSON. */
+  body: any
+}
+
+/** No answer came. */
+export class UnreachableError extends Error {
+  constructor(
+    readonly reason: string,
+    readonly timedOut = false,
+  ) {
+    super(`The server could not be reached: ${reason}`)
+  }
+}
+
+/** An answer that says no, in the server's own words where it has any. */
+export class ServerError extends Error {
+  readonly status: number
+  readonly code?: string
+
+  constructor(path: string, { status, ok, body }: Answer) {
+    const ownWords = ok
+      ? `The server's answer to ${path} can't be read.`
+      : `The server refused ${path} (${status}).`
+    super(typeof body?.error === 'string' && body.error ? body.error : ownWords)
+    this.status = status
+    this.code = body?.code
+  }
+}
+
+export class WrongPasswordError extends Error {
+  constructor() {
+    super('Incorrect email or password.')
+  }
+}
+
+export const hasCode = (failure: unknown, code: string) =>
+  failure instanceof ServerError && failure.code === code
+
+let localSections = 0
+
+/** While this runs a local account may speak to a server: it is moving there. */
+export async function withServerAccess<T>(work: () => Promise<T>): Promise<T> {
+  ++localSections
+  try {
+    return await work()
+  } finally {
+    --localSections
+  }
+}
+
+/** Gives the answer whatever its status. `path` begins with "/api". */
+export async function request(path: string, options: RequestOptions = {}): Promise<Answer> {
+  const { body, timeout = 30_000, persistBodyToken, server = currentServer() } = options
+  const { method = body === undefined ? 'GET' : 'POST', userId = useServerStore.getState().userId } = options
+  if (isLocalLoaded() && localSections === 0)
+    throw new Error('This account has no server; it works only on this device')
+  if (!server) throw new UnreachableError('no server is chosen')
+
+  const { epoch } = useServerStore.getState()
+  const sent = callCommand(server.mode === 'cloud' ? 'cloud_fetch' : 'selfhosted_fetch', {
+    url: server.url + path,
+    method,
+    headers: body === undefined ? {} : { 'content-type': 'application/json' },
+    body: JSON.stringify(body),
+    userId,
+    persistBodyToken,
+  }).catch(failure => {
+    const [, reason] = /^(?:Request failed|Failed to read response): (.*)/s.exec(errorText(failure)) ?? []
+    throw reason === undefined ? failure : new UnreachableError(reason)
+  })
+  const { status, body: text } = await within(timeout, sent)
+  const answer: Answer = { status, ok: status >= 200 && status < 300, body: parse(text) }
+  if (
+    status === 403 &&
+    answer.body?.error === 'TERMS_ACCEPTANCE_REQUIRED' &&
+    epoch === useServerStore.getState().epoch
+  )
+    useServerStore.setState({ termsRequired: true })
+  return answer
+}
+
+/** Gives the body of a success, and throws a `ServerError` for every other answer. */
+export async function ask<T = unknown>(path: string, options?: RequestOptions): Promise<T> {
+  const answer = await request(path, options)
+  if (!answer.ok || answer.body === undefined) throw new ServerError(path, answer)
+  return answer.body
+}
+
+/** The same for what a server may not have: nothing after a 404. */
+export async function askIfThere<T>(path: string, options?: RequestOptions): Promise<T | undefined> {
+  const answer = await request(path, options)
+  if (answer.status === 404) return undefined
+  if (!answer.ok || !answer.body) throw new Error(`The server did not answer ${path} (${answer.status}).`)
+  return answer.body
+}
+
+let wasReachable = true
+
+export async function isApiReachable(): Promise<boolean> {
+  const answer = await request('/api/health', { method: 'HEAD', userId: null, timeout: 5000 }).catch(() => {})
+  const isReachable = answer?.ok ?? false
+  if (isReachable && !wasReachable) console.info('[Network] API is reachable again')
+  if (!answer && wasReachable) console.warn('[Network] API not reachable (offline or server unavailable)')
+  return (wasReachable = isReachable)
+}
+
+function within<T>(timeout: number, work: Promise<T>): Promise<T> {
+  const late = Promise.withResolvers<never>()
+  const giveUp = () => late.reject(new UnreachableError(`no answer within ${timeout / 1000} seconds`, true))
+  const timer = setTimeout(giveUp, timeout)
+  return Promise.race([work, late.promise]).finally(() => clearTimeout(timer))
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}

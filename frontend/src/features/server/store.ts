@@ -1,0 +1,44 @@
+import { create } from 'zustand'
+
+import { AccountChangedError } from '@/bridge'
+
+export type AccountKind = 'local' | 'server'
+
+/** A person as a server knows them. */
+export interface User {
+  id: string
+  email: string
+  name?: string | null
+}
+
+export const useServerStore = create(() => ({
+  /** The account that is open, or that waits for its password. Requests are made for it. */
+  userId: null as string | null,
+  accountKind: 'local' as AccountKind,
+  /** Counts the changes of `userId`. */
+  epoch: 0,
+  /** The server serves nothing before its terms are accepted. */
+  termsRequired: false,
+  /** The server no longer knows the session of the open account. */
+  hasSessionEnded: false,
+}))
+
+export function setOwner(userId: string | null, accountKind: AccountKind = 'local') {
+  const { epoch, ...now } = useServerStore.getState()
+  if (now.userId !== userId || now.accountKind !== accountKind)
+    useServerStore.setState({ userId, accountKind, epoch: epoch + 1, hasSessionEnded: false })
+}
+
+export const isLocalLoaded = ({ userId, accountKind } = useServerStore.getState()) =>
+  userId !== null && accountKind === 'local'
+
+/** Gives a check for after each wait: it throws once the account has been closed or changed. */
+export function watchAccount(operation: string): () => void {
+  const { epoch } = useServerStore.getState()
+  return () => {
+    if (useServerStore.getState().epoch !== epoch) throw new AccountChangedError(operation)
+  }
+}
+
+/** For whoever has heard it from `getSession`. The window then closes the account and shows the sign-in page. */
+export const reportSessionEnded = () => useServerStore.setState({ hasSessionEnded: true })

@@ -1,0 +1,34 @@
+import { AppWindow, SquareArrowOutUpRight } from 'lucide-react'
+
+import type { MenuEntries } from '@/ui/menu'
+
+import { useSettingsStore } from '../settings/settings-store'
+import { keysFor } from '../settings/shortcut-store'
+import { belongsToMainWindow, moveToNewWindow, moveToWindow, takes, wantsNewWindow } from './moving'
+import { titleOf, type Dragged } from './pane-tree'
+import { useSessionStore } from './store'
+
+/** The windows that a tab or pane can go to. `hasKeys` when the shortcut would move just this. */
+export function useMoveEntries(moved: Dragged, hasKeys: boolean): MenuEntries {
+  const { windows, tabs } = useSessionStore(({ state }) => state)
+  const here = useSessionStore(({ currentWindowId }) => currentWindowId)
+  useSettingsStore(({ allowMixedTabs }) => allowMixedTabs)
+  if ('tab' in moved && belongsToMainWindow(moved.tab)) return []
+  const others = Object.values(windows)
+    .filter(window => window.id !== here && takes(window, moved))
+    .toSorted((a, b) => Number(a.id !== null) - Number(b.id !== null) || a.createdAt - b.createdAt)
+  return [
+    wantsNewWindow(moved) && {
+      label: 'Move to a new window',
+      icon: SquareArrowOutUpRight,
+      ...(hasKeys && { shortcut: keysFor('newWindow') }),
+      onSelect: () => moveToNewWindow(moved),
+    },
+    ...others.map(({ id, activeTabId }) => {
+      const active = tabs[activeTabId ?? '']
+      // A detached window without a tab is about to close.
+      const label = id === null ? 'Move to the main window' : active && `Move to "${titleOf(active)}"`
+      return label ? { label, icon: AppWindow, onSelect: () => moveToWindow(moved, id) } : undefined
+    }),
+  ]
+}

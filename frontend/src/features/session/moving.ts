@@ -1,0 +1,118 @@
+// Takes tabs and panes to other windows without the pointer.
+import { callCommand } from '@/bridge'
+import { reportFailure, toast } from '@/ui/notices'
+import { readThemeToken, toHexColor } from '@/ui/theme-tokens'
+
+import { useSettingsStore } from '../settings/settings-store'
+import { idOf, type Dragged } from './pane-tree'
+import { useSessionStore } from './store'
+import { isBusyHere, leaveForNeighbour, panesOf } from './tab-actions'
+import type { SessionWindow, Tab } from './types'
+
+const sessions = () => useSessionStore.getState()
+
+const panesIn = (moved: Dragged) =>
+  'tab' in moved ? panesOf(moved.tab) : [sessions().getTab(moved.paneTabId) ?? []].flat()
+
+/** Only the main window can show these. */
+export const belongsToMainWindow = ({ type }: Tab) => type === 'page' || type === 'settings'
+
+export const canLeave = (moved: Dragged) =>
+  !panesIn(moved).some(pane => belongsToMainWindow(pane) || isBusyHere(pane))
+
+export const windowTypeFor = (moved: Dragged) =>
+  'tab' in moved && moved.tab.type === 'file-editor' ? 'file-editor' : 'connection'
+
+/** Unless tabs may mix, an editor would be moved out of any other window again. */
+export const takes = ({ windowType }: SessionWindow, moved: Dragged) =>
+  useSettingsStore.getState().allowMixedTabs || windowType === 'mixed' || windowType === windowTypeFor(moved)
+
+/** What a new window shows until its page has loaded. */
+export const windowBackground = () => toHexColor(readThemeToken('--background')) ?? null
+
+/** A main window that was closed is built again. */
+export const bringForward = (windowId: string | null) =>
+  windowId ? callCommand('focus_detached_window', { windowId }) : callCommand('show_main_window')
+
+export const moveToWindow = (moved: Dragged, windowId: string | null) =>
+  tryMove(moved, async () => {
+    // In this order the tab never stands in a window that isn't there.
+    await bringForward(windowId)
+    await put(moved, windowId)
+  })
+
+export const moveToNewWindow = (moved: Dragged) =>
+  tryMove(moved, () =>
+    withNewWindow(windowTypeFor(moved), [moved], windowId =>
+      callCommand('create_detached_window', { tabId: windowId, backgroundColor: windowBackground() }),
+    ),
+  )
+
+/** The window of the model gets its tabs before it is built: a page that finds none closes itself. */
+export async function withNewWindow(
+  type: SessionWindow['windowType'],
+  all: readonly Dragged[],
+  build: (windowId: string) => Promise<unknown>,
+) {
+  const home = sessions().currentWindowId
+  const strip = sessions().getCurrentWindow()?.tabIds ?? []
+  const windowId = await sessions().createWindow(type)
+  try {
+    for (const moved of all) await put(moved, windowId)
+    await build(windowId)
+  } catch (failure) {
+    // Closing it with a tab in it would close that tab.
+    for (const { id } of sessions().getWindowTabs(windowId))
+      await sessions().moveTab(id, home, strip.includes(id) ? strip.indexOf(id) : undefined)
+    await sessions().closeWindow(windowId)
+    throw failure
+  }
+  await bringForward(windowId).catch(() => {}) // it was closed at once
+}
+
+export function put(moved: Dragged, windowId: string | null) {
+  if (!('tab' in moved)) return sessions().movePaneToTab(moved.paneTabId, windowId)
+  leaveForNeighbour([moved.tab.id])
+  return sessions().moveTab(moved.tab.id, windowId)
+}
+
+/** The tabs whose move is under way: a second press finds them still there. */
+const moving = new Set<string>()
+
+/**
+ * When a tab leaves, the one beside it has the keyboard at once, and the tab's new window only a moment later. What is
+ * typed in between was meant for the tab, and must not run in another shell.
+ */
+export function keepKeysFromNeighbour(move: Promise<unknown>) {
+  const watch = new AbortController()
+  const end = () => watch.abort()
+  const drop = (key: KeyboardEvent) => {
+    key.preventDefault()
+    key.stopImmediatePropagation()
+  }
+  addEventListener('keydown', drop, { signal: watch.signal, capture: true })
+  // Not when the window loses the focus: keys that were pressed before can still come after that.
+  addEventListener('focus', end, { signal: watch.signal })
+  // The desktop can refuse to give the other window the focus.
+  move.then(() => setTimeout(() => document.hasFocus() && end(), 1000), end)
+}
+
+function tryMove(moved: Dragged, move: () => Promise<unknown>) {
+  const id = idOf(moved)
+  if (moving.has(id)) return
+  if (!canLeave(moved)) return void toast.info("The tab is busy, and can't change windows just now")
+  moving.add(id)
+  const moves = move()
+  keepKeysFromNeighbour(moves)
+  void moves.catch(reportFailure('Could not move the tab')).finally(() => moving.delete(id))
+}
+
+/** The pane by itself where its tab has others, else the tab. */
+export const asMoved = (pane: Tab): Dragged =>
+  sessions().getPaneRoot(pane.id)?.panes ? { paneTabId: pane.id } : { tab: pane }
+
+/** The only tab of a detached window has a window of its own already. */
+export const wantsNewWindow = (moved: Dragged) =>
+  !('tab' in moved) ||
+  (!belongsToMainWindow(moved.tab) &&
+    (sessions().currentWindowId === null || sessions().getCurrentWindowTabs().length > 1))

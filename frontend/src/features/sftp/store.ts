@@ -1,0 +1,100 @@
+import { create } from 'zustand'
+
+import { callCommand, errorText } from '@/bridge'
+import type { SftpSessionInfo } from '@/bridge/commands.gen'
+
+import { useHosts } from '../hosts/store'
+import { useSessionStore } from '../session/store'
+import type { Tab } from '../session/types'
+
+export interface FileSession {
+  info: SftpSessionInfo
+  hostId: string
+  hostName: string
+  /** The tab or pane that shows it. */
+  tabId: string
+  isLost: boolean
+}
+
+/** The file sessions of this window, by their ids. */
+export const useFileSessions = create<{ sessions: Readonly<Record<string, FileSession>> }>(() => ({
+  sessions: {},
+}))
+
+const ignore = () => {}
+
+export const putSession = (session: FileSession) =>
+  useFileSessions.setState(({ sessions }) => ({
+    sessions: { ...sessions, [session.info.sessionId]: session },
+  }))
+
+export const getSession = (sessionId: string): FileSession | undefined =>
+  useFileSessions.getState().sessions[sessionId]
+
+/** Learns of a session from its tab, which outlives the page. */
+export function restoreSession({ id, title, status, hostId, sftpSessionId, metadata }: Tab) {
+  if (!sftpSessionId || !hostId || getSession(sftpSessionId)) return
+  putSession({
+    info: {
+      sessionId: sftpSessionId,
+      remoteHome: metadata.remoteHome ?? '/',
+      hostname: metadata.hostname ?? '',
+      username: metadata.username ?? '',
+      port: metadata.port ?? 22,
+      privilegeMode: metadata.privilegeMode === 'elevated' ? 'elevated' : 'standard',
+      elevatedVia: (['sudo', 'doas'] as const).find(tool => tool === metadata.elevatedVia),
+    },
+    hostId,
+    hostName: useHosts.getState().hosts.get(hostId)?.name ?? title,
+    tabId: id,
+    isLost: status !== 'connected',
+  })
+}
+
+/** It stays open for another window. */
+export const dropSession = (sessionId: string) =>
+  useFileSessions.setState(({ sessions: { [sessionId]: _, ...sessions } }) => ({ sessions }))
+
+/** Hangs up. A dead host takes its time, so nobody waits. */
+export function closeSession(sessionId: string) {
+  dropSession(sessionId)
+  void callCommand('sftp_close_session', { sessionId }).catch(ignore)
+}
+
+export const lostText = 'The connection to the server was lost'
+
+/** At the end only: further in front stand names of files, which can be anything. */
+export const meansLost = (text: string) =>
+  text.endsWith(lostText) || /Not found: SFTP session [\w-]+$/.test(text)
+
+/** Nothing announces the end of a session: it shows in the failures of what is asked of it. */
+export function noteFailure(sessionId: string, text: string) {
+  const session = getSession(sessionId)
+  if (!session || session.isLost || !meansLost(text)) return
+  putSession({ ...session, isLost: true })
+  void useSessionStore.getState().updateTab(session.tabId, { status: 'disconnected' }).catch(ignore)
+}
+
+/** Every failure of a server is looked at: it may be the first sign that the session is gone. */
+export async function askServer<T>(sessionId: string, answer: Promise<T>): Promise<T> {
+  try {
+    return await answer
+  } catch (failure) {
+    noteFailure(sessionId, errorText(failure))
+    throw failure
+  }
+}
+
+export type ChangedFolder = { folder: string } & ({ sessionId: string } | { local: true })
+
+const readers = new Set<(changed: ChangedFolder) => void>()
+
+/** Every pane that shows this folder, or one inside it, reads it again. Calls in quick succession cost little. */
+export function readAgain(changed: ChangedFolder) {
+  for (const reader of readers) reader(changed)
+}
+
+export function onFolderChanged(reader: (changed: ChangedFolder) => void) {
+  readers.add(reader)
+  return () => void readers.delete(reader)
+}

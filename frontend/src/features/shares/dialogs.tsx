@@ -1,0 +1,159 @@
+import { useEffect, useState } from 'react'
+
+import { callCommand, errorText } from '@/bridge'
+import { Button } from '@/ui/button'
+import { ConfirmDialog } from '@/ui/confirm-dialog'
+import { Dialog } from '@/ui/dialog'
+import { Loading } from '@/ui/empty-state'
+import { ErrorLine } from '@/ui/error-line'
+import { Field, TextInput } from '@/ui/field'
+import { useDialogState } from '@/ui/use-dialog-state'
+import { listed } from '@/ui/words'
+
+import { useHosts } from '../hosts/store'
+import { useVault } from '../records/vault-store'
+import { isEmail, normalEmail } from '../server/auth'
+import { currentRun } from '../sync/engine'
+import { prepareKeys } from '../transparency/own-keys'
+import { nameOf } from './entries'
+import { rowToShare } from './owner'
+import { currentShares } from './refresh'
+import { useShares, type Sent, type Sharing } from './store'
+
+const close = () => useShares.setState({ sharing: undefined, removing: undefined })
+
+const statusNames = { invited: 'Invited', accepted: 'Waiting for you', active: 'Has access' }
+
+export default function ShareDialogs() {
+  const { sharing, removing } = useShares()
+  if (sharing) return <ShareDialog entry={sharing} />
+  return (
+    removing && (
+      <ConfirmDialog
+        title={
+          <>
+            Remove <bdi>{removing.name}</bdi>?
+          </>
+        }
+        description={`It goes from your devices. ${removing.owner} keeps it, and can share it again.`}
+        action="Remove"
+        onConfirm={() => currentShares().remove(removing.id)}
+        onClose={close}
+      />
+    )
+  )
+}
+
+/** The names of what a host needs for connecting. */
+function neededBy(entryId: string): string[] {
+  const host = useHosts.getState().hosts.get(entryId)
+  if (!host) return []
+  const { authType, sshKeyId, identityId, fido2KeyId, jumpHostIds = [] } = host
+  const credential = { publicKey: sshKeyId, identity: identityId, fido2Key: fido2KeyId }[authType as string]
+  const keyOfIdentity = useVault.getState().entries.get(credential ?? '')?.sshKeyId
+  return [credential, keyOfIdentity, ...jumpHostIds].flatMap(id => (id && nameOf(id)) ?? [])
+}
+
+/** Says beforehand why the entry can't be shared. */
+function useHasLog(entry: Sharing) {
+  const [state, setState] = useState<{ hasLog?: boolean; failure?: string }>({})
+  useEffect(() => {
+    const run = currentRun()
+    prepareKeys(run)
+      .then(() => callCommand('km_kt_log_pinned', { userId: run.userId }))
+      .then(async hasLog => {
+        if (hasLog) await rowToShare(entry)
+        return hasLog
+      })
+      .then(
+        hasLog => setState({ hasLog }),
+        failure => setState({ failure: errorText(failure) }),
+      )
+  }, [])
+  return state
+}
+
+function ShareDialog({ entry }: { entry: Sharing }) {
+  const { entryId } = entry
+  const { hasLog, failure } = useHasLog(entry)
+  const shares = useShares(({ sent }) => sent.find(one => one.entryId === entryId)?.shares) ?? []
+  const entryFailure = useShares(({ failures }) => failures[entryId])
+  const [email, setEmail] = useState('')
+  const { saving, error, handleSubmit } = useDialogState({ isOpen: true })
+  const needed = neededBy(entryId)
+  return (
+    <Dialog
+      open
+      onOpenChange={close}
+      title={
+        <>
+          Share <bdi>{nameOf(entryId)}</bdi>
+        </>
+      }
+      description={hasLog === false && 'Sharing needs a server with a key transparency log.'}
+      error={error || failure || entryFailure}
+      onSubmit={() =>
+        handleSubmit(() =>
+          currentShares()
+            .share(entry, normalEmail(email))
+            .then(() => setEmail('')),
+        )
+      }
+      buttons={
+        <>
+          <Button onClick={close}>Done</Button>
+          {hasLog && (
+            <Button type="submit" variant="primary" busy={saving} disabled={!isEmail(email)}>
+              Share
+            </Button>
+          )}
+        </>
+      }
+    >
+      {hasLog === undefined && !failure && <Loading />}
+      {hasLog && shares.length > 0 && (
+        <ul aria-label="Shared with" className="divide-y divide-border rounded-md border border-border">
+          {shares.map(share => (
+            <Person key={share.id} entryId={entryId} share={share} />
+          ))}
+        </ul>
+      )}
+      {hasLog && (
+        <Field
+          label="Email"
+          hint={needed.length > 0 && `Share these too, or they can't connect: ${listed(needed)}`}
+        >
+          <TextInput
+            autoFocus
+            value={email}
+            inputMode="email"
+            onChange={event => setEmail(event.target.value)}
+          />
+        </Field>
+      )}
+    </Dialog>
+  )
+}
+
+function Person({
+  entryId,
+  share: { id, email, status },
+}: {
+  entryId: string
+  share: Sent['shares'][number]
+}) {
+  const refusal = useShares(({ failures }) => (status === 'accepted' ? failures[id] : undefined))
+  const { saving, error, handleSubmit } = useDialogState({ isOpen: true })
+  return (
+    <li aria-label={email} className="flex items-center gap-3 py-2 pr-2 pl-3">
+      <div className="min-w-0 grow wrap-anywhere">
+        <p className="font-medium">{email}</p>
+        <p className="text-sm text-muted-foreground">{statusNames[status]}</p>
+        {(error || refusal) && <ErrorLine>{error || refusal}</ErrorLine>}
+      </div>
+      <Button busy={saving} onClick={() => handleSubmit(() => currentShares().stopSharing(entryId, id))}>
+        Stop sharing
+      </Button>
+    </li>
+  )
+}

@@ -1,0 +1,58 @@
+// The owner's signed statement of whom an entry is shared with.
+import { callCommand } from '@/bridge'
+import type { SignedList } from '@/bridge/commands.gen'
+
+import type { Sealed } from '../records/records'
+import type { SyncRun } from '../sync/run'
+import type { Sent, Sharing } from './store'
+
+interface Recipient {
+  invitationId: string
+  userId: string | null
+  addressHash: string | null
+}
+
+async function sha256(text: string) {
+  const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text))
+  return Array.from(new Uint8Array(digest), byte => byte.toString(16).padStart(2, '0')).join('')
+}
+
+/** White space is Unicode's, as in the back end: `trim` differs in U+0085 and U+FEFF. */
+export const addressHash = (email: string) =>
+  sha256(
+    `velith-share-address-v1|${email.replace(/^\p{White_Space}+|\p{White_Space}+$/gu, '').toLowerCase()}`,
+  )
+
+const sign = ({ userId }: SyncRun, list: object, previous?: SignedList) =>
+  callCommand('share_sign_list', { input: { expectedUserId: userId, list: JSON.stringify(list), previous } })
+
+export const firstList = async (
+  run: SyncRun,
+  entry: Sharing,
+  { encryptedCek, cekNonce }: Sealed,
+  recipient: Recipient,
+) =>
+  sign(run, {
+    v: 1,
+    ownerId: run.userId,
+    ...entry,
+    generation: 1,
+    seq: 1,
+    ownerWrapHash: await sha256(`${encryptedCek}|${cekNonce}`),
+    recipients: [recipient],
+  })
+
+/** From the text of the one before, whose signature the back end checks. Who is no longer invited drops out. */
+export function nextList(
+  run: SyncRun,
+  { shareList, shares }: Sent,
+  change: (recipients: Recipient[]) => Recipient[],
+) {
+  const list: { seq: number; recipients: Recipient[] } = JSON.parse(shareList.list)
+  const live = list.recipients.filter(({ invitationId }) => shares.some(({ id }) => id === invitationId))
+  return sign(run, { ...list, seq: list.seq + 1, recipients: change(live) }, shareList)
+}
+
+/** From now on this device takes no older one. */
+export const noteList = ({ userId }: SyncRun, list: SignedList) =>
+  callCommand('share_note_list', { input: { expectedUserId: userId, list } })

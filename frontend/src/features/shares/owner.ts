@@ -1,0 +1,127 @@
+// The owner's half: inviting, sealing the entry's key for those who accepted, and a new key when somebody has gone.
+import { callCommand } from '@/bridge'
+import { toast } from '@/ui/notices'
+
+import { deleteMetadata, readMetadata, writeMetadata } from '../account/metadata'
+import { find, query } from '../records/records'
+import { syncNow } from '../sync/engine'
+import type { SyncRun } from '../sync/run'
+import { noteEmail, prepareKeys, type PersonKeys } from '../transparency/own-keys'
+import { nameOf, renewKey, sharedTables } from './entries'
+import { addressHash, firstList, nextList, noteList } from './lists'
+import type { Sent, Sharing } from './store'
+
+export const sharePath = (id: string, step: string) => `/api/shares/${encodeURIComponent(id)}/${step}`
+
+/** The page's own note, so that a server can't keep a new key from being made. */
+const rekeyNote = ({ userId }: SyncRun, entryId: string) => `rekey_due:${userId}:${entryId}`
+
+export const hasRekeyNote = async (run: SyncRun, entryId: string) =>
+  (await readMetadata(rekeyNote(run, entryId))) !== undefined
+
+export async function rowToShare({ entryId, entityType }: Sharing) {
+  const row = await find(sharedTables[entityType], entryId)
+  if (row.source === 'device')
+    throw new Error('This entry is only on this device. Sync it first, in Settings › Sync.')
+  return row
+}
+
+/** The entry's row, once the server has it just so. */
+async function syncedRow(run: SyncRun, entry: Sharing) {
+  const waiting = () =>
+    query(`SELECT 1 FROM sync_queue WHERE "cacheOwnerUserId" = ?1 AND "entityId" = ?2`, [
+      run.userId,
+      entry.entryId,
+    ])
+  if ((await waiting()).length > 0) await syncNow()
+  const row = await rowToShare(entry)
+  if (!row.syncedAt || (await waiting()).length > 0)
+    throw new Error('The server does not have this entry yet.')
+  return row
+}
+
+export async function sendShare(run: SyncRun, entry: Sharing, sent: Sent | undefined, email: string) {
+  const row = await syncedRow(run, entry)
+  const recipient = { invitationId: crypto.randomUUID(), userId: null, addressHash: await addressHash(email) }
+  const shareList = await (sent
+    ? nextList(run, sent, others => [...others, recipient])
+    : firstList(run, entry, row, recipient))
+  await run.ask('/api/shares', { id: recipient.invitationId, ...entry, email, shareList })
+  await noteList(run, shareList)
+}
+
+export async function endShare(run: SyncRun, sent: Sent, shareId: string) {
+  const shareList = await nextList(run, sent, all =>
+    all.filter(({ invitationId }) => invitationId !== shareId),
+  )
+  await writeMetadata(rekeyNote(run, sent.entryId), '1')
+  await run.ask(sharePath(shareId, 'end'), { shareList })
+  await noteList(run, shareList)
+}
+
+/** What both commands take. */
+async function ownersInput(run: SyncRun, sent: Sent) {
+  const own = await prepareKeys(run)
+  const { encryptedCek, cekNonce } = await syncedRow(run, sent)
+  return {
+    expectedUserId: run.userId,
+    entryId: sent.entryId,
+    entryType: sent.entityType,
+    encryptedCek,
+    cekNonce,
+    ownerEncryptedPrivateKey: own.encryptedPrivateKey,
+    ownerPrivateKeyNonce: own.privateKeyNonce,
+    currentList: sent.shareList,
+    liveInvitationIds: sent.shares.map(({ id }) => id),
+  }
+}
+
+async function recipientOf(run: SyncRun, shareId: string) {
+  const person = await run.ask<PersonKeys>(sharePath(shareId, 'recipient-key'))
+  noteEmail(person)
+  return person
+}
+
+/** Each try makes another key: the command marks its key as shared before the server answers. */
+export async function rekey(run: SyncRun, sent: Sent) {
+  await prepareKeys(run)
+  const recipients = []
+  for (const { id: shareId } of sent.shares.filter(({ status }) => status === 'active')) {
+    const {
+      userId,
+      x25519PublicKey: publicKey,
+      signedKeyList,
+      keyTransparency,
+    } = await recipientOf(run, shareId)
+    recipients.push({ shareId, userId, publicKey, signedKeyList, keyTransparency })
+  }
+  await syncNow()
+  await syncedRow(run, sent)
+  await renewKey(sent.entityType, sent.entryId)
+  const rewrapped = await callCommand('share_rewrap', {
+    input: { ...(await ownersInput(run, sent)), recipients },
+  })
+  await run.ask(`/api/shares/entries/${encodeURIComponent(sent.entryId)}/rewrap`, rewrapped)
+  await noteList(run, rewrapped.shareList)
+  await deleteMetadata(rekeyNote(run, sent.entryId))
+}
+
+/** Gives the entry's next list. */
+export async function seal(run: SyncRun, sent: Sent, { id, email }: Sent['shares'][number]) {
+  const person = await recipientOf(run, id)
+  const sealed = await callCommand('share_seal_for_recipient', {
+    input: {
+      ...(await ownersInput(run, sent)),
+      invitationId: id,
+      recipientEmail: email,
+      recipientUserId: person.userId,
+      recipientPublicKey: person.x25519PublicKey,
+      recipientSignedKeyList: person.signedKeyList,
+      recipientKeyTransparency: person.keyTransparency,
+    },
+  })
+  await run.ask(sharePath(id, 'seal'), sealed)
+  await noteList(run, sealed.shareList)
+  toast.success(`${email} now has ${nameOf(sent.entryId) ?? 'your entry'}`)
+  return sealed.shareList
+}

@@ -1,0 +1,147 @@
+// Keeps the account's shares like the server's list of them, one piece of work at a time.
+import { errorText } from '@/bridge'
+import { toast } from '@/ui/notices'
+
+import { pauseAfter } from '../sync/pauses'
+import type { SyncRun } from '../sync/run'
+import { Turns } from '../sync/turns'
+import { noteList } from './lists'
+import { endShare, hasRekeyNote, rekey, seal, sendShare, sharePath } from './owner'
+import { dropShare, isStored, storedShares, takeShare, type Received } from './recipient'
+import { useShares, type Sent, type Sharing } from './store'
+
+export class Shares {
+  readonly #turns = new Turns(() => this.#refresh())
+  /** The notices that were given, so that each is given once. */
+  readonly #told = new Set<string>()
+  /** For each entry that needs a new key. */
+  readonly #tries = new Map<string, { count: number; notBefore: number }>()
+
+  constructor(
+    private readonly run: SyncRun,
+    private readonly showInvitations: () => void,
+  ) {}
+
+  readonly refresh = () => this.#turns.refresh()
+
+  readonly share = (entry: Sharing, email: string) =>
+    this.#turns.change(async () => sendShare(this.run, entry, await this.#sentOf(entry.entryId), email))
+
+  readonly stopSharing = (entryId: string, shareId: string) =>
+    this.#turns.change(async () => {
+      const sent = await this.#sentOf(entryId)
+      if (sent?.shares.some(({ id }) => id === shareId)) await endShare(this.run, sent, shareId)
+    })
+
+  readonly accept = (shareId: string) =>
+    this.#turns.change(() => this.run.ask(sharePath(shareId, 'accept'), {}))
+
+  /** Declines an invitation too. */
+  readonly remove = (shareId: string) => this.#turns.change(() => this.run.ask(sharePath(shareId, 'end'), {}))
+
+  async #list() {
+    const { sent, received } = await this.run.ask<{ sent: Sent[]; received: Received[] }>('/api/shares')
+    if (!Array.isArray(sent) || !Array.isArray(received))
+      throw new Error("The server's list of shares can't be read.")
+    return { sent, received }
+  }
+
+  async #sentOf(entryId: string) {
+    return (await this.#list()).sent.find(sent => sent.entryId === entryId)
+  }
+
+  async #refresh() {
+    let lists = await this.#list()
+    const failures = { ...useShares.getState().failures }
+    let hasChanged = false
+    for (const sent of lists.sent) hasChanged = (await this.#tend(sent, failures)) || hasChanged
+    if (hasChanged) lists = await this.#list()
+    const { sent, received } = lists
+    await this.#receive(received)
+    const stored = await storedShares(this.run)
+    const offers = (wanted: Received['status']) =>
+      received
+        .filter(({ id, status }) => status === wanted && !stored.some(({ shareId }) => shareId === id))
+        .map(({ id, owner, entityType }) => ({ id, owner: owner.email, entityType }))
+    this.run.check()
+    const invitations = offers('invited')
+    useShares.setState({ sent, failures, invitations, coming: offers('accepted') })
+    for (const { id, owner } of invitations)
+      if (this.#isNews(id))
+        toast.info(`${owner} wants to share an entry with you`, {
+          duration: 15_000,
+          action: { label: 'Show', onClick: this.showInvitations },
+        })
+  }
+
+  /** True when the server has heard of something. */
+  async #tend(sent: Sent, failures: Record<string, string | undefined>): Promise<boolean> {
+    const { run } = this
+    const attempt = async (id: string, work: () => Promise<unknown>) => {
+      failures[id] = await work().then(() => undefined, errorText)
+      run.check()
+      return failures[id] === undefined
+    }
+    const { entryId } = sent
+    const hasNote = await hasRekeyNote(run, entryId)
+    if (hasNote || sent.rotationDue) {
+      if (!this.#mayTry(entryId, hasNote)) return false
+      const isDone = await attempt(entryId, () => noteList(run, sent.shareList).then(() => rekey(run, sent)))
+      if (isDone) this.#tries.delete(entryId)
+      // Whoever waits for a seal gets it under the new list.
+      run.after(isDone ? 0 : this.#pause(entryId), this.refresh)
+      return isDone
+    }
+    this.#tries.delete(entryId)
+    if (!(await attempt(entryId, () => noteList(run, sent.shareList)))) return false
+    let hasSealed = false
+    for (const share of sent.shares.filter(({ status }) => status === 'accepted'))
+      if (await attempt(share.id, async () => (sent = { ...sent, shareList: await seal(run, sent, share) })))
+        hasSealed = true
+    return hasSealed
+  }
+
+  /** Without a note of its own, this device first gives the account's others a moment: one may be at it. */
+  #mayTry(entryId: string, hasNote: boolean) {
+    const tries = this.#tries.get(entryId)
+    if (tries) return tries.notBefore <= performance.now()
+    if (!hasNote) this.run.after(this.#pause(entryId), this.refresh)
+    return hasNote
+  }
+
+  #pause(entryId: string) {
+    const count = (this.#tries.get(entryId)?.count ?? 0) + 1
+    const pause = pauseAfter(count) * (1 + 2 * Math.random())
+    this.#tries.set(entryId, { count, notBefore: performance.now() + pause - 10 })
+    return pause
+  }
+
+  async #receive(received: Received[]) {
+    const { run } = this
+    const stored = await storedShares(run)
+    for (const row of stored) if (!received.some(({ id }) => id === row.shareId)) await dropShare(run, row)
+    for (const share of received.filter(share => share.status === 'active' && !isStored(share, stored)))
+      await takeShare(run, share).catch(failure => {
+        run.check()
+        // The back end refuses in plain texts. Anything else is the line's fault.
+        if (typeof failure !== 'string') throw failure
+        if (this.#isNews(share.id + failure))
+          toast.error(`An entry that ${share.owner.email} shares was refused`, { description: failure })
+      })
+  }
+
+  #isNews(what: string) {
+    return !this.#told.has(what) && this.#told.add(what)
+  }
+}
+
+let current: Shares | undefined
+
+export const startShares = (...given: ConstructorParameters<typeof Shares>) =>
+  (current = new Shares(...given))
+
+/** For the screens of the account that is open. */
+export function currentShares(): Shares {
+  if (!current) throw new Error('This account has no server')
+  return current
+}

@@ -1,0 +1,37 @@
+import { create } from 'zustand'
+
+import type { SignedList } from '@/bridge/commands.gen'
+
+export type SharedType = 'host' | 'ssh-key' | 'identity'
+
+/** An entry of the account's own that has a list. */
+export interface Sent {
+  entryId: string
+  entityType: SharedType
+  shareList: SignedList
+  rotationDue: boolean
+  shares: { id: string; email: string; status: 'invited' | 'accepted' | 'active' }[]
+}
+
+export interface Sharing {
+  entryId: string
+  entityType: SharedType
+}
+
+interface Offer {
+  id: string
+  owner: string
+  entityType: SharedType
+}
+
+export const useShares = create(() => ({
+  sent: [] as readonly Sent[],
+  invitations: [] as readonly Offer[],
+  /** What was accepted, and whose owner's device has sealed no key for it yet. */
+  coming: [] as readonly Offer[],
+  /** What stands in the way, by the id of a share, or of an entry that needs a new key. */
+  failures: {} as Readonly<Record<string, string | undefined>>,
+  /** The entry whose dialog is open, and the share that the person is asked about removing. */
+  sharing: undefined as Sharing | undefined,
+  removing: undefined as { id: string; name: string; owner: string } | undefined,
+}))

@@ -1,0 +1,188 @@
+import { expect, test } from 'vitest'
+
+import type { ScannedHost, ScannedKey, SshConfigScan } from '@/bridge/commands.gen'
+
+import { addressText } from '../hosts/address'
+import { planImport, type Known, type PlannedHost } from './plan'
+
+/** Its address is its alias with ".lan". */
+const entry = (alias: string, lines: string[] = [], more: Partial<ScannedHost> = {}) =>
+  ({
+    ...{
+      alias,
+      hostname: `${alias}.lan`,
+      user: 'ops',
+      port: 22,
+      keyPath: null,
+      unusedIdentityFiles: [],
+      warnings: [],
+    },
+    options: lines.map(line => {
+      const [keyword = '', ...words] = line.split(' ')
+      return { key: keyword.toLowerCase(), keyword, value: words.join(' ') }
+    }),
+    ...more,
+  }) as ScannedHost
+
+const keys = [
+  { path: 'a', fingerprint: 'A' },
+  { path: 'copy-of-a', fingerprint: 'A' },
+  { path: 'stored', fingerprint: 'S' },
+  { path: 'pem', fingerprint: null },
+  { path: 'sk', fingerprint: 'K', keyType: 'sk-ed25519' },
+] as ScannedKey[]
+
+const known: Known = {
+  hosts: [
+    { id: 'id-old', host: 'OLD.lan', port: 22, username: 'ops' },
+    { id: 'id-relay', host: 'relay1.lan', port: 22, username: 'ops' },
+    { id: 'id-device', host: 'localhost', port: 2222, username: 'ops', jumpHostIds: ['id-relay'] },
+  ],
+  keys: [{ entryId: 'id-stored', fingerprint: 'S' }, { entryId: 'id-identity' }],
+}
+
+const told = ({ name, key, jumps, forwards, ...login }: PlannedHost) =>
+  [
+    `${name}=${addressText(login)}`,
+    ...(key ? [`key ${Object.values(key)}`] : []),
+    ...jumps.map(jump => `via ${typeof jump === 'string' ? jump : jump.name}`),
+    ...forwards.map(forward => Object.values(forward).join('>')),
+  ].join(' ')
+
+const cases: [string, ScannedHost[], string[], { ticks?: Record<string, boolean>; leftOut?: string[] }?][] = [
+  [
+    'a jump host is ticked along',
+    [entry('web', ['ProxyJump gate,ops@gate2:22']), entry('gate'), entry('gate2'), entry('db')],
+    ['web=ops@web.lan via gate via gate2', 'gate=ops@gate.lan', 'gate2=ops@gate2.lan'],
+    { ticks: { gate: false, gate2: false, db: false } },
+  ],
+  [
+    'a host that is here already serves as it is',
+    [entry('old', ['ProxyJump far']), entry('web', ['ProxyJump old']), entry('db', ['ProxyJump old.lan'])],
+    ['web=ops@web.lan via id-old', 'db=ops@db.lan via id-old'],
+  ],
+  [
+    'unless it is ticked',
+    [entry('old'), entry('web', ['ProxyJump old'])],
+    ['old=ops@old.lan', 'web=ops@web.lan via old'],
+    { ticks: { old: true } },
+  ],
+  [
+    'behind another jump host, a local address is another machine',
+    [
+      entry('device1', ['ProxyJump relay1.lan'], { hostname: 'localhost', port: 2222 }),
+      entry('device2', ['ProxyJump relay2.lan'], { hostname: 'localhost', port: 2222 }),
+      entry('behind1', ['ProxyJump device1']),
+      entry('behind2', ['ProxyJump device2']),
+    ],
+    [
+      'device2=ops@localhost:2222 via relay2.lan',
+      'behind1=ops@behind1.lan via id-device',
+      'behind2=ops@behind2.lan via device2',
+      'relay2.lan=ops@relay2.lan',
+    ],
+  ],
+  [
+    'another user or port makes a host of its own, reached as its entry is',
+    [
+      entry('gate', ['ProxyJump old.lan', 'LocalForward 1 x:1'], { port: 2222, keyPath: 'a' }),
+      entry('web', ['ProxyJump root@gate']),
+      entry('db', ['ProxyJump root@gate,gate:1'], { user: 'dba' }),
+    ],
+    [
+      'web=ops@web.lan via root@gate',
+      'db=dba@db.lan via root@gate via gate:1',
+      'root@gate=root@gate.lan:2222 key a via id-old',
+      'gate:1=ops@gate.lan:1 key a via id-old',
+    ],
+    { ticks: { gate: false } },
+  ],
+  [
+    'an element without an entry takes the user and key of its host',
+    [entry('web', ['ProxyJump ssh://[::1]:2,%r@%n-gate'], { user: 'me', port: 9, keyPath: 'stored' })],
+    [
+      'web=me@web.lan:9 key id-stored via ssh://[::1]:2 via me@web-gate',
+      'ssh://[::1]:2=me@[::1]:2 key id-stored',
+      'me@web-gate=me@web-gate key id-stored',
+    ],
+  ],
+  [
+    'a circle stays one, and never becomes a direct connection',
+    [entry('a', ['ProxyJump a']), entry('b', ['ProxyJump x%r@b'])],
+    ['a=ops@a.lan via a', 'b=ops@b.lan via xops@b', 'xops@b=xops@b.lan via xops@b'],
+  ],
+  [
+    'what needs a command starts unticked, also behind a jump',
+    [
+      entry('a', ['ProxyCommand nc']),
+      entry('b', ['ProxyJump a']),
+      entry('c', ['ProxyCommand none']),
+      entry('d', ['ProxyJump NONE']),
+    ],
+    ['c=ops@c.lan', 'd=ops@d.lan'],
+  ],
+  [
+    'keys',
+    ['a', 'copy-of-a', 'stored', 'pem', 'sk'].map(keyPath => entry(keyPath, [], { keyPath })),
+    [
+      'a=ops@a.lan key a',
+      'copy-of-a=ops@copy-of-a.lan key a',
+      'stored=ops@stored.lan key id-stored',
+      'pem=ops@pem.lan',
+      'sk=ops@sk.lan',
+    ],
+    { leftOut: ['pem'] },
+  ],
+  [
+    'only forwards that listen on this computer alone',
+    [
+      entry(
+        'a',
+        [
+          '1 db:5',
+          'localhost:2 [::1]:5',
+          '[::1]:3 db:5',
+          '*:4 db:5',
+          ':5 db:5',
+          '10.0.0.1:6 db:5',
+          '7 /run/db',
+          '/run/x db:5',
+          '1 other:5',
+          '0 db:5',
+        ].map(value => `LocalForward ${value}`),
+      ),
+      entry('b', ['GatewayPorts yes', 'LocalForward 1 db:5', 'LocalForward 127.0.0.1:2 db:5']),
+    ],
+    ['a=ops@a.lan 1>db>5 2>::1>5 3>db>5', 'b=ops@b.lan 2>db>5'],
+  ],
+]
+
+const plan = (hosts: ScannedHost[], { ticks = {}, leftOut = [] as string[] } = {}) =>
+  planImport({ hosts, keys } as SshConfigScan, known, {
+    ticks: new Map(Object.entries(ticks)),
+    leftOutKeys: new Set(leftOut),
+  })
+
+test.each(cases)('%s', (_, hosts, expected, choices = {}) => {
+  expect(plan(hosts, choices).hosts.map(told)).toEqual(expected)
+})
+
+test('tells what stays behind and which key files come, of the hosts that are imported', () => {
+  const { behind, keys } = plan(
+    [
+      entry('a', ['ForwardAgent yes', 'ProxyJump b', 'LocalForward *:1 x:1'], {
+        keyPath: 'a',
+        unusedIdentityFiles: ['pem'],
+      }),
+      entry('b', ['ForwardAgent yes'], { keyPath: 'stored' }),
+      entry('old', ['Compression yes'], { keyPath: 'pem' }),
+    ],
+    { leftOut: ['a'] },
+  )
+  expect(Object.fromEntries(behind)).toEqual({
+    'ForwardAgent yes': ['a', 'b'],
+    'LocalForward *:1 x:1': ['a'],
+    'IdentityFile pem': ['a'],
+  })
+  expect(keys.map(({ path }) => path)).toEqual(['a'])
+})

@@ -1,0 +1,230 @@
+// What an import will do, worked out from the scan, the vault and the person's choices. Nothing here has an effect.
+import type { ScannedHost, ScannedKey, ScannedOption, SshConfigScan } from '@/bridge/commands.gen'
+
+import { parseAddress } from '../hosts/address'
+import { parseForward, type Forward } from './forwards'
+
+interface Login {
+  host: string
+  port: number
+  username: string
+}
+
+/** What the vault has already. */
+export interface Known {
+  hosts: readonly (Login & { id: string; jumpHostIds?: string[] })[]
+  keys: readonly { entryId: string; fingerprint?: string }[]
+}
+
+export interface Choices {
+  /** By alias, where the person has changed a tick. */
+  ticks: ReadonlyMap<string, boolean>
+  /** By path. */
+  leftOutKeys: ReadonlySet<string>
+}
+
+export interface PlannedHost extends Login {
+  name: string
+  /** An entry of the vault, or a file to seal. Without either, the sign-in is asked for when connecting. */
+  key?: { entryId: string } | { path: string }
+  /** In order: hosts of this plan, and the ids of those that the vault has. */
+  jumps: (PlannedHost | string)[]
+  forwards: Forward[]
+}
+
+export interface Row extends Login {
+  alias: string
+  keyName: string
+  isTicked: boolean
+  /** Another host jumps through it, so it comes along. */
+  isNeeded: boolean
+  isKnown: boolean
+  /** It is reached by a ProxyCommand, or its first jump host is. */
+  needsCommand: boolean
+  through: string[]
+  warnings: string[]
+}
+
+export interface Plan {
+  rows: Row[]
+  hosts: PlannedHost[]
+  /** The key files that the hosts would bring, also those that are left out. */
+  keys: ScannedKey[]
+  /** What the vault has no place for, and the hosts that have it. */
+  behind: Map<string, string[]>
+}
+
+const mostForwards = 32
+const longestRoute = 8
+
+const loginOf = ({ hostname, port, user }: ScannedHost): Login => ({
+  host: hostname,
+  port,
+  username: user ?? '',
+})
+
+/** In each network there is another machine with such an address. */
+const isLocalAddress = (host: string) =>
+  /^(localhost$|127\.|10\.|192\.168\.|172\.(1[6-9]|2\d|3[01])\.|169\.254\.|::1$|f[cd]..:|fe[89ab].:)/i.test(
+    host,
+  )
+
+/** What two hosts share only if they are one machine: address and port, and in a local network the way into it. */
+function machine<Host>(host: Host, login: (host: Host) => Login, jumpsOf: (host: Host) => Host[]): string {
+  const way: (string | number)[] = []
+  let jumps = [host]
+  for (let hop = jumps.pop(); hop && way.length < 2 * longestRoute; hop = jumps.pop()) {
+    const { host, port } = login(hop)
+    way.push(host.toLowerCase(), port)
+    if (!isLocalAddress(host)) break
+    if (jumps.length === 0) jumps = [...jumpsOf(hop)]
+  }
+  return JSON.stringify(way)
+}
+
+/** The value of an option, unless that is "none". */
+function setting({ options }: ScannedHost, key: string) {
+  const value = options.find(option => option.key === key)?.value
+  return value?.toLowerCase() === 'none' ? undefined : value
+}
+
+/** The elements of its ProxyJump. */
+function jumpNames(host: ScannedHost): string[] {
+  const tokens = { '%%': '%', '%h': host.hostname, '%n': host.alias, '%p': host.port, '%r': host.user ?? '' }
+  const expanded = setting(host, 'proxyjump')?.replace(/%[%hnpr]/g, token => String(tokens[token as '%%']))
+  return expanded?.split(',') ?? []
+}
+
+/** Sorts its options into forwards and what stays behind. */
+function sortOptions(host: ScannedHost) {
+  const hasGatewayPorts = /^(yes|true)$/i.test(setting(host, 'gatewayports') ?? '')
+  const forwards: Forward[] = []
+  const isTakenOver = ({ key, value }: ScannedOption) => {
+    if (key !== 'localforward') return key === 'proxyjump'
+    const forward = parseForward(value, hasGatewayPorts)
+    if (!forward || forwards.length === mostForwards) return false
+    return !forwards.some(({ localPort }) => localPort === forward.localPort) && forwards.push(forward) > 0
+  }
+  const behind = host.options
+    .filter(option => !isTakenOver(option))
+    .map(({ keyword, value }) => `${keyword} ${value}`)
+  return { forwards, behind: [...behind, ...host.unusedIdentityFiles.map(path => `IdentityFile ${path}`)] }
+}
+
+/** Gives the hosts that one jumps through: entries of the scan, or hosts of their own that are made once each. */
+function jumpFinder(entries: readonly ScannedHost[]) {
+  const byAlias = new Map(entries.map(entry => [entry.alias, entry]))
+  const made = new Map<string, ScannedHost>()
+  // A host of its own is reached the way that its entry is.
+  const origins = new Map<ScannedHost, ScannedHost>()
+  const find = (written: string, naming: ScannedHost): ScannedHost => {
+    const { host, port, username } = parseAddress(written)
+    const entry = byAlias.get(host)
+    if (entry && (port ?? entry.port) === entry.port && (username ?? entry.user) === entry.user) return entry
+    const own: ScannedHost = {
+      ...(entry ?? { ...naming, hostname: host, port: 22 }),
+      ...(port !== undefined && { port }),
+      ...(username !== undefined && { user: username }),
+      alias: written,
+      options: entry?.options.filter(({ key }) => key === 'proxycommand') ?? [],
+      unusedIdentityFiles: [],
+    }
+    const name = JSON.stringify([written, own.user])
+    if (!made.has(name)) made.set(name, own)
+    if (entry) origins.set(made.get(name)!, entry)
+    return made.get(name)!
+  }
+  return (host: ScannedHost) => {
+    const naming = origins.get(host) ?? host
+    return jumpNames(naming).map(written => find(written, naming))
+  }
+}
+
+/** Gives the id of the host in the vault that an entry of the scan leads to as well. */
+function knownFinder({ hosts }: Known, jumpsOf: (host: ScannedHost) => ScannedHost[]) {
+  type KnownHost = Known['hosts'][number]
+  const byId = new Map(hosts.map(host => [host.id, host]))
+  const knownJumps = ({ jumpHostIds = [] }: KnownHost) => jumpHostIds.flatMap(id => byId.get(id) ?? [])
+  const scannedJumps = (host: ScannedHost) => {
+    const command = setting(host, 'proxycommand')
+    return command ? [{ ...host, hostname: command }] : jumpsOf(host)
+  }
+  const sameness = (machine: string, username: string) => JSON.stringify([machine, username])
+  const ids = new Map(
+    hosts.map(host => [
+      sameness(
+        machine(host, host => host, knownJumps),
+        host.username,
+      ),
+      host.id,
+    ]),
+  )
+  return (host: ScannedHost) => ids.get(sameness(machine(host, loginOf, scannedJumps), host.user ?? ''))
+}
+
+export function planImport(scan: SshConfigScan, known: Known, { ticks, leftOutKeys }: Choices): Plan {
+  const knownKeys = new Map(known.keys.map(key => [key.fingerprint, key.entryId]))
+  const keyFiles = new Map(scan.keys.map(key => [key.path, key]))
+  const jumpsOf = jumpFinder(scan.hosts)
+  const knownId = knownFinder(known, jumpsOf)
+
+  const needsCommand = (host: ScannedHost, depth = 0): boolean => {
+    if (setting(host, 'proxycommand')) return true
+    const [first] = jumpsOf(host)
+    return first !== undefined && !knownId(first) && depth < longestRoute && needsCommand(first, depth + 1)
+  }
+
+  const isWanted = (host: ScannedHost) => ticks.get(host.alias) ?? !(knownId(host) || needsCommand(host))
+  const imported = new Set(scan.hosts.filter(isWanted))
+  const needed = new Set<ScannedHost>()
+  // The set grows while it is walked: jump hosts bring their own.
+  for (const host of imported)
+    for (const jump of jumpsOf(host).filter(jump => jump !== host && !knownId(jump))) {
+      needed.add(jump)
+      imported.add(jump)
+    }
+
+  const keys = new Map<string, ScannedKey>()
+  const keyOf = ({ keyPath }: ScannedHost): PlannedHost['key'] => {
+    const file = keyFiles.get(keyPath ?? '')
+    if (!file || file.keyType?.startsWith('sk-')) return undefined
+    const entryId = file.fingerprint && knownKeys.get(file.fingerprint)
+    if (entryId) return { entryId }
+    // Two files with one key make one entry.
+    const first = keys.get(file.fingerprint ?? file.path) ?? file
+    keys.set(file.fingerprint ?? file.path, first)
+    return leftOutKeys.has(first.path) ? undefined : { path: first.path }
+  }
+
+  const planned = new Map<ScannedHost, PlannedHost>()
+  const behind = new Map<string, string[]>()
+  for (const host of imported) {
+    const options = sortOptions(host)
+    planned.set(host, {
+      name: host.alias,
+      ...loginOf(host),
+      key: keyOf(host),
+      jumps: [],
+      forwards: options.forwards,
+    })
+    for (const line of options.behind) {
+      if (!behind.has(line)) behind.set(line, [])
+      behind.get(line)!.push(host.alias)
+    }
+  }
+  for (const [host, plan] of planned)
+    plan.jumps = jumpsOf(host).map(jump => planned.get(jump) ?? knownId(jump)!)
+
+  const rows = scan.hosts.map((host): Row => ({
+    alias: host.alias,
+    ...loginOf(host),
+    keyName: keyFiles.get(host.keyPath ?? '')?.fileName ?? '',
+    isTicked: planned.has(host),
+    isNeeded: needed.has(host),
+    isKnown: knownId(host) !== undefined,
+    needsCommand: needsCommand(host),
+    through: jumpNames(host),
+    warnings: host.warnings,
+  }))
+  return { rows, hosts: [...planned.values()], keys: [...keys.values()], behind }
+}

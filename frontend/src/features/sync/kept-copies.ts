@@ -1,0 +1,129 @@
+// Changes that the server did not take, and versions that it lost. Nothing but a person throws one away.
+import { callCommand, type Commands } from '@/bridge'
+import { toast } from '@/ui/notices'
+
+import { canWrite } from '../account/team-store'
+import { upsertFingerprint } from '../fingerprints/store'
+import { kinds, tableOf, type EntityType } from '../records/kinds'
+import { findAll, inserting, pickSealed, query, statement, updating } from '../records/records'
+import { changeRows } from './rows'
+import type { SyncRun } from './run'
+import { isUndecided } from './status'
+import type { ServerRecord } from './wire'
+
+export interface KeptCopy {
+  table: 'sync_quarantine' | 'dead_letter_queue'
+  id: number
+  operation: 'put' | 'delete'
+  entityType: EntityType
+  entityId: string
+  payload: string
+  reason: 'conflict' | 'server_behind' | 'refused'
+  /** The server's words, for one that it refused. */
+  lastError: string | null
+  keptAt: number
+}
+
+export type Inspected = Commands['inspect_parked_payload']['answer']
+
+const columns = `"id", "operation", "entityType", "entityId", "payload", "reason", "lastError"`
+
+/** The newest first. */
+export const listKeptCopies = ({ userId }: SyncRun) =>
+  query<KeptCopy>(
+    `SELECT 'sync_quarantine' AS "table", ${columns}, "quarantinedAt" AS "keptAt" FROM sync_quarantine
+     WHERE "cacheOwnerUserId" = ?1 AND ${isUndecided}
+     UNION ALL SELECT 'dead_letter_queue', ${columns}, "failedAt" FROM dead_letter_queue WHERE "cacheOwnerUserId" = ?1
+     ORDER BY "keptAt" DESC, "id" DESC`,
+    [userId],
+  )
+
+export const inspect = ({
+  entityType,
+  entityId,
+  payload,
+}: Pick<KeptCopy, 'entityType' | 'entityId' | 'payload'>) =>
+  callCommand('inspect_parked_payload', { entityType, entityId, payload })
+
+export function nameOf(inspected: Inspected): string {
+  if (inspected.kind === 'vaultEntry') return inspected.data.metadata.label
+  return inspected.kind === 'fingerprint' ? inspected.data.metadata.hostname : inspected.data.metadata.name
+}
+
+const deleting = ({ table, id }: KeptCopy) => statement(`DELETE FROM ${table} WHERE "id" = ?1`, id)
+
+const settling = (copy: KeptCopy) =>
+  copy.table === 'dead_letter_queue'
+    ? deleting(copy)
+    : statement(
+        `UPDATE sync_quarantine SET "status" = 'restored', "updatedAt" = ?2 WHERE "id" = ?1`,
+        copy.id,
+        Date.now(),
+      )
+
+/** Writes it as a new change, on top of the present row or as a new one. */
+export async function restoreCopy(run: SyncRun, copy: KeptCopy): Promise<void> {
+  // One that doesn't open must not take the place of one that does.
+  const inspected = await inspect(copy)
+  const record: ServerRecord = JSON.parse(copy.payload)
+  if (!canWrite(record.teamId)) throw new Error('You may not change the entries of this team.')
+  if (inspected.kind === 'fingerprint') {
+    const { id: _id, ...key } = inspected.data.metadata
+    await upsertFingerprint({ userId: run.userId, ...key })
+    return run.write([settling(copy)])
+  }
+  const table = tableOf(copy.entityType)
+  const content = Object.fromEntries(
+    (['userId', 'teamId', 'cekVersion', 'schemaVersion', 'createdAt', ...kinds[table].columns] as const).map(
+      name => {
+        const value = record[name] ?? null
+        return [name, typeof value === 'boolean' ? Number(value) : value]
+      },
+    ),
+  )
+  await changeRows(run, rows =>
+    run.write([
+      rows[table].some(({ id }) => id === record.id)
+        ? updating(table, record.id, { ...content, ...pickSealed(record), updatedAt: Date.now() })
+        : inserting(table, record.id, record, content),
+      settling(copy),
+    ]),
+  )
+}
+
+const neverSynced = `"cacheOwnerUserId" = ?1 AND "id" = ?2 AND "syncedAt" IS NULL
+  AND NOT EXISTS (SELECT 1 FROM sync_queue WHERE "cacheOwnerUserId" = ?1 AND "entityId" = ?2)`
+
+/** An entry that the server never had stays, on this device alone; one of a team's can't. */
+export const discardCopy = (run: SyncRun, copy: KeptCopy) =>
+  changeRows(run, () =>
+    run.write([
+      deleting(copy),
+      statement(
+        `DELETE FROM ${tableOf(copy.entityType)} WHERE ${neverSynced} AND "teamId" IS NOT NULL`,
+        run.userId,
+        copy.entityId,
+      ),
+      statement(
+        `UPDATE ${tableOf(copy.entityType)} SET "source" = 'device' WHERE ${neverSynced}`,
+        run.userId,
+        copy.entityId,
+      ),
+    ]),
+  )
+
+/** After a snapshot. A delete that lost to another delete is no news. */
+export async function tellOfLostDeletes(run: SyncRun) {
+  for (const [entityId, table] of run.lostDeletes) {
+    run.lostDeletes.delete(entityId)
+    const [row] = await findAll(table, [entityId])
+    if (!row) continue
+    const name = await inspect({
+      entityType: kinds[table].entityType,
+      entityId,
+      payload: JSON.stringify(row),
+    }).then(nameOf, () => 'An entry')
+    run.check()
+    toast.warning(`${name} was changed on another device and was not deleted`)
+  }
+}

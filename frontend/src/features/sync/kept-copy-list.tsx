@@ -1,0 +1,148 @@
+import { Fragment, useEffect, useState } from 'react'
+
+import { errorText } from '@/bridge'
+import { Button } from '@/ui/button'
+import { ConfirmDialog } from '@/ui/confirm-dialog'
+import { ErrorLine } from '@/ui/error-line'
+import { reportFailure } from '@/ui/notices'
+import { timeAgo } from '@/ui/time'
+import { useDialogState } from '@/ui/use-dialog-state'
+import { counted } from '@/ui/words'
+
+import { currentRun, syncNow } from './engine'
+import {
+  discardCopy,
+  inspect,
+  listKeptCopies,
+  nameOf,
+  restoreCopy,
+  type Inspected,
+  type KeptCopy,
+} from './kept-copies'
+import { recount, useSyncStatus } from './status'
+
+const nouns = {
+  host: 'Host',
+  folder: 'Folder',
+  vault_key: 'SSH key',
+  identity: 'Identity',
+  fingerprint: 'Fingerprint',
+}
+
+const reasons = {
+  conflict: 'Changed on another device first',
+  server_behind: 'The server no longer has this version',
+}
+
+export function KeptCopyList() {
+  const kept = useSyncStatus(status => status.kept)
+  const [copies, setCopies] = useState<KeptCopy[]>([])
+  useEffect(() => {
+    let isLatest = true
+    if (kept === 0) return setCopies([])
+    listKeptCopies(currentRun()).then(
+      found => isLatest && setCopies(found),
+      reportFailure('Could not read the kept copies'),
+    )
+    return () => void (isLatest = false)
+  }, [kept])
+  if (kept === 0)
+    return <p className="text-muted-foreground">None. A change that the server does not take is kept here.</p>
+  return (
+    <ul className="divide-y divide-border rounded-md border border-border">
+      {copies.map(copy => (
+        <Copy key={`${copy.table} ${copy.id}`} copy={copy} />
+      ))}
+    </ul>
+  )
+}
+
+function Copy({ copy }: { copy: KeptCopy }) {
+  const [inspected, setInspected] = useState<Inspected>()
+  const [unreadable, setUnreadable] = useState('')
+  const [isAsking, ask] = useState(false)
+  const { saving, error, handleSubmit } = useDialogState({ isOpen: true })
+  useEffect(
+    () => void inspect(copy).then(setInspected, failure => setUnreadable(errorText(failure))),
+    [copy.payload],
+  )
+  const name = inspected ? nameOf(inspected) : nouns[copy.entityType]
+  const decide = async (how: typeof restoreCopy) => {
+    const run = currentRun()
+    await how(run, copy)
+    await recount(run)
+    void syncNow()
+  }
+  return (
+    <li aria-label={name} className="flex flex-col gap-2 p-3">
+      <div className="flex items-start gap-2">
+        <div className="min-w-0 grow wrap-anywhere">
+          <p className="font-medium">
+            <bdi>{name}</bdi>
+          </p>
+          <p className="text-sm text-muted-foreground">
+            {nouns[copy.entityType]} · {timeAgo(copy.keptAt)} ·{' '}
+            {copy.operation === 'delete' && 'Not deleted: '}
+            {copy.reason === 'refused' ? copy.lastError : reasons[copy.reason]}
+          </p>
+        </div>
+        {copy.operation === 'put' && (
+          <Button disabled={!inspected} busy={saving} onClick={() => handleSubmit(() => decide(restoreCopy))}>
+            Restore
+          </Button>
+        )}
+        <Button variant="ghost" onClick={() => ask(true)}>
+          Discard
+        </Button>
+      </div>
+      {inspected && <Details inspected={inspected} />}
+      {(error || unreadable) && <ErrorLine>{error || unreadable}</ErrorLine>}
+      {isAsking && (
+        <ConfirmDialog
+          title={
+            <>
+              Discard this copy of <bdi>{name}</bdi>?
+            </>
+          }
+          description="The entry stays as it is now. This can't be undone."
+          action="Discard copy"
+          onConfirm={() => decide(discardCopy)}
+          onClose={() => ask(false)}
+        />
+      )}
+    </li>
+  )
+}
+
+function factsOf({ kind, data }: Inspected): Record<string, string | undefined> {
+  if (kind === 'host') {
+    const { host, port, username, tags } = data.metadata
+    return { Address: `${host}:${port}`, User: username, Tags: tags?.join(', ') }
+  }
+  if (kind === 'vaultEntry') return { User: data.metadata.username, Fingerprint: data.metadata.fingerprint }
+  if (kind === 'fingerprint')
+    return { Port: String(data.metadata.port), Fingerprint: data.metadata.fingerprint }
+  return {}
+}
+
+function Details({ inspected }: { inspected: Inspected }) {
+  const withheld = inspected.data.withheld.map(({ label, reason, length }) => [
+    label,
+    length === undefined
+      ? reason
+      : `${'•'.repeat(Math.min(length, 64))} ${counted(length, 'character')}, ${reason}`,
+  ])
+  return (
+    <dl className="grid grid-cols-[6rem_minmax(0,1fr)] gap-x-3 text-sm empty:hidden">
+      {[...Object.entries(factsOf(inspected)), ...withheld].map(
+        ([label, value]) =>
+          value && (
+            <Fragment key={label}>
+              <dt className="text-muted-foreground">{label}</dt>
+              <dd className="wrap-anywhere select-text">{value}</dd>
+            </Fragment>
+          ),
+      )}
+    </dl>
+  )
+}

@@ -1,0 +1,123 @@
+// The second half of a round: the server's vault takes the place of the synced rows.
+import { callCommand } from '@/bridge'
+
+import { teamOf } from '../account/team-store'
+import { kinds, recordJson, recordTables, type RecordTable } from '../records/kinds'
+import { eachOf, pickSealed, query, statement, type SealedRow } from '../records/records'
+import { UnreachableError } from '../server/request'
+import { inspect } from './kept-copies'
+import type { Rows } from './rows'
+import type { SyncRun } from './run'
+import { ask, failureOf, readSnapshot, type ServerRecord, type Snapshot } from './wire'
+
+const longestPull = 600_000
+
+/** Nothing when the server has nothing new. */
+export async function pull(run: SyncRun): Promise<Snapshot | undefined> {
+  const { cursor, pullTimeout: timeout } = run
+  const path = `/api/sync${cursor === undefined ? '' : `?cursor=${cursor}`}`
+  const answer = await ask(run.userId, path, { timeout }).catch(failure => {
+    // On a slow line a large vault takes its time, and no try would ever get it.
+    if (failure instanceof UnreachableError && failure.timedOut)
+      run.pullTimeout = Math.min(2 * timeout, longestPull)
+    throw failure
+  })
+  if (answer.status === 204 && cursor !== undefined) return
+  if (answer.status !== 200) throw new Error(failureOf(answer))
+  return readSnapshot(answer.body)
+}
+
+/** For whoever holds the records alone. */
+export async function apply(run: SyncRun, snapshot: Snapshot, rows: Rows): Promise<void> {
+  const { userId } = run
+  const waiting = await query<{ entityId: string }>(
+    `SELECT DISTINCT "entityId" FROM sync_queue WHERE "cacheOwnerUserId" = ?1`,
+    [userId],
+  )
+  const kept = new Set(waiting.map(({ entityId }) => entityId))
+  const deleted = new Set(snapshot.deletedIds)
+  const now = Date.now()
+  const parked = []
+
+  for (const table of recordTables) {
+    const { list } = kinds[table]
+    // Only a verified team's records are taken. One that was refused keeps the rows that it had.
+    snapshot[list] = snapshot[list].filter(
+      ({ teamId }) => !teamId || (teamOf(teamId) && !teamOf(teamId)!.refusal),
+    )
+    const served = new Map(
+      snapshot[list].filter(record => isWanted(table, record, userId)).map(record => [record.id, record]),
+    )
+    const synced = rows[table].filter(({ source }) => source === 'cloud')
+    for (const { id, teamId, syncedAt, lastUsedAt } of synced) {
+      const record = served.get(id)
+      if (record) record.lastUsedAt = lastUsedAt ?? null
+      if ((syncedAt === null && !record) || teamOf(teamId)?.refusal) kept.add(id)
+    }
+    // A server that was set back to last night's backup, or whose disk is damaged, must not take today's key from
+    // every device.
+    const statements = await eachOf(synced, 8, async row => {
+      const { id, teamId, syncedAt } = row
+      if (!syncedAt || teamId || kept.has(id)) return []
+      const record = served.get(id)
+      if (record ? await follows(table, record, row) : deleted.has(id)) return []
+      return statement(parking(table, 'server_behind', `"id" = ?2`, now), userId, id)
+    })
+    parked.push(...statements.flat())
+  }
+
+  await run.write(parked)
+  run.check()
+  await callCommand('cache_apply_full_sync_snapshot', {
+    snapshot: {
+      userId,
+      teamId: null,
+      syncTimestamp: now,
+      snapshotCursor: snapshot.cursor,
+      syncHealth: 'healthy',
+      vaultKeys: snapshot.vaultKeys,
+      identities: snapshot.identities,
+      hosts: snapshot.hosts,
+      folders: snapshot.folders,
+      fingerprints: snapshot.fingerprints,
+      // Never from the wire: the command puts these in place of what the table holds.
+      teamKeys: await query(`SELECT * FROM cache_team_keys WHERE "cacheOwnerUserId" = ?1`, [userId]),
+      keepLocalIds: [...kept].sort(),
+    },
+  }).catch(async failure => {
+    // The rows are still there, so their copies would only alarm.
+    const justParked = `"cacheOwnerUserId" = ?1 AND "reason" = 'server_behind' AND "quarantinedAt" = ?2`
+    await run.write([statement(`DELETE FROM sync_quarantine WHERE ${justParked}`, userId, now)])
+    throw failure
+  })
+  run.cursor = kept.size === 0 ? snapshot.cursor : undefined
+  run.settings = snapshot.settings ?? null
+}
+
+/** The cache leaves out all others. */
+const isWanted = (table: RecordTable, { teamId, userId, hostnameHash }: ServerRecord, owner: string) =>
+  Boolean(teamId || userId === owner) &&
+  (table !== 'cache_encrypted_fingerprint' || /^[0-9a-f]{64}$/.test(hostnameHash ?? ''))
+
+/** Whether the server's record is this row or a later version of it, which opens. */
+async function follows(table: RecordTable, record: ServerRecord, row: SealedRow): Promise<boolean> {
+  if ((record.syncedAt ?? 0) < row.syncedAt!) return false
+  if (JSON.stringify(pickSealed(record)) === JSON.stringify(pickSealed(row))) return true
+  const { entityType } = kinds[table]
+  return inspect({ entityType, entityId: row.id, payload: JSON.stringify(record) }).then(
+    () => true,
+    () => false,
+  )
+}
+
+/** Copies the rows of the account ?1 that meet the condition to the kept copies, each version once. */
+export const parking = (
+  table: RecordTable,
+  reason: 'conflict' | 'server_behind',
+  condition: string,
+  now = Date.now(),
+) =>
+  `INSERT INTO sync_quarantine ("cacheOwnerUserId", "userId", "operation", "entityType", "entityId", "payload", "reason", "createdAt", "quarantinedAt", "updatedAt")
+   SELECT ?1, ?1, 'put', '${kinds[table].entityType}', "id", ${recordJson(table)}, '${reason}', "updatedAt", ${now}, ${now}
+   FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND ${condition} AND ${recordJson(table)} NOT IN
+   (SELECT "payload" FROM sync_quarantine WHERE "cacheOwnerUserId" = ?1 AND "entityId" = ${table}."id" AND "payload" IS NOT NULL)`

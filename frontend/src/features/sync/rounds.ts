@@ -1,0 +1,111 @@
+// When rounds run: one at a time, and one more for whatever was wished meanwhile.
+import { AccountChangedError, errorText } from '@/bridge'
+
+import { tellOfLostDeletes } from './kept-copies'
+import { pauseAfter } from './pauses'
+import { apply, pull } from './pull'
+import { changeRows } from './rows'
+import type { SyncRun } from './run'
+import { sendQueue } from './send'
+import { syncSettings } from './settings-sync'
+import { recount, useSyncStatus } from './status'
+import type { Snapshot } from './wire'
+
+const betweenPulls = 1000
+
+export class Rounds {
+  #running: Promise<void> | undefined
+  #isWished = false
+  #failures = 0
+  #retry: ReturnType<typeof setTimeout> | undefined
+  #pulledAt = -Infinity
+  /** The cursor that the server has named since the last pull began, and the one that a pull last brought. */
+  #announced: number | undefined
+  #pulled: number | undefined
+
+  constructor(
+    private readonly run: SyncRun,
+    /** The server answers again. */
+    private readonly onRecovery: () => void,
+  ) {
+    run.atEnd(() => clearTimeout(this.#retry))
+  }
+
+  /** Ends when no round is left to run, and never fails. */
+  wish(): Promise<void> {
+    this.#isWished = true
+    return this.#start()
+  }
+
+  /** The server says that it stands at this cursor. */
+  hear(cursor: number | undefined) {
+    this.#announced = cursor
+    void this.#start()
+  }
+
+  get #isDue() {
+    return this.run.isCurrent && (this.#isWished || (this.#announced ?? this.#pulled) !== this.#pulled)
+  }
+
+  async #start() {
+    if (this.#isDue) this.#running ??= this.#runWhileDue()
+    await this.#running
+  }
+
+  async #runWhileDue() {
+    do {
+      clearTimeout(this.#retry)
+      this.#isWished = false
+      this.#announced = undefined
+      useSyncStatus.setState({ isSyncing: true })
+      const failure = await this.#round().catch(thrown =>
+        thrown instanceof AccountChangedError ? '' : errorText(thrown),
+      )
+      await recount(this.run)
+      if (this.run.isCurrent) this.#end(failure)
+    } while (this.#isDue)
+    this.#running = undefined
+  }
+
+  #end(failure = '') {
+    if (failure && failure !== useSyncStatus.getState().failure)
+      console.warn('[Sync] The round failed:', failure)
+    if (!failure && this.#failures > 0) this.onRecovery()
+    this.#failures = failure ? this.#failures + 1 : 0
+    if (failure) this.#retry = setTimeout(() => void this.wish(), pauseAfter(this.#failures))
+    useSyncStatus.setState({ isSyncing: this.#isDue, failure, ...(!failure && { lastSyncedAt: Date.now() }) })
+  }
+
+  /** Gives the reason for which changes still wait. */
+  async #round(): Promise<string | undefined> {
+    const { run } = this
+    const hadOldTeamKey = run.hasOldTeamKey
+    run.hasOldTeamKey = false
+    const staying = await sendQueue(run)
+    if (run.hasOldTeamKey) await run.extensions?.loadTeams()
+
+    const early = this.#pulledAt + betweenPulls - performance.now()
+    if (early > 0) await new Promise(resolve => setTimeout(resolve, early))
+    run.check()
+    this.#announced = undefined
+    const snapshot = await pull(run).finally(() => (this.#pulledAt = performance.now()))
+    if (snapshot) await this.#take(snapshot)
+
+    if (!(await syncSettings(run))) this.#isWished = true
+    if (!run.hasOldTeamKey || hadOldTeamKey) return staying
+    this.#isWished = true // with the new key
+  }
+
+  async #take(snapshot: Snapshot) {
+    const { run } = this
+    const hasKeysFor = () => snapshot.teamsStamp === undefined || snapshot.teamsStamp === run.teamsStamp
+    if (!hasKeysFor()) await run.extensions?.loadTeams()
+    await changeRows(run, async rows => {
+      // The cached key of a team always opens its cached rows, so a snapshot from before a rotation is pulled anew.
+      if (!hasKeysFor()) return void (this.#isWished = true)
+      await apply(run, snapshot, rows)
+      this.#pulled = snapshot.cursor
+      await tellOfLostDeletes(run)
+    })
+  }
+}

@@ -1,0 +1,85 @@
+import { AccountChangedError, errorText } from '@/bridge'
+
+import { useAccount } from '../account/store'
+import type { RecordTable } from '../records/kinds'
+import { runBatch, type Statement } from '../records/records'
+import { ServerError } from '../server/request'
+import { ask, type ServerRecord } from './wire'
+
+/** What the features that stand on sync add to a round. */
+interface Extensions {
+  /** Ends with the run's `teamsStamp` set. */
+  loadTeams(): Promise<void>
+  /** Hears the settings record, and gives the members that are to change in it. */
+  exchange(content: object): Promise<object>
+}
+
+/** The sync of one account, from its opening to its end. The account may change at every `await`. */
+export class SyncRun {
+  #isStopped = false
+  readonly #releases = new Set<() => unknown>()
+  /** That of the last snapshot, while the cache is known to be just that snapshot. */
+  cursor: number | undefined
+  /** How long a pull may take, in ms. */
+  pullTimeout = 30_000
+  /** The stamp of the teams whose keys are loaded. */
+  teamsStamp: number | undefined
+  /** A write has met a team key that is no longer the current one. */
+  hasOldTeamKey = false
+  /** The record of the settings in the last snapshot; nothing before the first. */
+  settings: ServerRecord | null | undefined
+  /** The entries whose delete lost, until a snapshot has brought them back. */
+  readonly lostDeletes = new Map<string, RecordTable>()
+
+  constructor(
+    readonly userId: string,
+    readonly extensions?: Extensions,
+  ) {}
+
+  get isCurrent() {
+    return !this.#isStopped && useAccount.getState().account?.userId === this.userId
+  }
+
+  check() {
+    if (!this.isCurrent) throw new AccountChangedError('sync')
+  }
+
+  async write(statements: Statement[]) {
+    this.check()
+    await runBatch(statements)
+  }
+
+  /** Gives the body of a success. It is a POST when it has a body. */
+  async ask<T = unknown>(path: string, body?: object, method?: 'PUT'): Promise<T> {
+    this.check()
+    const answer = await ask(this.userId, path, { body, method })
+    this.check()
+    if (!answer.ok || !answer.body) throw new ServerError(path, answer)
+    return answer.body
+  }
+
+  /** For the failure of work that nobody waits for. */
+  warn(text: string) {
+    return (failure: unknown) => void (this.isCurrent && console.warn(text, errorText(failure)))
+  }
+
+  /** Unless the run has ended by then. */
+  after(pause: number, work: () => Promise<unknown>) {
+    const cancel = () => clearTimeout(timer)
+    const timer = setTimeout(() => {
+      this.#releases.delete(cancel)
+      if (this.isCurrent) work().catch(this.warn('[Sync] Another try failed:'))
+    }, pause)
+    this.atEnd(cancel)
+  }
+
+  atEnd(...releases: (() => unknown)[]) {
+    for (const release of releases) this.#releases.add(release)
+  }
+
+  stop() {
+    this.#isStopped = true
+    for (const release of this.#releases) release()
+    this.#releases.clear()
+  }
+}

@@ -1,0 +1,164 @@
+// The first step of a round: the queue goes to the server. A change leaves it only for the server or a kept copy.
+import { AccountChangedError, callCommand, errorText } from '@/bridge'
+
+import { teamOf } from '../account/team-store'
+import { withRecords } from '../records/lock'
+import { kinds, tableOf, type EntityType } from '../records/kinds'
+import { eachOf, query, statement, type Statement } from '../records/records'
+import { UnreachableError, type Answer } from '../server/request'
+import type { SyncRun } from './run'
+import { useSyncStatus } from './status'
+import { deleteRecord, failureOf, isConflict, putRecord, stampOf, type ServerRecord } from './wire'
+
+interface Queued {
+  id: number
+  operation: 'put' | 'delete'
+  entityType: EntityType
+  entityId: string
+  payload: string
+}
+
+const atOnce = 4
+
+// In the statements below ?1 is the account and ?2 the entry. They choose their rows themselves: an edit may have
+// been queued while the server was asked.
+const ofEntry = `"cacheOwnerUserId" = ?1 AND "entityId" = ?2`
+const newest = `"id" = (SELECT max("id") FROM sync_queue WHERE ${ofEntry})`
+const carried = `"cacheOwnerUserId", "userId", "operation", "entityType", "entityId", "payload", "retryCount", "createdAt"`
+
+const oldestOfEachEntry = (userId: string) =>
+  query<Queued>(
+    `SELECT * FROM sync_queue WHERE "id" IN
+     (SELECT min("id") FROM sync_queue WHERE "cacheOwnerUserId" = ?1 GROUP BY "entityId") ORDER BY "id"`,
+    [userId],
+  )
+
+/** Gives the reason for which changes stay in the queue, if any do. */
+export async function sendQueue(run: SyncRun): Promise<string | undefined> {
+  const staying = new Map<string, string>()
+  let isInVain = false
+
+  async function send(queued: Queued) {
+    if (isInVain) return
+    run.check()
+    let answer: Answer | undefined
+    let failure: string | undefined
+    let isUnreachable = false
+    try {
+      answer = await write(run, queued)
+      if (answer.body?.code === 'TEAM_KEY_CHANGED') run.hasOldTeamKey = true
+    } catch (thrown) {
+      if (thrown instanceof AccountChangedError) throw thrown
+      isUnreachable = thrown instanceof UnreachableError
+      failure = errorText(thrown)
+    }
+    const settling = answer && (await settle(run, queued, answer))
+    if (settling) {
+      await run.write(settling)
+      return useSyncStatus.setState(({ pending }) => ({ pending: Math.max(0, pending - 1) }))
+    }
+    failure ??= failureOf(answer!)
+    isInVain ||= isUnreachable || answer?.status === 401
+    staying.set(queued.entityId, failure)
+    const again = `UPDATE sync_queue SET "retryCount" = "retryCount" + 1, "lastError" = ?2 WHERE "id" = ?1`
+    await run.write([statement(again, queued.id, failure)])
+  }
+
+  while (!isInVain) {
+    const next = (await oldestOfEachEntry(run.userId)).filter(
+      ({ entityId, payload }) => !staying.has(entityId) && !teamOf(JSON.parse(payload).teamId)?.refusal,
+    )
+    if (next.length === 0) break
+    run.cursor = undefined
+    // A send that outlived its round would meet the next one's.
+    const ends = await eachOf(next, atOnce, queued =>
+      send(queued).then(
+        () => [],
+        thrown => ((isInVain = true), [thrown]),
+      ),
+    )
+    for (const thrown of ends.flat()) throw thrown
+  }
+  return [...staying.values()][0]
+}
+
+async function write(run: SyncRun, queued: Queued): Promise<Answer> {
+  const { route } = kinds[tableOf(queued.entityType)]
+  const record: ServerRecord = JSON.parse(queued.payload)
+  if (queued.operation === 'delete') return deleteRecord(run.userId, route, record)
+  // The record of a team that the account has lost goes as it is: the server's refusal keeps it aside.
+  const team = teamOf(record.teamId)
+  return putRecord(run.userId, route, team ? await boundToTeamKey(run, queued.id, team.id) : record)
+}
+
+/** The queued record under its team's current key. In mid-rotation that would be a key which may never count. */
+const boundToTeamKey = (run: SyncRun, queueId: number, teamId: string) =>
+  withRecords(async () => {
+    const [queued] = await query<Queued>(`SELECT "payload" FROM sync_queue WHERE "id" = ?1`, [queueId])
+    const record: ServerRecord = JSON.parse(queued!.payload)
+    const { tekVersion, encryptedCek, cekNonce } = await callCommand('tm_bind_team_write', {
+      teamId,
+      encryptedCek: record.encryptedCek,
+      cekNonce: record.cekNonce,
+      expectedUserId: run.userId,
+    })
+    if (!encryptedCek || !cekNonce) return { ...record, tekVersion }
+    const bound = { ...record, encryptedCek, cekNonce }
+    await run.write([
+      statement(`UPDATE sync_queue SET "payload" = ?2 WHERE "id" = ?1`, queueId, JSON.stringify(bound)),
+    ])
+    return { ...bound, tekVersion }
+  })
+
+/** What the answer means for the cache; nothing when it decides nothing. */
+async function settle(run: SyncRun, queued: Queued, answer: Answer): Promise<Statement[] | undefined> {
+  const table = tableOf(queued.entityType)
+  const forEntry = (sql: string, ...more: Statement['params']) =>
+    statement(sql, run.userId, queued.entityId, ...more)
+  const stampRow = (stamp: number | null) =>
+    forEntry(
+      `UPDATE ${table} SET "syncedAt" = ?3 WHERE "cacheOwnerUserId" = ?1 AND "id" = ?2 AND "source" = 'cloud'`,
+      stamp,
+    )
+  const emptyQueue = forEntry(`DELETE FROM sync_queue WHERE ${ofEntry}`)
+
+  const stamp = stampOf(answer)
+  if (stamp !== undefined) {
+    // What follows a delete is a new record to the server.
+    const base = queued.operation === 'put' ? stamp : null
+    return [
+      statement(`DELETE FROM sync_queue WHERE "id" = ?1`, queued.id),
+      forEntry(
+        `UPDATE sync_queue SET "payload" = json_set("payload", '$.syncedAt', ?3) WHERE ${ofEntry}`,
+        base,
+      ),
+      stampRow(base),
+    ]
+  }
+  if (isConflict(answer)) {
+    const [last] = await query<Queued>(`SELECT "operation" FROM sync_queue WHERE ${newest}`, [
+      run.userId,
+      queued.entityId,
+    ])
+    if (last?.operation === 'delete') run.lostDeletes.set(queued.entityId, table)
+    return [
+      forEntry(
+        `INSERT INTO sync_quarantine ("originalQueueId", ${carried}, "reason", "quarantinedAt", "updatedAt")
+         SELECT "id", ${carried}, 'conflict', ?3, ?3 FROM sync_queue WHERE ${newest} AND "operation" = 'put'`,
+        Date.now(),
+      ),
+      emptyQueue,
+      stampRow(0), // no longer protected, so the pull replaces it
+    ]
+  }
+  if (answer.status === 413 || (!answer.ok && answer.body?.code === 'REFUSED'))
+    return [
+      forEntry(
+        `INSERT INTO dead_letter_queue ("originalQueueId", ${carried}, "reason", "lastError", "failedAt")
+         SELECT "id", ${carried}, 'refused', ?3, ?4 FROM sync_queue WHERE ${newest}`,
+        failureOf(answer),
+        Date.now(),
+      ),
+      emptyQueue,
+    ]
+}

@@ -1,0 +1,22 @@
+import { CloudAlert, CloudCheck, CloudOff, HardDrive, RefreshCw } from 'lucide-react'
+
+import { counted } from '@/ui/words'
+
+import type { SyncStatus } from './status'
+
+/** The first state that holds. */
+export function stateOf({ kept, failure, isSyncing, mode, pending }: SyncStatus) {
+  const waiting = pending > 0 ? `${counted(pending, 'change waits', 'changes wait')} for the server.` : ''
+  if (kept > 0)
+    return {
+      name: 'Sync needs attention',
+      icon: CloudAlert,
+      detail: `${counted(kept, 'copy was', 'copies were')} kept aside.`,
+    }
+  if (failure)
+    return { name: 'Offline', icon: CloudOff, detail: waiting || 'velith keeps trying to reach the server.' }
+  if (isSyncing || pending > 0) return { name: 'Syncing', icon: RefreshCw, detail: waiting }
+  if (mode === 'device')
+    return { name: 'Only on this device', icon: HardDrive, detail: 'New entries stay here.' }
+  return { name: 'Synced', icon: CloudCheck, detail: '' }
+}

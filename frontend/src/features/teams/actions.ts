@@ -1,0 +1,199 @@
+// What a person does with teams. A server's word never decides who gets a key: only what they asked for is signed.
+import { callCommand } from '@/bridge'
+import type { SignTeamAdminLinkInput, TeamKeyLink } from '@/bridge/commands.gen'
+
+import { isAtLeast, teamOf, type Role } from '../account/team-store'
+import { hasCode, ServerError } from '../server/request'
+import type { SyncRun } from '../sync/run'
+import { ask } from '../sync/wire'
+import { noteEmail, prepareKeys, type PersonKeys } from '../transparency/own-keys'
+import { storingChain } from './cache'
+import { headOf, lists, type KeyChain } from './chain'
+import { takeKey, teamPath } from './invitations'
+import { openTeam } from './keys'
+import { teamsOf } from './loading'
+import { useTeamDetails } from './store'
+
+type Change = SignTeamAdminLinkInput['change']
+
+const loadedVersion = async (teamId: string) =>
+  (await callCommand('tm_get_team_status', { teamId })).tekVersion
+
+const sealName = (run: SyncRun, teamId: string, name: string) =>
+  callCommand('tm_encrypt_team_payload', { teamId, name, createdAt: Date.now(), expectedUserId: run.userId })
+
+/**
+ * The server may make a change and its answer be lost. The teams have been read anew by then, and tell. Whoever tried
+ * again would make a second team, or be told that there is nothing to change.
+ */
+async function unlessMade(run: SyncRun, change: Promise<unknown>, isMade: () => boolean) {
+  try {
+    await change
+  } catch (failure) {
+    run.check()
+    if (failure instanceof ServerError || !isMade()) throw failure
+  }
+}
+
+/** Another admin may have changed the key a moment ago. The first try has then ended with reading the new one. */
+const withPresentKey = (change: () => Promise<void>) =>
+  change().catch(failure => {
+    if (!hasCode(failure, 'TEAM_KEY_CHANGED')) throw failure
+    return change()
+  })
+
+const isListed = (teamId: string, userId: string) => {
+  const chain = useTeamDetails.getState().chains[teamId]
+  return chain !== undefined && lists(headOf(chain), userId)
+}
+
+/** Gives its id, which is new at every try. */
+export async function createTeam(run: SyncRun, name: string): Promise<string> {
+  const id = crypto.randomUUID()
+  await unlessMade(run, storeNewTeam(run, id, name), () => teamOf(id) !== undefined)
+  return id
+}
+
+const storeNewTeam = (run: SyncRun, id: string, name: string) =>
+  teamsOf(run).change(async () => {
+    await prepareKeys(run)
+    const { keyLink, ...sealedKey } = await callCommand('tm_generate_team_tek_passwordless', {
+      teamId: id,
+      expectedUserId: run.userId,
+    })
+    const wrap = { ...sealedKey, tekVersion: 1 }
+    await callCommand('tm_load_team_key', { teamId: id, ...wrap, role: 'owner', keyChain: [keyLink] })
+    try {
+      const payload = await sealName(run, id, name)
+      await run.ask('/api/teams', { id, ...payload, ...sealedKey, keyLink })
+      await openTeam({ id, role: 'owner', wrap, ...payload, keyChain: [keyLink], policy: undefined })
+    } catch (failure) {
+      await callCommand('tm_unload_team_key', { teamId: id })
+      throw failure
+    }
+  })
+
+export const renameTeam = (run: SyncRun, teamId: string, name: string) =>
+  withPresentKey(() =>
+    teamsOf(run).change(async () => {
+      const body = { ...(await sealName(run, teamId, name)), tekVersion: await loadedVersion(teamId) }
+      await run.ask(teamPath(teamId), body, 'PUT')
+    }),
+  )
+
+export async function invite(run: SyncRun, teamId: string, email: string, role: Role): Promise<void> {
+  let invited = ''
+  const send = () => sendInvitation(run, teamId, email, role, userId => (invited = userId))
+  await unlessMade(run, withPresentKey(send), () => isListed(teamId, invited))
+}
+
+const sendInvitation = (
+  run: SyncRun,
+  teamId: string,
+  email: string,
+  role: Role,
+  onFound: (userId: string) => void,
+) =>
+  teamsOf(run).change(async () => {
+    const own = await prepareKeys(run)
+    const person = await run
+      .ask<PersonKeys>(`/api/teams/user-public-key?${new URLSearchParams({ teamId, email })}`)
+      .catch(failure => {
+        throw hasCode(failure, 'NO_SUCH_PERSON')
+          ? new Error('Nobody with this email has set up velith on this server.')
+          : failure
+      })
+    noteEmail(person)
+    const { userId, signingPublicKey } = person
+    // A server that names a member here would have the chain replace their key and their rights.
+    if (isListed(teamId, userId)) throw new Error('This person is in the team already, or invited.')
+    onFound(userId)
+    const blob = await callCommand('km_create_team_invite_blob', {
+      input: {
+        teamId,
+        inviterEncryptedPrivateKey: own.encryptedPrivateKey,
+        inviterPrivateKeyNonce: own.privateKeyNonce,
+        inviteePublicKey: person.x25519PublicKey,
+        inviteeUserId: userId,
+        inviteeSignedKeyList: person.signedKeyList,
+        inviteeKeyTransparency: person.keyTransparency,
+      },
+    })
+    const body = { userId, role, tekVersion: await loadedVersion(teamId), ...blob }
+    await sendWithLink(run, teamId, '/members', body, {
+      kind: 'grant',
+      userId,
+      signingPublicKey,
+      admin: isAtLeast(role, 'admin'),
+    })
+  })
+
+/** Also withdraws an invitation, and with the account's own id leaves the team. */
+export function removeMember(run: SyncRun, teamId: string, userId: string, isDeclining = false) {
+  const route = `/members/${encodeURIComponent(userId)}/remove`
+  const removing = teamsOf(run).change(() =>
+    sendWithLink(run, teamId, route, {}, { kind: 'revoke', userId }, isDeclining),
+  )
+  return unlessMade(run, removing, () =>
+    userId === run.userId
+      ? !teamOf(teamId) && !useTeamDetails.getState().invitations.some(one => one.teamId === teamId)
+      : !isListed(teamId, userId),
+  )
+}
+
+export const declineInvitation = (run: SyncRun, teamId: string) => removeMember(run, teamId, run.userId, true)
+
+export const acceptInvitation = (run: SyncRun, teamId: string) =>
+  teamsOf(run).change(() => takeKey(run, teamId, { trustOnFirstUse: true }))
+
+/** Only after a refusal over what this device saw of the team before. */
+export const trustAsNewDevice = (run: SyncRun, teamId: string) =>
+  teamsOf(run).change(() => callCommand('tm_forget_team_chain_pin', { teamId, expectedUserId: run.userId }))
+
+const isSame = (wanted: Change, asked: Record<string, unknown> | undefined) =>
+  Object.entries(wanted).every(([name, value]) => asked?.[name] === value)
+
+/** Sends a change of the members, and signs its link when the server asks for one. */
+async function sendWithLink(
+  run: SyncRun,
+  teamId: string,
+  route: string,
+  body: object,
+  wanted: Change,
+  isDeclining = false,
+) {
+  const path = teamPath(teamId, route)
+  const expectedUserId = run.userId
+  const isOwn = wanted.userId === run.userId
+  let keyLink: TeamKeyLink | undefined
+  let keyChain: KeyChain = []
+  for (let signed = 0; ; ++signed) {
+    run.check()
+    const answer = await ask(run.userId, path, { body: { ...body, keyLink } })
+    if (answer.ok) break
+    if (answer.body?.code !== 'KEY_LINK_REQUIRED' || signed === 3) throw new ServerError(path, answer)
+    const { change, granteeSignedKeyList, granteeKeyTransparency } = answer.body
+    if (!isSame(wanted, change))
+      throw new Error('The server asked for another change than the one you made. Nothing was done.')
+    keyChain = answer.body.keyChain
+    keyLink = isDeclining
+      ? await callCommand('tm_sign_own_chain_revoke', { input: { teamId, keyChain, expectedUserId } })
+      : await callCommand('tm_sign_team_admin_link', {
+          input: {
+            teamId,
+            keyChain,
+            expectedUserId,
+            change: wanted,
+            granteeSignedKeyList,
+            granteeKeyTransparency,
+          },
+        })
+  }
+  if (isOwn) return
+  // Only the chain says who is in the team, whatever the server answers.
+  if (!keyLink) throw new Error('The server asked for no signature, so the members have not changed.')
+  // The pin comes before a rotation, or the server could leave the removal out of the chain that it hands over.
+  keyChain = [...keyChain, keyLink]
+  await callCommand('tm_pin_team_chain', { teamId, keyChain, expectedUserId })
+  await run.write([storingChain(run.userId, teamId, keyChain)])
+}

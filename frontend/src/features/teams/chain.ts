@@ -1,0 +1,24 @@
+// What the page reads of a team's key chain. The back end verifies it.
+import type { LinkStub, TeamKeyLink } from '@/bridge/commands.gen'
+
+export type KeyChain = (TeamKeyLink | LinkStub)[]
+
+export const headOf = (chain: KeyChain) => chain.at(-1) as TeamKeyLink
+
+export const lists = ({ members }: TeamKeyLink, userId: string) =>
+  members.some(member => member.userId === userId)
+
+/** Somebody has had the present key whom the head no longer lists: who declined has had it in their invitation. */
+export function isRotationDue(chain: KeyChain): boolean {
+  const head = headOf(chain)
+  return chain.some(
+    link =>
+      'members' in link &&
+      link.tekVersion === head.tekVersion &&
+      link.members.some(({ userId }) => !lists(head, userId)),
+  )
+}
+
+/** After such a refusal the person may have the device forget what it saw of the team. */
+export const isStalePin = (refusal: string) =>
+  refusal.includes('this device saw this team before the links the server no longer keeps')

@@ -1,0 +1,72 @@
+// A team's key as it comes to this account: sealed by an invitation, or by somebody else's rotation.
+import { callCommand, errorText } from '@/bridge'
+import type { OwnKeyWrap } from '@/bridge/commands.gen'
+
+import type { SyncRun } from '../sync/run'
+import { noteEmail, prepareKeys, type PersonKeys } from '../transparency/own-keys'
+import type { KeyChain } from './chain'
+import type { Invitation } from './store'
+
+export const teamPath = (teamId: string, rest = '') => `/api/teams/${encodeURIComponent(teamId)}${rest}`
+
+interface JoinData {
+  inviteBlob: string
+  inviteBlobNonce: string
+  inviter: PersonKeys
+  keyChain: KeyChain
+  encryptedPayload: string
+  payloadNonce: string
+}
+
+async function joinData(run: SyncRun, teamId: string) {
+  const own = await prepareKeys(run)
+  const { inviteBlob, inviteBlobNonce, inviter, keyChain, encryptedPayload, payloadNonce } =
+    await run.ask<JoinData>(teamPath(teamId, '/join-data'))
+  noteEmail(inviter)
+  const sealedKey = {
+    teamId,
+    inviteBlob,
+    inviteBlobNonce,
+    keyChain,
+    inviteeEncryptedPrivateKey: own.encryptedPrivateKey,
+    inviteePrivateKeyNonce: own.privateKeyNonce,
+    inviterPublicKey: inviter.x25519PublicKey,
+    inviterUserId: inviter.userId,
+  }
+  return { sealedKey, inviter, payload: { encryptedPayload, payloadNonce } }
+}
+
+export async function readInvitation(run: SyncRun, teamId: string): Promise<Invitation> {
+  let inviter = 'Somebody'
+  try {
+    const data = await joinData(run, teamId)
+    inviter = data.inviter.email
+    const input = { ...data.sealedKey, ...data.payload }
+    return { teamId, inviter, name: await callCommand('tm_decrypt_pending_invite_team_name', { input }) }
+  } catch (failure) {
+    return { teamId, inviter, failure: errorText(failure) }
+  }
+}
+
+/**
+ * Wraps the team's present key for this account and hands that to the server. It is checked against the account's
+ * earlier key of the team; only the person's own "Accept" takes a chain on first use.
+ */
+export async function takeKey(
+  run: SyncRun,
+  teamId: string,
+  trust: { anchor: OwnKeyWrap } | { trustOnFirstUse: true },
+) {
+  const { sealedKey, inviter, payload } = await joinData(run, teamId)
+  const { encryptedTek, tekNonce, tekVersion } = await callCommand('km_accept_team_invite', {
+    input: {
+      ...sealedKey,
+      ...trust,
+      inviterSignedKeyList: inviter.signedKeyList,
+      inviterKeyTransparency: inviter.keyTransparency,
+    },
+  })
+  const wrap = { encryptedTek, tekNonce, tekVersion }
+  await run.ask(teamPath(teamId, '/key'), wrap, 'PUT')
+  return { wrap, keyChain: sealedKey.keyChain, ...payload }
+}

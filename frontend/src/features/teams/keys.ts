@@ -1,0 +1,103 @@
+// A team's key in the back end, and the rows that are wrapped under it.
+import { callCommand } from '@/bridge'
+
+import { eachOf, pickSealed, query, statement, type Sealed, type Statement } from '../records/records'
+import { recordTables } from '../records/kinds'
+import type { SyncRun } from '../sync/run'
+import { storingTeam, type StoredTeam } from './cache'
+
+/** Verifies the chain, and gives the team's name. A failure loads nothing. */
+export async function openTeam({
+  id: teamId,
+  role,
+  wrap,
+  encryptedPayload,
+  payloadNonce,
+  keyChain,
+}: StoredTeam) {
+  const name = await callCommand('tm_load_team_and_get_name', {
+    teamId,
+    ...wrap,
+    role,
+    encryptedPayload,
+    payloadNonce,
+    keyChain,
+  })
+  await callCommand('tm_set_team_role', { teamId, role })
+  return name
+}
+
+/** In place of a newer key that no server has taken. */
+export async function reopenStoredTeam(team: StoredTeam) {
+  const { tekVersion } = await callCommand('tm_get_team_status', { teamId: team.id })
+  if ((tekVersion ?? 0) > team.wrap.tekVersion) await callCommand('tm_unload_team_key', { teamId: team.id })
+  return openTeam(team)
+}
+
+/**
+ * Stores a team whose key is loaded, for whoever holds the records alone. After a rotation all of its rows on this
+ * device move to the new key in the same batch: retired keys don't outlive the run.
+ */
+export async function storeTeam(run: SyncRun, team: StoredTeam, before: StoredTeam | undefined) {
+  const hasNewKey = before !== undefined && team.wrap.tekVersion > before.wrap.tekVersion
+  if (hasNewKey)
+    // The chain may no longer reach back to it. Such rows come with the next snapshot.
+    await callCommand('tm_retire_team_key', {
+      teamId: team.id,
+      ...before.wrap,
+      keyChain: team.keyChain,
+    }).catch(run.warn('[Teams] The earlier key was not kept:'))
+  await run.write([...(hasNewKey ? await rewrapping(run, team) : []), ...storingTeam(run.userId, team)])
+}
+
+type Wrapped = Sealed & { id: string | number; hostnameHash?: string | null }
+
+/** The tables that hold whole records as JSON. */
+const queues = ['sync_queue', 'sync_quarantine', 'dead_letter_queue']
+
+/** The back end moves records only for those who may write, and a viewer's device has to open them as well. */
+async function rewrapping(run: SyncRun, { id: teamId, role }: StoredTeam): Promise<Statement[]> {
+  if (role !== 'viewer') return rewrappingAll(run, teamId)
+  await callCommand('tm_set_team_role', { teamId, role: 'maintainer' })
+  return rewrappingAll(run, teamId).finally(() => callCommand('tm_set_team_role', { teamId, role }))
+}
+
+async function rewrappingAll({ userId }: SyncRun, teamId: string): Promise<Statement[]> {
+  const changesOf = async (record: Wrapped): Promise<Record<string, string> | undefined> => {
+    const old = { teamId, expectedUserId: userId, ...pickSealed(record) }
+    // One that no key opens is left as it is.
+    const { encryptedCek, cekNonce } = (await callCommand('tm_bind_team_write', old).catch(() => {})) ?? {}
+    if (!encryptedCek || !cekNonce) return undefined
+    const wrap = { encryptedCek, cekNonce }
+    const hostnameHash =
+      record.hostnameHash &&
+      (await callCommand('fingerprint_team_write_hostname_hash', { ...old, ...wrap }).catch(() => {}))
+    return hostnameHash ? { ...wrap, hostnameHash } : wrap
+  }
+
+  const statements = []
+  for (const table of [...recordTables, ...queues]) {
+    const isQueue = queues.includes(table)
+    const rows = await query<Wrapped & { payload: string }>(
+      `SELECT * FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND ${isQueue ? `json_extract("payload", '$.teamId')` : '"teamId"'} = ?2`,
+      [userId, teamId],
+    )
+    const updates = await eachOf(rows, 8, async row => {
+      const changes = await changesOf(isQueue ? JSON.parse(row.payload) : row)
+      if (!changes) return []
+      // A queued record's stamp can change meanwhile, so only these members are set.
+      const names = Object.keys(changes)
+      const set = isQueue
+        ? `"payload" = json_set("payload", ${names.map((name, i) => `'$.${name}', ?${i + 3}`).join(', ')})`
+        : names.map((name, i) => `"${name}" = ?${i + 3}`).join(', ')
+      return statement(
+        `UPDATE ${table} SET ${set} WHERE "cacheOwnerUserId" = ?1 AND "id" = ?2`,
+        userId,
+        row.id,
+        ...Object.values(changes),
+      )
+    })
+    statements.push(...updates.flat())
+  }
+  return statements
+}

@@ -1,0 +1,188 @@
+// Loads the account's teams: from the cache at the start, and from the server whenever they may have changed.
+import { callCommand, emitEvent, errorText } from '@/bridge'
+import { byName } from '@/ui/words'
+
+import { requireAccount } from '../records/records'
+import { isAtLeast, teamOf, useTeamStore, type Team } from '../account/team-store'
+import { withRecordsAlone } from '../records/lock'
+import { ensureDeviceAttested } from '../server/device-attestation'
+import { pauseAfter } from '../sync/pauses'
+import { changeRows, reopenTeamRows } from '../sync/rows'
+import type { SyncRun } from '../sync/run'
+import { readPolicy, readRole, readStoredTeams, removingTeam, type StoredTeam } from './cache'
+import { headOf, isRotationDue } from './chain'
+import { readInvitation, takeKey } from './invitations'
+import { openTeam, reopenStoredTeam, storeTeam } from './keys'
+import { rotate } from './rotation'
+import { useTeamDetails } from './store'
+import { Turns } from '../sync/turns'
+
+const unnamed = 'Unnamed team'
+
+export function showTeams(teams: Team[]) {
+  useTeamStore.setState(({ currentTeamId }) => ({
+    teams: teams.toSorted((a, b) => byName(a.name, b.name)),
+    currentTeamId: teams.some(({ id }) => id === currentTeamId) ? currentTeamId : null,
+  }))
+}
+
+export const shownAs = ({ id, role, policy }: StoredTeam, name = unnamed): Team => ({
+  id,
+  name,
+  role,
+  policy,
+})
+
+const noteChain = ({ id, keyChain }: StoredTeam) =>
+  useTeamDetails.setState(({ chains }) => ({ chains: { ...chains, [id]: keyChain } }))
+
+/** Needs no server. */
+export async function loadTeamsFromCache(userId: string): Promise<void> {
+  const teams: Team[] = []
+  for (const team of await readStoredTeams(userId)) {
+    try {
+      teams.push(shownAs(team, await reopenStoredTeam(team)))
+      noteChain(team)
+    } catch (failure) {
+      teams.push({ ...shownAs(team), refusal: errorText(failure) })
+    }
+  }
+  const state = await callCommand('cache_load_local_user_state', { userId }).catch(() => null)
+  requireAccount(userId, 'loading the teams')
+  useTeamStore.setState({ currentTeamId: state?.lastTeamId ?? null })
+  showTeams(teams)
+}
+
+interface Served extends Omit<StoredTeam, 'wrap'> {
+  inviteStatus: string
+  wrap: StoredTeam['wrap'] | null
+}
+
+/** The work on teams of one run. It is done one piece at a time: a load that overtook a link would refuse the chain. */
+export class Teams {
+  readonly #turns = new Turns(() => this.#load())
+  readonly #rotations = new Map<string, { failures: number; notBefore: number }>()
+
+  constructor(readonly run: SyncRun) {}
+
+  /** Loads the teams anew afterwards, however the work ends. */
+  readonly change = <T>(work: () => Promise<T>) => this.#turns.change(work)
+
+  readonly loadTeams = () => this.#turns.refresh()
+
+  /** Without waiting for the pause after a failure. */
+  retryRotation(teamId: string) {
+    return this.change(async () => void this.#rotations.delete(teamId))
+  }
+
+  async #load() {
+    await ensureDeviceAttested(this.run.userId)
+    const due = (await this.#takeList()).filter(
+      ({ id, role, keyChain }) =>
+        isAtLeast(role, 'admin') &&
+        isRotationDue(keyChain) &&
+        (this.#rotations.get(id)?.notBefore ?? 0) <= performance.now(),
+    )
+    for (const team of due) await this.#rotate(team)
+    if (due.length > 0) await this.#takeList()
+  }
+
+  async #rotate(team: StoredTeam) {
+    this.run.teamsStamp = undefined
+    const failure = await rotate(this.run, team).then(() => undefined, errorText)
+    this.run.check()
+    useTeamDetails.setState(({ rotationFailures }) => ({
+      rotationFailures: { ...rotationFailures, [team.id]: failure },
+    }))
+    if (failure === undefined) return void this.#rotations.delete(team.id)
+    const failures = (this.#rotations.get(team.id)?.failures ?? 0) + 1
+    this.#rotations.set(team.id, { failures, notBefore: performance.now() + pauseAfter(failures) - 10 })
+    this.run.after(pauseAfter(failures), () => this.loadTeams())
+  }
+
+  /** Gives the teams that were verified. */
+  async #takeList(): Promise<StoredTeam[]> {
+    const { run } = this
+    const { stamp, teams: served } = await run.ask<{ stamp: number; teams: Served[] }>('/api/teams')
+    if (!Array.isArray(served)) throw new Error("The server's list of teams can't be read.")
+    // No snapshot is applied while keys change.
+    run.teamsStamp = run.cursor = undefined
+    const stored = await readStoredTeams(run.userId)
+    const accepted = served.filter(({ inviteStatus }) => inviteStatus === 'accepted')
+
+    const verified = []
+    for (const team of accepted) {
+      const before = stored.find(({ id }) => id === team.id)
+      try {
+        verified.push(await this.#take(team, before))
+      } catch (failure) {
+        // The back end refuses in plain texts. Anything else is the line's fault, and says nothing of the team.
+        run.check()
+        if (typeof failure !== 'string') throw failure
+        this.#show({
+          ...(teamOf(team.id) ?? { id: team.id, name: unnamed, role: 'viewer' }),
+          refusal: failure,
+        })
+      }
+    }
+    for (const { id } of useTeamStore.getState().teams)
+      if (!accepted.some(team => team.id === id)) await this.#drop(id)
+
+    const pending = served.filter(({ inviteStatus }) => inviteStatus === 'pending')
+    const invitations = await Promise.all(pending.map(({ id }) => readInvitation(run, id)))
+    run.check()
+    useTeamDetails.setState({ invitations })
+    run.teamsStamp = stamp
+    emitEvent('teams-changed', null).catch(run.warn('[Teams] Could not tell the other windows:'))
+    return verified
+  }
+
+  #take(served: Served, before: StoredTeam | undefined): Promise<StoredTeam> {
+    const { run } = this
+    return withRecordsAlone(async () => {
+      const { id, wrap, keyChain, encryptedPayload, payloadNonce } = served
+      if (!wrap || !Array.isArray(keyChain)) throw "The server's record of this team can't be read."
+      let team = {
+        id,
+        wrap,
+        keyChain,
+        encryptedPayload,
+        payloadNonce,
+        role: readRole(served.role),
+        policy: readPolicy(served.policy),
+      }
+      if (wrap.tekVersion < headOf(keyChain)?.tekVersion)
+        team = { ...team, ...(await takeKey(run, id, { anchor: wrap })) }
+      const wasLoaded = await callCommand('tm_is_team_loaded', { teamId: id })
+      const name = await openTeam(team)
+      await storeTeam(run, team, before)
+      if (!wasLoaded) await reopenTeamRows(id)
+      this.#show(shownAs(team, name))
+      noteChain(team)
+      // The server had taken a key whose answer was lost: the next one needs no pause.
+      if (!isRotationDue(team.keyChain)) this.#rotations.delete(id)
+      return team
+    })
+  }
+
+  async #drop(teamId: string) {
+    await changeRows(this.run, async () => {
+      await callCommand('tm_unload_team_key', { teamId })
+      await this.run.write(removingTeam(this.run.userId, teamId))
+    })
+    showTeams(useTeamStore.getState().teams.filter(({ id }) => id !== teamId))
+  }
+
+  #show(team: Team) {
+    this.run.check()
+    if (JSON.stringify(team) !== JSON.stringify(teamOf(team.id)))
+      showTeams([...useTeamStore.getState().teams.filter(({ id }) => id !== team.id), team])
+  }
+}
+
+const ofRun = new WeakMap<SyncRun, Teams>()
+
+export function teamsOf(run: SyncRun): Teams {
+  if (!ofRun.has(run)) ofRun.set(run, new Teams(run))
+  return ofRun.get(run)!
+}

@@ -1,0 +1,84 @@
+import { callCommand, errorText, type Commands } from '@/bridge'
+
+import { readMetadata } from '../account/metadata'
+import type { Role } from '../account/team-store'
+import { storingMetadata } from '../records/records'
+import type { SyncRun } from '../sync/run'
+import { noteEmail, prepareKeys, type PersonKeys } from '../transparency/own-keys'
+import { namesKey, readRole } from './cache'
+import { headOf, type KeyChain } from './chain'
+import { teamPath } from './invitations'
+
+export type SafetyNumber = Commands['km_safety_numbers']['answer'][number]
+
+interface Named extends Pick<PersonKeys, 'userId' | 'email' | 'name'> {
+  role: string
+  inviteStatus: string
+}
+
+/** What the server says of a member. */
+type ServedMember = Named & Partial<PersonKeys>
+
+export interface Member {
+  userId: string
+  role: Role
+  served?: ServedMember
+  safety?: SafetyNumber
+}
+
+export const emailOf = ({ userId, served }: Member) => served?.email ?? userId
+
+/** The list is the chain's head, and so is who may change it. The server only adds names. */
+function membersIn(chain: KeyChain, served: ServedMember[]): Member[] {
+  return headOf(chain).members.map(({ userId, admin }) => {
+    const named = served.find(person => person.userId === userId)
+    const role = readRole(named?.role ?? 'maintainer')
+    const fitting: Role[] = admin ? ['admin', 'owner'] : ['maintainer', 'viewer']
+    return { userId, role: fitting.includes(role) ? role : fitting[0]!, served: named }
+  })
+}
+
+const requestFor = ({ userId, served }: Member) => ({
+  userId,
+  signedKeyList: served?.signedKeyList,
+  keyTransparency: served?.keyTransparency,
+})
+
+export async function loadMembers(run: SyncRun, teamId: string, chain: KeyChain): Promise<Member[]> {
+  const served = await run.ask<ServedMember[]>(teamPath(teamId, '/members'))
+  served.forEach(noteEmail)
+  const names = served.map(({ userId, email, name, role, inviteStatus }): Named => {
+    return { userId, email, name, role, inviteStatus }
+  })
+  await run.write([storingMetadata(namesKey(run.userId, teamId), JSON.stringify(names))])
+  const members = membersIn(chain, served)
+  const others = members.filter(({ userId }) => userId !== run.userId)
+  const numbers = await prepareKeys(run)
+    .then(() => callCommand('km_safety_numbers', { userId: run.userId, people: others.map(requestFor) }))
+    .catch(failure =>
+      others.map(({ userId }): SafetyNumber => ({ state: 'refused', userId, reason: errorText(failure) })),
+    )
+  return members.map(member => ({
+    ...member,
+    safety: numbers.filter(({ userId }) => userId === member.userId).map(number => judged(number, chain))[0],
+  }))
+}
+
+/** A number over other keys than the team's chain holds would vouch for somebody else. */
+function judged(number: SafetyNumber, chain: KeyChain): SafetyNumber {
+  const listed = headOf(chain).members.find(({ userId }) => userId === number.userId)
+  if (number.state !== 'ready' || number.status === 'changed') return number
+  if (number.signingKey === listed?.signingPublicKey) return number
+  const reason = 'The server hands out other keys for this person than those that the team knows them by.'
+  return { state: 'refused', userId: number.userId, reason }
+}
+
+/** With the names that the server gave them last. */
+export const membersOffline = async ({ userId }: SyncRun, teamId: string, chain: KeyChain) =>
+  membersIn(chain, JSON.parse((await readMetadata(namesKey(userId, teamId))) ?? '[]'))
+
+export const markVerified = ({ userId }: SyncRun, member: Member, safetyNumber: string) =>
+  callCommand('km_safety_number_verify', { userId, person: requestFor(member), safetyNumber })
+
+export const removeVerification = ({ userId }: SyncRun, member: Member) =>
+  callCommand('km_safety_number_clear', { userId, person: member.userId })

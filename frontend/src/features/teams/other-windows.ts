@@ -1,0 +1,31 @@
+// The teams as a detached window knows them. Only the main window loads keys and talks to the server.
+import { callCommand, emitEventTo, mainWindow } from '@/bridge'
+
+import { currentUserId } from '../account/store'
+import { readStoredTeams, type StoredTeam } from './cache'
+import { showTeams, shownAs } from './loading'
+
+/** From the cache. A team that doesn't open is there all the same: its policy holds for connections. */
+export async function readTeamsAnew(): Promise<void> {
+  const stored = await readStoredTeams(currentUserId())
+  showTeams(await Promise.all(stored.map(async team => shownAs(team, await nameOf(team)))))
+}
+
+/** The states of teams about which the main window was told. It answers with news, and those lead here again. */
+const told = new Set<string>()
+
+async function nameOf({ id: teamId, wrap, encryptedPayload, payloadNonce }: StoredTeam) {
+  const isLoaded = await callCommand('tm_is_team_loaded', { teamId })
+  const name = isLoaded
+    ? await callCommand('tm_decrypt_team_payload', { teamId, encryptedPayload, payloadNonce }).catch(
+        () => undefined,
+      )
+    : undefined
+  const state = `${teamId} ${wrap.tekVersion} ${isLoaded}`
+  if (name !== undefined || told.has(state)) return name
+  told.add(state)
+  await (isLoaded
+    ? emitEventTo(mainWindow, 'main-window:adopt-rotated-team-key', { teamId })
+    : emitEventTo(mainWindow, 'main-window:reload-teams', null))
+  return undefined
+}

@@ -1,0 +1,30 @@
+// What the main window knows of teams beside their keys.
+import { create } from 'zustand'
+
+import type { Role } from '../account/team-store'
+import type { KeyChain } from './chain'
+
+export interface Invitation {
+  teamId: string
+  inviter: string
+  /** Without one, the invitation could not be opened, and `failure` says why. */
+  name?: string
+  failure?: string
+}
+
+export interface DirectoryWork {
+  teamId: string
+  email: string
+  change: 'add' | 'remove'
+  role: Role
+}
+
+export const useTeamDetails = create(() => ({
+  /** The last one that was verified, by the team's id. */
+  chains: {} as Readonly<Record<string, KeyChain>>,
+  /** Why the last try at a new key failed, by the team's id. */
+  rotationFailures: {} as Readonly<Record<string, string | undefined>>,
+  invitations: [] as readonly Invitation[],
+  /** What waits for the person to allow it on this device. */
+  directoryWork: [] as readonly DirectoryWork[],
+}))

@@ -1,0 +1,51 @@
+import { Bot } from 'lucide-react'
+import { create } from 'zustand'
+
+import { callCommand, listenEvent, paced, useSubscription } from '@/bridge'
+import { focusPage } from '@/ui/focus'
+import { reportFailure } from '@/ui/notices'
+
+/** By session. It outlasts the band, so that a terminal that shows again has its size at once. */
+const useAgentNames = create<Record<string, string | undefined>>(() => ({}))
+
+export const useAgentOf = (sessionId: string) => useAgentNames(names => names[sessionId])
+
+export const takeOver = (sessionId: string) =>
+  void callCommand('agents_terminal_take_over', { sessionId }).then(
+    focusPage,
+    reportFailure('Could not take the terminal over'),
+  )
+
+/** Says that an agent reads this terminal and types into it, for as long as one does. */
+export function AgentBand({ sessionId }: { sessionId: string }) {
+  const name = useAgentOf(sessionId)
+  useSubscription(async () => {
+    const read = paced(async () => {
+      const info = await callCommand('agents_terminal_info', { sessionId })
+      useAgentNames.setState({ [sessionId]: info && !info.takenOver ? info.agentName : undefined })
+    })
+    const release = await listenEvent('agents://changed', read)
+    read()
+    return release
+  }, [sessionId])
+  if (name === undefined) return null
+
+  return (
+    <div
+      role="status"
+      className="flex h-7 shrink-0 items-center gap-2 bg-primary pr-1 pl-2 text-sm text-primary-foreground"
+    >
+      <Bot size={14} className="shrink-0" aria-hidden />
+      <span className="grow truncate">
+        <bdi>{name}</bdi> is using this terminal
+      </span>
+      <button
+        type="button"
+        className="shrink-0 rounded-sm px-2 font-medium underline -outline-offset-2 outline-current"
+        onClick={() => takeOver(sessionId)}
+      >
+        Take over
+      </button>
+    </div>
+  )
+}

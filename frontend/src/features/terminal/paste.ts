@@ -1,0 +1,45 @@
+import type { Terminal } from '@xterm/xterm'
+
+/** The press of the middle button, until something else is pressed. */
+let middlePress: MouseEvent | undefined
+
+addEventListener('mousedown', event => (middlePress = event.button === 1 ? event : undefined), true)
+addEventListener('keydown', () => (middlePress = undefined), true)
+
+/** An escape in the text could end the bracketed paste, and the shell would run what follows. */
+export const pasteText = (term: Terminal, text: string) => term.paste(text.replace(/[^\P{Cc}\t\r\n]/gu, ''))
+
+/**
+ * Takes the web view's own pastes away from xterm.js.
+ *
+ * The web view answers a middle click, wherever it falls, with a paste of the clipboard into what has the focus; and
+ * the clipboard may hold a password. What belongs in a terminal is the selection, after a click on that terminal:
+ * the web view types it into the text area, from where it is taken.
+ */
+export function takeOverPasting(term: Terminal) {
+  const element = term.element!
+  const area = term.textarea!
+  const paste = (event: ClipboardEvent) => {
+    event.stopImmediatePropagation()
+    if (!middlePress) {
+      event.preventDefault()
+      return pasteText(term, event.clipboardData?.getData('text/plain') ?? '')
+    }
+    const isForShell = element.contains(middlePress.target as Node) && !isForProgram(term, middlePress)
+    if (isForShell) area.value = ''
+    else event.preventDefault()
+  }
+  const input = (event: Event) => {
+    if (!middlePress || (event as InputEvent).inputType !== 'insertFromPaste') return
+    event.stopImmediatePropagation()
+    const text = area.value
+    area.value = ''
+    pasteText(term, text)
+  }
+  element.addEventListener('paste', paste, true)
+  element.addEventListener('input', input, true)
+}
+
+/** A program in the terminal can ask for the mouse. Shift keeps it for the terminal. */
+export const isForProgram = (term: Terminal, press: { shiftKey: boolean }) =>
+  term.modes.mouseTrackingMode !== 'none' && !press.shiftKey

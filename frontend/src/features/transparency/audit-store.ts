@@ -1,0 +1,35 @@
+import { create } from 'zustand'
+
+import type { Commands } from '@/bridge'
+
+export type SelfAudit = Commands['km_kt_self_audit']['answer']
+
+export const useAudits = create(() => ({
+  last: undefined as SelfAudit | undefined,
+  /** The last outcome that decided something: a log that doesn't answer takes no warning away. */
+  decided: undefined as SelfAudit | undefined,
+  /** The people for whom the log has broken a promise, by their email where it is known. */
+  broken: [] as readonly string[],
+}))
+
+export interface Warning {
+  title: string
+  detail: string
+}
+
+export function warningsOf({ decided, broken }: ReturnType<typeof useAudits.getState>): Warning[] {
+  return [
+    decided?.outcome === 'foreign' && {
+      title: 'Keys that are not yours were published for your account.',
+      detail: 'What others sealed for you may have been read. Tell them, and compare safety numbers.',
+    },
+    decided?.outcome === 'unproven' && {
+      title: 'The server could not prove which keys it hands out for you.',
+      detail: decided.reason,
+    },
+    ...broken.map(person => ({
+      title: `The server handed out keys for ${person} that its log never showed.`,
+      detail: 'Compare safety numbers with them.',
+    })),
+  ].filter(warning => warning !== false)
+}

@@ -1,0 +1,76 @@
+// Whether the server's log holds the account's own keys, and has kept what it promised of other people's.
+import { callCommand } from '@/bridge'
+import type { KtAuditProgress, SafetyMark } from '@/bridge/commands.gen'
+
+import { readMetadata, writeMetadata } from '../account/metadata'
+import type { SyncRun } from '../sync/run'
+import { useAudits } from './audit-store'
+import { knownEmails, prepareKeys } from './own-keys'
+
+const outcomeKey = ({ userId }: SyncRun) => `audit_outcome:${userId}`
+
+/** A server that is found out can't end the warning by keeping silent until the program starts anew. */
+async function recallOutcome(run: SyncRun) {
+  if (useAudits.getState().decided) return
+  const stored = await readMetadata(outcomeKey(run))
+  run.check()
+  if (stored) useAudits.setState({ decided: JSON.parse(stored) })
+}
+
+/** True when the audit has come further than this device was. */
+export async function runAudits(run: SyncRun): Promise<boolean> {
+  await recallOutcome(run)
+  const { userId } = run
+  const answerTo = (path: string) => run.ask(path).catch(() => null)
+  // Without its server a pinned log still has three days to answer in.
+  const own = await prepareKeys(run).catch(async failure => {
+    if (await callCommand('km_kt_log_pinned', { userId }))
+      return { encryptedPrivateKey: '', privateKeyNonce: '' }
+    throw failure
+  })
+
+  const from = await callCommand('km_kt_self_audit_from', { userId })
+  const last = await callCommand('km_kt_self_audit', {
+    userId,
+    encryptedX25519PrivateKey: own.encryptedPrivateKey,
+    x25519PrivateKeyNonce: own.privateKeyNonce,
+    answer: await answerTo(`/api/kt/self?fromRevision=${from ?? 0}`),
+  })
+  run.check()
+  if (last.outcome !== 'deferred') await writeMetadata(outcomeKey(run), JSON.stringify(last))
+  run.check()
+  useAudits.setState(last.outcome === 'deferred' ? { last } : { last, decided: last })
+
+  const broken = []
+  for (const { person, fromRevision } of await callCommand('km_kt_promises', { userId })) {
+    const answer = await answerTo(
+      `/api/kt/label?userId=${encodeURIComponent(person)}&fromRevision=${fromRevision}`,
+    )
+    const verdicts = await callCommand('km_kt_promise_audit', { userId, person, answer })
+    if (verdicts.some(({ outcome }) => outcome === 'broken')) broken.push(knownEmails.get(person) ?? person)
+  }
+  run.check()
+  useAudits.setState({ broken })
+  return last.outcome === 'clean' && (last.newest ?? -1) > (from ?? -1)
+}
+
+interface Carried {
+  safetyMarks?: SafetyMark[]
+  ktAudit?: KtAuditProgress
+}
+
+/** Takes what the account's other devices have put into the settings record, and gives what this one adds. */
+export async function exchangeWithDevices(
+  { userId }: SyncRun,
+  { safetyMarks = [], ktAudit }: Carried,
+): Promise<Carried> {
+  if (safetyMarks.length > 0) await callCommand('km_safety_adopt_marks', { userId, marks: safetyMarks })
+  const marks = await callCommand('km_safety_marks', { userId })
+  const progress = await callCommand('km_kt_audit_progress', { userId })
+  const lead = (progress?.revision ?? -1) - (ktAudit?.revision ?? -1)
+  if (lead < 0) await callCommand('km_kt_adopt_audited', { userId, token: ktAudit!.token })
+  return {
+    ...(JSON.stringify(marks) !== JSON.stringify(safetyMarks) && { safetyMarks: marks }),
+    ...(lead > 0 && { ktAudit: progress! }),
+  }
+}

@@ -1,0 +1,71 @@
+// What has to be in place before any other person's key is used.
+import { callCommand } from '@/bridge'
+import type { KeyTransparencyLookup, SignedKeyList } from '@/bridge/commands.gen'
+
+import { currentServer } from '../server/address'
+import type { SyncRun } from '../sync/run'
+
+/** A person's keys as the server hands them out. Nothing in it is believed before the back end has checked it. */
+export interface PersonKeys {
+  userId: string
+  email: string
+  name?: string | null
+  x25519PublicKey: string
+  signingPublicKey: string
+  signedKeyList: SignedKeyList | null
+  keyTransparency: KeyTransparencyLookup | null
+}
+
+/** The account's X25519 key, sealed. */
+export interface OwnKey {
+  encryptedPrivateKey: string
+  privateKeyNonce: string
+}
+
+/** For naming people of whom an audit knows only the id. */
+export const knownEmails = new Map<string, string>()
+
+export const noteEmail = ({ userId, email }: Pick<PersonKeys, 'userId' | 'email'>) =>
+  void knownEmails.set(userId, email)
+
+const prepared = new WeakMap<SyncRun, Promise<OwnKey>>()
+
+/** Pins the server's log and publishes the account's key list, once for each run. A failure is tried again. */
+export function prepareKeys(run: SyncRun): Promise<OwnKey> {
+  if (!prepared.has(run)) {
+    const own = pinLog(run).then(() => publishKeyList(run))
+    own.catch(() => prepared.delete(run))
+    prepared.set(run, own)
+  }
+  return prepared.get(run)!
+}
+
+async function pinLog(run: SyncRun) {
+  // The program knows its cloud's log.
+  if (currentServer()?.mode === 'cloud') return
+  const { userId } = run
+  let announced
+  try {
+    announced = (await run.ask<{ keyTransparency?: unknown }>('/api/health')).keyTransparency
+  } catch (failure) {
+    // A server that keeps silent about its log would pass for one without.
+    if (await callCommand('km_kt_log_pinned', { userId })) return
+    throw failure
+  }
+  await callCommand('km_kt_pin_self_hosted', { userId, announced: announced ?? null })
+}
+
+async function publishKeyList(run: SyncRun): Promise<OwnKey> {
+  const { encryptedPrivateKey, privateKeyNonce, signedKeyList } = await run.ask<
+    OwnKey & { signedKeyList?: unknown }
+  >('/api/encryption/data')
+  if (!signedKeyList) {
+    const list = await callCommand('km_signed_key_list', {
+      userId: run.userId,
+      encryptedX25519PrivateKey: encryptedPrivateKey,
+      x25519PrivateKeyNonce: privateKeyNonce,
+    })
+    await run.ask('/api/encryption/save-key-list', list)
+  }
+  return { encryptedPrivateKey, privateKeyNonce }
+}

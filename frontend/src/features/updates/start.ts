@@ -1,0 +1,57 @@
+// When updates are looked after. The manager is loaded only by a copy that updates itself.
+import {
+  comingUpdate,
+  inTurn,
+  loadUpdateState,
+  reconcilePendingUpdateOnLaunch,
+  useUpdates,
+  type FindObstacle,
+} from './state'
+
+const pollInterval = 30_000
+const healthyAfter = 60_000
+
+/** Once for each page. */
+export function startUpdates(findObstacle: FindObstacle) {
+  useUpdates.setState({ findObstacle })
+  return Promise.all([loadUpdateState(), reconcilePendingUpdateOnLaunch()]).catch(failure =>
+    console.error('[UpdateManager] Failed to load the update state:', failure),
+  )
+}
+
+async function withManager(what: string, use: (manager: typeof import('./manager')) => Promise<unknown>) {
+  try {
+    if (await inTurn(async () => useUpdates.getState().bundleType === 'program'))
+      await use(await import('./manager'))
+  } catch (failure) {
+    console.error(`[Protected Layout] ${what}:`, failure)
+  }
+}
+
+/** While a vault is open. Gives the function that ends it. */
+export function startUpdateWork({ followsNetwork }: { followsNetwork: boolean }): () => void {
+  const check = (reason: 'app-start' | 'network-restored' | 'new-day') =>
+    void withManager(`Update check failed (${reason})`, manager => manager.runAutomaticUpdateCheck(reason))
+  const onOnline = () => check('network-restored')
+
+  const poll = setInterval(() => {
+    if (!comingUpdate(useUpdates.getState())?.installScheduled) return check('new-day')
+    void withManager('Pending update install failed (safe-point-poll)', manager =>
+      manager.installPendingUpdateIfReady(),
+    )
+  }, pollInterval)
+  const confirmation = setTimeout(
+    () =>
+      withManager('Pending update confirmation failed', manager =>
+        manager.confirmPendingUpdateOnHealthyStartup(),
+      ),
+    healthyAfter,
+  )
+  if (followsNetwork) addEventListener('online', onOnline)
+  check('app-start')
+  return () => {
+    clearInterval(poll)
+    clearTimeout(confirmation)
+    removeEventListener('online', onOnline)
+  }
+}

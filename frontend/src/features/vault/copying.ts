@@ -1,0 +1,36 @@
+import { Copy, KeyRound, RectangleEllipsis, UserRound } from 'lucide-react'
+
+import { callCommand } from '@/bridge'
+import { reportFailure, toast } from '@/ui/notices'
+import type { RowAction } from '@/ui/record-list'
+
+const parts = {
+  publicKey: { name: 'Public key', icon: Copy },
+  privateKey: { name: 'Private key', icon: KeyRound },
+  username: { name: 'User name', icon: UserRound },
+  password: { name: 'Password', icon: RectangleEllipsis },
+} as const
+
+type Part = keyof typeof parts
+
+/** Puts a part of a key or an identity on the clipboard, and says so. */
+export async function copyPart(entryId: string, part: Part) {
+  const { name } = parts[part]
+  const isSecret = part === 'privateKey'
+  try {
+    const includeSensitive = isSecret || part === 'password'
+    const data = await callCommand('vm_get_entry_data', { entryId, includeSensitive })
+    const text = part === 'username' ? data.metadata.username : data[part]
+    if (!text) return void toast.info(`It has no ${name.toLowerCase()}`)
+    await callCommand(`plugin:clipboard-manager|${isSecret ? 'write_secret' : 'write_text'}`, { text })
+    toast.success(`${name} copied`)
+  } catch (failure) {
+    reportFailure(isSecret ? 'Could not copy the secret' : 'Could not copy to the clipboard')(failure)
+  }
+}
+
+export const copying = (entryId: string, part: Part): RowAction => ({
+  label: `Copy ${parts[part].name.toLowerCase()}`,
+  icon: parts[part].icon,
+  onSelect: () => void copyPart(entryId, part),
+})

@@ -1,0 +1,9 @@
+import { counted } from '@/ui/words'
+
+/** By the rule of security keys: at least 4 characters, at most 63 bytes. */
+export const pinFault = (pin: string) =>
+  [...pin].length < 4 || new TextEncoder().encode(pin).length > 63
+    ? 'A security key PIN is 4 to 63 characters long.'
+    : ''
+
+export const triesLeft = (count: number) => `${counted(count, 'try', 'tries')} left`

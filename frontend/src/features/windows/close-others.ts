@@ -1,0 +1,67 @@
+// Before the vault closes, every detached window does.
+import { callCommand, emitEventTo, listenEvent } from '@/bridge'
+
+import { useSessionStore } from '../session/store'
+import type { SessionWindow } from '../session/types'
+
+const sessions = () => useSessionStore.getState()
+
+/** A page that is still loading hears nothing, so it is asked again and again. */
+const pause = 500
+/** A window without editors loses nothing when it is closed over its head after so many tries: a save under way gets 10 s. */
+const mostTries = 24
+
+/** False when somebody has kept one for its unsaved text. Those that can hold any go first, one after the other. */
+export async function closeOtherWindows(): Promise<boolean> {
+  const others = () =>
+    sessions()
+      .getWindows()
+      .filter(({ id }) => id !== null)
+  for (let next; (next = others().find(hasEditor));) if (!(await close(next))) return false
+  return (await Promise.all(others().map(close))).every(Boolean)
+}
+
+/** An empty window may still hold the text of an editor that has left it. */
+const hasEditor = ({ id, windowType, tabIds }: SessionWindow) =>
+  tabIds.length === 0
+    ? windowType !== 'connection'
+    : sessions()
+        .getWindowTabs(id)
+        .some(({ type }) => type === 'file-editor')
+
+/** Whether the window of that label is on the screen, or hidden. */
+export const isWindowOpen = (label: string) =>
+  callCommand('plugin:window|outer_size', { label }).then(
+    () => true,
+    () => false,
+  )
+
+async function close(window: SessionWindow): Promise<boolean> {
+  const { id, label } = window
+  const windowId = id!
+  const wishId = crypto.randomUUID()
+  let wake = () => {}
+  let isKept = false
+  const stopWatching = useSessionStore.subscribe(() => sessions().getWindow(windowId) || wake())
+  const release = await listenEvent('window-kept', ({ payload }) => {
+    if (payload.windowId !== windowId) return
+    isKept = true
+    wake()
+  })
+  try {
+    for (let tries = 0; sessions().getWindow(windowId) && !isKept; ++tries) {
+      if (tries >= mostTries && !(hasEditor(window) && (await isWindowOpen(label)))) {
+        // Its page hangs. It closes the window when it sees that the model has none.
+        await callCommand('hide_detached_window', { windowId }).catch(() => {})
+        await sessions().closeWindow(windowId)
+        break
+      }
+      const woken = new Promise<void>(resolve => setTimeout((wake = resolve), pause))
+      await Promise.all([emitEventTo(label, 'window-close-wanted', { wishId }), woken])
+    }
+    return !isKept
+  } finally {
+    stopWatching()
+    await release()
+  }
+}

@@ -1,0 +1,59 @@
+#pragma once
+
+#include "accounts/local_vaults/key_work.h"
+#include "accounts/server_dek_wrap.h"
+#include "error/refusal.h"
+#include "key_manager/key_manager.h"
+#include "utils/json_text.h"
+
+#include <boost/describe/class.hpp>
+#include <variant>
+
+// Some operations need more than an unlocked vault: the user has to enter the password again. All failures
+// are texts for the page.
+namespace velith::account_scope {
+
+// The export key of a password exchange that the page has just done.
+struct CurrentSecretProof {
+    SecureString exportKey;
+};
+BOOST_DESCRIBE_STRUCT(CurrentSecretProof, (), (exportKey))
+
+// For a vault of this device.
+struct LocalPasswordProof {
+    Password password;
+};
+BOOST_DESCRIBE_STRUCT(LocalPasswordProof, (), (password))
+
+using AccountSecretProof = std::variant<CurrentSecretProof, LocalPasswordProof>;
+
+// The proof that the password was entered. It is valid only within the session in which it was given.
+class AccountConfirmed {
+  public:
+    // The caller has checked the account.
+    static Result<AccountConfirmed, Refusal> for_session(const KeyManager& keys, const std::string& user_id);
+
+    Result<void, Refusal> require_current(const KeyManager& keys, const std::string& user_id) const;
+
+  private:
+    std::string user_id_;
+    std::int32_t dek_version_ = 0;
+    std::uint64_t owner_epoch_ = 0;
+    crypto::SecureBytes dek_digest_; // compared in constant time
+
+    bool operator==(const AccountConfirmed&) const = default;
+};
+
+// The secret has to open the server's wrap to the very key that the session holds.
+Result<void, Refusal> verify_current_secret(const KeyManager& keys, const CurrentSecretProof& proof,
+                                            const ServerDekWrap& wrap);
+
+// Call it without any lock held: it waits for the server or for the key derivation.
+Result<AccountConfirmed, Refusal> confirm_account_secret(const shell::App& app, const std::string& user_id,
+                                                         AccountSecretProof proof);
+
+} // namespace velith::account_scope
+
+template <>
+inline constexpr velith::json::Tags<2> velith::json::tags<velith::account_scope::AccountSecretProof> = {
+    "AccountSecretProof", "kind", {"cloud", "local"}};

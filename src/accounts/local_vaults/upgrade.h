@@ -1,0 +1,57 @@
+#pragma once
+
+#include "accounts/local_vaults/local_vaults.h"
+#include "crypto/key_hierarchy.h"
+#include "key_manager/pending_export_keys.h"
+
+#include <boost/describe/class.hpp>
+#include <cstdint>
+#include <string>
+
+namespace velith::account_scope {
+
+// What a server needs to take over a vault of this device. All texts are Base64.
+struct LocalVaultUpgrade {
+    crypto::EncryptionSetupResult encryption;
+    std::int32_t dekVersion = 0;
+    std::string recoveryBlob;
+    std::string recoveryNonce;
+    bool recoveryConfirmed = false;
+    std::string signingPublicKey;
+    std::string encryptedSigningKey;
+    std::string signingKeyNonce;
+    std::string recoveryProofPublicKey;
+    std::string recoveryProofKeySignature;
+};
+BOOST_DESCRIBE_STRUCT(LocalVaultUpgrade, (),
+                      (encryption, dekVersion, recoveryBlob, recoveryNonce, recoveryConfirmed,
+                       signingPublicKey, encryptedSigningKey, signingKeyNonce, recoveryProofPublicKey,
+                       recoveryProofKeySignature))
+
+// The steps by which the open local vault becomes an account of a server, in their order. Nothing is
+// encrypted again: the server gets the same data key, sealed under the export key that waits under flow_id.
+
+// The vault's password, or the device for a vault without one, allows one km_local_vault_prepare_upgrade.
+Result<void, Refusal> km_local_vault_authorize_upgrade(LocalVaults& vaults, KeyManagerState& keys,
+                                                       PendingExportKeyState& pending,
+                                                       const std::string& user_id, const std::string& flow_id,
+                                                       Password password);
+
+// Whether a wrap that the server holds opens to this vault's key.
+Result<bool, Refusal> km_local_vault_server_matches(LocalVaults& vaults, KeyManagerState& keys,
+                                                    PendingExportKeyState& pending,
+                                                    const std::string& user_id, const std::string& flow_id,
+                                                    const std::string& encrypted_dek,
+                                                    const std::string& dek_nonce, std::int32_t dek_version);
+
+Result<LocalVaultUpgrade, Refusal> km_local_vault_prepare_upgrade(LocalVaults& vaults, KeyManagerState& keys,
+                                                                  PendingExportKeyState& pending,
+                                                                  const std::string& user_id,
+                                                                  const std::string& flow_id,
+                                                                  std::int32_t dek_version);
+
+// Deletes this device's own wrap of the key, once the account is recorded with its server.
+Result<void, Refusal> km_local_vault_finish_upgrade(KeyManagerState& keys, cache::DeviceCache& device,
+                                                    const std::string& user_id);
+
+} // namespace velith::account_scope

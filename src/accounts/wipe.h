@@ -1,0 +1,13 @@
+#pragma once
+
+#include "cache/files/device_cache.h"
+#include "key_manager/key_manager.h"
+
+namespace velith::account_scope {
+
+// Removes the device's cache, and answers true. As long as another account needs it, or a database of another
+// keyring lies beside it, only the rows of the named one go. Failures are texts for the page.
+Result<bool, std::string> cache_wipe_local_data(KeyManagerState& keys, cache::DeviceCache& device,
+                                                const std::optional<std::string>& user_id);
+
+} // namespace velith::account_scope

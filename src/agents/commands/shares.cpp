@@ -1,0 +1,132 @@
+#include "agents/commands/commands.h"
+#include "agents/policy/policy.h"
+#include "agents/policy/share_checks.h"
+#include "agents/runtime/runtime.h"
+
+// What is shared with agents, and what the window knows of hosts, folders and teams.
+namespace velith::agents {
+
+namespace {
+
+using Done = Result<void, std::string>;
+using State = Result<AgentsSnapshot, Refusal>;
+
+// Whatever it says, the agents connect anew under it.
+Done store_share(AgentsRuntime& runtime, const SignedIn& who, const std::string& host_id,
+                 const std::optional<HostShare>& share) {
+    TRY(runtime.update_access(who, [&](AgentAccess& access) -> Done {
+        if (share)
+            access.hosts.value.insert_or_assign(host_id, *share);
+        else
+            access.hosts.value.erase(host_id);
+        return {};
+    }));
+    runtime.drop_host(host_id);
+    if (!TRY(runtime.shares(who)).resolved(host_id) && runtime.terminals.release_host(host_id) > 0)
+        runtime.emit_changed();
+    return {};
+}
+
+Done store_block(AgentsRuntime& runtime, const SignedIn& who, const std::string& host_id, bool blocked) {
+    return runtime.update_grants(who, [&](AgentGrants& grants, const Shares&) {
+        if (blocked)
+            grants.blockedHosts.value.insert(host_id);
+        else
+            grants.blockedHosts.value.erase(host_id);
+    });
+}
+
+State agents_set_host_share(AgentsRuntime& runtime, const std::string& host_id,
+                            std::optional<HostShareInput> input) {
+    const auto share = input ? std::optional(TRY(checked_share(std::move(*input)))) : std::nullopt;
+    const auto who = TRY(runtime.signed_in());
+    TRY(store_share(runtime, who, host_id, share));
+    if (share && TRY(runtime.shares(who)).grants->blockedHosts.value.contains(host_id))
+        TRY(store_block(runtime, who, host_id, false));
+    return runtime.snapshot();
+}
+
+// The block comes first: without it and without its own share, the host would have its folder's grant.
+State agents_set_host_blocked(AgentsRuntime& runtime, const std::string& host_id, bool blocked) {
+    const auto who = TRY(runtime.signed_in());
+    TRY(store_block(runtime, who, host_id, blocked));
+    if (blocked && TRY(runtime.shares(who)).access->hosts.value.contains(host_id))
+        TRY(store_share(runtime, who, host_id, std::nullopt));
+    return runtime.snapshot();
+}
+
+State agents_set_folder_grant(AgentsRuntime& runtime, const std::string& folder_id,
+                              std::optional<FolderGrantInput> input) {
+    const auto grant = input ? std::optional(TRY(checked_folder_grant(std::move(*input)))) : std::nullopt;
+    TRY(runtime.update_grants(TRY(runtime.signed_in()), [&](AgentGrants& grants, const Shares& before) {
+        apply_folder_grant(grants, before.tree.get(), folder_id, grant);
+    }));
+    return runtime.snapshot();
+}
+
+Result<void, Refusal> agents_set_tree(AgentsRuntime& runtime, Tree tree) {
+    return runtime.set_tree(TRY(runtime.signed_in()), std::move(tree));
+}
+
+Result<std::vector<std::string>, Refusal> agents_acknowledge_hosts(AgentsRuntime& runtime,
+                                                                   const std::vector<std::string>& host_ids) {
+    std::vector<std::string> added;
+    TRY(runtime.update_grants(TRY(runtime.signed_in()), [&](AgentGrants& grants, const Shares& before) {
+        if (before.tree)
+            added = acknowledge(grants, *before.access, *before.tree, host_ids);
+    }));
+    return added;
+}
+
+Result<void, Refusal> agents_update_labels(AgentsRuntime& runtime,
+                                           const std::map<std::string, HostLabel>& labels) {
+    const auto who = TRY(runtime.signed_in());
+    const auto stored = TRY(runtime.shares(who)).access;
+    if (std::ranges::all_of(stored->hosts.value, [&](const auto& host) {
+            return !labels.contains(host.first) || labels.at(host.first) == host.second.label.value;
+        }))
+        return {};
+    std::vector<std::string> moved; // to another team, whose policy counts from now on
+    TRY(runtime.update_access(who, [&](AgentAccess& access) -> Done {
+        for (auto& [id, share] : access.hosts.value)
+            if (const auto label = labels.find(id); label != labels.end()) {
+                if (label->second.teamId != share.team())
+                    moved.push_back(id);
+                share.label = label->second;
+            }
+        return {};
+    }));
+    for (const auto& id : moved) {
+        runtime.connections.close_host(id);
+        if (runtime.terminals.release_host(id) > 0)
+            runtime.emit_changed();
+    }
+    return {};
+}
+
+Result<void, Refusal> agents_set_team_policy(AgentsRuntime& runtime,
+                                             const std::vector<TeamAgentPolicy>& teams) {
+    TeamPolicies policies;
+    for (const auto& [id, limits] : teams)
+        policies.insert_or_assign(id, limits);
+    return runtime.set_team_policy(TRY(runtime.signed_in()), std::move(policies));
+}
+
+Result<std::string, Refusal> agents_normalize_rule(const std::string& rule) {
+    return normalize_rule(rule);
+}
+
+} // namespace
+
+void register_share_commands(shell::Commands& commands) {
+    commands.add("agents_set_host_share", agents_set_host_share);
+    commands.add("agents_set_host_blocked", agents_set_host_blocked);
+    commands.add("agents_set_folder_grant", agents_set_folder_grant);
+    commands.add("agents_set_tree", agents_set_tree);
+    commands.add("agents_acknowledge_hosts", agents_acknowledge_hosts);
+    commands.add("agents_update_labels", agents_update_labels);
+    commands.add("agents_set_team_policy", agents_set_team_policy);
+    commands.add("agents_normalize_rule", agents_normalize_rule);
+}
+
+} // namespace velith::agents

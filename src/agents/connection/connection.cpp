@@ -1,0 +1,212 @@
+#include "agents/connection/connection.h"
+
+#include "hosts/manager.h"
+#include "utils/tasks.h"
+#include "utils/text.h"
+
+#include <fmt/format.h>
+
+namespace velith::agents {
+
+namespace {
+
+using namespace std::chrono_literals;
+using Time = std::chrono::steady_clock;
+
+constexpr int permits = 4;
+constexpr auto channel_timeout = 30s;
+constexpr char closing[] = "The connection is closing.";
+
+Result<std::unique_ptr<ssh::Channel>, std::string> started(ssh::SshConnection::Opened opened,
+                                                           std::string_view what) {
+    if (opened)
+        return std::move(*opened);
+    if (opened.error().is_refused_request())
+        return Fail(fmt::format("Could not start {}: {}", what, opened.error().text));
+    return Fail("Could not open a channel: " + opened.error().text);
+}
+
+std::string signal_name(const std::string& name) {
+    constexpr std::string_view standard[] = {"ABRT", "ALRM", "FPE",  "HUP",  "ILL",  "INT",
+                                             "KILL", "PIPE", "QUIT", "SEGV", "TERM", "USR1"};
+    return std::ranges::count(standard, name)
+               ? name
+               : fmt::format("Custom(\"{}\")", text::without_controls(name, 100));
+}
+
+} // namespace
+
+Result<std::shared_ptr<AgentConnection>, std::string>
+AgentConnection::open(const shell::App& app, const std::string& host_id, std::uint64_t epoch,
+                      const PreparedHost& prepared, const Clock& clock, const std::stop_token& stop) {
+    if (!app.state<hosts::HostManagerState>()->lock()->find(host_id))
+        return Fail("velith could not load this server.");
+    const ssh::ConnectOptions options{
+        .verifier =
+            [](ssh::known_hosts::KnownHostsAccess access, ssh::ConnectAs connect_as,
+               ssh::HostKeyPolicy policy) {
+                return ssh::UnattendedVerifier(std::move(access), std::move(connect_as), policy);
+            },
+        .keepalive_when_off = {30s},
+        .timeout = 120s,
+        .check_logins =
+            [](const hosts::DecryptedSshHost& host, const ssh::RouteCredentials& logins) {
+                return ssh::refuse_security_keys(host, logins, "Use open_terminal for it.");
+            },
+        .tells_causes = true,
+    };
+    auto connected = ssh::connect_host(
+        app, epoch,
+        {host_id, prepared.overrideIdentityId, prepared.jumpOverrideIdentityIds, prepared.hardwareKeyTeamIds},
+        options, stop);
+    if (!connected)
+        return Fail(std::move(connected).error().text);
+    return std::make_shared<AgentConnection>(std::move(*connected), host_id, epoch, clock);
+}
+
+AgentConnection::AgentConnection(ssh::ConnectedHost connected, std::string host_id, std::uint64_t epoch,
+                                 const Clock& clock)
+    : host_id(std::move(host_id)), username(std::move(connected.username)),
+      teams(std::move(connected.team_ids)), clock_(clock), epoch_(epoch), destination_(connected.host),
+      connection_(std::move(connected.connection)) {}
+
+bool AgentConnection::has_team_among(const std::set<std::string>& team_ids) const {
+    return std::ranges::any_of(teams, [&](const std::string& id) { return team_ids.contains(id); });
+}
+
+bool AgentConnection::is_reusable(std::uint64_t epoch) const {
+    return ssh().is_running() && epoch == epoch_ &&
+           (teams.empty() || clock_.since_boot() - opened_at_ < 5min);
+}
+
+bool AgentConnection::still_leads_to_host(const shell::App& app) const {
+    const auto hosts = app.state<hosts::HostManagerState>()->lock();
+    const auto* host = hosts->find(host_id);
+    return host && Destination(*host) == destination_;
+}
+
+std::shared_ptr<AgentConnection> AgentConnection::lease() {
+    const auto use = use_.lock();
+    if (use->is_closing)
+        return nullptr;
+    ++use->leases;
+    return {this, [self = shared_from_this()](AgentConnection*) {
+                const auto use = self->use_.lock();
+                --use->leases;
+                use->last = self->clock_.since_boot();
+                self->use_.notify();
+            }};
+}
+
+bool AgentConnection::retire_if_idle(std::chrono::milliseconds time) {
+    const bool has_ended = !ssh().is_running();
+    const auto use = use_.lock();
+    use->is_closing |= has_ended || (use->leases == 0 && clock_.since_boot() - use->last >= time);
+    return use->is_closing;
+}
+
+Result<AgentConnection::Permit, std::string> AgentConnection::take_permit(const std::stop_token& stop) {
+    auto use = use_.lock();
+    const auto is_over = [](const Use& now) { return now.permits_taken < permits || now.is_closing; };
+    if (!use_.wait(use, stop, {}, is_over) || use->is_closing)
+        return Fail(closing);
+    ++use->permits_taken;
+    return Permit(*this);
+}
+
+AgentConnection::Permit::~Permit() {
+    if (!owner_)
+        return;
+    const auto use = owner_->use_.lock();
+    --use->permits_taken;
+    owner_->use_.notify();
+}
+
+Result<ExecOutput, std::string> AgentConnection::exec(const Permit&, const std::string& command,
+                                                      std::chrono::milliseconds timeout,
+                                                      const std::stop_token& stop) {
+    const auto channel =
+        TRY(started(ssh().exec(command, stop, Time::now() + channel_timeout), "the command"));
+    channel->signal_at_hangup("KILL");
+    const auto deadline = Time::now() + timeout;
+    CappedOutput out, err;
+    ExecOutput result;
+    for (bool has_ended = false; !has_ended;) {
+        // A command that prints without end always has a next event.
+        const auto event = Time::now() < deadline ? channel->next(stop, deadline) : std::nullopt;
+        if (!event) {
+            result.timed_out = !stop.stop_requested();
+            (void)channel->signal("KILL");
+            break;
+        }
+        switch (event->kind) {
+            using enum ssh::ChannelEvent::Kind;
+        case data: out.push(event->bytes); break;
+        case error_data: err.push(event->bytes); break;
+        case exit_status: result.exit_code = event->status; break;
+        case exit_signal: result.exit_signal = signal_name(event->signal); break;
+        case end_of_file: break;
+        case closed:
+        case lost: has_ended = true; break;
+        }
+    }
+    result.out = out.finish();
+    result.err = err.finish();
+    return result;
+}
+
+Result<SharedSftp, std::string> AgentConnection::sftp(const std::stop_token& stop) {
+    const auto session = sftp_.lock();
+    if (!*session) {
+        auto channel = TRY(started(ssh().subsystem("sftp", stop, Time::now() + channel_timeout), "SFTP"));
+        channel->receive_window(sftp::receive_window);
+        auto client = sftp::SftpClient::start(std::move(channel), stop);
+        if (!client)
+            return Fail("Could not start SFTP: " + client.error().text);
+        *session = std::move(*client);
+    }
+    return *session;
+}
+
+Result<SharedSftp, std::string>
+AgentConnection::root_sftp(const std::function<Result<SharedSftp, std::string>()>& open,
+                           const std::stop_token& stop) {
+    const auto session = root_sftp_.lock(stop);
+    if (!session)
+        return Fail(closing);
+    if (!**session)
+        **session = TRY(open());
+    return **session;
+}
+
+void AgentConnection::forget_if_gone(const SharedSftp& session, const sftp::SftpError& error) {
+    if (error.kind != sftp::SftpError::Kind::lost)
+        return;
+    for (auto* slot : {&sftp_, &root_sftp_})
+        if (const auto held = slot->try_lock(); held && **held == session)
+            **held = nullptr;
+}
+
+void AgentConnection::drop_root() {
+    const auto session = std::exchange(*root_sftp_.lock(), nullptr);
+    if (session)
+        session->close();
+}
+
+void AgentConnection::wait_for_calls() {
+    auto use = use_.lock();
+    use_.wait(use, tasks::program_end(), {}, [](const Use& now) { return now.leases == 0; });
+}
+
+void AgentConnection::close() {
+    ssh().close("Closed by velith");
+    connection_.jump_hosts.close();
+}
+
+void AgentConnection::refuse_operations() {
+    const auto use = use_.lock();
+    use->is_closing = true;
+    use_.notify();
+}
+
+} // namespace velith::agents

@@ -1,0 +1,107 @@
+#pragma once
+
+#include "agents/connection/exec_output.h"
+#include "agents/records/events.h"
+#include "sftp/client/client.h"
+#include "ssh/connect/connect_host.h"
+
+namespace velith::agents {
+
+using SharedSftp = std::shared_ptr<sftp::SftpClient>;
+
+// The agents' own SSH connection to one host. All agents and all their calls share it.
+class AgentConnection : public std::enable_shared_from_this<AgentConnection> {
+  public:
+    // Every operation holds one of four while it runs.
+    class Permit {
+      public:
+        explicit Permit(AgentConnection& owner) : owner_(&owner) {}
+
+        Permit(Permit&& other) noexcept : owner_(std::exchange(other.owner_, nullptr)) {}
+
+        ~Permit();
+
+      private:
+        AgentConnection* owner_;
+    };
+
+    // Connects without the user: a host key that isn't confirmed and a login that needs a touch are refused.
+    static Result<std::shared_ptr<AgentConnection>, std::string>
+    open(const shell::App& app, const std::string& host_id, std::uint64_t epoch, const PreparedHost& prepared,
+         const Clock& clock, const std::stop_token& stop);
+    AgentConnection(ssh::ConnectedHost connected, std::string host_id, std::uint64_t epoch,
+                    const Clock& clock);
+
+    const std::string host_id;
+    const std::string username;
+    const std::vector<std::string> teams; // of its route
+
+    ssh::SshConnection& ssh() const { return *connection_.host; }
+
+    bool has_team_among(const std::set<std::string>& team_ids) const;
+    // The window vouches for a route through a team's hosts for five minutes at a time.
+    bool is_reusable(std::uint64_t epoch) const;
+    // False once its host was deleted, or edited so that it means another machine or another account there.
+    bool still_leads_to_host(const shell::App& app) const;
+
+    // For one call: the connection is in use for as long as this pointer lives. Null when it is closing.
+    std::shared_ptr<AgentConnection> lease();
+    // True when it has ended, or no call has had it for so long. Then no call gets it any more.
+    bool retire_if_idle(std::chrono::milliseconds time);
+
+    // Waits while all are taken.
+    Result<Permit, std::string> take_permit(const std::stop_token& stop);
+    // A command that fails or runs out of time is no failure here.
+    Result<ExecOutput, std::string> exec(const Permit&, const std::string& command,
+                                         std::chrono::milliseconds timeout, const std::stop_token& stop);
+
+    // Both are opened at their first use, and kept.
+    Result<SharedSftp, std::string> sftp(const std::stop_token& stop);
+    Result<SharedSftp, std::string> root_sftp(const std::function<Result<SharedSftp, std::string>()>& open,
+                                              const std::stop_token& stop);
+    // So that the next call opens a new one.
+    void forget_if_gone(const SharedSftp& session, const sftp::SftpError& error);
+    // Waits for an opening that is under way.
+    void drop_root();
+
+    // Until no call has it any more.
+    void wait_for_calls();
+    // Gives no more leases or permits, from now on.
+    void refuse_operations();
+    // Once. What still runs on it fails. Takes some seconds at most.
+    void close();
+
+  private:
+    struct Destination {
+        explicit Destination(const hosts::DecryptedSshHost& host)
+            : address(host.host), port(host.port), username(host.username), identity_id(host.identityId),
+              jump_host_ids(host.jumpHostIds) {}
+
+        std::string address;
+        std::uint16_t port;
+        std::string username;
+        std::optional<std::string> identity_id;
+        std::vector<std::string> jump_host_ids;
+
+        bool operator==(const Destination&) const = default;
+    };
+
+    struct Use {
+        std::chrono::milliseconds last;
+        int permits_taken = 0;
+        int leases = 0;
+        bool is_closing = false;
+    };
+
+    const Clock& clock_;
+    const std::uint64_t epoch_;
+    const Destination destination_;
+    const std::chrono::milliseconds opened_at_ = clock_.since_boot();
+    ssh::jump::HostConnection connection_;
+    Watched<Use> use_{Rank::agent_connections, opened_at_};
+    Guarded<SharedSftp> sftp_{Rank::agent_files};
+    Guarded<SharedSftp> root_sftp_{
+        Rank::agent_root_files}; // held while the user is asked for sudo's password
+};
+
+} // namespace velith::agents

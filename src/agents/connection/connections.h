@@ -1,0 +1,46 @@
+#pragma once
+
+#include "agents/connection/connection.h"
+
+namespace velith::agents {
+
+// The agents' connections, at most one in use for each host. Closing never waits, neither for a server nor
+// for a connection that is being opened: the opener checks the rights again once its connection is listed
+// here.
+class Connections {
+  public:
+    using Connection = std::shared_ptr<AgentConnection>;
+    using Turn = Guarded<std::monostate>;
+
+    // Held while a host's connection is looked up or opened, so that calls that come together share one.
+    std::shared_ptr<Turn> slot(const std::string& host_id);
+
+    // Both give a lease. Null when there is none to use; one that has had its time is retired.
+    Connection reusable(const std::string& host_id, std::uint64_t epoch);
+    Connection add(const Connection& connection);
+
+    // The host's connection gets no new calls. It is closed when its last one has ended, and can be closed
+    // earlier like any other.
+    void retire(const std::string& host_id);
+
+    void close(const Connection& connection);
+    void close_host(const std::string& host_id);
+    void close_teams(const std::set<std::string>& team_ids);
+    void close_all();
+    void close_idle(std::chrono::milliseconds time);
+    // Closes their file sessions as root.
+    void drop_root_teams(const std::set<std::string>& team_ids);
+
+  private:
+    struct Table {
+        std::map<std::string, std::weak_ptr<Turn>> slots;
+        std::map<std::string, Connection> in_use;
+        std::set<Connection> open; // also those that are retiring
+    };
+
+    std::set<Connection> all() { return table_.lock()->open; }
+
+    Guarded<Table> table_{Rank::agent_connections};
+};
+
+} // namespace velith::agents

@@ -1,0 +1,129 @@
+#include "agents/policy/policy.h"
+
+#include "utils/text.h"
+
+#include <algorithm>
+#include <fmt/ranges.h>
+
+namespace velith::agents {
+
+namespace {
+
+using Words = std::vector<std::string_view>;
+
+constexpr std::pair<char32_t, char32_t> invisible_ranges[] = {
+    {0x000B, 0x000C},   {0x0085, 0x0085},   {0x00A0, 0x00A0},   {0x00AD, 0x00AD},   {0x034F, 0x034F},
+    {0x061C, 0x061C},   {0x115F, 0x1160},   {0x1680, 0x1680},   {0x17B4, 0x17B5},   {0x180B, 0x180F},
+    {0x2000, 0x200F},   {0x2028, 0x202F},   {0x205F, 0x206F},   {0x2800, 0x2800},   {0x3000, 0x3000},
+    {0x3164, 0x3164},   {0xFE00, 0xFE0F},   {0xFEFF, 0xFEFF},   {0xFFA0, 0xFFA0},   {0xFFF0, 0xFFFB},
+    {0x13430, 0x1343F}, {0x16FE4, 0x16FE4}, {0x1BCA0, 0x1BCA3}, {0x1D159, 0x1D159}, {0x1D173, 0x1D17A},
+    {0xE0000, 0xE0FFF},
+};
+
+// With a rule for one of these an agent could read files that aren't shared.
+constexpr std::string_view file_readers[] = {"ls", "du", "wc", "cat", "head", "tail"};
+
+std::string joined(const Words& words) {
+    return fmt::format("{}", fmt::join(words, " "));
+}
+
+bool reads_files(const Words& command) {
+    return !command.empty() &&
+           std::ranges::count(file_readers, command[0].substr(command[0].rfind('/') + 1)) > 0;
+}
+
+bool matches(std::string_view rule, Words command) {
+    auto words = text::split_words(rule);
+    if (!words.empty() && words.back() == "*") {
+        words.pop_back();
+        command.resize(std::min(command.size(), words.size()));
+    }
+    return !words.empty() && !has_shell_syntax(rule) && std::ranges::count(words, "*") == 0 &&
+           words == command;
+}
+
+Decision decide_by_rules(const HostShare& share, std::string_view command) {
+    const auto words = text::split_words(command);
+    if (share.files == FileAccess::none && reads_files(words))
+        return Ask{.reason = AskReason::files_not_shared};
+    if (words.empty() || has_shell_syntax(command))
+        return Ask();
+    if (std::ranges::any_of(share.rules.value, [&](const auto& rule) { return matches(rule, words); }))
+        return Allow();
+    // As a rule, a star would either mean more than the user has read or be refused when the share is saved
+    // again.
+    return command.contains('*') ? Ask() : Ask{.rule = joined(words)};
+}
+
+Decision decide_on_files(const HostShare& share, bool writes, bool as_root) {
+    if (share.files == FileAccess::none)
+        return Refuse{"Files on this server are not shared with AI agents."};
+    if (writes && share.files == FileAccess::read)
+        return Refuse{"Files on this server are shared for reading only; writing is not allowed."};
+    if (as_root && !share.filesAsRoot)
+        return Refuse{"Files on this server are not shared as root; leave as_root out to work as the user "
+                      "velith signs in as."};
+    if (writes && (as_root || share.commands != CommandLevel::full))
+        return Ask();
+    return Allow();
+}
+
+} // namespace
+
+bool is_invisible(char32_t character) {
+    for (const auto& [first, last] : invisible_ranges)
+        if (character <= last)
+            return character >= first;
+    return false;
+}
+
+bool has_shell_syntax(std::string_view text) {
+    constexpr std::u32string_view syntax = U"!$&();<>{|}\\`";
+    while (!text.empty()) {
+        const auto character = text::take(text);
+        if (syntax.contains(character) || (text::is_control(character) && character != '\t') ||
+            is_invisible(character))
+            return true;
+    }
+    return false;
+}
+
+Result<std::string, std::string> normalize_rule(std::string_view rule) {
+    if (has_shell_syntax(rule))
+        return Fail("A rule cannot contain shell syntax such as ; & | < > $ ( ) !, a backslash, or "
+                    "characters that do not show.");
+    const auto words = text::split_words(rule);
+    if (words.empty())
+        return Fail("A rule names a command.");
+    if (words == Words{"*"})
+        return Fail("A rule names a command; to allow every command, give the server full access.");
+    if (std::count(words.begin(), words.end() - 1, "*") > 0)
+        return Fail("Only the last word of a rule can be *, meaning any arguments.");
+    if (std::ranges::any_of(words, [](auto word) { return word != "*" && word.contains('*'); }))
+        return Fail("* stands alone as the last word of a rule, meaning any arguments.");
+    return joined(words);
+}
+
+HostShare capped(HostShare share, const std::optional<Limits>& limits) {
+    if (limits) {
+        share.commands = std::min(share.commands.value, limits->commands);
+        share.files = std::min(share.files.value, limits->files);
+        share.filesAsRoot = share.levels().allows_root() && limits->filesAsRoot;
+    }
+    return share;
+}
+
+Decision decide(const HostShare& share, const AgentAction& action) {
+    using enum AgentAction::Kind;
+    if (action.kind == read || action.kind == write)
+        return decide_on_files(share, action.kind == write, action.as_root);
+    if (action.kind == open_terminal || share.commands == CommandLevel::full)
+        return Allow();
+    if (share.commands == CommandLevel::ask)
+        return Ask();
+    if (action.kind == command)
+        return decide_by_rules(share, action.text);
+    return action.text == "\x03" ? Decision(Allow()) : Ask(); // Ctrl-C alone starts nothing
+}
+
+} // namespace velith::agents

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "agents/policy/tree.h"
+
+namespace velith::agents {
+
+// The teams that allow agents, each with its caps if it has any.
+using TeamPolicies = std::map<std::string, std::optional<Limits>>;
+
+// The teams, among those in both policies, that allowed file access as root before and no longer do.
+std::set<std::string> teams_losing_root(const TeamPolicies& before, const TeamPolicies& after);
+
+// All that decides what agents may do, as it stood at one moment for one account. It is cheap to copy.
+struct Shares {
+    std::uint64_t epoch = 0;
+    std::shared_ptr<const AgentAccess> access;
+    std::shared_ptr<const AgentGrants> grants;
+    std::shared_ptr<const Tree> tree; // null until the window has sent it
+    TeamPolicies teams;
+
+    std::optional<Resolved> resolved(const std::string& host_id) const;
+    std::map<std::string, Resolved> resolved() const;
+
+    // A share of a team's host counts only while the team allows agents.
+    bool share_active(const HostShare& share) const;
+    // Lowered to its team's caps.
+    HostShare effective_share(HostShare share) const;
+    // The same, and to "ask" without files while it is provisional. None of these three asks whether a share
+    // counts.
+    HostShare effective(const Resolved& resolved) const;
+    std::optional<HostShare> effective_on(const std::string& host_id) const;
+    ShareMap effective_map() const;
+};
+
+} // namespace velith::agents

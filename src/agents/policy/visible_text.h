@@ -1,0 +1,15 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+// What an agent sends, for the person who judges it: invisible and control characters, piles of combining
+// marks and runs of blank lines become markers in ⟨⟩, so that nothing can hide. It is never what runs.
+namespace velith::agents {
+
+// For commands, paths and the contents of files.
+std::string visible_text(std::string_view text);
+// For what is typed into a terminal: one line, with symbols for keys.
+std::string visible_input(std::string_view text);
+
+} // namespace velith::agents

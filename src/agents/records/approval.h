@@ -1,0 +1,64 @@
+#pragma once
+
+#include "agents/records/activity.h"
+
+namespace velith::agents {
+
+enum class ApprovalKind : std::uint8_t { command, terminal_input, write_file, sudo_password };
+enum class ApprovalAnswer : std::uint8_t { once, always, deny };
+// Why the user is asked although a rule may name the command.
+enum class AskReason : std::uint8_t { files_not_shared };
+
+// A question to the user. What comes from the agent is in its visible form.
+struct ApprovalRequest {
+    std::string id;
+    std::string agentId;
+    std::string agentName;
+    std::string hostId;
+    std::string hostName;
+    ApprovalKind kind = ApprovalKind::command;
+    std::string detail; // the command, the input or the path
+    json::Omitted<bool> asRoot;
+    // These three are for sudo's password: what it is for, whose it is, and whether the last one was refused.
+    json::Omitted<ActivityKind> action;
+    json::Omitted<std::string> username;
+    json::Omitted<bool> wrongPassword;
+    // These three are for a write.
+    json::Omitted<std::string> preview;
+    json::Omitted<std::uint64_t> size;
+    json::Omitted<bool> append;      // to what the file holds, which otherwise goes
+    json::Omitted<std::string> rule; // that the answer "always" adds
+    json::Omitted<AskReason> reason;
+    std::int64_t createdAt = 0;
+    std::int64_t expiresAt = 0;
+};
+BOOST_DESCRIBE_STRUCT(ApprovalRequest, (),
+                      (id, agentId, agentName, hostId, hostName, kind, detail, asRoot, action, username,
+                       wrongPassword, preview, size, append, rule, reason, createdAt, expiresAt))
+
+} // namespace velith::agents
+
+namespace velith {
+
+template <>
+inline constexpr auto json::words<agents::ApprovalKind> = std::to_array<json::Word<agents::ApprovalKind>>({
+    {agents::ApprovalKind::command, "command"},
+    {agents::ApprovalKind::terminal_input, "terminalInput"},
+    {agents::ApprovalKind::write_file, "writeFile"},
+    {agents::ApprovalKind::sudo_password, "sudoPassword"},
+});
+
+template <>
+inline constexpr auto json::words<agents::ApprovalAnswer> =
+    std::to_array<json::Word<agents::ApprovalAnswer>>({
+        {agents::ApprovalAnswer::once, "once"},
+        {agents::ApprovalAnswer::always, "always"},
+        {agents::ApprovalAnswer::deny, "deny"},
+    });
+
+template <>
+inline constexpr auto json::words<agents::AskReason> = std::to_array<json::Word<agents::AskReason>>({
+    {agents::AskReason::files_not_shared, "filesNotShared"},
+});
+
+} // namespace velith

@@ -1,0 +1,54 @@
+#pragma once
+
+#include "agents/records/access.h"
+
+// What the windows hear of agents, and the questions that only the main window can answer.
+namespace velith::agents {
+
+inline constexpr char changed_event[] = "agents://changed";
+inline constexpr char approval_requested_event[] = "agents://approval-requested";
+inline constexpr char approval_resolved_event[] = "agents://approval-resolved";
+inline constexpr char prepare_host_event[] = "agents://prepare-host";
+inline constexpr char open_terminal_event[] = "agents://open-terminal";
+inline constexpr char confirm_route_event[] = "agents://confirm-route";
+
+struct AgentsChanged {};
+BOOST_DESCRIBE_STRUCT(AgentsChanged, (), ())
+
+struct ApprovalResolved {
+    std::string id;
+};
+BOOST_DESCRIBE_STRUCT(ApprovalResolved, (), (id))
+
+// To prepare a host, or to confirm its route.
+struct HostQuestion {
+    std::string hostId;
+    std::string agentName;
+    Limits levels;
+    std::string requestId;
+};
+BOOST_DESCRIBE_STRUCT(HostQuestion, (), (agentName, hostId, levels, requestId))
+
+struct TerminalQuestion {
+    std::string hostId;
+    std::string agentName;
+    Limits levels;
+    std::string terminalId;
+    std::string requestId;
+};
+BOOST_DESCRIBE_STRUCT(TerminalQuestion, (), (agentName, hostId, levels, requestId, terminalId))
+
+// With whose logins a host and its jump hosts are reached.
+struct PreparedHost {
+    std::optional<std::string> overrideIdentityId;
+    json::Defaulted<std::map<std::string, std::string>> jumpOverrideIdentityIds;
+    json::Defaulted<std::vector<std::string>> hardwareKeyTeamIds;
+};
+BOOST_DESCRIBE_STRUCT(PreparedHost, (), (overrideIdentityId, jumpOverrideIdentityIds, hardwareKeyTeamIds))
+
+struct OpenedTerminal {
+    std::string sessionId;
+};
+BOOST_DESCRIBE_STRUCT(OpenedTerminal, (), (sessionId))
+
+} // namespace velith::agents

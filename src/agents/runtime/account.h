@@ -1,0 +1,38 @@
+#pragma once
+
+#include "agents/store/store.h"
+
+namespace velith::agents {
+
+// The records of one account. In memory they are what was last read from its files or written to them: a
+// change that can't be saved isn't made.
+class Account {
+  public:
+    static Result<Account, std::string> open(AgentStore store);
+
+    // Readers keep them without a lock; a change replaces them whole.
+    const std::shared_ptr<const AgentAccess>& access() const { return access_; }
+
+    const std::shared_ptr<const AgentGrants>& grants() const { return grants_; }
+
+    Result<void, std::string> save(AgentAccess access);
+    Result<void, std::string> save(AgentGrants grants);
+
+    Result<std::vector<ActivityEntry>, std::string> activity();
+    // After a failure the entry stays in memory, and is saved with the next one.
+    Result<void, std::string> log(ActivityEntry entry);
+    Result<void, std::string> clear_activity();
+
+  private:
+    explicit Account(AgentStore store) : store_(std::move(store)) {}
+
+    Result<void, std::string> load_activity();
+
+    AgentStore store_;
+    std::shared_ptr<const AgentAccess> access_;
+    std::shared_ptr<const AgentGrants> grants_;
+    ActivityLog activity_;
+    bool has_stored_activity_ = false; // the file is read when it is first needed
+};
+
+} // namespace velith::agents

@@ -1,0 +1,68 @@
+#pragma once
+
+#include "agents/records/approval.h"
+#include "utils/clock.h"
+#include "utils/one_shot.h"
+
+#include <list>
+
+namespace velith::agents {
+
+enum class Unanswered : std::uint8_t { expired, withdrawn };
+
+// The open questions to the user, all of one account.
+class Approvals {
+  public:
+    // An answer, or sudo's password.
+    using Reply = std::variant<ApprovalAnswer, SecureString>;
+    using Ending = Result<Reply, Unanswered>;
+    using Ids = std::vector<std::string>;
+
+    struct Ticket {
+        std::string id;
+        OneShot<Ending> ending;
+        std::chrono::steady_clock::time_point deadline;
+    };
+
+    explicit Approvals(const Clock& clock) : clock_(clock) {}
+
+    // It stays open until it expires. Nothing for another account than the present one.
+    std::optional<Ticket> open(std::uint64_t epoch, ApprovalRequest request);
+    Ending wait(const Ticket& ticket);
+
+    // After a refusal that isn't about its being gone, the question stays open.
+    Result<void, std::string> answer(const std::string& id, ApprovalAnswer answer);
+    Result<void, std::string> answer_password(const std::string& id, SecureString password);
+
+    // The oldest first.
+    std::vector<ApprovalRequest> open_requests();
+    // Timed waits don't advance while the computer sleeps, but a question's deadline does.
+    void expire_overdue();
+
+    // Each gives the ids of those that it took out.
+    Ids withdraw(const std::string& id);
+    Ids withdraw_agent(const std::string& key_id);
+    Ids withdraw_passwords(const std::string& host_id);
+    Ids withdraw_all();
+    Ids reset_for_owner(std::uint64_t epoch);
+
+  private:
+    struct Pending {
+        ApprovalRequest request;
+        std::chrono::milliseconds ends_at; // by Clock::since_boot
+        OneShot<Ending>::Sender sender;
+    };
+
+    struct Table {
+        std::uint64_t owner = 0;
+        std::list<Pending> pending; // in the order in which they were asked
+    };
+
+    Result<void, std::string> reply(const std::string& id, Reply reply);
+    Ids end_if(const std::function<bool(const Pending&)>& is_chosen, Unanswered why);
+
+    const Clock& clock_;
+    Guarded<Table> table_{Rank::agent_approvals};
+};
+
+} // namespace velith::agents

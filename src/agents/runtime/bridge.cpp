@@ -1,0 +1,37 @@
+#include "agents/runtime/bridge.h"
+
+namespace velith::agents {
+
+Bridge::Answer Bridge::exchange(const std::string& request_id,
+                                const std::function<Result<void, std::string>()>& emit,
+                                std::chrono::milliseconds timeout, const std::stop_token& stop) {
+    constexpr char withdrawn[] = "velith withdrew the request.";
+    if (stop.stop_requested())
+        return Fail(withdrawn);
+    OneShot<Answer> answer;
+    questions_.lock()->emplace(request_id, answer.sender());
+    const auto emitted = emit();
+    if (emitted)
+        (void)answer.wait(stop, std::chrono::steady_clock::now() + timeout);
+    // Who takes the question out decides: an answer that was accepted is never lost.
+    const bool is_unanswered = questions_.lock()->erase(request_id) > 0;
+    if (!emitted)
+        return Fail("velith could not ask its window: " + emitted.error());
+    if (is_unanswered && !stop.stop_requested())
+        return Fail("velith's window did not answer in time.");
+    return answer.peek().value_or(Fail(withdrawn));
+}
+
+bool Bridge::answer(const std::string& request_id, Answer answer) {
+    const auto questions = questions_.lock();
+    const auto question = questions->extract(request_id);
+    if (question)
+        question.mapped().send(std::move(answer));
+    return !question.empty();
+}
+
+void Bridge::cancel_all() {
+    questions_.lock()->clear();
+}
+
+} // namespace velith::agents

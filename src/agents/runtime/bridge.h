@@ -1,0 +1,39 @@
+#pragma once
+
+#include "shell/app.h"
+#include "utils/id.h"
+#include "utils/one_shot.h"
+
+namespace velith::agents {
+
+// Questions that only the window can answer: an event with a request id goes out, and a command brings the
+// answer back. A failure is the text for the agent.
+class Bridge {
+  public:
+    // A value, or the window's reason why not.
+    using Answer = Result<JsonText, std::string>;
+
+    template <class Value, class Question>
+    Result<Value, std::string> ask(shell::App app, std::string_view event, Question question,
+                                   std::chrono::milliseconds timeout, const std::stop_token& stop) {
+        question.requestId = id::generate();
+        const auto answer =
+            TRY(exchange(question.requestId, [&] { return app.emit(event, question); }, timeout, stop));
+        auto value = json::read<Value>(answer.text.view());
+        if (!value)
+            return Fail("Unexpected answer from velith: " + value.error());
+        return value;
+    }
+
+    // False when nobody waits for it.
+    bool answer(const std::string& request_id, Answer answer);
+    void cancel_all();
+
+  private:
+    Answer exchange(const std::string& request_id, const std::function<Result<void, std::string>()>& emit,
+                    std::chrono::milliseconds timeout, const std::stop_token& stop);
+
+    Guarded<std::map<std::string, OneShot<Answer>::Sender>> questions_{Rank::agent_window_questions};
+};
+
+} // namespace velith::agents

@@ -1,0 +1,166 @@
+// The runtime's changes, and what each of them takes from the agents at once.
+#include "agents/runtime/runtime.h"
+#include "key_manager/stale_owner.h"
+#include "utils/log.h"
+
+#include <fmt/format.h>
+
+namespace velith::agents {
+
+using Done = Result<void, std::string>;
+
+Done AgentsRuntime::update_access(const SignedIn& who, const std::function<Done(AgentAccess&)>& change) {
+    TRY(with_account(who, [&](Account& account) -> Done {
+        auto access = *account.access();
+        TRY(change(access));
+        return account.save(std::move(access));
+    }));
+    apply();
+    emit_changed();
+    return {};
+}
+
+Done AgentsRuntime::update_grants(const SignedIn& who,
+                                  const std::function<void(AgentGrants&, const Shares&)>& change) {
+    Shares before, after;
+    TRY(with_account(who, [&](Account& account) -> Done {
+        after = before = shares_of(who, account);
+        auto grants = *before.grants;
+        change(grants, before);
+        TRY(account.save(std::move(grants)));
+        after.grants = account.grants();
+        return {};
+    }));
+    settle(before.effective_map(), after.effective_map());
+    emit_changed();
+    return {};
+}
+
+Done AgentsRuntime::set_tree(const SignedIn& who, Tree tree) {
+    Shares before, after;
+    Done saved;
+    TRY(with_account(who, [&](Account& account) -> Done {
+        after = before = shares_of(who, account);
+        after.tree = std::make_shared<Tree>(std::move(tree));
+        if (const auto present = sign_in_.lock(); present->epoch == who.epoch)
+            present->tree = after.tree;
+        if (auto grants = follow_tree(*before.grants, *after.tree); grants != *before.grants)
+            saved = account.save(std::move(grants));
+        after.grants = account.grants();
+        return {};
+    }));
+    // The new tree counts even when the grants couldn't follow it: a host that left a shared folder is gone.
+    const auto shared_before = before.effective_map(), shared_after = after.effective_map();
+    settle(shared_before, shared_after);
+    if (!before.tree || shared_before != shared_after || before.grants != after.grants)
+        emit_changed();
+    return saved;
+}
+
+void AgentsRuntime::settle(const ShareMap& before, const ShareMap& after) {
+    for (const auto& id : changed_hosts(before, after)) {
+        drop_host(id);
+        if (!after.contains(id) || (before.contains(id) && before.at(id).team() != after.at(id).team()))
+            terminals.release_host(id);
+    }
+}
+
+void AgentsRuntime::drop_host(const std::string& host_id) {
+    connections.close_host(host_id);
+    emit_resolved(approvals.withdraw_passwords(host_id));
+}
+
+Done AgentsRuntime::set_team_policy(const SignedIn& who, TeamPolicies teams) {
+    auto present = sign_in_.lock();
+    if (present->epoch != who.epoch)
+        return Fail(account_scope::StaleOwner());
+    const auto before = std::exchange(present->teams, teams);
+    present.unlock();
+
+    std::set<std::string> gone;
+    for (const auto& [id, limits] : before)
+        if (!teams.contains(id))
+            gone.insert(id);
+    connections.close_teams(gone);
+    terminals.release_teams(gone);
+
+    if (const auto without_root = teams_losing_root(before, teams); !without_root.empty()) {
+        if (const auto now = shares(who))
+            for (const auto& [id, one] : now->resolved())
+                if (one.share.team() && without_root.contains(*one.share.team()))
+                    emit_resolved(approvals.withdraw_passwords(id));
+        connections.drop_root_teams(without_root);
+    }
+    emit_changed();
+    return {};
+}
+
+void AgentsRuntime::Server::stop() {
+    listener = {};
+    port.reset();
+    listen_error.reset();
+}
+
+void AgentsRuntime::apply() {
+    if (!is_attached_)
+        return;
+    const auto [epoch, user_id] = read_key_manager();
+    // The switch is read under this lock: of two changes that come together, the later one has the last word.
+    const auto server = server_.lock();
+    if (server->epoch != epoch)
+        return;
+    std::optional<std::uint16_t> port;
+    if (user_id)
+        if (const auto now = shares({epoch, *user_id}); now && now->access->enabled)
+            port = now->access->port;
+
+    if (server->port && server->port != port) {
+        server->stop();
+        log::info("[Agents] Agent server stopped");
+    }
+    if (!port) // also when it wasn't running: what agents hold outlives a move to a port that is taken
+        return wind_down(std::nullopt);
+    if (server->port)
+        return;
+    auto listener = mcp::serve_http(*port, endpoint_(*port));
+    if (!listener) {
+        server->listen_error = fmt::format("Port {} on 127.0.0.1 is taken ({}). Pick another port.", *port,
+                                           listener.error().text);
+        return log::warn("[Agents] Agent server could not start: {}", *server->listen_error);
+    }
+    *server = {epoch, port, std::move(*listener)};
+    log::info("[Agents] Agent server listening on 127.0.0.1:{}", *port);
+}
+
+void AgentsRuntime::wind_down(const std::optional<std::string>& key_id) {
+    emit_resolved(key_id ? approvals.withdraw_agent(*key_id) : approvals.withdraw_all());
+    terminals.release(key_id);
+    if (!key_id)
+        connections.close_all();
+}
+
+void AgentsRuntime::reset_for_owner(std::uint64_t epoch) {
+    {
+        const auto server = server_.lock();
+        if (server->port)
+            log::info("[Agents] Agent server stopped: the signed-in account changed");
+        server->stop();
+        server->epoch = epoch;
+    }
+    auto work = std::exchange(*sign_in_.lock(), SignIn{epoch}).work;
+    {
+        const auto slot = account_.lock();
+        slot->epoch = epoch;
+        slot->account.reset();
+    }
+    if (is_attached_)
+        notices.reset_for_owner(*app_, epoch);
+    emit_resolved(approvals.reset_for_owner(epoch));
+    work.request_stop();
+    wind_down(std::nullopt);
+    bridge.cancel_all();
+    requests.clear();
+    emit_changed();
+}
+
+} // namespace velith::agents

@@ -1,0 +1,67 @@
+#include "agents/runtime/requests.h"
+
+#include "utils/id.h"
+#include "utils/tasks.h"
+
+namespace velith::agents {
+
+static constexpr std::chrono::seconds kept_after_end(2100);
+
+Requests::Reporter::Reporter(std::shared_ptr<Entry> entry, const Clock& clock)
+    : entry_(std::move(entry)), sender_(entry_->outcome.sender()), clock_(clock) {}
+
+Requests::Reporter::~Reporter() {
+    if (entry_)
+        entry_->ended_at = clock_.since_boot();
+}
+
+void Requests::Reporter::running() {
+    entry_->progress = Progress::running;
+}
+
+std::optional<std::pair<std::string, Requests::Reporter>>
+Requests::start(Progress progress, std::string owner, std::size_t text_size) {
+    auto id = id::generate();
+    auto entry = std::make_shared<Entry>(std::move(owner), text_size, progress);
+    const auto entries = entries_.lock();
+    std::erase_if(*entries, [limit = clock_.since_boot() - kept_after_end](const auto& one) {
+        return one.second->ended_at.load() <= limit;
+    });
+    std::size_t under_way = 0;
+    for (const auto& [other_id, other] : *entries)
+        if (other->owner == entry->owner && other->ended_at.load() == std::chrono::milliseconds::max()) {
+            ++under_way;
+            text_size += other->text_size;
+        }
+    if (under_way >= most_under_way || text_size > most_text)
+        return std::nullopt;
+    entries->emplace(id, entry);
+    return std::pair(std::move(id), Reporter(std::move(entry), clock_));
+}
+
+Requests::Waited Requests::wait(const std::string& id, const std::string& owner,
+                                std::chrono::milliseconds timeout) {
+    auto entries = entries_.lock();
+    const auto found = entries->find(id);
+    if (found == entries->end() || found->second->owner != owner)
+        return Unknown();
+    const auto ticket = found->second;
+    entries.unlock();
+    return wait(id, ticket, timeout);
+}
+
+Requests::Waited Requests::wait(const std::string& id, const Ticket& ticket,
+                                std::chrono::milliseconds timeout) {
+    const auto outcome =
+        ticket->outcome.wait(tasks::program_end(), std::chrono::steady_clock::now() + timeout);
+    if (!outcome && outcome.error() == NoValue::not_yet)
+        return ticket->progress.load();
+    entries_.lock()->erase(id);
+    return outcome.value_or(Outcome::error("The request ended without a result; nothing more will come."));
+}
+
+void Requests::clear() {
+    entries_.lock()->clear();
+}
+
+} // namespace velith::agents

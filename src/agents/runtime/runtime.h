@@ -1,0 +1,138 @@
+#pragma once
+
+#include "agents/connection/connections.h"
+#include "agents/policy/shares.h"
+#include "agents/runtime/account.h"
+#include "agents/runtime/approvals.h"
+#include "agents/runtime/bridge.h"
+#include "agents/runtime/notices.h"
+#include "agents/runtime/requests.h"
+#include "agents/terminal/terminals.h"
+#include "mcp/http.h"
+
+namespace velith::agents {
+
+inline constexpr char switched_off[] = "AI agents are switched off in velith.";
+
+struct Timeouts {
+    std::chrono::milliseconds answer = std::chrono::seconds(45); // clients give a call up after a minute
+    std::chrono::milliseconds approval = std::chrono::minutes(10);
+    std::chrono::milliseconds window = std::chrono::seconds(30);
+    std::chrono::milliseconds open_terminal = std::chrono::minutes(2); // the window may have to ask the user
+};
+
+struct SignedIn {
+    std::uint64_t epoch = 0;
+    std::string user_id;
+};
+
+// All that the bridge holds for the signed-in account. Whatever is done for an account names its epoch, and
+// is refused once that is over. Failures are texts for the window or the agent.
+class AgentsRuntime {
+  public:
+    // Makes what answers agents on a port.
+    using Endpoint = std::function<mcp::Handler(std::uint16_t port)>;
+
+    explicit AgentsRuntime(const Clock& clock = system_time(), Timeouts timeouts = {})
+        : clock(clock), timeouts(timeouts) {}
+
+    const Clock& clock;
+    const Timeouts timeouts;
+    Approvals approvals{clock};
+    Notices notices;
+    Requests requests{clock};
+    Bridge bridge;
+    Connections connections;
+    Terminals terminals;
+
+    // Once, on the main thread. Until then nobody counts as signed in.
+    void attach(shell::App app, Endpoint endpoint);
+
+    // Valid once an account is signed in.
+    shell::App app() const { return *app_; }
+
+    // Tells the windows to read the state again.
+    void emit_changed();
+    void emit_resolved(const Approvals::Ids& ids);
+
+    Result<SignedIn, std::string> signed_in();
+    // Fails when the account of that epoch is no longer the one.
+    Result<SignedIn, std::string> signed_in_as(std::uint64_t epoch);
+    // Asked to stop when the account of that epoch goes, or the program does.
+    std::stop_token work_token(std::uint64_t epoch);
+
+    // Runs the work under the lock of the records, which are read at their first use.
+    template <class Work>
+    std::invoke_result_t<Work, Account&> with_account(const SignedIn& who, Work work) {
+        const auto slot = account_.lock();
+        TRY(open_account(*slot, who));
+        return work(*slot->account);
+    }
+
+    Result<Shares, std::string> shares(const SignedIn& who);
+    // The same for an agent whose account is still signed in, with agents on and its key not revoked.
+    Result<Shares, std::string> still_valid(const AgentIdentity& agent);
+    Result<AgentsSnapshot, std::string> snapshot();
+    // Never fails the action. An entry of an earlier account is dropped.
+    void log(std::uint64_t epoch, ActivityEntry entry);
+
+    // A change is made on a copy and saved. Only then it counts, what it ends is ended, and the windows are
+    // told.
+    Result<void, std::string>
+    update_access(const SignedIn& who, const std::function<Result<void, std::string>(AgentAccess&)>& change);
+    Result<void, std::string>
+    update_grants(const SignedIn& who, const std::function<void(AgentGrants&, const Shares& before)>& change);
+    Result<void, std::string> set_tree(const SignedIn& who, Tree tree);
+    Result<void, std::string> set_team_policy(const SignedIn& who, TeamPolicies teams);
+
+    // Starts, moves or stops the endpoint, as the stored switch and port say.
+    void apply();
+    // Ends the questions and terminals of one agent. Without one those of all, and the connections too.
+    void wind_down(const std::optional<std::string>& key_id);
+    // Closes a host's connections and withdraws the questions for its sudo's password.
+    void drop_host(const std::string& host_id);
+    // Under the key manager's lock.
+    void reset_for_owner(std::uint64_t epoch);
+    // Clears away what has expired. Runs once a minute.
+    void keep_house();
+
+  private:
+    struct AccountSlot {
+        std::uint64_t epoch = 0;
+        std::optional<Account> account;
+    };
+
+    struct Server {
+        std::uint64_t epoch = 0;
+        std::optional<std::uint16_t> port; // while it runs
+        tasks::Task listener;
+        std::optional<std::string> listen_error;
+
+        void stop();
+    };
+
+    // What lasts for one sign-in, and is never stored.
+    struct SignIn {
+        std::uint64_t epoch = 0;
+        std::shared_ptr<const Tree> tree;
+        TeamPolicies teams;
+        std::stop_source work;
+    };
+
+    // The epoch also counts while nobody is signed in.
+    std::pair<std::uint64_t, std::optional<std::string>> read_key_manager();
+    Result<void, std::string> open_account(AccountSlot& slot, const SignedIn& who);
+    Shares shares_of(const SignedIn& who, const Account& account);
+    // Takes from agents what they held on the hosts whose effective share has changed.
+    void settle(const ShareMap& before, const ShareMap& after);
+
+    std::optional<shell::App> app_;
+    Endpoint endpoint_;
+    std::atomic<bool> is_attached_ = false; // the two above never change after that
+    Guarded<Server> server_{Rank::agent_server};
+    Guarded<AccountSlot> account_{Rank::agent_records};
+    Guarded<SignIn> sign_in_{Rank::agent_tree};
+    tasks::Task housekeeping_;
+};
+
+} // namespace velith::agents

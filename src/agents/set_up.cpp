@@ -1,0 +1,33 @@
+#include "agents/set_up.h"
+
+#include "agents/endpoint/endpoint.h"
+#include "key_manager/account_scope.h"
+#include "ssh/session/manager.h"
+
+namespace velith::agents {
+
+static void follow_terminals(ssh::SessionHooks& hooks, Taps& taps) {
+    hooks.feed = [&taps](const std::string& session_id, ByteView output) {
+        if (const auto tap = taps.tap_of(session_id))
+            tap->feed(output);
+    };
+    hooks.closed = [&taps](const std::string& session_id) {
+        if (const auto tap = taps.tap_of(session_id))
+            tap->close();
+    };
+    hooks.resized = [&taps](const std::string& session_id, std::uint32_t columns, std::uint32_t rows) {
+        if (const auto tap = taps.tap_of(session_id))
+            tap->resize(columns, rows);
+    };
+}
+
+void set_up(const shell::App& app) {
+    auto& runtime = *app.state<AgentsRuntime>();
+    follow_terminals(app.state<ssh::SshSessionManager>()->hooks, runtime.terminals.taps);
+    app.state<account_scope::AccountScope>()->on_reset(
+        account_scope::ResetStep::agents,
+        [&runtime](account_scope::OwnerChange& change) { runtime.reset_for_owner(change.epoch); });
+    runtime.attach(app, [&runtime](std::uint16_t port) { return endpoint(runtime, port); });
+}
+
+} // namespace velith::agents

@@ -1,0 +1,68 @@
+#pragma once
+
+#include "agents/terminal/screen.h"
+#include "utils/guarded.h"
+#include "utils/json.h"
+
+#include <atomic>
+#include <boost/describe/class.hpp>
+
+namespace velith::agents {
+
+struct TerminalRead {
+    std::string output;        // since the last read, as plain text
+    std::uint64_t dropped = 0; // bytes that went unread
+    json::Omitted<std::string> screen;
+    std::uint16_t cursorRow = 0;
+    std::uint16_t cursorCol = 0;
+    bool alternateScreen = false;
+    bool closed = false;
+};
+BOOST_DESCRIBE_STRUCT(TerminalRead, (),
+                      (output, dropped, screen, cursorRow, cursorCol, alternateScreen, closed))
+
+// An agent's view of a terminal session: its screen, and the newest output that the agent hasn't read.
+class Tap {
+  public:
+    static constexpr std::size_t most_unread = 262'144;
+
+    void feed(ByteView output);
+    void resize(std::uint32_t columns, std::uint32_t rows);
+    // Nothing more will come. It wakes the readers.
+    void close();
+    bool is_closed();
+
+    // Waits for output or the end, at most that long. An unfinished character or sequence stays for the next
+    // read.
+    TerminalRead read(bool with_screen, std::chrono::milliseconds wait, const std::stop_token& stop = {});
+
+  private:
+    struct State {
+        Screen screen;
+        std::string unread;
+        std::uint64_t dropped = 0;
+        bool is_closed = false;
+
+        bool has_news() const;
+        void drop_oldest();
+    };
+
+    Watched<State> state_{Rank::terminal_tap};
+};
+
+// The taps by session id. All output of all terminals comes by here: without a tap that is one atomic read.
+class Taps {
+  public:
+    // The output so far is the tap's first unread output. It takes the place of a tap that the session had.
+    std::shared_ptr<Tap> attach(const std::string& session_id, const std::vector<Bytes>& history,
+                                std::uint32_t columns, std::uint32_t rows);
+    void detach(const std::string& session_id);
+    // Null when there is none.
+    std::shared_ptr<Tap> tap_of(const std::string& session_id);
+
+  private:
+    Guarded<std::map<std::string, std::shared_ptr<Tap>>> taps_{Rank::terminal_taps};
+    std::atomic<std::size_t> count_ = 0;
+};
+
+} // namespace velith::agents

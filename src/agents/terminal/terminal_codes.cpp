@@ -1,0 +1,92 @@
+#include "agents/terminal/terminal_codes.h"
+
+#include "utils/text.h"
+#include "utils/utf8.h"
+
+namespace velith::agents {
+
+namespace {
+
+constexpr char escape = 0x1B;
+constexpr char bell = 0x07;
+
+// Whether the output ends before its first character does.
+bool is_cut_off(std::string_view rest) {
+    if (rest.empty())
+        return true;
+    if (const auto lead = static_cast<unsigned char>(rest[0]); lead < 0xC2 || lead > 0xF4)
+        return false;
+    const auto step = first_code_point(rest);
+    return step.code_point == invalid_utf8 && step.length == rest.size();
+}
+
+// The functions below go by bytes: all that they look for is ASCII, which is never part of another character.
+// Each gives the end of what it skips, or null when the output ends first.
+const char* skip_character(const char* at, const char* end) {
+    std::string_view rest(at, end);
+    if (is_cut_off(rest))
+        return nullptr;
+    text::take(rest);
+    return end - rest.size();
+}
+
+const char* skip_control_sequence(const char* at, const char* end) {
+    for (; at != end; ++at)
+        if (*at >= 0x40 && *at <= 0x7E)
+            return at + 1;
+    return nullptr;
+}
+
+const char* skip_string(const char* at, const char* end) {
+    while (at != end)
+        if (const char c = *at++; c == bell || (c == escape && at != end && *at++ == '\\'))
+            return at;
+    return nullptr;
+}
+
+// From behind the escape.
+const char* skip_sequence(const char* at, const char* end) {
+    if (at == end)
+        return nullptr;
+    if (*at == '[')
+        return skip_control_sequence(at + 1, end);
+    if (std::string_view("]PX^_").contains(*at))
+        return skip_string(at + 1, end);
+    return skip_character(std::string_view("#%()*+-./").contains(*at) ? at + 1 : at, end);
+}
+
+} // namespace
+
+std::string strip_terminal_codes(std::string_view output) {
+    // It is stripped in place: what is kept is never longer than what was read.
+    auto text = text::to_utf8(output);
+    auto* kept = text.data();
+    for (const char *at = kept, *end = at + text.size(); at && at != end;) {
+        const auto byte = static_cast<unsigned char>(*at++);
+        if (byte == escape)
+            at = skip_sequence(at, end);
+        else if (byte == 0xC2 && static_cast<unsigned char>(*at) <= 0x9F) // U+0080 to U+009F
+            ++at;
+        else if ((byte >= ' ' && byte != 0x7F) || byte == '\t' || byte == '\n')
+            *kept++ = static_cast<char>(byte);
+    }
+    text.resize(kept - text.data());
+    return text;
+}
+
+std::size_t finished_length(std::string_view output) {
+    std::size_t plain = 0; // where the last sequence ends
+    for (std::size_t at; (at = output.find(escape, plain)) != output.npos;) {
+        const auto* behind = skip_sequence(output.data() + at + 1, output.data() + output.size());
+        if (!behind)
+            return at;
+        plain = behind - output.data();
+    }
+    constexpr std::size_t longest_cut_off = 3;
+    for (auto at = output.size() - std::min(output.size() - plain, longest_cut_off); at < output.size(); ++at)
+        if (is_cut_off(output.substr(at)))
+            return at;
+    return output.size();
+}
+
+} // namespace velith::agents

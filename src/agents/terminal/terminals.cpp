@@ -1,0 +1,77 @@
+#include "agents/terminal/terminals.h"
+
+namespace velith::agents {
+
+void Terminals::add(std::shared_ptr<AgentTerminal> terminal) {
+    const auto id = terminal->terminal_id;
+    terminals_.lock()->insert_or_assign(id, std::move(terminal));
+}
+
+Result<std::shared_ptr<AgentTerminal>, std::string> Terminals::get(const std::string& terminal_id,
+                                                                   const std::string& agent_id) {
+    const auto terminals = terminals_.lock();
+    const auto found = terminals->find(terminal_id);
+    if (found == terminals->end() || found->second->agent_id != agent_id)
+        return Fail("No such terminal. Open one with open_terminal.");
+    return found->second;
+}
+
+std::vector<TerminalInfo> Terminals::list() {
+    std::vector<TerminalInfo> list;
+    const auto terminals = terminals_.lock();
+    for (const auto& [id, one] : *terminals)
+        list.push_back({id, one->session_id, one->host_id, one->host_name, one->agent_id, one->agent_name,
+                        one->taken_over});
+    return list;
+}
+
+void Terminals::remove(const std::string& terminal_id) {
+    remove_if([&](const auto& terminal) { return terminal.terminal_id == terminal_id; }, false);
+}
+
+std::size_t Terminals::prune() {
+    return remove_if([](const auto& terminal) { return terminal.tap->is_closed(); }, false);
+}
+
+bool Terminals::take_over(const std::string& session_id) {
+    bool is_found = false;
+    const auto terminals = terminals_.lock();
+    for (const auto& [id, terminal] : *terminals)
+        if (terminal->session_id == session_id) {
+            cut_off(*terminal, true);
+            is_found = true;
+        }
+    return is_found;
+}
+
+std::size_t Terminals::release(const std::optional<std::string>& agent_id) {
+    return remove_if([&](const auto& terminal) { return !agent_id || terminal.agent_id == agent_id; }, true);
+}
+
+std::size_t Terminals::release_host(const std::string& host_id) {
+    return remove_if([&](const auto& terminal) { return terminal.host_id == host_id; }, true);
+}
+
+std::size_t Terminals::release_teams(const std::set<std::string>& team_ids) {
+    const auto is_named = [&](const std::string& id) { return team_ids.contains(id); };
+    return remove_if([&](const auto& terminal) { return std::ranges::any_of(terminal.teams, is_named); },
+                     true);
+}
+
+std::size_t Terminals::remove_if(const Choice& is_chosen, bool is_release) {
+    return std::erase_if(*terminals_.lock(), [&](const auto& entry) {
+        if (!is_chosen(*entry.second))
+            return false;
+        cut_off(*entry.second, is_release);
+        return true;
+    });
+}
+
+void Terminals::cut_off(AgentTerminal& terminal, bool is_taken_over) {
+    if (is_taken_over) // before the readers wake: they must not hand out what they find
+        terminal.taken_over = true;
+    taps.detach(terminal.session_id);
+    terminal.tap->close();
+}
+
+} // namespace velith::agents

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "agents/records/snapshot.h"
+#include "agents/terminal/tap.h"
+
+namespace velith::agents {
+
+// A terminal tab of the user's window that an agent may read and type into.
+struct AgentTerminal {
+    const std::string terminal_id;
+    const std::string session_id;
+    const std::string host_id;
+    const std::string host_name;
+    const std::string agent_id;
+    const std::string agent_name;
+    const std::vector<std::string> teams; // of its route
+    const std::shared_ptr<Tap> tap;
+    std::atomic<std::chrono::milliseconds> confirmed_at; // by Clock::since_boot
+    std::atomic<bool> taken_over = false;
+
+    // The window vouches for a route through a team's hosts for five minutes at a time.
+    bool needs_reconfirm(std::chrono::milliseconds now) const {
+        return !teams.empty() && now - confirmed_at.load() >= std::chrono::minutes(5);
+    }
+};
+
+class Terminals {
+  public:
+    Taps taps;
+
+    void add(std::shared_ptr<AgentTerminal> terminal);
+    // Another agent's terminal is as unknown as one that never was.
+    Result<std::shared_ptr<AgentTerminal>, std::string> get(const std::string& terminal_id,
+                                                            const std::string& agent_id);
+    std::vector<TerminalInfo> list();
+
+    void remove(const std::string& terminal_id);
+    // Removes those that have ended or were taken over.
+    std::size_t prune();
+    // The terminal stays listed until it is pruned. False when the session is no agent's.
+    bool take_over(const std::string& session_id);
+
+    // The agents lose them, and their tabs go on as the user's. Each gives how many there were.
+    std::size_t release(const std::optional<std::string>& agent_id); // without one, all
+    std::size_t release_host(const std::string& host_id);
+    std::size_t release_teams(const std::set<std::string>& team_ids);
+
+  private:
+    using Choice = std::function<bool(const AgentTerminal&)>;
+
+    std::size_t remove_if(const Choice& is_chosen, bool is_release);
+    void cut_off(AgentTerminal& terminal, bool is_taken_over);
+
+    Guarded<std::map<std::string, std::shared_ptr<AgentTerminal>>> terminals_{Rank::agent_terminals};
+};
+
+} // namespace velith::agents

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "agents/tools/mandate.h"
+
+namespace velith::agents::tools {
+
+// A file session on the target, as the account that signed in or as root, with the turn to use it.
+struct FileTarget {
+    Connections::Connection connection;
+    SharedSftp sftp;
+    AgentConnection::Permit permit;
+
+    // Root may need sudo's password: the user is asked for it, three times at most. The kind says what for.
+    static Result<FileTarget, std::string> open(const Mandate& mandate, ActivityKind kind);
+};
+
+} // namespace velith::agents::tools

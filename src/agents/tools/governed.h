@@ -1,0 +1,34 @@
+#pragma once
+
+#include "agents/tools/mandate.h"
+
+namespace velith::agents::tools {
+
+// How an action went that was carried out. A command that exits with an error is one of those.
+struct ActionReport {
+    std::string text; // for the agent
+    std::optional<std::uint32_t> exit_code = {};
+    std::optional<std::string> message = {}; // for the log
+};
+
+// What a tool wants to do on a server, once its arguments are checked. It owns all that it needs.
+struct Call {
+    Target target;
+    // Its text is the command, the input or the path: the one that is decided on, shown, logged and used.
+    AgentAction action;
+    ActivityKind kind;
+    std::optional<std::string> terminal_id = {};
+    std::optional<std::string> preview = {}; // these three of a write
+    std::optional<std::uint64_t> size = {};
+    bool appends = false;
+    std::function<Result<ActionReport, std::string>(const Mandate&)> body;
+};
+
+// The one way to a server: decides, asks the user, rechecks, runs the body on a task of its own and logs it.
+// Then it answers as `answer` does.
+Outcome governed(AgentsRuntime& runtime, const AgentIdentity& agent, Call call);
+
+// The outcome of a request, or after 45 s how far it has come.
+Outcome answer(AgentsRuntime& runtime, const AgentIdentity& agent, const std::string& request_id);
+
+} // namespace velith::agents::tools

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "agents/policy/policy.h"
+#include "agents/tools/target.h"
+
+namespace velith::agents::tools {
+
+inline constexpr char no_longer_shared[] = "This server is no longer shared with AI agents.";
+
+// Why an action that was allowed may no longer begin.
+struct Lapse {
+    std::string text;
+    bool is_the_agents = false; // its account, the switch or its key, and not the server's share
+
+    operator std::string() const { return text; }
+};
+
+// The rights under which one action of an agent runs. It outlives the call that made it, but not its account.
+struct Mandate {
+    AgentsRuntime& runtime;
+    AgentIdentity agent;
+    Target target; // as it was when the action was decided
+    AgentAction action;
+    std::stop_token stop = runtime.work_token(agent.owner_epoch);
+
+    // Whether the rights still are what they were. Call it after every wait, before anything reaches the
+    // server.
+    Result<Shares, Lapse> recheck() const;
+    // The same for what was opened meanwhile: no team on its route may have stopped allowing agents.
+    Result<void, std::string> recheck_route(const Shares& before,
+                                            const std::vector<std::string>& teams) const;
+
+    // The agents' connection to the target. A new one needs the window's word on whose logins to use.
+    Result<Connections::Connection, std::string> connection() const;
+    // Waits for the action's turn on it, and rechecks.
+    Result<AgentConnection::Permit, std::string> begin_on(AgentConnection& connection) const;
+};
+
+// What the window is told that the agent may do on a host. Without a share that is the least.
+Limits levels_on(const Shares& shares, const std::string& host_id);
+
+} // namespace velith::agents::tools

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "agents/runtime/runtime.h"
+
+namespace velith::agents::tools {
+
+inline constexpr char team_forbids[] = "This server's team does not allow AI agents.";
+
+// The shared server that a call acts on.
+struct Target {
+    std::string id;
+    std::string name;
+    HostShare share; // the effective one
+};
+
+// By its id, or else by its name.
+Result<Target, std::string> find_target(AgentsRuntime& runtime, const AgentIdentity& agent,
+                                        const std::string& server);
+
+// The answer of list_servers.
+std::string list_servers(const Shares& shares);
+
+} // namespace velith::agents::tools

@@ -1,0 +1,215 @@
+#include "agents/tools/terminal_tools.h"
+
+#include "hosts/manager.h"
+#include "ssh/commands/terminals.h"
+
+#include <fmt/format.h>
+
+namespace velith::agents::tools {
+
+namespace {
+
+using namespace std::chrono_literals;
+using Done = Result<void, std::string>;
+
+constexpr std::pair<std::string_view, std::string_view> keys[] = {
+    {"enter", "\r"},    {"tab", "\t"},      {"escape", "\x1B"},  {"backspace", "\x7F"},
+    {"up", "\x1B[A"},   {"down", "\x1B[B"}, {"right", "\x1B[C"}, {"left", "\x1B[D"},
+    {"ctrl_c", "\x03"}, {"ctrl_d", "\x04"}, {"ctrl_z", "\x1A"},  {"ctrl_l", "\x0C"},
+};
+
+struct NewTerminal {
+    std::optional<std::string> screen;
+    std::string terminal_id;
+};
+BOOST_DESCRIBE_STRUCT(NewTerminal, (), (screen, terminal_id))
+
+std::optional<std::string_view> key_bytes(std::string_view name) {
+    for (const auto& [key, bytes] : keys)
+        if (key == name)
+            return bytes;
+    return std::nullopt;
+}
+
+ssh::SshSessionManager& session_manager(const AgentsRuntime& runtime) {
+    return *runtime.app().state<ssh::SshSessionManager>();
+}
+
+Done require_agents_own(const AgentTerminal& terminal) {
+    if (terminal.taken_over)
+        return Fail("The user took this terminal over in velith; it is theirs now. Open another one if you "
+                    "need a terminal.");
+    return {};
+}
+
+Result<TerminalRead, std::string> read_tap(const AgentTerminal& terminal, bool with_screen,
+                                           std::chrono::milliseconds wait) {
+    TRY(require_agents_own(terminal));
+    auto read = terminal.tap->read(with_screen, wait, tasks::program_end());
+    TRY(require_agents_own(terminal));
+    return read;
+}
+
+// A route that doesn't resolve counts as a direct one.
+std::vector<std::string> teams_of(const shell::App& app, const std::string& host_id) {
+    const auto hosts = app.state<hosts::HostManagerState>()->lock();
+    const auto* host = hosts->find(host_id);
+    if (!host)
+        return {};
+    return ssh::jump::route_teams(
+        *host, ssh::jump::resolve_route(hosts->hosts(), host_id).value_or(ssh::jump::Route()));
+}
+
+// Null when the session has ended.
+std::shared_ptr<AgentTerminal> attach_terminal(const Mandate& mandate, const std::string& terminal_id,
+                                               const std::string& session_id) {
+    auto& [runtime, agent, target, action, stop] = mandate;
+    std::shared_ptr<Tap> tap;
+    session_manager(runtime).history_then(
+        session_id, [&](const std::vector<Bytes>& history, ssh::TerminalSize size) {
+            tap = runtime.terminals.taps.attach(session_id, history, size.columns, size.rows);
+        });
+    if (!tap)
+        return nullptr;
+    auto terminal = std::make_shared<AgentTerminal>(
+        terminal_id, session_id, target.id, target.name, agent.key_id, agent.key_name,
+        teams_of(runtime.app(), target.id), std::move(tap), runtime.clock.since_boot());
+    runtime.terminals.add(terminal);
+    return terminal;
+}
+
+Result<ActionReport, std::string> open_tab(const Mandate& mandate, const std::string& terminal_id) {
+    auto& [runtime, agent, target, action, stop] = mandate;
+    const auto before = TRY(mandate.recheck());
+    const auto [session_id] = TRY(runtime.bridge.ask<OpenedTerminal>(
+        runtime.app(), open_terminal_event,
+        TerminalQuestion{target.id, agent.key_name, target.share.levels(), terminal_id},
+        runtime.timeouts.open_terminal, stop));
+    // In this order: a change that the check doesn't see yet finds the terminal, and releases it.
+    const auto terminal = attach_terminal(mandate, terminal_id, session_id);
+    if (const auto held =
+            mandate.recheck_route(before, terminal ? terminal->teams : std::vector<std::string>());
+        !held) {
+        runtime.terminals.remove(terminal_id);
+        (void)ssh::disconnect_session(session_manager(runtime), session_id);
+        return Fail(held.error());
+    }
+    if (!terminal)
+        return Fail("The terminal's session ended before it could be used.");
+    runtime.emit_changed();
+    const auto first = read_tap(*terminal, true, 500ms);
+    return ActionReport{
+        json::to_pretty_text(NewTerminal{first.value_or(TerminalRead()).screen, terminal_id})};
+}
+
+Done reconfirm_route(AgentsRuntime& runtime, const AgentIdentity& agent, const std::string& host_id) {
+    const auto shares = runtime.still_valid(agent);
+    TRY(runtime.bridge.ask<JsonText>(
+        runtime.app(), confirm_route_event,
+        HostQuestion{host_id, agent.key_name, shares ? levels_on(*shares, host_id) : Limits()},
+        runtime.timeouts.window, runtime.work_token(agent.owner_epoch)));
+    TRY(runtime.signed_in_as(agent.owner_epoch));
+    return {};
+}
+
+// What the window no longer vouches for, no agent keeps.
+Done reconfirm_terminal(AgentsRuntime& runtime, const AgentIdentity& agent, AgentTerminal& terminal) {
+    if (!terminal.needs_reconfirm(runtime.clock.since_boot()))
+        return {};
+    const auto confirmed = reconfirm_route(runtime, agent, terminal.host_id);
+    if (confirmed) {
+        terminal.confirmed_at = runtime.clock.since_boot();
+    } else {
+        runtime.terminals.release_host(terminal.host_id);
+        runtime.emit_changed();
+    }
+    return confirmed;
+}
+
+} // namespace
+
+Result<std::string, std::string> compose_input(const TerminalSendArgs& args) {
+    std::string bytes;
+    char last = 0;
+    for (const char c : args.text.value_or(""))
+        if (const char before = std::exchange(last, c); c != '\n' || before != '\r')
+            bytes += c == '\n' ? '\r' : c;
+    if (args.key) {
+        const auto key = key_bytes(*args.key);
+        if (!key)
+            return Fail(fmt::format("Unknown key \"{}\".", *args.key));
+        bytes += *key;
+    }
+    if (args.enter)
+        bytes += '\r';
+    if (bytes.empty())
+        return Fail("Nothing to send: give text, a key or enter.");
+    if (bytes.size() > 65'536)
+        return Fail("The input is too long.");
+    return bytes;
+}
+
+Result<Call, std::string> open_terminal(AgentsRuntime& runtime, const AgentIdentity& agent, ServerArgs args) {
+    const auto terminal_id = id::generate();
+    return Call{
+        .target = TRY(find_target(runtime, agent, args.server)),
+        .action = {AgentAction::Kind::open_terminal},
+        .kind = ActivityKind::terminal_open,
+        .terminal_id = terminal_id,
+        .body = [terminal_id](const Mandate& mandate) { return open_tab(mandate, terminal_id); },
+    };
+}
+
+Result<Call, std::string> terminal_send(AgentsRuntime& runtime, const AgentIdentity& agent,
+                                        TerminalSendArgs args) {
+    const auto terminal = TRY(runtime.terminals.get(args.terminal_id, agent.key_id));
+    TRY(require_agents_own(*terminal));
+    if (terminal->tap->is_closed())
+        return Fail("This terminal was closed.");
+    TRY(reconfirm_terminal(runtime, agent, *terminal));
+    auto bytes = TRY(compose_input(args));
+    return Call{
+        .target = TRY(find_target(runtime, agent, terminal->host_id)),
+        .action = {AgentAction::Kind::terminal_input, std::move(bytes)},
+        .kind = ActivityKind::terminal_input,
+        .terminal_id = terminal->terminal_id,
+        .body = [terminal](const Mandate& mandate) -> Result<ActionReport, std::string> {
+            TRY(require_agents_own(*terminal));
+            const auto sent = ssh::send_to_session(session_manager(mandate.runtime), terminal->session_id,
+                                                   as_bytes(mandate.action.text));
+            if (!sent)
+                return Fail("Could not send: " + sent.error());
+            return ActionReport{"Sent. Read the output with terminal_read."};
+        },
+    };
+}
+
+Result<Outcome, std::string> terminal_read(AgentsRuntime& runtime, const AgentIdentity& agent,
+                                           TerminalReadArgs args) {
+    const auto terminal = TRY(runtime.terminals.get(args.terminal_id, agent.key_id));
+    TRY(find_target(runtime, agent, terminal->host_id));
+    TRY(reconfirm_terminal(runtime, agent, *terminal));
+    const std::chrono::milliseconds wait(std::min<std::uint64_t>(args.wait_ms.value_or(1000), 10'000));
+    return Outcome::ok(json::to_pretty_text(TRY(read_tap(*terminal, args.screen, wait))));
+}
+
+Result<Outcome, std::string> close_terminal(AgentsRuntime& runtime, const AgentIdentity& agent,
+                                            TerminalArgs args) {
+    const auto terminal = TRY(runtime.terminals.get(args.terminal_id, agent.key_id));
+    runtime.terminals.remove(terminal->terminal_id);
+    if (!terminal->taken_over)
+        (void)ssh::disconnect_session(session_manager(runtime), terminal->session_id);
+    runtime.log(agent.owner_epoch, {
+                                       .at = runtime.clock.utc_ms(),
+                                       .agentId = agent.key_id,
+                                       .agentName = agent.key_name,
+                                       .hostId = terminal->host_id,
+                                       .hostName = terminal->host_name,
+                                       .kind = ActivityKind::terminal_close,
+                                       .terminalId = terminal->terminal_id,
+                                   });
+    runtime.emit_changed();
+    return Outcome::ok("Closed.");
+}
+
+} // namespace velith::agents::tools

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "fido2/error.h"
+#include "utils/clock.h"
+#include "utils/guarded.h"
+#include "utils/result.h"
+#include "utils/secret.h"
+
+// What is checked before a key is asked anything. A key that has had too many wrong PINs blocks for good, and
+// only a reset, which erases all its credentials, makes it usable again.
+namespace velith::fido2 {
+
+// 4 characters to 63 bytes, without a NUL: the library would end the PIN there.
+Result<void, Fido2Error> check_pin_format(const SecureString& pin);
+
+// The last tries of a key are never used, and a count that is unknown may be one of them.
+Result<void, Fido2Error> check_pin_retries(PinRetries retries);
+
+// A key signs for web sites too. Those credentials are none of this program's business.
+Result<void, Fido2Error> require_ssh_application(std::string_view application_id);
+
+// Every PIN passes here on its way to any key.
+class PinGuard {
+  public:
+    explicit PinGuard(const Clock& clock) : clock_(clock) {}
+
+    // With the retries as they were just read. Admitted attempts are two seconds apart.
+    Result<void, Fido2Error> admit_pin_attempt(PinRetries retries);
+    // Until an attempt is no longer too soon.
+    std::chrono::steady_clock::duration time_to_wait();
+
+  private:
+    const Clock& clock_;
+    Guarded<std::optional<std::chrono::steady_clock::time_point>> last_pin_attempt_{Rank::last_pin_attempt};
+};
+
+} // namespace velith::fido2

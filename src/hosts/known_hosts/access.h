@@ -1,0 +1,45 @@
+#pragma once
+
+#include "cache/encryption/device_keys.h"
+#include "hosts/known_hosts/file.h"
+#include "key_manager/key_manager.h"
+
+#include <functional>
+
+namespace velith::ssh::known_hosts {
+
+struct UpdateError {
+    bool account_changed; // otherwise the change isn't saved
+    std::string text;
+};
+
+// The trusted host keys of the account that was signed in when work for it began.
+class KnownHostsAccess {
+  public:
+    // Fails when the account has changed since. Without the device's keys there is no file, and only the
+    // fingerprints of synced host records count.
+    static Result<KnownHostsAccess, std::string> for_connection(account_scope::KeyManagerState& keys,
+                                                                cache::encryption::DeviceKeySlot& device_keys,
+                                                                const std::filesystem::path& data_folder,
+                                                                std::uint64_t owner_epoch,
+                                                                const Clock& clock = system_time());
+
+    Result<void, std::string> ensure_owner() const;
+
+    // A file that can't be read or decrypted counts as empty. Fails when the account has changed.
+    Result<KnownHosts, std::string> current() const;
+
+    // `change` says whether it changed anything: if not, nothing is written.
+    Result<void, UpdateError> update(const std::function<bool(KnownHosts&)>& change) const;
+
+  private:
+    KnownHostsAccess(account_scope::KeyManagerState& keys, std::uint64_t owner_epoch, const Clock& clock)
+        : keys_(&keys), owner_epoch_(owner_epoch), clock_(&clock) {}
+
+    account_scope::KeyManagerState* keys_;
+    std::uint64_t owner_epoch_;
+    const Clock* clock_;
+    std::optional<KnownHostsFile> file_;
+};
+
+} // namespace velith::ssh::known_hosts

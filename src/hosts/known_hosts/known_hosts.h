@@ -1,0 +1,56 @@
+#pragma once
+
+#include <boost/describe/class.hpp>
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace velith::ssh::known_hosts {
+
+// The host key that an account trusts at one endpoint.
+struct Pin {
+    std::string fingerprint; // "SHA256:…"
+    bool confirmed = false;  // by the user, on this device
+
+    bool operator==(const Pin&) const = default;
+};
+BOOST_DESCRIBE_STRUCT(Pin, (), (fingerprint, confirmed))
+
+// The user's approval to sign in to a host with another identity than its own, valid as long as the server
+// stays the same. There is one for a host and identity.
+struct Approval {
+    std::string hostId;
+    std::string identityId;
+    std::string endpoint;
+    std::string fingerprint;
+
+    bool operator==(const Approval&) const = default;
+};
+BOOST_DESCRIBE_STRUCT(Approval, (), (hostId, identityId, endpoint, fingerprint))
+
+enum class CredentialCheck : std::uint8_t { none, other_endpoint, other_fingerprint, approved };
+
+// What one account trusts on this device.
+struct KnownHosts {
+    std::map<std::string, Pin> pins; // by endpoint
+    std::vector<Approval> approvals;
+
+    // A pin takes precedence over the fingerprint that came with the synced host record.
+    std::optional<std::string> expected_fingerprint(const std::string& endpoint,
+                                                    const std::optional<std::string>& synced) const;
+    bool is_confirmed(const std::string& endpoint, std::string_view fingerprint) const;
+    CredentialCheck check_credential(std::string_view host_id, std::string_view identity_id,
+                                     std::string_view endpoint, std::string_view fingerprint) const;
+    // Replaces an earlier approval for the same host and identity.
+    void approve(Approval approval);
+    // The endpoint's pin and approvals. False when there was nothing to forget.
+    bool forget(std::string_view hostname, std::uint16_t port);
+
+    bool operator==(const KnownHosts&) const = default;
+};
+BOOST_DESCRIBE_STRUCT(KnownHosts, (), (pins, approvals))
+
+} // namespace velith::ssh::known_hosts

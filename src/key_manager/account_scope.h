@@ -1,0 +1,52 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace velith::account_scope {
+
+// The steps of an account's reset, in their order: caches and keys, then the agents that act for the account,
+// then its connections, and last its files.
+enum class ResetStep : std::uint8_t {
+    vault,
+    hosts,
+    fingerprints,
+    team_keys,
+    pending_export_keys,
+    web_sockets,
+    agents,
+    connection_attempts,
+    sessions,
+    tunnels,
+    file_sessions,
+    file_watchers,
+    spare_window,
+};
+
+struct OwnerChange {
+    std::uint64_t epoch;                           // of the new owner
+    std::optional<std::string> keep_flow_id;       // the login under way whose export key stays
+    std::vector<std::string> closed_file_sessions; // file_sessions tells file_watchers whose copies may go
+};
+
+// Resets everything that is held for the signed-in account, without knowing the features that hold it.
+class AccountScope {
+  public:
+    // Runs under the key manager's lock. It can't fail, and never waits for a server, a person or the main
+    // thread: closing a connection is left to the background.
+    using Reset = std::function<void(OwnerChange&)>;
+
+    // For the start of the program, before any account can change.
+    void on_reset(ResetStep step, Reset reset);
+
+    void reset(std::uint64_t epoch, const std::optional<std::string>& keep_flow_id) const;
+
+  private:
+    std::array<Reset, static_cast<std::size_t>(ResetStep::spare_window) + 1> resets_;
+};
+
+} // namespace velith::account_scope

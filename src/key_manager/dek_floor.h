@@ -1,0 +1,21 @@
+#pragma once
+
+#include "cache/files/device_cache.h"
+#include "error/refusal.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+// The highest version of each account's data key that this device has opened. A server that offers a lower
+// one is refused, since that may be a rollback attack.
+namespace velith::account_scope::dek_floor {
+
+// Nothing when there is none, or none that can be read.
+std::optional<std::int64_t> read(cache::DeviceCache& device, const std::string& user_id);
+// Never lowers it. A failure is only logged: the account has opened.
+void record(cache::DeviceCache& device, const std::string& user_id, std::int32_t dek_version);
+
+Result<void, Refusal> check(std::optional<std::int64_t> floor, std::int32_t offered);
+
+} // namespace velith::account_scope::dek_floor

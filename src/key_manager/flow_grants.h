@@ -1,0 +1,40 @@
+#pragma once
+
+#include "crypto/types.h"
+#include "utils/secret.h"
+
+#include <chrono>
+#include <cstdint>
+#include <string>
+
+// Grants that one command of a flow leaves for a later one, so that the user needn't enter the password
+// again. Each is valid once, expires, and is dropped with the session's keys.
+namespace velith::account_scope {
+
+using Deadline = std::chrono::steady_clock::time_point;
+
+// A data key was made for a new account.
+struct SetupMark {
+    std::string flow_id;
+    std::string user_id;
+    Deadline deadline;
+    crypto::Digest dek_digest;
+};
+
+// The login after that has opened the very same key, with this export key.
+struct SetupGrant {
+    std::string flow_id;
+    std::string user_id;
+    SecureString export_key;
+    Deadline deadline;
+    std::uint64_t owner_epoch;
+};
+
+// The user has allowed a local vault to move to a server, with this export key.
+struct UpgradeGrant {
+    std::string user_id;
+    crypto::Digest export_key_digest;
+    Deadline deadline;
+};
+
+} // namespace velith::account_scope

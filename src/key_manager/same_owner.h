@@ -1,0 +1,30 @@
+#pragma once
+
+#include "key_manager/key_manager.h"
+#include "key_manager/stale_owner.h"
+
+// For work that releases the key manager's lock in between: it notes the owner's epoch first, and checks it
+// again before it stores or answers anything.
+namespace velith::account_scope {
+
+// Fails when another account is signed in, or none.
+inline Result<std::uint64_t, std::string> owner_epoch_of(KeyManagerState& state, std::string_view user_id) {
+    const auto keys = state.lock();
+    TRY(keys->require_user(user_id));
+    return keys->owner_epoch();
+}
+
+inline Result<KeyManagerState::Lock, std::string> lock_for_owner(KeyManagerState& state,
+                                                                 std::uint64_t epoch) {
+    auto keys = state.lock();
+    if (keys->owner_epoch() != epoch)
+        return Fail(std::string(StaleOwner()));
+    return keys;
+}
+
+inline Result<void, std::string> ensure_same_owner(KeyManagerState& state, std::uint64_t epoch) {
+    TRY(lock_for_owner(state, epoch));
+    return {};
+}
+
+} // namespace velith::account_scope

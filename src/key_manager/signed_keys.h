@@ -1,0 +1,29 @@
+#pragma once
+
+#include "crypto/signed_key_list.h"
+#include "error/refusal.h"
+#include "key_manager/key_manager.h"
+
+#include <optional>
+#include <string>
+
+// The signed-in account's two public keys. The sealed X25519 key comes from the page, in Base64.
+namespace velith::account_scope {
+
+struct OwnPublicKeys {
+    crypto::PublicKey signing;
+    crypto::PublicKey x25519;
+};
+
+// Nothing when the X25519 key isn't one of this vault.
+Result<std::optional<OwnPublicKeys>, Refusal> own_public_keys(const KeyManager& keys,
+                                                              const std::string& user_id,
+                                                              const std::string& sealed_key,
+                                                              const std::string& nonce);
+
+// The time is in seconds since 1970.
+Result<crypto::SignedKeyList, Refusal> signed_key_list_for(const KeyManager& keys, const std::string& user_id,
+                                                           const std::string& sealed_key,
+                                                           const std::string& nonce, std::int64_t created_at);
+
+} // namespace velith::account_scope

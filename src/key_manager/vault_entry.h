@@ -1,0 +1,21 @@
+#pragma once
+
+#include "crypto/envelope.h"
+#include "error/refusal.h"
+#include "key_manager/key_manager.h"
+#include "utils/result.h"
+#include "utils/secret.h"
+
+#include <optional>
+#include <string>
+
+// Seals a new record of the vault: a host, a folder, a key or an identity. It is unrelated to
+// keychain/vault_entry.h.
+namespace velith::account_scope {
+
+// Seals the payload for the signed-in account, as it is. The caller has checked that it is the right one.
+Result<vault::SealedFields, Refusal>
+create_vault_entry_with(const KeyManager& keys, const SecureString& payload_json, const std::string& entry_id,
+                        const std::optional<std::string>& personal_workspace_id);
+
+} // namespace velith::account_scope

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "kt/pin.h"
+#include "kt/served_key.h"
+
+// Every key that a server hands out for another person passes here before anything is sealed for it or taken
+// from it. Failures are texts for the page. Hold no lock: the cache may have to be opened.
+namespace velith::kt::lookup {
+
+// Why a key was refused goes to the log alone.
+inline constexpr char not_confirmed[] =
+    "velith could not confirm this person's keys in the server's key transparency log, so nothing was done "
+    "with them. Try again later; if it keeps happening, ask them to open velith once.";
+
+struct LookupVerdict {
+    enum class Kind : std::uint8_t {
+        no_log,    // the server keeps none: nothing is verified
+        unlisted,  // the log proves that the person has published no keys yet
+        confirmed, // the log's newest revision is the served list
+        pending,   // the log promises that it will be
+    };
+
+    Kind kind;
+    std::uint32_t revision = 0; // of a confirmed list
+    std::uint64_t epoch = 0;
+};
+
+// `owner` is the signed-in account. First the user's own mark for the person, then the log.
+Result<LookupVerdict, std::string> check_for_account(const Transparency& transparency,
+                                                     const std::string& owner, const ServedPerson& person);
+// The log alone. Remembers what it has shown and promised.
+Result<LookupVerdict, std::string> check_against_log(const Transparency& transparency,
+                                                     const std::string& owner, const ServedPerson& person);
+
+// What an answer of an account's log is held against. Times are in seconds since 1970.
+struct CheckContext {
+    const Trust& trust;
+    pin::LogPin log;
+    std::optional<std::uint64_t> epoch_floor;
+    std::uint64_t now;
+};
+
+// Reads the account's floor and the clock.
+Result<CheckContext, std::string> context_for(const Transparency& transparency, const std::string& owner,
+                                              const pin::LogPin& log);
+
+// Fails with the bare reason when the epoch isn't recent, older than one taken before, or not committed.
+Result<void, std::string> refuse_epoch(const LookupEpoch& epoch, const CheckContext& context);
+// Issued more than a day ago. False when its time can't be read.
+bool is_outdated(const LookupEpoch& epoch, std::uint64_t now);
+
+} // namespace velith::kt::lookup

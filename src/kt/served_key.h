@@ -1,0 +1,32 @@
+#pragma once
+
+#include "crypto/signed_key_list.h"
+#include "kt/records.h"
+
+namespace velith::kt {
+
+// One public key that the server handed out for a person.
+struct ServedKey {
+    enum class Kind : std::uint8_t { agreement, signing }; // X25519, Ed25519
+
+    Kind kind;
+    std::string_view key; // Base64
+
+    const crypto::PublicKey& listed_in(const crypto::VerifiedKeys& list) const {
+        return kind == Kind::signing ? list.signing_public_key : list.x25519_public_key;
+    }
+};
+
+// That key, with all that the server gave to prove it.
+struct ServedPerson {
+    std::string_view user_id;
+    ServedKey key;
+    const std::optional<crypto::SignedKeyList>& list;
+    const std::optional<KeyTransparencyLookup>& lookup;
+};
+
+// Once the person's signing key is known, in Base64, the server can't replace their keys: only a list under
+// it vouches for them. Gives the bare reason when none does, else null.
+const char* reason_to_refuse(const ServedPerson& person, std::string_view known_signing_key);
+
+} // namespace velith::kt

@@ -1,0 +1,76 @@
+#pragma once
+
+#include "cache/store/metadata.h"
+#include "crypto/types.h"
+
+#include <charconv>
+
+// What this device has seen of a log, so that the log can't take it back. A row that doesn't read back is a
+// failure, never a missing row: else damaging it would be a way to make the device forget.
+namespace velith::kt::state {
+
+using cache::Database;
+
+// Digits, which a plus sign may lead.
+template <std::unsigned_integral Number>
+std::optional<Number> parse_number(std::string_view text) {
+    text.remove_prefix(text.starts_with('+'));
+    Number number = 0;
+    const auto [end, failure] = std::from_chars(text.data(), text.data() + text.size(), number);
+    return failure == std::errc() && end == text.data() + text.size() ? std::optional(number) : std::nullopt;
+}
+
+// The row of a number that only ever rises. Its type keeps it from being read with another width.
+template <std::unsigned_integral Number>
+struct NumberKey {
+    std::string text;
+};
+
+// The newest epoch that the account has accepted.
+NumberKey<std::uint64_t> epoch_floor_key(std::string_view user_id);
+// The newest revision of its own keys that an audit found clean.
+NumberKey<std::uint32_t> audited_key(std::string_view user_id);
+// By when the log must have answered an audit again, in seconds since 1970.
+NumberKey<std::uint64_t> self_due_key(std::string_view user_id);
+
+// For 8, 32 and 64 bits.
+template <class Number>
+Result<std::optional<Number>, std::string> read_number(cache::DeviceCache& device,
+                                                       const NumberKey<Number>& key);
+template <class Number>
+Result<void, std::string> raise_number(cache::DeviceCache& device, const NumberKey<Number>& key,
+                                       std::type_identity_t<Number> number);
+
+// The newest revision of a person's keys that the log has shown to an account.
+struct Seen {
+    std::uint32_t revision = 0;
+    std::optional<crypto::Digest> list_hash;
+
+    static Seen of(std::uint32_t revision, std::string_view list);
+};
+
+std::string seen_key(std::string_view owner, std::string_view person);
+Result<std::optional<Seen>, CacheError> read_seen_in(Database& database, const std::string& key);
+// The record only moves forward, and the hash of a revision is never replaced.
+Result<void, CacheError> record_seen_in(Database& database, const std::string& key, const Seen& seen);
+
+// A key list that was used on the log's word that it will hold it.
+struct Promise {
+    std::string person;
+    crypto::Digest list_hash;
+    std::uint64_t epoch_id = 0;
+    std::uint64_t made_at = 0;       // in seconds since 1970
+    std::uint32_t from_revision = 0; // the first that may hold the list
+};
+
+crypto::Digest list_hash_of(std::string_view list);
+
+// In the order of their keys.
+Result<std::vector<Promise>, CacheError> read_promises_in(Database& database, std::string_view owner);
+// An earlier promise of the same list stays, so that repeating it gains no time.
+Result<void, CacheError> record_promise_in(Database& database, std::string_view owner,
+                                           const Promise& promise);
+Result<void, CacheError> forget_promise_in(Database& database, std::string_view owner,
+                                           std::string_view person, const crypto::Digest& list_hash);
+
+} // namespace velith::kt::state

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "utils/descriptor.h"
+#include "utils/guarded.h"
+
+#include <atomic>
+#include <list>
+
+namespace velith::mcp {
+
+// The open connections of a server. Every user of this computer can connect, and without a limit could use up
+// the threads and descriptors of the whole program.
+class ConnectionTable {
+  public:
+    struct Entry {
+        Descriptor socket;
+        std::atomic<bool> is_busy = false; // with a request that was admitted
+    };
+
+    explicit ConnectionTable(std::size_t most) : most_(most) {}
+
+    // When the table is full, the oldest one that isn't busy is shut down, and its removal is waited for: so
+    // strangers keep nobody out. When all are busy, the new one is closed and the result is null.
+    Entry* add(Descriptor socket, const std::stop_token& stop);
+    // Closes it.
+    void remove(const Entry& entry);
+
+  private:
+    const std::size_t most_;
+    Watched<std::list<Entry>> entries_{Rank::mcp_connections}; // the oldest first
+};
+
+} // namespace velith::mcp

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "mcp/json_rpc.h"
+#include "mcp/service.h"
+
+// What both generations of the protocol answer alike.
+namespace velith::mcp {
+
+inline constexpr char version_header[] = "MCP-Protocol-Version";
+
+json::Object name_and_version(const ServerInfo& info);
+json::Object capabilities();
+
+// Tools, and empty lists of all that isn't offered.
+RpcResult run_method(const Service& service, const ToolCaller& call, const Request& request);
+
+} // namespace velith::mcp

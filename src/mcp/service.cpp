@@ -1,0 +1,147 @@
+#include "mcp/service.h"
+
+#include "mcp/stateless.h"
+#include "utils/guarded.h"
+#include "utils/id.h"
+#include "utils/json_members.h"
+
+#include <deque>
+
+namespace velith::mcp {
+
+namespace {
+
+constexpr char session_header[] = "Mcp-Session-Id";
+// The newest last.
+constexpr std::array<std::string_view, 4> handshake_versions{"2024-11-05", "2025-03-26", "2025-06-18",
+                                                             "2025-11-25"};
+constexpr std::size_t most_sessions = 1000;
+// All answers of a batch are held at once, and a few bytes can ask for a megabyte.
+constexpr std::size_t longest_batch = 100;
+constexpr std::size_t most_batch_threads = 32;
+
+bool has_handshake(std::string_view version) {
+    return std::ranges::count(handshake_versions, version) > 0;
+}
+
+// The generation with a handshake. A session holds nothing but its id.
+class Protocol {
+  public:
+    explicit Protocol(Service service) : service_(std::move(service)) {}
+
+    Result<BodyHandler, Response> admit(const Head& head) {
+        auto call = TRY(service_.admit(head));
+        if (head.method == "POST")
+            return [this, &head, call = std::move(call)](std::string_view body) {
+                return post(head, call, body);
+            };
+        if (head.method == "GET" || head.method == "DELETE")
+            return [this, &head](std::string_view) { return follow_or_end_session(head); };
+        return Fail(Response{405, {{"Allow", "GET, POST, DELETE"}}, "Method Not Allowed"});
+    }
+
+  private:
+    Response post(const Head& head, const ToolCaller& call, std::string_view body) {
+        const auto message = json::parse(body);
+        if (!message)
+            return error_response(400, {RpcError::parse_error, "Parse error"});
+        if (is_stateless(head, *message))
+            return answer_stateless(service_, call, head, *message);
+        if (const auto* batch = message->array();
+            batch && !batch->empty() && batch->size() <= longest_batch) {
+            const auto session = session_of(head);
+            return session ? answer_batch(call, *batch) : session.error();
+        }
+        const auto request = read_request(*message);
+        if (!request)
+            return error_response(400, request.error());
+        if (*request && (*request)->method == "initialize")
+            return initialize(**request);
+        if (const auto session = session_of(head, *request ? (*request)->id : json::Value()); !session)
+            return session.error();
+        return *request ? json_response(200, answer(call, **request)) : Response{202};
+    }
+
+    Response initialize(const Request& request) {
+        const auto asked = json::text_member(request.params, "protocolVersion").value_or("");
+        auto response = json_response(
+            200,
+            answer_to(request.id, json::Object{
+                                      {"protocolVersion", has_handshake(asked) ? std::string_view(asked)
+                                                                               : handshake_versions.back()},
+                                      {"capabilities", capabilities()},
+                                      {"serverInfo", name_and_version(service_.info)},
+                                      {"instructions", service_.info.instructions},
+                                  }));
+        const auto sessions = sessions_.lock();
+        if (sessions->size() == most_sessions)
+            sessions->pop_front();
+        response.headers.emplace_back(session_header, sessions->emplace_back(id::generate()));
+        return response;
+    }
+
+    json::Value answer(const ToolCaller& call, const Request& request) const {
+        return answer_to(request.id,
+                         request.method == "ping" ? json::Object() : run_method(service_, call, request));
+    }
+
+    // Its calls run side by side.
+    Response answer_batch(const ToolCaller& call, const json::Array& batch) const {
+        json::Array answers(batch.size());
+        std::atomic<std::size_t> next = 0;
+        const auto work = [&](const std::stop_token&) {
+            for (std::size_t at; (at = next++) < batch.size();) {
+                if (const auto request = read_request(batch[at]); !request)
+                    answers[at] = answer_to({}, Fail(request.error()));
+                else if (*request)
+                    answers[at] = answer(call, **request);
+            }
+        };
+        std::vector<tasks::Task> workers;
+        while (workers.size() < std::min(batch.size(), most_batch_threads))
+            workers.emplace_back(work);
+        for (auto& worker : workers)
+            worker.wait();
+        std::erase_if(answers, [](const json::Value& answer) { return answer.is_null(); });
+        return answers.empty() ? Response{202} : json_response(200, std::move(answers));
+    }
+
+    Response follow_or_end_session(const Head& head) {
+        const auto session = session_of(head);
+        if (!session)
+            return session.error();
+        if (head.method == "GET") // the server announces nothing
+            return event_stream([this, id = *session] { return has_session(id); });
+        std::erase(*sessions_.lock(), *session);
+        return {204};
+    }
+
+    Result<std::string, Response> session_of(const Head& head, const json::Value& request_id = {}) {
+        const auto refuse = [&](int status, std::string text) {
+            return Fail(error_response(status, {RpcError::invalid_request, std::move(text)}, request_id));
+        };
+        const auto id = head.header(session_header);
+        if (!id)
+            return refuse(400, "Mcp-Session-Id header is missing");
+        if (!has_session(*id))
+            return refuse(404, "This session has ended. Connect to " + service_.info.name + " again.");
+        if (const auto version = head.header(version_header); version && !has_handshake(*version))
+            return refuse(400, "Unsupported MCP-Protocol-Version");
+        return std::string(*id);
+    }
+
+    bool has_session(std::string_view id) { return std::ranges::count(*sessions_.lock(), id) > 0; }
+
+    const Service service_;
+    Guarded<std::deque<std::string>> sessions_{Rank::mcp_sessions}; // the oldest first
+};
+
+} // namespace
+
+Handler handler_for(Service service) {
+    return [protocol = std::make_shared<Protocol>(std::move(service))](const Head& head) {
+        return protocol->admit(head);
+    };
+}
+
+} // namespace velith::mcp

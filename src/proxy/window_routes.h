@@ -1,0 +1,15 @@
+#pragma once
+
+#include "utils/result.h"
+
+#include <string>
+#include <string_view>
+
+namespace velith::cloud_proxy {
+
+// A detached window may read, and change entries. Signing in, the account, its keys and its teams belong to
+// the main window.
+Result<void, std::string> check_window_route(std::string_view label, std::string_view method,
+                                             std::string_view url);
+
+} // namespace velith::cloud_proxy

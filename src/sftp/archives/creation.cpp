@@ -1,0 +1,105 @@
+#include "sftp/archives/creation.h"
+
+#include "sftp/archives/python_writer.h"
+#include "sftp/elevation/command_line.h"
+#include "sftp/paths/paths.h"
+#include "sftp/root_shell/library.h"
+#include "sftp/root_shell/python.h"
+#include "sftp/root_shell/scripts.h"
+#include "utils/archive_utils.h"
+
+#include <fmt/format.h>
+
+namespace velith::sftp::archives {
+
+namespace {
+
+using elevation::posix_quote;
+using namespace fmt::literals;
+
+enum class ArchiveTool : std::uint8_t { tar_pipe, zip_command, python_writer, root_staged };
+
+// No file has this owner.
+constexpr std::uint32_t nobody = 4'294'967'295;
+
+constexpr char script[] = R"sh({library}
+base={base}
+{enter}
+out={out}
+tmp={temporary}
+if [ -e "./$out" ] || [ -L "./$out" ]; then printf '%s' "Archive already exists: $out"; exit 1; fi
+left_out=0
+{pack}
+status=$?
+if [ "$status" -eq 0 ]; then velith_place "$tmp" "./$out" "$out"; status=$?; fi
+rm -f -- "$tmp"
+[ "$status" -eq 0 ] || exit "$status"
+velith_tell_left_out "$left_out")sh";
+
+Result<ArchiveTool, Refusal> archive_tool_for(const SftpArchiveCapabilities& host, SftpRootKind root_kind,
+                                              bool is_zip) {
+    const bool is_possible = is_zip ? host.canCreateZip : host.canCreateTarGz;
+    if (root_kind != SftpRootKind::Standard) {
+        if (!is_possible)
+            return Fail(root_shell::no_safe_root_tool(root_kind == SftpRootKind::RootLogin));
+        return host.python3 ? ArchiveTool::python_writer : ArchiveTool::root_staged;
+    }
+    if (!is_possible)
+        return Fail(
+            fmt::format("Remote {} creation is unavailable on this host.", is_zip ? "ZIP" : "tar.gz"));
+    if (!is_zip)
+        return ArchiveTool::tar_pipe;
+    return host.zip ? ArchiveTool::zip_command : ArchiveTool::python_writer;
+}
+
+// The account whose own files are packed without a question.
+std::optional<std::uint32_t> owner_rule_for(const SftpArchiveCapabilities& host, SftpRootKind root_kind) {
+    if (root_kind == SftpRootKind::Standard)
+        return std::nullopt;
+    return root_kind == SftpRootKind::Elevated ? host.uid.value_or(nobody) : nobody;
+}
+
+std::string system_tool_command(ArchiveTool tool, const std::vector<std::string>& names) {
+    std::string items;
+    for (const auto& name : names)
+        items += " " + posix_quote("./" + name);
+    if (tool == ArchiveTool::tar_pipe)
+        return fmt::format(R"((set -C; tar -czf - --{} > "$tmp"))", items);
+    // zip passes over what it can't look into, and ends well. "-size" makes find look at every entry.
+    return fmt::format(R"(find{0} -size +0 >/dev/null && zip -ryq "$tmp"{0})", items);
+}
+
+} // namespace
+
+Result<std::string, Refusal> create_archive_script(const SftpArchiveCapabilities& host,
+                                                   SftpRootKind root_kind, const NewArchive& archive) {
+    const auto& names = archive.source_names;
+    const auto out = TRY(archive_utils::ensure_archive_extension(archive.format, archive.output_name));
+    for (const auto& name : names)
+        TRY(archive_utils::validate_archive_component(name, "Archive source"));
+    const bool is_zip = archive.format == "zip";
+    const auto tool = TRY(archive_tool_for(host, root_kind, is_zip));
+    const auto base = normalize_absolute_path(archive.base_dir);
+    if (!base)
+        return Fail(AppError::InvalidInput(
+            "Creating an archive needs an absolute folder without '.' or '..': " + archive.base_dir));
+    const auto owner_rule = owner_rule_for(host, root_kind);
+    if (tool == ArchiveTool::root_staged)
+        return TRY(root_shell::staged_archive_script(*base, out, names, is_zip, *owner_rule));
+
+    const auto temporary = root_shell::private_name("./.velith-archive-") + ".tmp.zip";
+    std::string pack;
+    if (tool == ArchiveTool::python_writer)
+        // In a function, because old shells misread a here-document inside "$(…)".
+        pack = fmt::format(
+            "pack() {{\n{}\n}}\nleft_out=$(pack)",
+            root_shell::build_python_heredoc_command(
+                host.interpreter(), python_archive_script(names, temporary, !is_zip, owner_rule)));
+    else
+        pack = system_tool_command(tool, names);
+    return fmt::format(script, "library"_a = root_shell::library(), "base"_a = posix_quote(*base),
+                       "enter"_a = root_shell::enter_listed_folder("base"), "out"_a = posix_quote(out),
+                       "temporary"_a = posix_quote(temporary), "pack"_a = pack);
+}
+
+} // namespace velith::sftp::archives

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace velith::sftp::archives {
+
+// The program that packs entries of its working folder into a new file, as ZIP or as tar.gz. It follows no
+// link. With an owner rule it leaves out the files of other accounts that may have been planted, and prints
+// their number.
+std::string python_archive_script(const std::vector<std::string>& names, const std::string& output_name,
+                                  bool is_tar, std::optional<std::uint32_t> owner_rule);
+
+} // namespace velith::sftp::archives

@@ -1,0 +1,226 @@
+#include "sftp/archives/reading.h"
+
+#include "sftp/elevation/command_line.h"
+#include "sftp/root_shell/library.h"
+#include "sftp/root_shell/python.h"
+#include "sftp/root_shell/scripts.h"
+#include "utils/archive_utils.h"
+
+#include <fmt/format.h>
+
+namespace velith::sftp::archives {
+
+namespace {
+
+using archive_utils::tar_compression;
+using elevation::posix_quote;
+using root_shell::build_python_heredoc_command;
+using namespace fmt::literals;
+
+constexpr char list_program[] = R"py(import os
+import zipfile
+with zipfile.ZipFile(os.environ['arch']) as archive:
+    for member in archive.infolist():
+        print(member.filename))py";
+
+// A tool would wait for ever at a pipe.
+constexpr char refuse_special_file[] =
+    R"sh(if [ -e "$arch" ] && [ ! -f "$arch" ]; then printf '%s' "Not a regular file: $arch"; exit 1; fi)sh";
+
+// BusyBox's unzip has no plain list, and shows letters beyond ASCII as "?".
+constexpr char list_with_unzip[] = R"sh(case $(unzip 2>&1) in
+*BusyBox*)
+{}
+;;
+*) unzip -Z1 "$arch" ;;
+esac)sh";
+
+constexpr char list_with_busybox[] = R"sh(table=$(unzip -lq "$arch") || return
+printf '%s\n' "$table" | sed -n 's/^ *[0-9]*  [0-9-]\{8,10\} [0-9:]*   //p')sh";
+
+// What a tool says beside its list, such as "Removing leading '/'", would be taken for a member.
+constexpr char quiet_listing[] = R"sh(export arch={}
+{}
+list() {{
+{}
+}}
+{{ said=$(list 2>&1 >&3); }} 3>&1 && exit 0
+status=$?
+printf '%s' "$said"
+exit "$status")sh";
+
+// It also runs in Python 2, which can have the name "python".
+constexpr char extract_program[] = R"py(import os
+import shutil
+import zipfile
+def make_folder(path):
+    if not os.path.isdir(path):
+        os.makedirs(path)
+destination_dir = os.getcwd()
+destination_real = os.path.realpath(destination_dir)
+with zipfile.ZipFile(os.environ['arch']) as archive:
+    for member in archive.infolist():
+        mode = (member.external_attr >> 16) & 0o170000
+        if mode == 0o120000:
+            raise RuntimeError('Symbolic links in ZIP archives are not supported yet.')
+        target_path = os.path.realpath(os.path.join(destination_dir, member.filename))
+        if target_path != destination_real and not target_path.startswith(destination_real + os.sep):
+            raise RuntimeError('Archive contains unsafe path: ' + member.filename)
+        if member.filename.endswith('/'):
+            make_folder(target_path)
+            continue
+        make_folder(os.path.dirname(target_path))
+        with archive.open(member) as source, open(target_path, 'wb') as target:
+            shutil.copyfileobj(source, target))py";
+
+// The destination is split before it gets here, since "$(basename …)" would lose a line feed at a name's end.
+// A folder that had its name before may be full, and the clean-up would empty it. The clean-up first opens
+// the folders that the archive has made read-only.
+// BusyBox's tools restore set-id bits, so nobody else may get in before these are gone. They leave the
+// folder's own mode alone.
+constexpr char extraction[] = R"sh(dest={destination}
+above={above}
+name={name}
+export arch={archive}
+if [ -e "$dest" ] || [ -L "$dest" ]; then printf '%s' "Destination already exists: $dest"; exit 3; fi
+{before}
+mkdir -p -- "$above" || exit 1
+{enter}
+parent=$(pwd -P && echo .) || exit 1
+parent=${{parent%?.}}
+busybox=$({program} --help 2>&1 | grep BusyBox)
+([ -z "$busybox" ] || umask 077; mkdir -- "./$name") || exit 3
+cd -P -- "./$name" || exit 1
+entered=$(pwd -P && echo .)
+if [ "${{entered%?.}}" != "${{parent%/}}/$name" ] || [ ! -O . ] || [ -n "$(ls -A)" ]; then
+printf '%s' 'The destination folder was replaced while it was being created.'; exit 1
+fi
+cleanup_destination() {{
+[ "$(id -u)" = 0 ] || chmod -R u+rwX . 2>/dev/null
+find . -mindepth 1 -delete 2>/dev/null
+cd -P .. && rmdir -- "./$name" 2>/dev/null
+}}
+{tool}
+status=$?
+if [ "$status" -ne 0 ]; then cleanup_destination; exit "$status"; fi
+find . ! -type l \( -perm -4000 -o -perm -2000 \) -exec chmod ug-s {{}} + || exit
+[ -z "$busybox" ] || chmod +rwx .)sh";
+
+// For root, who would get through wherever another account's link leads.
+constexpr char hold_archive[] = R"sh({library}
+store={store}
+{enter}
+velith_hold_archive {name})sh";
+
+constexpr char refuse_unsafe_members[] =
+    R"sh(if tar -t{}f "$arch" 2>&1 | grep -E '^/|(^|/)\.\.(/|$)|[Rr]emoving leading' >/dev/null; then
+printf '%s' "Archive contains an unsafe path (absolute or with '..')."; exit 3
+fi)sh";
+
+struct TarKind {
+    std::string_view name;
+    bool is_available;
+};
+
+TarKind tar_kind(const SftpArchiveCapabilities& host, std::string_view kind) {
+    const auto compression = tar_compression(kind);
+    if (compression == "z")
+        return {"tar.gz", host.canExtractTarGz};
+    if (compression == "j")
+        return {"tar.bz2", host.canExtractTarBz2};
+    if (compression == "J")
+        return {"tar.xz", host.canExtractTarXz};
+    return {"tar", host.canExtractTar};
+}
+
+Refusal unavailable(std::string_view kind, std::string_view action) {
+    return fmt::format("Remote {} {} is unavailable on this host.", kind, action);
+}
+
+// unzip where it can be trusted with the path, else Python.
+Result<std::string, Refusal> zip_command(const SftpArchiveCapabilities& host, std::string_view archive_path,
+                                         std::string_view action, std::string with_unzip,
+                                         std::string_view program) {
+    if (host.unzip && unzip_takes_literally(archive_path))
+        return with_unzip;
+    if (!host.interpreter().empty())
+        return build_python_heredoc_command(host.interpreter(), program);
+    if (host.unzip)
+        return Fail(
+            Refusal("unzip on this host would read the wildcard characters (*, ?, [ or \\) in this "
+                    "archive's path as a pattern and could open other archives. Rename the archive or "
+                    "its folder, or install Python 3 on the host."));
+    return Fail(unavailable("ZIP", action));
+}
+
+root_shell::RootPath split_at_name(std::string_view path) {
+    path = path.substr(0, std::max<std::size_t>(path.find_last_not_of('/') + 1, 1));
+    const auto name_at = path.rfind('/') + 1;
+    return {std::string(path.substr(0, name_at)), std::string(path.substr(name_at))};
+}
+
+Result<root_shell::RootPath, AppError> split_for_root(const std::string& path) {
+    if (auto split = root_shell::split_root_delete_path(path))
+        return *std::move(split);
+    return Fail(AppError::InvalidInput(
+        "Extracting an archive as root needs absolute paths without '.' or '..': " + path));
+}
+
+} // namespace
+
+bool unzip_takes_literally(std::string_view path) {
+    return path.find_first_of("*?[\\") == path.npos;
+}
+
+Result<std::string, Refusal> list_script(const SftpArchiveCapabilities& host,
+                                         const std::string& archive_path) {
+    const auto kind = TRY(archive_utils::detect_archive_kind_from_path_str(archive_path));
+    std::string command;
+    if (kind == "zip") {
+        const auto without_list = host.interpreter().empty()
+                                      ? list_with_busybox
+                                      : build_python_heredoc_command(host.interpreter(), list_program);
+        command = TRY(zip_command(host, archive_path, "listing", fmt::format(list_with_unzip, without_list),
+                                  list_program));
+    } else if (const auto tar = tar_kind(host, kind); tar.is_available) {
+        command = fmt::format(R"(tar -t{}f "$arch")", tar_compression(kind));
+    } else {
+        return Fail(unavailable(tar.name, "listing"));
+    }
+    // To tar, "a:b.tar" is on another computer, and to unzip "-a.zip" is an option.
+    const auto path = archive_path.starts_with('/') ? archive_path : "./" + archive_path;
+    return fmt::format(quiet_listing, posix_quote(path), refuse_special_file, command);
+}
+
+Result<std::string, Refusal> extract_script(const SftpArchiveCapabilities& host, SftpRootKind root_kind,
+                                            const std::string& archive_path, const std::string& destination) {
+    const auto kind = TRY(archive_utils::detect_archive_kind_from_path_str(archive_path));
+    std::string tool;
+    std::string before = refuse_special_file;
+    auto [above, name] = split_at_name(destination);
+    std::string enter = R"(cd -P -- "$above" || exit 1)";
+    if (root_kind != SftpRootKind::Standard) {
+        const auto archive = TRY(split_for_root(archive_path));
+        above = TRY(split_for_root(destination)).parent;
+        enter = root_shell::enter_listed_folder("above");
+        before += "\n" + fmt::format(hold_archive, "library"_a = root_shell::library(),
+                                     "store"_a = posix_quote(archive.parent),
+                                     "enter"_a = root_shell::enter_listed_folder("store"),
+                                     "name"_a = posix_quote(archive.name));
+    }
+    if (kind == "zip") {
+        tool =
+            TRY(zip_command(host, archive_path, "extraction", R"(unzip -q "$arch" -d .)", extract_program));
+    } else if (tar_kind(host, kind).is_available) {
+        before += "\n" + fmt::format(refuse_unsafe_members, tar_compression(kind));
+        tool = fmt::format(R"(tar -o --no-same-permissions -x{}f "$arch")", tar_compression(kind));
+    } else {
+        return Fail(unavailable(kind, "extraction"));
+    }
+    return fmt::format(extraction, "destination"_a = posix_quote(destination), "above"_a = posix_quote(above),
+                       "name"_a = posix_quote(name), "archive"_a = posix_quote(archive_path),
+                       "before"_a = before, "enter"_a = enter, "tool"_a = tool,
+                       "program"_a = kind == "zip" ? "unzip" : "tar");
+}
+
+} // namespace velith::sftp::archives

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "error/refusal.h"
+#include "sftp/archives/capabilities.h"
+#include "utils/result.h"
+
+// The scripts that look into an archive and unpack it, with the tools that the host has. No path has a NUL.
+namespace velith::sftp::archives {
+
+// unzip reads wildcards in an archive's path, and could open another archive than the one that was meant.
+bool unzip_takes_literally(std::string_view path);
+
+// Prints one member a line.
+Result<std::string, Refusal> list_script(const SftpArchiveCapabilities& host,
+                                         const std::string& archive_path);
+
+// Into a folder that it makes, and removes again when the tool fails. Both paths are absolute. As root it
+// goes through no link that another account may have made.
+Result<std::string, Refusal> extract_script(const SftpArchiveCapabilities& host, SftpRootKind root_kind,
+                                            const std::string& archive_path, const std::string& destination);
+
+} // namespace velith::sftp::archives

@@ -1,0 +1,90 @@
+#include "sftp/commands/answer.h"
+#include "sftp/commands/commands.h"
+#include "sftp/files/failure.h"
+#include "sftp/files/reading.h"
+#include "sftp/manager/manager.h"
+#include "sftp/watcher/watcher.h"
+
+#include <algorithm>
+
+namespace velith::sftp {
+
+namespace {
+
+constexpr std::uint64_t largest_copy = 512 * 1024 * 1024;
+
+// Uploads refuse links, so what a link leads to is opened in its place. Root follows only root's own links:
+// those of another account could lead to any file.
+Result<std::string, AppError> without_link(StoredSftpSession& session, const std::string& path) {
+    const auto sftp = session.active_sftp();
+    const auto found = sftp->lstat(path);
+    if (!found || !found->is_link())
+        return path; // if there is no such file, the download says so
+    const bool is_root = session.info.lock()->privilegeMode == SftpPrivilegeMode::Elevated;
+    if (is_root && (!found->owner || found->owner->uid != 0))
+        return Fail(AppError::InvalidInput(
+            path + " is a link that belongs to another account. As root, open the file that it leads to."));
+    return step(sftp->real_path(path), "open_with_external", "Failed to follow the link");
+}
+
+Result<ActiveWatcher, AppError> open_with_external(const shell::App& app, SftpSessionManager& sessions,
+                                                   FileWatcherManager& watchers,
+                                                   const std::string& session_id,
+                                                   const std::string& remote_path,
+                                                   const std::string& program_path) {
+    const auto download = [&](std::string_view label) -> Result<Bytes, AppError> {
+        const auto sftp = TRY(sessions.get_active_sftp(session_id));
+        return read_remote_file_capped(*sftp, remote_path, label, largest_copy);
+    };
+    const bool is_open =
+        std::ranges::any_of(watchers.list_for_session(session_id),
+                            [&](const ActiveWatcher& watcher) { return watcher.remotePath == remote_path; });
+    const auto path =
+        is_open ? remote_path : TRY(without_link(*TRY(sessions.get_session(session_id)), remote_path));
+    auto opened = watchers.open_with_external(app, session_id, path, program_path, download);
+    // A session that was closed meanwhile has missed this copy when it removed the others.
+    if (const auto session = sessions.get_session(session_id); opened && !session) {
+        watchers.stop_all_for_session(session_id);
+        return Fail(session.error());
+    }
+    return opened;
+}
+
+Result<ActiveWatcher, std::string>
+sftp_open_with_external(const shell::App& app, SftpSessionManager& sessions, FileWatcherManager& watchers,
+                        const std::string& session_id, const std::string& remote_path,
+                        const std::string& program_path) {
+    log::debug("[SFTP] Command: sftp_open_with_external for session {} path {}", session_id, remote_path);
+    return answer(open_with_external(app, sessions, watchers, session_id, remote_path, program_path),
+                  "sftp_open_with_external failed for session " + session_id,
+                  "Failed to open with external program");
+}
+
+Result<void, std::string> sftp_write_watched_file(FileWatcherManager& watchers, const std::string& watch_id,
+                                                  const std::string& content) {
+    return answer(watchers.write_and_suppress(watch_id, content),
+                  "sftp_write_watched_file failed for " + watch_id, "Failed to write watched file");
+}
+
+Result<std::vector<ActiveWatcher>, Refusal> sftp_list_file_watchers(FileWatcherManager& watchers,
+                                                                    const std::string& session_id) {
+    return watchers.list_for_session(session_id);
+}
+
+Result<void, Refusal> sftp_stop_file_watcher(FileWatcherManager& watchers, const std::string& watch_id) {
+    watchers.stop_watch(watch_id);
+    return {};
+}
+
+} // namespace
+
+void register_watcher_commands(shell::Commands& commands) {
+    commands.add("sftp_open_with_external", sftp_open_with_external);
+    commands.add("sftp_write_watched_file", sftp_write_watched_file);
+    commands.add("sftp_list_file_watchers", sftp_list_file_watchers);
+    commands.add("sftp_stop_file_watcher", sftp_stop_file_watcher);
+    commands.declare_event<FileWatcherChangedPayload>("sftp://file-watcher-changed");
+    commands.declare_event<std::string>("sftp://file-watcher-stopped");
+}
+
+} // namespace velith::sftp

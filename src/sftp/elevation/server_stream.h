@@ -1,0 +1,38 @@
+#pragma once
+
+#include "sftp/elevation/pump.h"
+
+#include <atomic>
+
+namespace velith::sftp::elevation {
+
+// The command that is to become a file server, shared by whoever starts it and by its client's stream.
+class ServerCommand {
+  public:
+    ServerCommand(std::unique_ptr<ssh::Channel> channel, std::optional<std::string> prompt_marker,
+                  std::optional<SecureString> password);
+
+    ssh::Channel& channel() { return *channel_; }
+
+    // For the starter, while no client has the stream.
+    Pump& pump() { return pump_; }
+
+    // From now on the end of the stream is the end of the server. Until then the channel stays open, so that
+    // the starter can still read why the server didn't start.
+    void leave_to_stream() { belongs_to_stream_ = true; }
+
+    // Whoever reads it drives the pump, so a slow client holds the server back without a thread between them.
+    static std::unique_ptr<Stream> stream_of(std::shared_ptr<ServerCommand> command);
+
+  private:
+    class Output;
+    class ClientEnd;
+
+    std::unique_ptr<ssh::Channel> channel_;
+    std::shared_ptr<Output> output_;
+    Pipe pipe_;
+    Pump pump_;
+    std::atomic<bool> belongs_to_stream_ = false;
+};
+
+} // namespace velith::sftp::elevation

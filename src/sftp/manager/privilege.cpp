@@ -1,0 +1,46 @@
+#include "sftp/manager/privilege.h"
+
+#include "sftp/elevation/start_sftp.h"
+#include "sftp/files/failure.h"
+
+namespace velith::sftp {
+
+using namespace elevation;
+
+Result<SftpElevationOutcome, AppError> enable_elevation(SftpSessionManager& sessions,
+                                                        const std::string& session_id,
+                                                        std::optional<SecureString> password) {
+    const auto session = TRY(sessions.get_session(session_id));
+    const auto switching = session->elevation_lock.lock();
+    if (auto info = *session->info.lock(); info.privilegeMode == SftpPrivilegeMode::Elevated)
+        return Elevated{std::move(info)};
+
+    const auto probe = TRY(reworded(probe_host(*session->ssh), elevation_error));
+    log::info("[SFTP] enable_elevation: session {}: sudo {}, doas {}, sftp-server {}", session_id,
+              probe.sudo.has_value(), probe.doas.has_value(), probe.sftp_server.value_or("(none)"));
+    auto started = open_elevated_sftp(*session->ssh, probe, password);
+    if (!started && started.error().kind == ElevationError::Kind::PasswordRequired)
+        return PasswordRequired{};
+    if (!started && started.error().kind == ElevationError::Kind::WrongPassword)
+        return WrongPassword{};
+    auto [sftp, tool] = TRY(reworded(std::move(started), elevation_error));
+
+    const auto folder = *session->current_dir.lock();
+    TRY(step(sftp->real_path(folder), "enable_elevation", "The elevated sftp-server did not answer"));
+    log::info("[SFTP] enable_elevation: session {} elevated through {}", session_id, tool.name());
+    if (tool.method != SftpElevationMethod::Sudo)
+        password.reset();
+    return Elevated{session->set_elevated(std::make_shared<ElevatedBackend>(
+        RootAccess{std::move(tool), std::move(password)}, std::move(sftp)))};
+}
+
+Result<SftpSessionInfo, AppError> disable_elevation(SftpSessionManager& sessions,
+                                                    const std::string& session_id) {
+    const auto session = TRY(sessions.get_session(session_id));
+    const auto switching = session->elevation_lock.lock();
+    auto info = session->clear_elevation();
+    log::info("[SFTP] disable_elevation: session {} dropped root", session_id);
+    return info;
+}
+
+} // namespace velith::sftp

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "sftp/elevation/outcome.h"
+#include "sftp/manager/manager.h"
+
+// Switching a session to root and back, one switch at a time. What is under way goes on with the rights that
+// it began with.
+namespace velith::sftp {
+
+// The session keeps the password only when it goes through sudo. After anything but "elevated" it is as it
+// was.
+Result<elevation::SftpElevationOutcome, AppError> enable_elevation(SftpSessionManager& sessions,
+                                                                   const std::string& session_id,
+                                                                   std::optional<SecureString> password);
+
+Result<SftpSessionInfo, AppError> disable_elevation(SftpSessionManager& sessions,
+                                                    const std::string& session_id);
+
+} // namespace velith::sftp

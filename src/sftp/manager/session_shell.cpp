@@ -1,0 +1,24 @@
+#include "sftp/manager/session_shell.h"
+
+namespace velith::sftp {
+
+using elevation::run_shell_script_raw;
+using elevation::shell_output;
+
+SessionShell::SessionShell(StoredSftpSession& session)
+    : ssh_(session.ssh), backend_(session.elevated_backend()),
+      root_kind_(backend_             ? SftpRootKind::Elevated
+                 : session.root_login ? SftpRootKind::RootLogin
+                                      : SftpRootKind::Standard) {}
+
+Result<std::string, AppError> SessionShell::run(std::string_view script, std::string_view label) const {
+    const auto* root = backend_ ? &backend_->access : nullptr;
+    return shell_output(TRY(run_shell_script_raw(*ssh_, root, script, label)), label);
+}
+
+Result<std::string, AppError> SessionShell::run_as_login(std::string_view script,
+                                                         std::string_view label) const {
+    return shell_output(TRY(run_shell_script_raw(*ssh_, nullptr, script, label)), label);
+}
+
+} // namespace velith::sftp

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "error/app_error.h"
+#include "utils/result.h"
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+// What root runs on a host where SFTP would follow the links that other accounts slip in. `is_root_login`
+// only words the refusal for a host that has no safe tool.
+namespace velith::sftp::root_shell {
+
+struct RootPath {
+    std::string parent;
+    std::string name;
+
+    bool operator==(const RootPath&) const = default;
+};
+
+Result<RootPath, AppError> split_root_delete_path(std::string_view path);
+
+Result<std::string, AppError> delete_as_root_script(std::string_view path, bool is_root_login);
+
+Result<std::string, AppError> chmod_as_root_script(std::string_view path, std::uint32_t mode,
+                                                   std::optional<std::uint32_t> listed_uid,
+                                                   bool is_root_login);
+
+// For a host without Python 3: packs hard links of the entries in a private folder. `base` is absolute, and
+// the other names are single ones.
+Result<std::string, AppError> staged_archive_script(std::string_view base, std::string_view out,
+                                                    const std::vector<std::string>& names, bool is_zip,
+                                                    std::uint32_t session_uid);
+
+// The refusal of an archive.
+std::string no_safe_root_tool(bool is_root_login);
+
+} // namespace velith::sftp::root_shell

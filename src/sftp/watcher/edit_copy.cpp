@@ -1,0 +1,103 @@
+#include "sftp/watcher/edit_copy.h"
+
+#include "sftp/paths/paths.h"
+#include "utils/descriptor.h"
+#include "utils/files.h"
+#include "utils/log.h"
+#include "utils/random.h"
+#include "utils/text.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+namespace velith::sftp {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::optional<fs::path> absolute_from(const char* variable) {
+    const char* value = std::getenv(variable);
+    return value && *value == '/' ? std::optional<fs::path>(value) : std::nullopt;
+}
+
+Result<void, IoError> write_copy(const fs::path& copy, ByteView content, int flags) {
+    const Descriptor file(::open(copy.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | flags, 0600));
+    if (!file)
+        return Fail(IoError::last());
+    return write_all(file.get(), as_text(content));
+}
+
+} // namespace
+
+fs::path edit_root() {
+    auto above = absolute_from("XDG_RUNTIME_DIR");
+    if (!above)
+        above = absolute_from("XDG_CACHE_HOME");
+    if (const auto home = absolute_from("HOME"); home && !above)
+        above = *home / ".cache";
+    return above.value_or(absolute_from("TMPDIR").value_or("/tmp")) / "velith-edit";
+}
+
+std::optional<fs::path> session_folder(std::string_view session_id) {
+    if (session_id.empty() || session_id.find_first_of("/\\.") != session_id.npos ||
+        session_id.contains('\0'))
+        return std::nullopt;
+    return edit_root() / session_id;
+}
+
+Result<void, IoError> ensure_private_dir(const fs::path& folder) {
+    struct stat status;
+    if ((::mkdir(folder.c_str(), 0700) < 0 && errno != EEXIST) || ::lstat(folder.c_str(), &status) < 0)
+        return Fail(IoError::last());
+    if (!S_ISDIR(status.st_mode) || status.st_uid != ::geteuid())
+        return Fail(
+            IoError{EACCES, text::to_utf8(folder.native()) + " is not a private folder of this user"});
+    if ((status.st_mode & 0077) && ::chmod(folder.c_str(), 0700) < 0)
+        return Fail(IoError::last());
+    return {};
+}
+
+std::string local_leaf_name(std::string_view remote_path) {
+    std::string leaf;
+    for (auto rest = remote_name(remote_path); !rest.empty();) {
+        const auto letter = text::take(rest);
+        const bool is_unsafe =
+            text::is_control(letter) || std::u32string_view(U"\"*:<>?\\|").contains(letter);
+        text::append(leaf, is_unsafe ? U'_' : letter);
+    }
+    return leaf.empty() || leaf == "." || leaf == ".." ? "file" : leaf;
+}
+
+Result<fs::path, IoError> create_edit_copy(const fs::path& session_folder, const std::string& leaf_name,
+                                           ByteView content) {
+    const auto root = session_folder.parent_path();
+    if (std::error_code failure; !fs::create_directories(root.parent_path(), failure) && failure)
+        return Fail(IoError::from_code(failure.value()));
+    TRY(ensure_private_dir(root));
+    TRY(ensure_private_dir(session_folder));
+    const auto folder = session_folder / to_hex(random::os_random<16>());
+    if (::mkdir(folder.c_str(), 0700) < 0)
+        return Fail(IoError::last());
+    auto copy = folder / leaf_name;
+    if (const auto written = write_copy(copy, content, O_EXCL); !written) {
+        cleanup_local_file(copy); // half a file would go on filling the memory that the desktop lives on
+        return Fail(written.error());
+    }
+    return copy;
+}
+
+Result<void, IoError> rewrite_edit_copy(const fs::path& copy, ByteView content) {
+    return write_copy(copy, content, O_TRUNC);
+}
+
+void cleanup_local_file(const fs::path& copy) {
+    std::error_code failure;
+    const auto removed = fs::remove_all(copy.parent_path(), failure);
+    if (failure)
+        log::warn("[FileWatcher] cleanup: failed to remove: {}", failure.message());
+    else if (removed > 0)
+        log::debug("[FileWatcher] cleanup: removed temp file \"{}\"", copy.native());
+}
+
+} // namespace velith::sftp

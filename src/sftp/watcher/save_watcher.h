@@ -1,0 +1,99 @@
+#pragma once
+
+#include "error/io_error.h"
+#include "utils/bytes.h"
+#include "utils/guarded.h"
+#include "utils/result.h"
+#include "utils/tasks.h"
+#include "utils/waker.h"
+
+#include <array>
+#include <filesystem>
+#include <map>
+#include <sys/types.h>
+
+namespace velith::sftp {
+
+// How long a copy must be left alone before its save counts as whole.
+struct SaveDelays {
+    std::chrono::milliseconds after_close{300};
+    std::chrono::milliseconds while_open{2000};
+    // After a write of our own, which a program may answer by writing the same again.
+    std::chrono::milliseconds deaf{2000};
+};
+
+// Notices when programs save edit copies, and remembers each save until it is on the server. One thread and
+// one inotify descriptor serve all copies, from the first one on. It watches a copy's folder, because many
+// programs save by putting a new file in the old one's place. An id that was removed is ignored everywhere.
+class SaveWatcher {
+  public:
+    using Id = int;
+
+    explicit SaveWatcher(SaveDelays delays) : delays_(delays) {}
+
+    // `report` tells of a whole save. It runs under this object's lock, so it only posts.
+    Result<Id, IoError> add(const std::filesystem::path& copy, std::function<void()> report);
+    void set_program(Id id, pid_t program);
+    // True when the copy alone holds a save. `reports_due` tells of one that hasn't been reported yet.
+    bool remove(Id id, bool reports_due = false);
+
+    // Reports the save that isn't on the server once more. False when there is none.
+    bool report_unsent(Id id);
+
+    // Counts up with each write of a program.
+    std::uint64_t changes(Id id);
+    // Writes the copy without reporting that. It leaves one alone that holds an unsent save, or that was
+    // changed since `seen_changes`. One call at a time for a copy.
+    Result<void, IoError> overwrite(Id id, ByteView content, std::optional<std::uint64_t> seen_changes = {});
+
+    // An upload empties the server's file first, so from then on the copy alone holds the text. The answer
+    // goes to `upload_completed`, which forgets the save unless the copy was written meanwhile.
+    std::uint64_t upload_begins(Id id);
+    void upload_completed(Id id, std::uint64_t seen_changes);
+
+  private:
+    using Time = std::chrono::steady_clock::time_point;
+    // Tells files apart where notices were lost: inode, size and the time of the last write.
+    using Stamp = std::array<std::int64_t, 4>;
+
+    struct OwnWrite {
+        std::optional<std::string> digest; // once it is written
+        Time deaf_until = Time::max();
+    };
+
+    struct Copy {
+        std::filesystem::path path;
+        std::function<void()> report;
+        Stamp stamp{};
+        pid_t program = 0;
+        bool is_open = false;
+        bool is_unsent = false;
+        std::uint64_t notices = 0; // also those while deaf
+        std::uint64_t changes = 0;
+        std::optional<Time> due;
+        std::optional<OwnWrite> own_write;
+    };
+
+    struct State {
+        Descriptor notices;
+        std::optional<Waker> waker;
+        std::map<Id, Copy> copies; // by inotify's watch descriptor
+
+        Copy* find(Id id);
+    };
+
+    // With all that has happened up to now taken in.
+    Guarded<State>::Lock current();
+    // The same, and a deaf copy was compared with what we wrote.
+    Guarded<State>::Lock settled(Id id);
+    void take_notice(Copy& copy, std::uint32_t mask) const;
+    void note_change(Copy& copy) const;
+    void run(const std::stop_token& stop);
+    static Stamp stamp_of(const std::filesystem::path& path);
+
+    const SaveDelays delays_;
+    Guarded<State> state_{Rank::file_watchers};
+    tasks::Task thread_; // started under the lock
+};
+
+} // namespace velith::sftp

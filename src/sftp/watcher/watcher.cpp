@@ -1,0 +1,329 @@
+#include "sftp/watcher/watcher.h"
+
+#include "sftp/watcher/edit_copy.h"
+#include "utils/id.h"
+#include "utils/log.h"
+#include "utils/process.h"
+#include "utils/text.h"
+
+#include <algorithm>
+#include <set>
+#include <sys/wait.h>
+#include <thread>
+
+namespace velith::sftp {
+
+namespace fs = std::filesystem;
+
+struct FileWatcherManager::Watcher {
+    const ActiveWatcher info;
+    const fs::path copy;
+    const std::shared_ptr<std::atomic<bool>>
+        is_unanswered; // a save was reported, and no upload has begun since
+    const SaveWatcher::Id saves;
+    Guarded<std::monostate> turn{Rank::watched_file}; // to write the copy, or to end its watch
+};
+
+struct FileWatcherManager::Shared {
+    using Watchers = std::map<std::string, std::shared_ptr<Watcher>>; // by watch id
+
+    struct Table {
+        Watchers watchers;
+        Watchers ended; // their programs have ended, and their last reports are unanswered
+        // A copy can outlast its watcher and its session, but not the account.
+        std::set<std::string> sessions_with_copies;
+        std::set<std::string> unsent; // copies without a watch that alone hold a save
+    };
+
+    explicit Shared(SaveDelays delays) : saves(delays) {}
+
+    // True when the copy alone holds a save.
+    bool end_watch(const Watcher& watcher, bool reports_due = false) {
+        const auto& copy = watcher.info.localPath;
+        table.lock()->unsent.insert(copy); // first: an upload may complete at once
+        const bool is_unsent = saves.remove(watcher.saves, reports_due);
+        if (!is_unsent)
+            table.lock()->unsent.erase(copy);
+        return is_unsent;
+    }
+
+    Guarded<Table> table{Rank::file_watchers};
+    SaveWatcher saves;
+    shell::Subscription arriving_pages;
+};
+
+namespace {
+
+void report_save(shell::App app, const ActiveWatcher& info) {
+    (void)app.emit("sftp://file-watcher-changed",
+                   FileWatcherChangedPayload{info.watchId, info.sessionId, info.localPath, info.remotePath});
+}
+
+void report_end(shell::App app, const ActiveWatcher& info) {
+    (void)app.emit("sftp://file-watcher-stopped", info.watchId);
+}
+
+Result<pid_t, AppError> launch_external_program(const std::string& program_path, const fs::path& copy) {
+    const auto process = start_process({.words = {program_path, copy}});
+    if (!process)
+        return Fail(IoError{process.error().code,
+                            fmt::format("Failed to launch '{}': {}", program_path, process.error().text)});
+    return *process;
+}
+
+fs::file_time_type time_of(const std::string& copy) {
+    std::error_code ignored; // then it is the earliest
+    return fs::last_write_time(copy, ignored);
+}
+
+// Not a task: the end of velith waits for those, and an editor may well stay open.
+void after_its_end(pid_t process, std::function<void(bool was_killed)> then) {
+    std::thread([process, then = std::move(then)] {
+        const auto status = wait_for_process(process);
+        then(status && WIFSIGNALED(*status));
+    }).detach();
+}
+
+} // namespace
+
+FileWatcherManager::FileWatcherManager(SaveDelays delays) : shared_(std::make_shared<Shared>(delays)) {}
+
+Result<ActiveWatcher, AppError> FileWatcherManager::open_with_external(const shell::App& app,
+                                                                       const std::string& session_id,
+                                                                       const std::string& remote_path,
+                                                                       const std::string& program_path,
+                                                                       const Download& download) {
+    log::debug("[SFTP] open_with_external: {} with {}", remote_path, program_path);
+    if (const auto watcher =
+            find([&](auto& info) { return info.sessionId == session_id && info.remotePath == remote_path; }))
+        return reopen(*watcher, program_path, download);
+
+    const auto content = TRY(download("open_with_external"));
+    const auto folder = session_folder(session_id);
+    if (!folder)
+        return Fail(AppError::InvalidInput("Invalid SFTP session id"));
+    const auto copy = TRY(create_edit_copy(*folder, local_leaf_name(remote_path), content));
+    shared_->table.lock()->sessions_with_copies.insert(session_id);
+
+    // Before the program starts, or its first save could go unseen.
+    const ActiveWatcher info{id::generate(), session_id, remote_path, text::to_utf8(copy.native()),
+                             program_path};
+    const auto is_unanswered = std::make_shared<std::atomic<bool>>(false);
+    const auto saves = TRY(shared_->saves.add(copy, [app, info, is_unanswered] {
+        *is_unanswered = true;
+        report_save(app, info);
+    }));
+    shared_->table.lock()->watchers[info.watchId].reset(new Watcher{info, copy, is_unanswered, saves});
+    log::debug("[FileWatcher] start_watch: Watching {} (watch_id={})", info.localPath, info.watchId);
+
+    const auto process = launch_external_program(program_path, copy);
+    if (!process) {
+        take(info.watchId);
+        shared_->saves.remove(saves);
+        return Fail(process.error());
+    }
+    shared_->saves.set_program(saves, *process);
+    after_its_end(*process, [manager = *this, app, watch_id = info.watchId](bool was_killed) mutable {
+        manager.stop_and_notify(app, watch_id, was_killed);
+    });
+    return info;
+}
+
+Result<ActiveWatcher, AppError> FileWatcherManager::reopen(Watcher& watcher, const std::string& program_path,
+                                                           const Download& download) {
+    log::debug("[SFTP] open_with_external: reopen — file already watched at {}", watcher.info.localPath);
+    if (!shared_->saves.report_unsent(watcher.saves)) {
+        const auto changes = shared_->saves.changes(watcher.saves);
+        const auto content = TRY(download("re_download_to_local"));
+        const auto turn = watcher.turn.lock();
+        TRY(shared_->saves.overwrite(watcher.saves, content, changes));
+    }
+    const auto is_live = [&] { return shared_->table.lock()->watchers.contains(watcher.info.watchId); };
+    // Without its watcher, whatever the program saved would stay on this computer.
+    if (!is_live())
+        return Fail(AppError::NotFound("Watcher vanished during reopen"));
+    after_its_end(TRY(launch_external_program(program_path, watcher.copy)), [](bool) {});
+    return watcher.info;
+}
+
+Result<void, AppError> FileWatcherManager::write_and_suppress(const std::string& watch_id,
+                                                              std::string_view content) {
+    const auto watcher = find([&](auto& info) { return info.watchId == watch_id; });
+    if (!watcher) {
+        log::warn("[FileWatcher] write_and_suppress: Unknown watcher {}", watch_id);
+        return {};
+    }
+    const auto turn = watcher->turn.lock();
+    TRY(shared_->saves.overwrite(watcher->saves, as_bytes(content)));
+    log::debug("[FileWatcher] write_and_suppress: Updated \"{}\" (watcher={})", watcher->info.localPath,
+               watch_id);
+    return {};
+}
+
+bool FileWatcherManager::is_save(const std::string& local_path, const std::string& remote_path) const {
+    const auto table = shared_->table.lock();
+    return table->unsent.contains(local_path) || std::ranges::any_of(table->watchers, [&](const auto& entry) {
+               return entry.second->info.localPath == local_path &&
+                      entry.second->info.remotePath == remote_path;
+           });
+}
+
+// Through any session: after a lost line the saves go up through a new one.
+std::function<void()> FileWatcherManager::upload_begins(const TransferJob& job) {
+    if (job.conflictPolicy != ConflictPolicy::Overwrite)
+        return {};
+    const auto is_its_copy = [&](const ActiveWatcher& info) {
+        return info.localPath == job.localPath && info.remotePath == job.remotePath;
+    };
+    std::erase_if(shared_->table.lock()->ended,
+                  [&](const auto& entry) { return is_its_copy(entry.second->info); });
+    const auto watcher = find(is_its_copy);
+    if (watcher)
+        *watcher->is_unanswered = false;
+    else if (!shared_->table.lock()->unsent.contains(job.localPath))
+        return {};
+    const auto saves = watcher ? watcher->saves : SaveWatcher::Id();
+    return [shared = shared_, saves, changes = shared_->saves.upload_begins(saves), copy = job.localPath,
+            written = time_of(job.localPath)] {
+        shared->saves.upload_completed(saves, changes);
+        if (time_of(copy) == written) // the watch can have ended
+            shared->table.lock()->unsent.erase(copy);
+    };
+}
+
+void FileWatcherManager::listen_for_pages(shell::App app) {
+    shared_->arriving_pages =
+        app.listen("sftp://file-session-taken-over", [app, manager = *this](const std::string& payload) {
+            if (const auto session_id = json::read<std::string>(payload))
+                manager.repeat_unanswered_reports(app, *session_id);
+        });
+}
+
+void FileWatcherManager::repeat_unanswered_reports(const shell::App& app,
+                                                   const std::string& session_id) const {
+    const auto table = shared_->table.lock();
+    for (const auto& [id, watcher] : table->watchers)
+        if (watcher->info.sessionId == session_id && *watcher->is_unanswered)
+            report_save(app, watcher->info);
+    for (const auto& [id, watcher] : table->ended)
+        if (watcher->info.sessionId == session_id) {
+            report_save(app, watcher->info);
+            report_end(app, watcher->info);
+        }
+}
+
+std::vector<ActiveWatcher> FileWatcherManager::list_for_session(const std::string& session_id) {
+    std::vector<ActiveWatcher> found;
+    const auto table = shared_->table.lock();
+    for (const auto& [id, watcher] : table->watchers)
+        if (watcher->info.sessionId == session_id)
+            found.push_back(watcher->info);
+    return found;
+}
+
+std::size_t FileWatcherManager::watcher_count() {
+    return shared_->table.lock()->watchers.size();
+}
+
+void FileWatcherManager::stop_watch(const std::string& watch_id) {
+    if (const auto watcher = take(watch_id)) {
+        log::info("[FileWatcher] stop_watch: Stopped watcher {}", watch_id);
+        end_watch(*watcher);
+    }
+}
+
+void FileWatcherManager::stop_all_for_session(const std::string& session_id) {
+    for (const auto& info : list_for_session(session_id)) {
+        log::info("[FileWatcher] stop_all_for_session: Stopping watcher {} for session {}", info.watchId,
+                  session_id);
+        if (const auto watcher = take(info.watchId))
+            end_watch(*watcher);
+    }
+    std::erase_if(shared_->table.lock()->ended,
+                  [&](const auto& entry) { return entry.second->info.sessionId == session_id; });
+    if (const auto folder = session_folder(session_id))
+        ::rmdir(folder->c_str()); // unless copies were kept
+}
+
+void FileWatcherManager::stop_all(const std::vector<std::string>& closed_session_ids) {
+    auto [watchers, ended, session_ids, unsent] = std::exchange(*shared_->table.lock(), {});
+    if (!watchers.empty())
+        log::info("[FileWatcher] stop_all: Stopping {} watcher(s) of the previous account", watchers.size());
+    for (const auto& [id, watcher] : watchers) {
+        shared_->saves.remove(watcher->saves);
+        cleanup_local_file(watcher->copy);
+    }
+    session_ids.insert(closed_session_ids.begin(), closed_session_ids.end());
+    for (const auto& session_id : session_ids) {
+        const auto folder = session_folder(session_id);
+        std::error_code failure;
+        if (folder)
+            fs::remove_all(*folder, failure);
+        if (failure)
+            log::warn("[FileWatcher] stop_all: Failed to remove {}: {}", folder->native(), failure.message());
+    }
+}
+
+void FileWatcherManager::clean_up() {
+    const auto watchers = std::exchange(shared_->table.lock()->watchers, {});
+    for (const auto& [id, watcher] : watchers)
+        shared_->end_watch(*watcher);
+
+    const Shared::Table table = *shared_->table.lock();
+    std::set<fs::path> kept;
+    for (const auto& copy : table.unsent)
+        kept.insert(fs::path(copy).parent_path());
+    for (const auto& session_id : table.sessions_with_copies) {
+        const auto folder = *session_folder(session_id);
+        std::error_code ignored;
+        for (const auto& entry : fs::directory_iterator(folder, ignored))
+            if (!kept.contains(entry.path()))
+                fs::remove_all(entry.path(), ignored);
+        ::rmdir(folder.c_str()); // unless copies were kept
+    }
+}
+
+std::shared_ptr<FileWatcherManager::Watcher>
+FileWatcherManager::find(const std::function<bool(const ActiveWatcher&)>& fits) {
+    const auto table = shared_->table.lock();
+    for (const auto& [id, watcher] : table->watchers)
+        if (fits(watcher->info))
+            return watcher;
+    return nullptr;
+}
+
+std::shared_ptr<FileWatcherManager::Watcher> FileWatcherManager::take(const std::string& watch_id) {
+    const auto taken = shared_->table.lock()->watchers.extract(watch_id);
+    return taken ? taken.mapped() : nullptr;
+}
+
+void FileWatcherManager::end_watch(Watcher& watcher) {
+    const auto turn = watcher.turn.lock();
+    if (shared_->end_watch(watcher))
+        log::warn("[FileWatcher] Keeping {}: its last save is not on the server", watcher.info.localPath);
+    else
+        cleanup_local_file(watcher.copy);
+}
+
+// A program that was killed may have been in the middle of a save.
+void FileWatcherManager::stop_and_notify(const shell::App& app, const std::string& watch_id,
+                                         bool was_killed) {
+    auto table = shared_->table.lock();
+    auto taken = table->watchers.extract(watch_id);
+    if (!taken)
+        return;
+    const auto watcher = taken.mapped();
+    table->ended.insert(std::move(taken)); // before its last report, which may be answered at once
+    table.unlock();
+    {
+        const auto turn = watcher->turn.lock();
+        shared_->end_watch(*watcher, !was_killed);
+    }
+    if (!*watcher->is_unanswered)
+        shared_->table.lock()->ended.erase(watch_id);
+    log::info("[FileWatcher] stop_and_notify: auto-stopped watcher {} (program exited, temp file kept)",
+              watch_id);
+    report_end(app, watcher->info);
+}
+
+} // namespace velith::sftp

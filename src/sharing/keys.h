@@ -1,0 +1,28 @@
+#pragma once
+
+#include "crypto/key_hierarchy.h"
+#include "error/refusal.h"
+#include "key_manager/key_manager.h"
+#include "kt/served_key.h"
+#include "kt/transparency.h"
+
+// The keys that the commands for shares work with.
+namespace velith::sharing {
+
+// Copies, so that no lock is held while the cache and the log are asked.
+struct OwnKeys {
+    crypto::SecureBytes dek;
+    crypto::SigningKey signing;
+};
+
+Result<OwnKeys, Refusal> own_keys(account_scope::KeyManagerState& account, const std::string& user_id);
+
+// Unlike teams, shares take no key on the server's word: the log must hold it, or promise to.
+Result<void, Refusal> confirm_key(const kt::Transparency& transparency, const std::string& account_id,
+                                  const kt::ServedPerson& person);
+
+// From Base64.
+Result<crypto::CekWrapResult, Refusal> decode_wrap(std::string_view encrypted_cek,
+                                                   std::string_view cek_nonce);
+
+} // namespace velith::sharing

@@ -1,0 +1,250 @@
+// Where a window stands, how large it is, and whether it shows.
+#include "shell/page_window.h"
+#include "shell/program.h"
+#include "shell/x11.h"
+
+#include <algorithm>
+#include <cmath>
+#include <fmt/format.h>
+
+namespace velith::shell {
+
+static Point position_of(GtkWindow* window) {
+    int x = 0, y = 0;
+    gtk_window_get_position(window, &x, &y);
+    return {static_cast<double>(x), static_cast<double>(y)};
+}
+
+// A window is of use only where some of its upper edge can be taken hold of.
+static bool is_reachable(const WindowPlace& place) {
+    auto* display = gdk_display_get_default();
+    for (int i = 0; i < gdk_display_get_n_monitors(display); ++i) {
+        GdkRectangle screen;
+        gdk_monitor_get_workarea(gdk_display_get_monitor(display, i), &screen);
+        const GdkRectangle edge{place.x, place.y, place.width, 1};
+        GdkRectangle seen;
+        if (gdk_rectangle_intersect(&screen, &edge, &seen) && seen.width >= std::min(place.width, 100))
+            return true;
+    }
+    return false;
+}
+
+void PageWindow::restore_place() {
+    const auto* saved = place_ ? program_.places.find(state_->label) : nullptr;
+    if (!saved)
+        return;
+    place_ = *saved;
+    resize(saved->width, saved->height);
+    if (is_reachable(*saved))
+        gtk_window_move(window_, saved->x, saved->y);
+    if (saved->isMaximised)
+        gtk_window_maximize(window_);
+    if (saved->isFullscreen)
+        gtk_window_fullscreen(window_);
+}
+
+void PageWindow::save_place() {
+    if (!place_ || !place_->width)
+        return; // never shown
+    program_.places.remember(state_->label, *place_);
+    program_.places.save();
+}
+
+void PageWindow::note_place() {
+    GdkWindow* window = gtk_widget_get_window(GTK_WIDGET(window_));
+    if (!place_ || !window || !gtk_widget_get_mapped(GTK_WIDGET(window_)))
+        return;
+    const auto state = gdk_window_get_state(window);
+    place_->isMaximised = state & GDK_WINDOW_STATE_MAXIMIZED;
+    place_->isFullscreen = state & GDK_WINDOW_STATE_FULLSCREEN;
+    if (state & (GDK_WINDOW_STATE_MAXIMIZED | GDK_WINDOW_STATE_FULLSCREEN | GDK_WINDOW_STATE_ICONIFIED))
+        return;
+    gtk_window_get_position(window_, &place_->x, &place_->y);
+    gtk_window_get_size(window_, &place_->width, &place_->height);
+}
+
+void PageWindow::report() {
+    note_place();
+    GdkWindow* window = gtk_widget_get_window(GTK_WIDGET(window_));
+    WindowReport report;
+    report.scaleFactor = gtk_widget_get_scale_factor(GTK_WIDGET(window_));
+    GdkRectangle frame{};
+    report.isPlaceKnown = runs_on_x11();
+    report.isVisible = gtk_widget_get_mapped(GTK_WIDGET(window_)) && !preparation_;
+    if (report.isVisible) {
+        gdk_window_get_frame_extents(window, &frame);
+        auto state = gdk_window_get_state(window);
+        report.isFocused = state & GDK_WINDOW_STATE_FOCUSED;
+        report.isMaximised = state & GDK_WINDOW_STATE_MAXIMIZED;
+        report.isMinimised = state & GDK_WINDOW_STATE_ICONIFIED;
+        report.isFullscreen = state & GDK_WINDOW_STATE_FULLSCREEN;
+    } else {
+        gtk_window_get_position(window_, &frame.x, &frame.y);
+        gtk_window_get_size(window_, &frame.width, &frame.height);
+    }
+    auto physical = [&](int length) { return static_cast<std::int32_t>(length * report.scaleFactor); };
+    report.position = {physical(frame.x), physical(frame.y)};
+    report.size = {static_cast<std::uint32_t>(physical(frame.width)),
+                   static_cast<std::uint32_t>(physical(frame.height))};
+
+    auto last = std::exchange(*state_->report.lock(), report);
+    if (!last || !report.isVisible)
+        return;
+    App& app = program_.app;
+    if (last->size != report.size)
+        app.emit_to(state_->label, "window-resized", report.size);
+    if (last->position != report.position)
+        app.emit_to(state_->label, "window-moved", report.position);
+}
+
+void PageWindow::show() {
+    end_preparation();
+    gtk_widget_show(GTK_WIDGET(window_));
+    report();
+}
+
+void PageWindow::show_at(Point position) {
+    move(position);
+    // The focus stays where it is. A window manager gives it to every window that appears, and ignores a
+    // request for another one that comes before that has happened.
+    gtk_window_set_focus_on_map(window_, FALSE);
+    show();
+    gtk_window_set_focus_on_map(window_, TRUE);
+    // A window manager pushes a new window that hangs over the edge back onto the screen.
+    move(position);
+}
+
+void PageWindow::hide() {
+    end_preparation();
+    if (!gtk_widget_get_visible(GTK_WIDGET(window_)))
+        return;
+    frame_->release_button();
+    const Point position = position_of(window_);
+    gtk_widget_hide(GTK_WIDGET(window_));
+    // GTK forgets the place of a window that it hides, and can bring back a flag that was turned off.
+    gtk_window_move(window_, static_cast<int>(position.x), static_cast<int>(position.y));
+    keep_above(is_kept_above_);
+    report();
+}
+
+void PageWindow::prepare() {
+    if (!runs_on_x11() || gtk_widget_get_visible(GTK_WIDGET(window_)))
+        return;
+    const auto end = [](gpointer window) -> gboolean {
+        static_cast<PageWindow*>(window)->end_preparation();
+        return G_SOURCE_REMOVE;
+    };
+    preparation_ =
+        Preparation{g_timeout_add(600, end, this), position_of(window_), gtk_window_get_title(window_)};
+    gtk_window_set_title(window_,
+                         ""); // tools that look for a shown window by its name must not find this one
+    // The window manager must not hear of it: it would put the window on the screen and give it the focus.
+    gdk_window_set_override_redirect(gtk_widget_get_window(GTK_WIDGET(window_)), TRUE);
+    gtk_window_move(window_, -4000, -4000);
+    gtk_widget_show(GTK_WIDGET(window_));
+}
+
+void PageWindow::end_preparation() {
+    if (!preparation_)
+        return;
+    g_source_remove(preparation_->timer);
+    gtk_widget_hide(GTK_WIDGET(window_));
+    gdk_window_set_override_redirect(gtk_widget_get_window(GTK_WIDGET(window_)), FALSE);
+    keep_above(is_kept_above_);
+    gtk_window_set_title(window_, preparation_->title.c_str());
+    move(std::exchange(preparation_, std::nullopt)->position);
+}
+
+void PageWindow::minimise() {
+    gtk_window_iconify(window_);
+}
+
+void PageWindow::unminimise() {
+    gtk_window_deiconify(window_);
+}
+
+void PageWindow::toggle_maximise() {
+    if (gtk_window_is_maximized(window_))
+        gtk_window_unmaximize(window_);
+    else
+        gtk_window_maximize(window_);
+}
+
+void PageWindow::focus() {
+    show();
+    // Window managers refuse a request that is older than the last input, and one without a time.
+    const guint32 time = gtk_get_current_event_time();
+    gtk_window_present_with_time(
+        window_, time == GDK_CURRENT_TIME ? server_time(gtk_widget_get_window(GTK_WIDGET(window_))) : time);
+}
+
+void PageWindow::move(Point position) {
+    if (preparation_) {
+        preparation_->position = position;
+        return;
+    }
+    if (gtk_window_is_maximized(window_))
+        gtk_window_unmaximize(window_); // it would stay where it is
+    gtk_window_move(window_, static_cast<int>(std::lround(position.x)),
+                    static_cast<int>(std::lround(position.y)));
+    if (state_->window && !gtk_widget_get_visible(GTK_WIDGET(window_)))
+        report(); // no event tells of it
+}
+
+void PageWindow::resize(double width, double height) {
+    end_preparation();
+    const int whole_width = std::max(1, static_cast<int>(width));
+    const int whole_height = std::max(1, static_cast<int>(height));
+    gtk_window_resize(window_, whole_width, whole_height);
+    if (gtk_widget_get_realized(GTK_WIDGET(window_)) && !gtk_widget_get_visible(GTK_WIDGET(window_))) {
+        lay_out_hidden(whole_width, whole_height);
+        report();
+    }
+}
+
+// GTK lays out only what shows. A hidden page would be 0 by 0, and a terminal in it would tell its server so.
+void PageWindow::lay_out_hidden(int width, int height) {
+    GtkRequisition smallest;
+    gtk_widget_get_preferred_size(GTK_WIDGET(window_), &smallest, nullptr);
+    GtkAllocation room{0, 0, std::max(width, smallest.width), std::max(height, smallest.height)};
+    gtk_widget_size_allocate(GTK_WIDGET(window_), &room);
+}
+
+void PageWindow::keep_above(bool on) {
+    is_kept_above_ = on;
+    gtk_window_set_keep_above(window_, on);
+}
+
+void PageWindow::list_in_taskbar(bool on) {
+    gtk_window_set_skip_taskbar_hint(window_, !on);
+}
+
+void PageWindow::decorate(bool on) {
+    gtk_window_set_decorated(window_, on);
+}
+
+void PageWindow::set_background(Colour colour) {
+    // The view's own colour alone comes too late: the desktop's grey would flash first.
+    if (!background_) {
+        background_.reset(gtk_css_provider_new());
+        gtk_style_context_add_provider(gtk_widget_get_style_context(GTK_WIDGET(window_)),
+                                       GTK_STYLE_PROVIDER(background_.get()),
+                                       GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
+    }
+    const auto css =
+        fmt::format("window {{ background: rgb({},{},{}) }}", colour.red, colour.green, colour.blue);
+    gtk_css_provider_load_from_data(background_.get(), css.data(), static_cast<gssize>(css.size()), nullptr);
+    const GdkRGBA rgba{colour.red / 255.0, colour.green / 255.0, colour.blue / 255.0, colour.alpha / 255.0};
+    webkit_web_view_set_background_color(view_, &rgba);
+}
+
+void PageWindow::request_attention() {
+    // Only getting the focus clears the hint.
+    gtk_window_set_urgency_hint(window_, !gtk_window_is_active(window_));
+}
+
+void PageWindow::start_dragging() {
+    frame_->start_dragging();
+}
+
+} // namespace velith::shell

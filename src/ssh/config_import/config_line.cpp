@@ -1,0 +1,119 @@
+#include "ssh/config_import/config_line.h"
+
+#include "utils/text.h"
+
+#include <algorithm>
+#include <charconv>
+
+namespace velith::ssh::config_import {
+
+namespace {
+
+constexpr std::string_view blanks = " \t";
+constexpr std::string_view blanks_at_ends = " \t\r\f";
+
+// Their value is a line for a shell, which has quotes of its own.
+constexpr std::string_view commands[] = {"proxycommand", "localcommand", "remotecommand",
+                                         "knownhostscommand"};
+
+// The keywords whose meaning the import relies on. Others may have any number of arguments.
+constexpr struct Arity {
+    std::string_view key;
+    std::size_t fewest;
+    std::size_t most;
+} arities[] = {
+    {"hostname", 1, 1},        {"user", 1, 1},      {"port", 1, 1},         {"identityfile", 1, 1},
+    {"certificatefile", 1, 1}, {"proxyjump", 1, 1}, {"localforward", 2, 2}, {"remoteforward", 1, 2},
+    {"dynamicforward", 1, 1},
+};
+
+std::string_view skip(std::string_view text, std::string_view characters) {
+    return text.substr(std::min(text.find_first_not_of(characters), text.size()));
+}
+
+std::string_view trim(std::string_view text) {
+    text = skip(text, blanks_at_ends);
+    return text.substr(0, text.find_last_not_of(blanks_at_ends) + 1);
+}
+
+// Takes one argument off the text. Nothing when a quote stays open.
+std::optional<std::string> take_argument(std::string_view& rest) {
+    std::string argument;
+    char quote = 0;
+    for (; !rest.empty() && (quote || !blanks.contains(rest[0])); rest.remove_prefix(1)) {
+        const std::string_view escapable = quote ? R"('"\)" : R"('"\ )";
+        if (rest[0] == '\\' && rest.size() > 1 && escapable.contains(rest[1])) {
+            rest.remove_prefix(1);
+            argument += rest[0];
+        } else if (!quote && (rest[0] == '"' || rest[0] == '\'')) {
+            quote = rest[0];
+        } else if (quote && rest[0] == quote) {
+            quote = 0;
+        } else {
+            argument += rest[0];
+        }
+    }
+    return quote ? std::nullopt : std::optional(std::move(argument));
+}
+
+// False when a quote stays open.
+bool split_arguments(ConfigLine& line) {
+    if (std::ranges::find(commands, line.key) != std::end(commands)) {
+        line.arguments.emplace_back(line.rest);
+        return true;
+    }
+    auto rest = line.rest;
+    for (; !rest.empty() && rest[0] != '#'; rest = skip(rest, blanks)) {
+        auto argument = take_argument(rest);
+        if (!argument)
+            return false;
+        line.arguments.push_back(std::move(*argument));
+    }
+    line.rest = trim(line.rest.substr(0, line.rest.size() - rest.size()));
+    return true;
+}
+
+std::string fault_of_arguments(const ConfigLine& line) {
+    const auto& arguments = line.arguments;
+    const auto* arity = std::ranges::find(arities, line.key, &Arity::key);
+    const bool is_known = arity != std::end(arities);
+    if (arguments.size() < (is_known ? arity->fewest : 1) ||
+        std::ranges::any_of(arguments, &std::string::empty))
+        return "an argument is missing";
+    if (is_known && arguments.size() > arity->most)
+        return "it has too many arguments";
+    if (line.key == "port" && !read_port(arguments[0]))
+        return "a port is a number from 1 to 65535";
+    return "";
+}
+
+} // namespace
+
+std::optional<ConfigLine> split_line(std::string_view text) {
+    text = trim(text);
+    if (text.empty() || text[0] == '#')
+        return std::nullopt;
+    ConfigLine line;
+    const auto keyword = text.substr(0, text.find_first_of(" \t="));
+    std::ranges::remove_copy(keyword, std::back_inserter(line.keyword), '"');
+    line.key = text::ascii_lower(line.keyword);
+    line.rest = skip(text.substr(keyword.size()), blanks);
+    if (line.rest.starts_with('='))
+        line.rest = skip(line.rest.substr(1), blanks);
+
+    if (std::ranges::count(keyword, '"') % 2 != 0 || !split_arguments(line))
+        line.fault = "a quote is not closed";
+    else if (line.key.empty())
+        line.fault = "it has no keyword";
+    else
+        line.fault = fault_of_arguments(line);
+    return line;
+}
+
+std::optional<std::uint16_t> read_port(std::string_view text) {
+    std::uint16_t port = 0;
+    const auto [end, error] = std::from_chars(text.begin(), text.end(), port);
+    return error == std::errc() && end == text.end() && port != 0 ? std::optional(port) : std::nullopt;
+}
+
+} // namespace velith::ssh::config_import

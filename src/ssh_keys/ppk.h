@@ -1,0 +1,19 @@
+#pragma once
+
+#include "ssh_keys/key_file.h"
+#include "ssh_keys/opening.h"
+
+#include <optional>
+#include <string_view>
+
+namespace velith::ssh::keys {
+
+// A PuTTY key of version 2 or 3 (PuTTY's manual, appendix "PPK file format"), from cleaned text whose cost
+// was checked.
+Result<ForeignKey, OpeningFailure> open_ppk(std::string_view text,
+                                            std::optional<std::string_view> passphrase);
+
+// What stands in such a file in the clear.
+Result<KeyFileHeader, OpeningFailure> read_ppk_header(std::string_view text);
+
+} // namespace velith::ssh::keys

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "crypto/types.h"
+#include "utils/clock.h"
+#include "utils/guarded.h"
+
+#include <optional>
+#include <set>
+#include <string_view>
+
+namespace velith::ssh::keys {
+
+// Limits the work that is spent on parsing teams' keys ahead of their use, since others choose their cost.
+// Keys that failed are remembered and not tried again.
+class TeamPreparseLedger {
+  public:
+    static Guarded<TeamPreparseLedger>& global();
+
+    explicit TeamPreparseLedger(const Clock& clock = system_time());
+
+    // In rounds of bcrypt. More than any budget holds for a key that failed with this passphrase.
+    std::uint64_t cost(std::string_view key, std::optional<std::string_view> passphrase) const;
+    void record_failure(std::string_view key, std::optional<std::string_view> passphrase);
+
+    // When the current budget window began. The code that loads keys updates these.
+    std::chrono::steady_clock::time_point window_start;
+    std::uint64_t spent = 0;
+
+  private:
+    crypto::Digest key_id(std::string_view key, std::optional<std::string_view> passphrase) const;
+
+    crypto::SecureBytes salt_;
+    std::set<crypto::Digest> failed_;
+};
+
+} // namespace velith::ssh::keys

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "cache/files/device_cache.h"
+#include "team_keys/key_chain.h"
+
+#include <set>
+
+// For each account and team, this device remembers the last link that it has verified. So a server can't
+// bring back yesterday's members. Failures are texts for the page. The cache may have to be opened: don't
+// come here with the team keys locked.
+namespace velith::teams::chain_pin {
+
+// A pin that can't be read counts as none.
+Result<std::optional<PinnedHead>, std::string> read_pin(cache::DeviceCache& device, std::string_view user_id,
+                                                        std::string_view team_id);
+// Only forward. A failure is logged.
+void advance_pin(cache::DeviceCache& device, std::string_view user_id, std::string_view team_id,
+                 const ChainVerification& verified);
+// With the page's copy of the chain.
+Result<void, std::string> forget(cache::DeviceCache& device, std::string_view user_id,
+                                 std::string_view team_id);
+
+Result<VerifiedChain, std::string> verify_against_pin(cache::DeviceCache& device, std::string_view user_id,
+                                                      const std::string& team_id, const KeyChain& entries);
+
+// The accounts and teams whose keys were refused over a stale pin in this run. Only such a pin may be
+// forgotten.
+class StalePinRefusals {
+  public:
+    void note(const std::string& user_id, const std::string& team_id) {
+        refusals_.lock()->emplace(user_id, team_id);
+    }
+
+    // Each refusal allows it once.
+    bool take(const std::string& user_id, const std::string& team_id) {
+        return refusals_.lock()->erase({user_id, team_id});
+    }
+
+    template <class T>
+    Result<T, std::string> noting_stale_pin(const std::string& user_id, const std::string& team_id,
+                                            Result<T, std::string> result) {
+        if (!result && result.error().contains(stale_pin_reason))
+            note(user_id, team_id);
+        return result;
+    }
+
+  private:
+    Guarded<std::set<std::pair<std::string, std::string>>> refusals_{Rank::stale_pins};
+};
+
+} // namespace velith::teams::chain_pin

@@ -1,0 +1,87 @@
+// A server without a log can't prove anybody's keys, and teams work there too: every verdict goes on.
+#include "teams/invites.h"
+
+#include "key_manager/same_owner.h"
+#include "kt/lookup.h"
+#include "teams/chain_pin.h"
+#include "teams/commands/commands.h"
+#include "teams/loaded_key.h"
+#include "utils/log.h"
+
+namespace velith::teams {
+
+namespace {
+
+using account_scope::KeyManagerState;
+using kt::lookup::check_for_account;
+using KeyKind = kt::ServedKey::Kind;
+
+Result<CreateInviteBlobResult, Refusal> km_create_team_invite_blob(KeyManagerState& account,
+                                                                   TeamKeyManagerState& teams,
+                                                                   kt::Transparency& transparency,
+                                                                   const CreateInviteBlobInput& input) {
+    log::info("[KeyManager] km_create_team_invite_blob: Creating invite blob for team {}", input.teamId);
+    auto keys = account.lock();
+    const auto session = keys->session();
+    const auto epoch = keys->owner_epoch();
+    keys.unlock();
+    if (!session) {
+        log::error("[KeyManager] km_create_team_invite_blob: User not logged in");
+        return Fail("DEK not loaded. Please login first.");
+    }
+    TRY(check_for_account(transparency, session->user_id,
+                          {input.inviteeUserId,
+                           {KeyKind::agreement, input.inviteePublicKey},
+                           input.inviteeSignedKeyList,
+                           input.inviteeKeyTransparency}));
+    const auto team_keys = TRY(lock_team_keys(teams, epoch));
+    return create_team_invite_blob_with(*session, *team_keys, input);
+}
+
+Result<AcceptTeamInviteResult, Refusal>
+km_accept_team_invite(KeyManagerState& account, TeamKeyManagerState& teams, kt::Transparency& transparency,
+                      chain_pin::StalePinRefusals& refusals, const AcceptTeamInviteInput& input) {
+    log::info("[KeyManager] km_accept_team_invite: Accepting team invite for team {}", input.teamId);
+    auto keys = account.lock();
+    const auto user_id = TRY(keys->require_session())->user_id;
+    const auto epoch = keys->owner_epoch();
+    keys.unlock();
+    if (input.inviterUserId)
+        TRY(check_for_account(transparency, user_id,
+                              {*input.inviterUserId,
+                               {KeyKind::agreement, input.inviterPublicKey},
+                               input.inviterSignedKeyList,
+                               input.inviterKeyTransparency}));
+    const auto pin = TRY(chain_pin::read_pin(transparency.device, user_id, input.teamId));
+    keys = TRY(account_scope::lock_for_owner(account, epoch));
+    const auto* session = TRY(keys->require_session());
+    if (input.trustOnFirstUse && !input.anchor && teams.lock()->find(input.teamId)) {
+        log::warn("[KeyManager] km_accept_team_invite: team {} is loaded here, refusing to take its chain on "
+                  "first use",
+                  input.teamId);
+        return Fail("This device already holds a key of this team; its new key needs your own earlier key to "
+                    "check against");
+    }
+    return refusals.noting_stale_pin(user_id, input.teamId, accept_team_invite_with(*session, input, pin));
+}
+
+Result<std::string, Refusal> tm_decrypt_pending_invite_team_name(KeyManagerState& account,
+                                                                 cache::DeviceCache& device,
+                                                                 const DecryptPendingInviteInput& input) {
+    log::debug("[Teams] tm_decrypt_pending_invite_team_name: Decrypting team name for pending invite");
+    const auto keys = account.lock();
+    const auto* session = TRY(signed_in(*keys, "tm_decrypt_pending_invite_team_name"));
+    const auto chain =
+        TRY(chain_pin::verify_against_pin(device, session->user_id, input.teamId, input.keyChain));
+    return pending_invite_team_name(*session, input, chain);
+}
+
+} // namespace
+
+void register_invite_commands(shell::Commands& commands) {
+    commands.add("km_create_team_invite_blob", km_create_team_invite_blob);
+    commands.add("km_accept_team_invite", km_accept_team_invite);
+    commands.add("tm_decrypt_pending_invite_team_name", tm_decrypt_pending_invite_team_name);
+}
+
+} // namespace velith::teams

@@ -1,0 +1,43 @@
+#include "teams/loaded_key.h"
+
+#include "key_manager/stale_owner.h"
+#include "utils/log.h"
+
+namespace velith::teams {
+
+Result<const account_scope::KeySession*, std::string> signed_in(const account_scope::KeyManager& account,
+                                                                std::string_view caller) {
+    if (account.session())
+        return &*account.session();
+    log::error("[Teams] {}: User not logged in", caller);
+    return Fail("User not logged in - DEK not available");
+}
+
+Result<TeamKeyManagerState::Lock, std::string> lock_team_keys(TeamKeyManagerState& teams,
+                                                              std::uint64_t epoch) {
+    auto keys = teams.lock();
+    if (keys->owner_epoch() != epoch)
+        return Fail(std::string(account_scope::StaleOwner()));
+    return keys;
+}
+
+Result<const LoadedTeamKey*, std::string> loaded_key(const TeamKeyManager& teams, std::string_view team_id) {
+    if (const auto* key = teams.find(team_id))
+        return key;
+    return Fail(fmt::format("Team key not loaded: {}", team_id));
+}
+
+Result<const LoadedTeamKey*, std::string> require_chain_of_loaded_key(const TeamKeyManager& teams,
+                                                                      const VerifiedChain& chain) {
+    const auto* key = TRY(loaded_key(teams, chain.team_id));
+    if (chain.key_links.back().hash != key->key_link_hash) {
+        log::warn("[TeamKeyManager] team {}: the served key chain is not the one its loaded key (v{}) was "
+                  "verified under - refusing",
+                  chain.team_id, key->version);
+        return chain_refused("it is not the chain this device's key of the team belongs to");
+    }
+    TRY(chain.check_current_key(key->version, key->tek));
+    return key;
+}
+
+} // namespace velith::teams

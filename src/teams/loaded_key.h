@@ -1,0 +1,25 @@
+#pragma once
+
+#include "key_manager/key_manager.h"
+#include "team_keys/key_chain.h"
+#include "team_keys/team_key_manager.h"
+
+// What the team commands ask of the account and of the loaded keys. Failures are texts for the page.
+namespace velith::teams {
+
+// For commands that name no account. The caller is named in the log.
+Result<const account_scope::KeySession*, std::string> signed_in(const account_scope::KeyManager& account,
+                                                                std::string_view caller);
+
+// Fails when the keys are no longer those of the account with this epoch.
+Result<TeamKeyManagerState::Lock, std::string> lock_team_keys(TeamKeyManagerState& teams,
+                                                              std::uint64_t epoch);
+
+Result<const LoadedTeamKey*, std::string> loaded_key(const TeamKeyManager& teams, std::string_view team_id);
+
+// A chain that verifies may still be one that the server made up from its root on. Only the one that the
+// loaded key came with is the team's.
+Result<const LoadedTeamKey*, std::string> require_chain_of_loaded_key(const TeamKeyManager& teams,
+                                                                      const VerifiedChain& chain);
+
+} // namespace velith::teams

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "ui/drag/drags.h"
+
+// However a drag ends, its tab stands in a window that people can see afterwards. Both need the drag's turn.
+namespace velith::ui::drag {
+
+// The button was released here.
+void handle_drag_end(Drags& drags, Point pointer);
+// The tab stays in the window that carries it.
+void cancel_drag(Drags& drags);
+
+} // namespace velith::ui::drag

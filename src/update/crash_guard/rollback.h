@@ -1,0 +1,36 @@
+#pragma once
+
+#include "update/updater.h"
+
+namespace velith::update::crash_guard {
+
+struct RollbackPlan {
+    std::string from_version;
+    std::string to_version;
+    std::string channel;
+    std::string ring;
+    std::optional<std::string> tester_id;
+    std::optional<std::string> diagnostics_id;
+    std::uint32_t crashes = 0;
+};
+
+struct RollbackError {
+    enum class Kind : std::uint8_t { Retryable, Permanent };
+
+    Kind kind;
+    std::string message;
+};
+
+struct Timeouts {
+    std::chrono::milliseconds report = std::chrono::seconds(5);
+    std::chrono::milliseconds request = std::chrono::seconds(180);
+};
+
+// The update check that asks for the version to go back to.
+Result<Url, std::string> endpoint(std::string_view base, const RollbackPlan& plan);
+
+// Installs the older version. With `may_report` the service is told first, if the plan has an id.
+Result<void, RollbackError> roll_back(const Installation& installation, const RollbackPlan& plan,
+                                      bool may_report, std::int64_t time, Timeouts timeouts);
+
+} // namespace velith::update::crash_guard

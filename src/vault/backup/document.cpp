@@ -1,0 +1,213 @@
+#include "vault/backup/document.h"
+
+#include "crypto/binding.h"
+#include "fingerprints/opening.h"
+#include "folders/opening.h"
+#include "utils/log.h"
+#include "utils/text.h"
+
+#include <fmt/format.h>
+#include <set>
+#include <unordered_map>
+#include <unordered_set>
+
+namespace velith::vault::backup {
+
+namespace {
+
+using teams::TeamKeyManager;
+using teams::TeamRole;
+
+// A word that is no role lets nobody copy.
+bool reaches(TeamRole role, std::string_view least) {
+    using enum TeamRole;
+    for (const TeamRole rank : {viewer, maintainer, admin, owner}) {
+        if (json::word_of(rank) == least)
+            return true;
+        if (rank == role)
+            return false;
+    }
+    return false;
+}
+
+// Which of the given rows go into the document. It points into them.
+class Selection {
+  public:
+    Selection(const BackupContents& contents, const TeamKeyManager& team_keys) : team_keys_(team_keys) {
+        for (const auto& team : contents.teams.value)
+            teams_[team.id] = &team;
+        std::unordered_set<std::string_view> identities;
+        for (const auto& entry : contents.entries) {
+            if (entry.kind == kinds::host && is_exportable(entry))
+                hosts_.insert(entry.id);
+            if (entry.kind == kinds::identity && is_exportable(entry))
+                identities.insert(entry.id);
+        }
+        for (const auto& chosen : contents.hostOverrides.value)
+            if (identities.contains(chosen.identityId))
+                overrides_[chosen.hostId] = chosen.identityId;
+    }
+
+    bool is_exportable(const BackupEntryInput& entry) const {
+        if (!entry.teamId)
+            return true;
+        const auto team = teams_.find(*entry.teamId);
+        const auto* key = team_keys_.find(*entry.teamId);
+        return entry.kind != kinds::fingerprint && team != teams_.end() && key &&
+               reaches(key->role, team->second->personalMinRole);
+    }
+
+    bool has_host_of(std::string_view fingerprint_payload) const {
+        const auto record = fingerprints::parse_fingerprint_payload(fingerprint_payload);
+        return record && record->hostEntryId && hosts_.contains(*record->hostEntryId);
+    }
+
+    std::optional<std::string_view> override_of(const BackupEntryInput& entry) const {
+        const auto found = overrides_.find(entry.id);
+        if (!entry.teamId || entry.kind != kinds::host || found == overrides_.end())
+            return std::nullopt;
+        return found->second;
+    }
+
+    const std::string& team_name(std::string_view id) const { return teams_.at(id)->name; }
+
+  private:
+    const TeamKeyManager& team_keys_;
+    std::unordered_map<std::string_view, const BackupTeamInput*> teams_;
+    std::unordered_set<std::string_view> hosts_;
+    std::unordered_map<std::string_view, std::string_view> overrides_;
+};
+
+std::optional<WipedString> as_payload(const Result<crypto::SecureBytes, CryptoError>& opened) {
+    if (!opened || !text::is_utf8(as_text(*opened)))
+        return std::nullopt;
+    return WipedString(as_text(*opened));
+}
+
+std::optional<WipedString> open_personal(const BackupEntryInput& entry, crypto::KeyView dek) {
+    const auto parts = decode_record(entry);
+    if (!parts)
+        return std::nullopt;
+    const auto cek = open_content_key(parts->cek, {dek, entry.id});
+    return cek ? as_payload(open_payload(*parts, cek->key, entry.payloadAad)) : std::nullopt;
+}
+
+std::optional<WipedString> open_team_folder(const BackupEntryInput& entry, const TeamKeyManager& team_keys) {
+    const auto folder = folders::decrypt_team_folder_entry(entry, team_keys, *entry.teamId);
+    if (!folder)
+        return std::nullopt;
+    return json::write_secret(json::Object{{"createdAt", folder->createdAt},
+                                           {"name", folder->name},
+                                           {"schemaVersion", folder->schemaVersion.value}});
+}
+
+std::optional<WipedString> open_team_entry(const BackupEntryInput& entry, const TeamKeyManager& team_keys) {
+    if (entry.kind == kinds::folder)
+        return open_team_folder(entry, team_keys);
+    if (!verify_team_entry_aad_binding(entry.payloadAad, entry.id, *entry.teamId, type_word(entry.kind)))
+        return std::nullopt;
+    auto parts = decode_record(entry);
+    if (!parts)
+        return std::nullopt;
+    return as_payload(team_keys.decrypt_for_team(*entry.teamId, std::move(*parts), entry.payloadAad));
+}
+
+// The copy of a team's host signs in as its user does today.
+void sign_in_with(WipedString& host_payload, std::string_view identity_id) {
+    auto host = json::parse(host_payload.view());
+    if (!host || !host->object())
+        return;
+    (*host->object())["authType"] = "identity";
+    (*host->object())["identityId"] = identity_id;
+    host->sort();
+    host_payload = json::write_secret(*host);
+}
+
+BackupEntry entry_of(const BackupEntryInput& input, WipedString payload) {
+    BackupEntry entry{
+        .id = input.id,
+        .kind = input.kind,
+        .favorite = input.favorite,
+        .folder = input.folder,
+        .folderId = input.folderId,
+        .sortOrder = input.sortOrder,
+        .parentId = input.parentId,
+        .teamId = input.teamId,
+        .payload = std::move(payload),
+    };
+    if (!input.teamId && input.personalWorkspaceId != "")
+        entry.personalWorkspaceId = input.personalWorkspaceId;
+    return entry;
+}
+
+// Each time the text outgrew its room, all of it would be copied and wiped. Base64 is a third longer than the
+// payload in it, which leaves room for the escapes.
+std::size_t room_for(const BackupContents& contents) {
+    constexpr std::size_t beside_payload = 384;
+    std::size_t room = beside_payload;
+    for (const auto& entry : contents.entries)
+        room += entry.encryptedPayload.size() + beside_payload;
+    return room;
+}
+
+} // namespace
+
+Result<void, Refusal> check_entry_count(std::size_t count) {
+    constexpr std::size_t most = 10'000;
+    if (count > most)
+        return Fail(fmt::format("A backup holds at most {} entries", most));
+    return {};
+}
+
+Result<WrittenDocument, Refusal> build_document(const account_scope::KeyManager& account,
+                                                const TeamKeyManager& team_keys, std::string_view user_id,
+                                                const BackupContents& contents, std::int64_t exported_at) {
+    TRY(account.require_user(user_id));
+    TRY(check_entry_count(contents.entries.size() + contents.workspaces.value.size()));
+    const auto dek = account.session()->dek.as_array();
+    const Selection selection(contents, team_keys);
+
+    BackupDocument document{.exportedAt = exported_at};
+    document.entries.reserve(contents.entries.size() + contents.workspaces.value.size());
+    std::unordered_set<std::string_view> used_workspaces;
+    std::set<std::string_view> used_teams;
+    std::size_t left_out = 0;
+    for (const auto& entry : contents.entries) {
+        if (!kinds::is_record(entry.kind))
+            return Fail("Unknown entry kind: " + entry.kind);
+        if (!selection.is_exportable(entry)) {
+            ++left_out;
+            continue;
+        }
+        auto payload = entry.teamId ? open_team_entry(entry, team_keys) : open_personal(entry, dek);
+        if (!payload)
+            return Fail(fmt::format("Entry {} could not be read", entry.id));
+        if (const auto identity_id = selection.override_of(entry))
+            sign_in_with(*payload, *identity_id);
+        if (contents.fingerprintsOfHostsOnly && entry.kind == kinds::fingerprint &&
+            !selection.has_host_of(payload->view()))
+            continue;
+        document.entries.push_back(entry_of(entry, std::move(*payload)));
+        if (entry.teamId)
+            used_teams.insert(*entry.teamId);
+        else if (entry.personalWorkspaceId)
+            used_workspaces.insert(*entry.personalWorkspaceId);
+    }
+
+    WrittenDocument written{.count = document.entries.size()};
+    for (const auto& workspace : contents.workspaces.value)
+        if (used_workspaces.contains(workspace.id))
+            document.entries.push_back(
+                {.id = workspace.id,
+                 .kind = std::string(kinds::workspace),
+                 .payload = json::write_secret(json::Object{{"name", workspace.name}})});
+    for (const auto id : used_teams)
+        document.teams.push_back({std::string(id), selection.team_name(id)});
+    if (left_out > 0)
+        log::info("[VaultBackup] {} team entries left out: their team keeps them", left_out);
+    written.text.reserve(room_for(contents));
+    json::write_value(written.text, document);
+    return written;
+}
+
+} // namespace velith::vault::backup

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <string_view>
+
+// What backups and their settings are bound with. Files on people's disks depend on every letter: nothing
+// here may ever change.
+namespace velith::vault::backup_texts {
+
+inline constexpr std::string_view format = "velith-vault-backup";
+inline constexpr std::string_view kdf_name = "argon2id";
+inline constexpr std::string_view cipher_name = "chacha20-poly1305";
+inline constexpr std::string_view password_mode = "password";
+inline constexpr std::string_view recipient_mode = "recipient";
+
+// Patterns of associated data and of HKDF labels. The place without a tag of its own takes kdf_part.
+inline constexpr std::string_view kdf_part = "|kdf:{}|memoryKiB:{}|iterations:{}|parallelism:{}|salt:{}";
+inline constexpr std::string_view header = "format:{}|version:{}|mode:{}{}|cipher:{}|nonce:{}";
+inline constexpr std::string_view header_of_version_1 = "format:{}|version:{}{}|cipher:{}|nonce:{}";
+inline constexpr std::string_view recipient_part = "|recipient:{}|ephemeral:{}|sealedNonce:{}|sealedKey:{}";
+inline constexpr std::string_view sealed_key = "velith-vault-backup|recipient:{}{}";
+inline constexpr std::string_view file_key = "velith-backup-recipient-v1|ephemeral:{}|recipient:{}";
+inline constexpr std::string_view stored_secret = "velith-backup-auth-v1|account:{}|recipient:{}";
+
+} // namespace velith::vault::backup_texts

@@ -1,0 +1,127 @@
+#include "vault/backup/retention.h"
+
+#include "error/io_error.h"
+#include "utils/log.h"
+
+#include <algorithm>
+#include <charconv>
+#include <ctime>
+#include <fmt/format.h>
+#include <unistd.h>
+
+namespace velith::vault::backup_auto {
+
+namespace {
+
+namespace fs = std::filesystem;
+using std::chrono::year_month_day;
+
+constexpr std::string_view ending = ".velith-vault";
+// Behind the name of a file that is still being written. 0 stands for any digit.
+constexpr std::string_view leftover_ending = ".00000000-0000-4000-0000-000000000000.tmp";
+constexpr std::size_t kept_newest = 7;
+constexpr int kept_weeks = 4;
+
+bool is_regular(const fs::path& path) {
+    std::error_code unknown;
+    return fs::is_regular_file(fs::symlink_status(path, unknown));
+}
+
+std::vector<std::string> names_in(const fs::path& folder) {
+    std::vector<std::string> names;
+    std::error_code failure;
+    for (fs::directory_iterator at(folder, failure), end; !failure && at != end; at.increment(failure))
+        names.push_back(at->path().filename());
+    return names;
+}
+
+std::set<Day> own_days(const fs::path& folder, std::string_view user_id) {
+    std::set<Day> days;
+    for (const auto& name : names_in(folder))
+        if (is_own_file(folder, name, user_id))
+            days.insert(*day_of(name, user_id));
+    return days;
+}
+
+// Of the name that a file has while it is written.
+std::optional<Day> day_of_leftover(std::string_view name, std::string_view user_id) {
+    const auto length = file_name(user_id, Day()).size();
+    const bool has_shape =
+        name.size() == 1 + length + leftover_ending.size() && name.starts_with('.') &&
+        std::ranges::equal(name.substr(1 + length), leftover_ending,
+                           [](char c, char pattern) { return pattern == '0' || c == pattern; });
+    return has_shape ? day_of(name.substr(1, length), user_id) : std::nullopt;
+}
+
+} // namespace
+
+Day local_day(std::int64_t utc_ms) {
+    const std::time_t seconds = utc_ms / 1000;
+    std::tm local{};
+    ::tzset(); // the program may have travelled since it started
+    ::localtime_r(&seconds, &local);
+    return std::chrono::year(local.tm_year + 1900) / (local.tm_mon + 1) / local.tm_mday;
+}
+
+std::string file_name(std::string_view user_id, Day day) {
+    const year_month_day date(day);
+    return fmt::format("velith-auto-{}-{:04}-{:02}-{:02}{}", user_id, static_cast<int>(date.year()),
+                       static_cast<unsigned>(date.month()), static_cast<unsigned>(date.day()), ending);
+}
+
+std::optional<Day> day_of(std::string_view name, std::string_view user_id) {
+    constexpr std::size_t date_length = 10;
+    if (name.size() < date_length + ending.size())
+        return std::nullopt;
+    const char* const text = name.data() + name.size() - ending.size() - date_length;
+    const auto number = [&](std::size_t from, std::size_t to) {
+        unsigned value = 0;
+        std::from_chars(text + from, text + to, value);
+        return static_cast<int>(value);
+    };
+    const year_month_day date = std::chrono::year(number(0, 4)) / number(5, 7) / number(8, 10);
+    // Whatever was read wrongly, or not at all, comes out as another name.
+    if (!date.ok() || file_name(user_id, date) != name)
+        return std::nullopt;
+    return date;
+}
+
+bool is_own_file(const fs::path& folder, const std::string& name, std::string_view user_id) {
+    return day_of(name, user_id) && is_regular(folder / name);
+}
+
+std::set<Day> stale_days(const std::set<Day>& days, Day today) {
+    std::set<Day> stale;
+    std::set<int> weeks_seen;
+    std::size_t newer = 0;
+    for (auto day = days.rbegin(); day != days.rend(); ++day, ++newer) {
+        const auto age = static_cast<int>((today - *day).count());
+        const bool leads_its_week = age >= 0 && age / 7 < kept_weeks && weeks_seen.insert(age / 7).second;
+        if (newer >= kept_newest && !leads_its_week)
+            stale.insert(*day);
+    }
+    return stale;
+}
+
+std::vector<fs::path> rotate(const fs::path& folder, std::string_view user_id, Day today) {
+    std::vector<fs::path> deleted;
+    for (const Day day : stale_days(own_days(folder, user_id), today)) {
+        auto path = folder / file_name(user_id, day);
+        if (::unlink(path.c_str()) == 0)
+            deleted.push_back(std::move(path));
+        else
+            log::warn("[VaultBackup] an old backup was not deleted: {}", IoError::last().text);
+    }
+    return deleted;
+}
+
+void clear_leftovers(const fs::path& folder, std::string_view user_id, Day today) {
+    // Another computer of the same account may be writing into the folder at this moment.
+    const Day newest = today - std::chrono::days(2);
+    for (const auto& name : names_in(folder))
+        if (const auto day = day_of_leftover(name, user_id);
+            day && *day <= newest && is_regular(folder / name))
+            ::unlink((folder / name).c_str());
+}
+
+} // namespace velith::vault::backup_auto

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <chrono>
+#include <filesystem>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// An account has one automatic backup a day at most, named "velith-auto-<account>-2026-12-26.velith-vault".
+// The folder is the user's, and nothing in it is touched but regular files with exactly such a name, or with
+// the one that a file has while it is written.
+namespace velith::vault::backup_auto {
+
+using Day = std::chrono::sys_days;
+
+// The day of the calendar in the desktop's time zone.
+Day local_day(std::int64_t utc_ms);
+
+std::string file_name(std::string_view user_id, Day day);
+std::optional<Day> day_of(std::string_view name, std::string_view user_id);
+// A link is none, whatever it points to.
+bool is_own_file(const std::filesystem::path& folder, const std::string& name, std::string_view user_id);
+
+// All but the newest seven, and the newest of each of the last four weeks.
+std::set<Day> stale_days(const std::set<Day>& days, Day today);
+
+// Deletes the account's stale files, and tells which.
+std::vector<std::filesystem::path> rotate(const std::filesystem::path& folder, std::string_view user_id,
+                                          Day today);
+// Deletes what runs that were killed had written so far.
+void clear_leftovers(const std::filesystem::path& folder, std::string_view user_id, Day today);
+
+} // namespace velith::vault::backup_auto

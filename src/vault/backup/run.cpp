@@ -1,0 +1,102 @@
+#include "vault/backup/run.h"
+
+#include "utils/files.h"
+#include "utils/log.h"
+#include "vault/backup/auth_secret.h"
+#include "vault/backup/writing.h"
+
+namespace velith::vault::backup_auto {
+
+namespace {
+
+// A file that lost its end, on a full network drive or in a power cut, is no backup to rely on any longer.
+bool has_last_backup(const AutoConfig& settings, const std::string& user_id) {
+    if (!settings.lastFile || !is_own_file(settings.folder, *settings.lastFile, user_id))
+        return false;
+    const auto content = read_regular_file(std::filesystem::path(settings.folder) / *settings.lastFile,
+                                           backup_file::most_file_bytes);
+    return content && backup_file::is_sealed_to(settings.recipient, content->view());
+}
+
+// The backup was turned on anew while the run went on: what the run found or wrote says nothing of the new
+// folder, and doesn't open with the new password.
+bool is_superseded(const BackupConfig& stored, const AutoConfig& used) {
+    return stored.auto_ && stored.auto_->recipient != used.recipient;
+}
+
+Result<AutoBackupRunResult, Refusal> note_unchanged(const std::filesystem::path& config_file,
+                                                    const AutoConfig& used, std::int64_t now) {
+    const auto stored = TRY(update_config(config_file, [&](BackupConfig& config) -> Result<void, Refusal> {
+        if (!is_superseded(config, used))
+            config.lastBackupAt = now;
+        return {};
+    }));
+    return AutoBackupRunResult{.lastBackupAt = stored.lastBackupAt};
+}
+
+// The file gets its name in the same turn in which it is recorded, so that the stored digest is always that
+// of the file.
+Result<AutoBackupRunResult, Refusal> store(const std::filesystem::path& config_file, const AutoConfig& used,
+                                           const std::string& name, std::string_view sealed,
+                                           const std::string& digest, std::int64_t now) {
+    const auto path = std::filesystem::path(used.folder) / name;
+    auto staged = TRY(stage(path, sealed));
+    const auto stored = TRY(update_config(config_file, [&](BackupConfig& config) -> Result<void, Refusal> {
+        if (is_superseded(config, used))
+            return {};
+        TRY(commit(staged, path));
+        config.lastBackupAt = now;
+        if (config.auto_) {
+            config.auto_->lastDigest = digest;
+            config.auto_->lastFile = name;
+        }
+        return {};
+    }));
+    if (is_superseded(stored, used))
+        return AutoBackupRunResult{.lastBackupAt = stored.lastBackupAt};
+    return AutoBackupRunResult{true, name, now};
+}
+
+} // namespace
+
+Result<AutoBackupRunResult, Refusal>
+run_core(account_scope::KeyManagerState& account, teams::TeamKeyManagerState& team_keys,
+         const std::filesystem::path& data_folder, const std::string& user_id,
+         const backup::BackupContents& contents, std::int64_t now, Day today) {
+    TRY(account.lock()->require_user(user_id));
+    const auto config_file = TRY(config_path(data_folder, user_id));
+    const auto config = read_config(config_file);
+    if (!config.auto_)
+        return Fail("Automatic backup is off");
+    const AutoConfig& settings = *config.auto_;
+    const auto digest = backup::contents_digest(contents);
+    const bool is_unchanged = settings.lastDigest == digest && has_last_backup(settings, user_id);
+
+    auto keys = account.lock();
+    TRY(keys->require_user(user_id));
+    const auto secret = TRY(open_auth_secret(*keys->session(), settings));
+    // Backups of nothing would push the good ones out.
+    if (contents.entries.empty())
+        return AutoBackupRunResult{.lastBackupAt = config.lastBackupAt};
+    if (is_unchanged) {
+        keys.unlock();
+        clear_leftovers(settings.folder, user_id, today);
+        return note_unchanged(config_file, settings, now);
+    }
+    auto document = TRY(backup::build_document(*keys, *team_keys.lock(), user_id, contents, now));
+    keys.unlock();
+
+    // The plaintext is wiped with this statement, before any waiting for the drive.
+    const auto sealed = TRY(backup_file::seal_to_recipient(
+        as_bytes(WipedString(std::move(document.text)).view()), settings.recipient, secret.as_array()));
+    const auto result = TRY(store(config_file, settings, file_name(user_id, today), sealed, digest, now));
+    if (result.written) {
+        const auto deleted = rotate(settings.folder, user_id, today);
+        clear_leftovers(settings.folder, user_id, today);
+        log::info("[VaultBackup] automatic backup: {} entries, {} old files deleted", document.count,
+                  deleted.size());
+    }
+    return result;
+}
+
+} // namespace velith::vault::backup_auto

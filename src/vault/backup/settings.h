@@ -1,0 +1,57 @@
+#pragma once
+
+#include "vault/backup/file.h"
+
+#include <filesystem>
+#include <functional>
+
+// What this device knows of an account's backups, in "backups/<account>.json" of the data folder. The file is
+// plain JSON and holds no secret in the clear. Times are in milliseconds since 1970.
+namespace velith::vault::backup_auto {
+
+using WrappedKey = backup_file::SealedKey;
+
+struct AutoConfig {
+    std::string folder;
+    std::int64_t enabledAt = 0;
+    backup_file::Recipient recipient;
+    WrappedKey authKey; // the recipient's authentication secret, under the account's data key
+    // Of the last file that was written for this recipient.
+    std::optional<std::string> lastDigest;
+    std::optional<std::string> lastFile;
+};
+BOOST_DESCRIBE_STRUCT(AutoConfig, (), (folder, enabledAt, recipient, authKey, lastDigest, lastFile))
+
+struct BackupConfig {
+    std::uint32_t version = 0;
+    std::optional<std::int64_t> lastBackupAt;
+    std::optional<AutoConfig> auto_; // while the automatic backup is on
+};
+BOOST_DESCRIBE_STRUCT(BackupConfig, (), (version, lastBackupAt, auto_))
+
+Result<std::filesystem::path, Refusal> config_path(const std::filesystem::path& data_folder,
+                                                   std::string_view user_id);
+
+// A file that can't be used counts as empty. Takes no lock: the file is only ever replaced whole.
+BackupConfig read_config(const std::filesystem::path& path);
+
+// The rest wait for each other, and a run holds them up while it renames its file. So nobody calls them with
+// the key manager locked.
+
+// Gives the settings as they are stored now. A file that is there but can't be read is a failure: written
+// over, it would turn the automatic backup off for good.
+using ConfigChange = std::function<Result<void, Refusal>(BackupConfig&)>;
+Result<BackupConfig, Refusal> update_config(const std::filesystem::path& path, const ConfigChange& change);
+
+// For an export, which doesn't wait long for its turn. The time never goes back.
+Result<void, Refusal> record_backup(const std::filesystem::path& data_folder, std::string_view user_id,
+                                    std::int64_t time);
+
+// How often the automatic backup has been turned on or off since the program started.
+std::uint64_t choices_made(const std::filesystem::path& path);
+// Refuses when another choice was made since the caller counted them.
+Result<BackupConfig, Refusal> enable_core(const std::filesystem::path& path, AutoConfig settings,
+                                          std::uint64_t choices_before);
+Result<BackupConfig, Refusal> disable_core(const std::filesystem::path& path);
+
+} // namespace velith::vault::backup_auto

@@ -1,0 +1,287 @@
+#include "agents/shared_server.h"
+#include "support/raw_http.h"
+
+namespace velith::agents {
+namespace {
+
+using namespace support;
+
+// Passes connections on to a server, but its greeting only when the test says so.
+class Gate {
+  public:
+    explicit Gate(int server_port)
+        : thread_([this, server_port] {
+              while (Descriptor client{::accept4(listener_.get(), nullptr, nullptr, SOCK_CLOEXEC)}) {
+                  give(arrivals_);
+                  take(passes_);
+                  const auto ends = std::make_shared<std::array<Descriptor, 2>>(
+                      std::array{std::move(client), connect_to(server_port)});
+                  for (const int from : {0, 1})
+                      tasks::spawn([ends, from] { pass_on((*ends)[from], (*ends)[1 - from]); });
+              }
+          }) {}
+
+    ~Gate() { ::shutdown(listener_.get(), SHUT_RDWR); }
+
+    int port() const { return port_of(listener_.get()); }
+
+    void wait_for_arrival() { take(arrivals_); }
+
+    void let_one_pass() { give(passes_); }
+
+  private:
+    static void give(Watched<int>& count) {
+        const auto held = count.lock();
+        ++*held;
+        count.notify();
+    }
+
+    static void take(Watched<int>& count) {
+        auto held = count.lock();
+        EXPECT_TRUE(
+            count.wait(held, {}, std::chrono::steady_clock::now() + 60s, [](int now) { return now > 0; }));
+        --*held;
+    }
+
+    static void pass_on(const Descriptor& from, const Descriptor& to) {
+        char buffer[16 * 1024];
+        for (ssize_t size; (size = ::recv(from.get(), buffer, sizeof buffer, 0)) > 0;)
+            send_all(to, {buffer, static_cast<std::size_t>(size)});
+        ::shutdown(to.get(), SHUT_RDWR);
+    }
+
+    Descriptor listener_ = listen_on_loopback();
+    Watched<int> arrivals_{Rank::log}, passes_{Rank::log};
+    std::jthread thread_;
+};
+
+class Changes : public SharedServer {
+  protected:
+    // A new sign-in with a new agent. "web" belongs to a team that allows all, and nothing is shared yet.
+    void start_over(int port) {
+        lock();
+        std::filesystem::remove_all(folder_.path() / "agent-access");
+        sign_in("u1");
+        load("web", port, {}, "t");
+        set_teams(R"([{"id":"t"},{"id":"u"}])");
+        switch_on();
+        agent_ = new_agent();
+        for (const auto* event : {prepare_host_event, approval_requested_event})
+            take_all(event);
+    }
+
+    void share_web(const char* commands, const json::Array& rules = {}) {
+        share("web", commands, "readWrite",
+              {{"filesAsRoot", true}, {"rules", rules}, {"label", label("web", "t")}});
+    }
+
+    void put_web_into(const json::Value& folder, const char* team = "t") {
+        const json::Object host{{"label", label("web", team)}, {"folderId", folder}};
+        call("agents_set_tree",
+             {{"tree", json::Object{{"hosts", json::Object{{"web", host}}},
+                                    {"folders",
+                                     json::Object{{"f", json::Object{{"name", "F"}, {"teamId", team}}}}}}}});
+    }
+
+    void grant_folder(const char* files, const json::Array& rules = {"true"}) {
+        call("agents_set_folder_grant", {{"folderId", "f"},
+                                         {"grant", json::Object{{"commands", "allowlist"},
+                                                                {"rules", rules},
+                                                                {"files", files},
+                                                                {"filesAsRoot", true},
+                                                                {"label", json::Object{{"name", "F"}}}}}});
+    }
+
+    using Change = std::function<void()>;
+    const Change unshare = [this] { call("agents_set_host_share", {{"hostId", "web"}}); };
+    const Change block = [this] { call("agents_set_host_blocked", {{"hostId", "web"}, {"blocked", true}}); };
+    const Change switch_off = [this] { call("agents_set_enabled", {{"enabled", false}}); };
+    const Change revoke = [this] { call("agents_revoke_key", {{"id", agent_.key_id}}); };
+    const Change forbid = [this] { set_teams("[]"); };
+};
+
+TEST_F(Changes, StopACommandWhereverItWaits) {
+    enum Step { asking, preparing, connecting };
+
+    Gate gate(server_.port());
+    load("web", gate.port());
+    gate.let_one_pass();
+    trust("web");
+    gate.wait_for_arrival();
+    *prepares_ = false;
+
+    const std::string lowered =
+        "!The user lowered what AI agents may do on this server while being asked. Try again.";
+    const std::string not_shared = "!This server is no longer shared with AI agents.",
+                      no_team = "!This server's team does not allow AI agents.";
+    const auto everywhere = [](const std::string& text) { return std::array{text, text, text}; };
+    const std::string off = "!AI agents are switched off in velith.",
+                      revoked = "!This access key was revoked in velith.";
+    const std::pair<Change, std::array<std::string, 3>> changes[] = {
+        {[] {}, everywhere(nothing_printed)},
+        {unshare, everywhere(not_shared)},
+        {block, everywhere(not_shared)},
+        {[&] { share_web("ask"); }, everywhere(lowered)},
+        {[&] { share_web("allowlist"); }, {nothing_printed, lowered, lowered}}, // a yes needs no rule
+        {forbid, everywhere(no_team)},
+        {[&] { call("agents_update_labels", {{"labels", json::Object{{"web", label("web", "strict")}}}}); },
+         everywhere(no_team)},
+        {switch_off, {"!" + withdrawn, off, off}},
+        {revoke, {"!" + withdrawn, revoked, revoked}},
+        {[&] { lock(); }, {"!" + withdrawn, "!velith withdrew the request.", "!" + locked}},
+    };
+    for (const auto& [change, expected] : changes)
+        for (const auto step : {asking, preparing, connecting}) {
+            SCOPED_TRACE(fmt::format("change {}, step {}", &change - &changes[0].first, int(step)));
+            start_over(gate.port());
+            share_web("allowlist", {step == asking ? "id" : "touch *"});
+            auto running = start("touch ran");
+            const bool runs = expected[step] == nothing_printed;
+            if (step == asking) {
+                const auto asked = question();
+                change();
+                answer(asked, "once");
+            }
+            if (step != asking || runs) {
+                const auto asked = next(prepare_host_event);
+                if (step == preparing)
+                    change();
+                reply(asked);
+            }
+            if (step == connecting || runs) {
+                gate.wait_for_arrival();
+                if (step == connecting)
+                    change();
+                gate.let_one_pass();
+            }
+            EXPECT_EQ(running.get(), expected[step]);
+            EXPECT_EQ(exists("ran"), runs);
+            EXPECT_TRUE(runs || comes_true([&] { return server_.connections() == 0; }));
+            at_home("rm -f ran");
+        }
+}
+
+TEST_F(Changes, EndWhatRestedOnTheOldRights) {
+    struct Row {
+        Change change;
+        std::string left; // of a question, a question for sudo's password, the connection and the terminal
+        bool is_by_folder = false;
+    };
+
+    const auto other = listen_on_loopback();
+    const Change take_port = [&] { call("agents_set_port", {{"port", port_of(other.get())}}); };
+    const Row rows[] = {
+        {switch_off, ""},
+        {[&] { take_port(), switch_off(); }, ""},
+        {[&] { sign_in("u2"); }, ""},
+        {revoke, "connection "},
+        {[&] { share_web("full"); }, "question terminal "},
+        {unshare, "question "},
+        {block, "question "},
+        {block, "question ", true},
+        {unshare, "question terminal ", true},
+        {[&] { grant_folder("read"); }, "question terminal ", true},
+        {[&] { grant_folder("readWrite", {}); }, "question password connection terminal ", true},
+        {[&] { put_web_into(nullptr); }, "question ", true},
+        {[&] { put_web_into("f", "u"); }, "question ", true},
+        {[&] { call("agents_update_labels", {{"labels", json::Object{{"web", label("web", "u")}}}}); },
+         "question password "},
+        {forbid, "question password "},
+        {[&] { set_teams(R"([{"id":"t","limits":{"commands":"full","files":"readWrite"}}])"); },
+         "question connection terminal "},
+        {take_port, "question password connection terminal "},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(&row - rows);
+        start_over(server_.port());
+        if (row.is_by_folder) {
+            put_web_into("f");
+            grant_folder("readWrite");
+        } else {
+            share_web("allowlist");
+        }
+        open_terminal("s");
+        auto command = start("id");
+        question();
+        auto reading = begin(agent_, "list_directory", {{"server", "web"}, {"as_root", true}});
+        question();
+        const auto connection = runtime_.connections.reusable("web", agent_.owner_epoch);
+
+        row.change();
+        std::string left;
+        for (const auto& asked : state().approvals)
+            left += asked.kind == ApprovalKind::command ? "question " : "password ";
+        if (runtime_.connections.reusable("web", agent_.owner_epoch))
+            left += "connection ";
+        else
+            EXPECT_TRUE(comes_true([&] { return !connection->ssh().is_running(); }));
+        if (!state().terminals.empty())
+            left += "terminal ";
+        EXPECT_EQ(left, row.left);
+        EXPECT_EQ(sessions_.find("s") != nullptr,
+                  runtime_.signed_in()->user_id == "u1"); // the tab is the user's
+        lock();
+    }
+}
+
+// A server lets a command go on when its connection ends.
+TEST_F(Changes, EndCommandsOnTheServerToo) {
+    const Change leave = [&] { sign_in("u2"); };
+    for (const auto& change : {unshare, switch_off, leave}) {
+        start_over(server_.port());
+        share_web("full");
+        auto running = start("sleep 1000");
+        EXPECT_TRUE(comes_true([&] { return server_.processes("sleep") == 1; }));
+        change();
+        running.get();
+        EXPECT_TRUE(comes_true([&] { return server_.processes("sleep") == 0; }));
+    }
+}
+
+TEST_F(Changes, OfATeamReachWhatGoesThroughItsJumpHosts) {
+    load("gate", server_.port(), {}, "t");
+    load("web", server_.port(), {"gate"});
+    set_teams(R"([{"id":"t"}])");
+    open_terminal("s");
+    auto running = start_held("long");
+    forbid();
+    EXPECT_TRUE(running.get().starts_with("exit_code: unknown"));
+    EXPECT_TRUE(state().terminals.empty());
+
+    set_teams(R"([{"id":"t"}])");
+    take_all(prepare_host_event);
+    *prepares_ = false;
+    running = start("touch ran");
+    const auto asked = next(prepare_host_event);
+    forbid();
+    reply(asked);
+    EXPECT_EQ(running.get(), "!This server's team does not allow AI agents.");
+    EXPECT_FALSE(exists("ran"));
+
+    set_teams(R"([{"id":"t"}])");
+    running = begin(agent_, "open_terminal", {{"server", "web"}});
+    const auto tab = next(open_terminal_event);
+    connect("web", "late");
+    forbid();
+    reply(tab, json::Object{{"sessionId", "late"}});
+    EXPECT_EQ(running.get(), "!This server's team does not allow AI agents.");
+    EXPECT_TRUE(state().terminals.empty());
+}
+
+TEST_F(Changes, OfAKeyLetItsCommandGoOnButThoseOfTheAccountDont) {
+    auto running = start_held("first");
+    revoke();
+    at_home("touch first.end");
+    EXPECT_EQ(running.get(), nothing_printed);
+
+    agent_ = new_agent();
+    running = start_held("second");
+    sign_in("u2");
+    EXPECT_EQ(call("agents_list_activity"), "[]");
+    running.get();
+    EXPECT_TRUE(hangs_up(1));
+    EXPECT_EQ(call("agents_list_activity"), "[]");
+}
+
+} // namespace
+} // namespace velith::agents

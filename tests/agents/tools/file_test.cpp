@@ -1,0 +1,197 @@
+#include "agents/shared_server.h"
+#include "support/written_log.h"
+
+namespace velith::agents {
+namespace {
+
+using namespace support;
+
+class Files : public SharedServer {
+  protected:
+    std::future<std::string> start_on(const std::string& tool, const std::string& path,
+                                      json::Object more = {}) {
+        more["server"] = "web";
+        more["path"] = path;
+        return begin(agent_, tool, more);
+    }
+
+    std::string write(const std::string& path, json::Object more) {
+        return start_on("write_file", path, more).get();
+    }
+
+    // Compact, when it is JSON.
+    std::string get(const std::string& tool, const std::string& path, json::Object more = {}) {
+        const auto text = start_on(tool, path, more).get();
+        return text.starts_with("{") ? json::write(parsed(text)) : text;
+    }
+
+    std::future<std::string> read_as_root() {
+        return start_on("read_file", "/etc/shadow", {{"as_root", true}, {"max_bytes", 4}});
+    }
+};
+
+TEST_F(Files, AreWrittenAndRead) {
+    EXPECT_EQ(write("x", {{"content", "a much longer text"}}), "Wrote 18 bytes to x.");
+    EXPECT_EQ(write("x", {{"content", "hello "}}), "Wrote 6 bytes to x.");
+    EXPECT_EQ(write("x", {{"content_base64", " d8O2cmxkCg==\n"}, {"append", true}}),
+              "Appended 7 bytes to x.");
+    EXPECT_EQ(start_on("read_file", "x").get(),
+              "{\n  \"encoding\": \"utf-8\",\n  \"content\": \"hello wörld\\n\",\n  \"offset\": 0,\n  "
+              "\"bytes\": 13,\n  \"fileSize\": 13,\n  \"truncated\": false\n}");
+    const std::pair<json::Object, std::string> parts[] = {
+        {{{"max_bytes", 0}}, R"("utf-8","content":"h","offset":0,"bytes":1,"fileSize":13,"truncated":true})"},
+        {{{"offset", 9}, {"max_bytes", 4}},
+         R"("utf-8","content":"rld\n","offset":9,"bytes":4,"fileSize":13,"truncated":false})"},
+        {{{"offset", 6}, {"max_bytes", 2}},
+         R"("base64","content":"d8M=","offset":6,"bytes":2,"fileSize":13,"truncated":true})"},
+        {{{"offset", 100}},
+         R"("utf-8","content":"","offset":100,"bytes":0,"fileSize":13,"truncated":false})"},
+    };
+    for (const auto& [arguments, expected] : parts)
+        EXPECT_EQ(get("read_file", "x", arguments), R"({"encoding":)" + expected);
+    EXPECT_TRUE(get("read_file", "x", {{"offset", UINT64_MAX}}).starts_with("!Could not read x: "));
+    EXPECT_TRUE(get("read_file", "/proc/version").contains("Linux")); // its size says 0
+
+    std::string large;
+    while (large.size() < 1'048'576)
+        large += fmt::format("{:07}\n", large.size());
+    EXPECT_EQ(write("large", {{"content", large}, {"append", true}}), "Appended 1048576 bytes to large.");
+    write("large", {{"content", large}, {"append", true}});
+    EXPECT_EQ(member(parsed(get("read_file", "large")), "bytes"), "262144");
+    const auto read = parsed(get("read_file", "large", {{"offset", 1'048'568}, {"max_bytes", 5'000'000}}));
+    EXPECT_TRUE(member(read, "content") == "1048568\n" + large.substr(0, 1'048'568));
+    EXPECT_EQ(member(read, "truncated"), "true");
+}
+
+TEST_F(Files, AreListed) {
+    at_home("mkdir -m 1777 d; cd d; printf abc >b; touch B $(printf 'a\\377'); mkfifo p; ln -s b l; chmod "
+            "640 b; touch -d @5 b; mkdir ../many; cd ../many; touch $(seq 1000)");
+    EXPECT_TRUE(get("list_directory", " ").contains(R"("name":"d","permissions":"1777")"));
+    const auto listing = parsed(get("list_directory", "d"));
+    std::string kinds;
+    for (const auto& entry : *listing.find("entries")->array())
+        kinds += member(entry, "name") + ":" + member(entry, "type") + " ";
+    EXPECT_EQ(kinds, "B:file a\uFFFD:file b:file l:symlink p:other ");
+    EXPECT_EQ(json::write(listing.find("entries")->array()->at(2)),
+              R"({"modified":5,"name":"b","permissions":"640","size":3,"type":"file"})");
+    EXPECT_TRUE(get("list_directory", "many").ends_with(R"("path":"many","truncated":false})"));
+    at_home("touch many/more");
+    const auto many = parsed(get("list_directory", "many"));
+    EXPECT_EQ(many.find("entries")->array()->size(), 1000u);
+    EXPECT_EQ(member(many, "truncated"), "true");
+}
+
+TEST_F(Files, ThatFailHoldNothingUp) {
+    at_home("mkfifo -m 666 pipe");
+    EXPECT_EQ(get("read_file", "pipe"), "!Could not open pipe: not a regular file");
+    EXPECT_EQ(write("pipe", {{"content", "x"}}), "!Could not open pipe: not a regular file");
+    EXPECT_TRUE(get("read_file", "none").starts_with("!Could not open none: "));
+    EXPECT_TRUE(get("list_directory", "/root/none").starts_with("!Could not list /root/none: "));
+    EXPECT_TRUE(write("/etc/shadow", {{"content", ""}}).starts_with("!Could not open /etc/shadow: "));
+    at_home("mkdir small; mount -t tmpfs -o size=4k,mode=777 none small");
+    EXPECT_TRUE(
+        write("small/x", {{"content", std::string(10'000, 'x')}}).starts_with("!Could not write small/x: "));
+    EXPECT_TRUE(last_entry().starts_with("writeFile failed: Could not write"));
+
+    // A session whose server has gone is opened anew.
+    EXPECT_EQ(run("kill $(ps -o pid=,args= -u anna | awk '/[i]nternal-sftp/ {print $1}')").substr(0, 5),
+              "exit_");
+    EXPECT_TRUE(comes_true([&] { return get("list_directory", ".").starts_with("{"); }));
+    EXPECT_EQ(take_all(prepare_host_event), 1u);
+}
+
+TEST_F(Files, AreShownBeforeTheyAreWritten) {
+    share("web", "ask");
+    auto writing = start_on("write_file", "a\u202Eb", {{"content", "x\r\n" + std::string(2000, 'y')}});
+    auto asked = question();
+    EXPECT_EQ(member(asked, "kind") + " " + member(asked, "detail") + " " + member(asked, "size"),
+              "writeFile a⟨U+202E⟩b 2003");
+    EXPECT_EQ(member(asked, "preview"), "x⟨U+000D⟩\n" + std::string(1997, 'y') + "…");
+    EXPECT_EQ(member(asked, "append"), "absent");
+    answer(asked, "always");
+    EXPECT_EQ(writing.get(), "Wrote 2003 bytes to a\u202Eb.");
+
+    writing = start_on("write_file", "x", {{"content_base64", "/w=="}, {"append", true}});
+    asked = question();
+    EXPECT_EQ(member(asked, "preview") + " " + member(asked, "append"), "absent true");
+    share("web", "ask", "read");
+    answer(asked, "once");
+    EXPECT_EQ(writing.get(),
+              "!The user lowered what AI agents may do on this server while being asked. Try again.");
+    EXPECT_EQ(write("x", {{"content", ""}}),
+              "!Files on this server are shared for reading only; writing is not allowed.");
+    EXPECT_FALSE(exists("x"));
+}
+
+TEST_F(Files, AsRootNeedSudosPassword) {
+    const WrittenLog log;
+    share("web", "full", "readWrite", {{"filesAsRoot", true}});
+    auto reading = read_as_root();
+    auto asked = question();
+    EXPECT_TRUE(json::write(asked).contains(
+        R"("kind":"sudoPassword","detail":"/etc/shadow","asRoot":true,"action":"readFile","username":"anna","createdAt")"));
+    EXPECT_EQ(answer(asked, "once"), "This request asks for the password.");
+    EXPECT_EQ(give_password(asked, "secret\n"),
+              "The password contains a line break, which sudo cannot read.");
+    answer(asked, "deny");
+    EXPECT_EQ(reading.get(), "!The user did not give velith sudo's password; nothing was done as root.");
+
+    reading = read_as_root();
+    for (const auto* was_wrong : {"absent", "true", "true"}) {
+        asked = question();
+        EXPECT_EQ(member(asked, "wrongPassword"), was_wrong);
+        give_password(asked, "hunter2");
+    }
+    EXPECT_EQ(reading.get(), "!sudo did not accept the password.");
+
+    reading = read_as_root();
+    asked = question();
+    clock_.move_by(600s);
+    runtime_.keep_house(); // no connection is idle while the user is asked
+    give_password(asked, "secret");
+    EXPECT_EQ(member(parsed(reading.get()), "content"), "root");
+    EXPECT_EQ(member(parsed(read_as_root().get()), "content"), "root");
+    EXPECT_TRUE(get("read_file", "/etc/sudoers").starts_with("!Could not open"));
+    EXPECT_EQ(take_all(approval_requested_event), 0u);
+
+    auto writing = start_on("write_file", "/root/x", {{"content", "x"}, {"as_root", true}});
+    asked = question();
+    EXPECT_EQ(member(asked, "kind") + " " + member(asked, "asRoot"), "writeFile true");
+    answer(asked, "once");
+    EXPECT_EQ(writing.get(), "Wrote 1 bytes to /root/x as root.");
+    EXPECT_EQ(log.count("[Agents] Files as root through sudo"), 1u);
+    EXPECT_EQ(log.count("hunter2") + log.count("secret"), 0u);
+    EXPECT_FALSE(call("agents_list_activity").contains("hunter2"));
+}
+
+TEST_F(Files, AsRootEndWhenATeamTakesRootAway) {
+    server_.allow_sudo("NOPASSWD: ALL");
+    load("web", server_.port(), {}, "t");
+    set_teams(R"([{"id":"t"}])");
+    share("web", "full", "read", {{"filesAsRoot", true}, {"label", label("web", "t")}});
+    EXPECT_EQ(member(parsed(read_as_root().get()), "content"), "root");
+    EXPECT_EQ(server_.processes("sftp-server"), 1);
+    set_teams(R"([{"id":"t","limits":{"commands":"full","files":"read"}}])");
+    EXPECT_TRUE(comes_true([&] { return server_.processes("sftp-server") == 0; }));
+    EXPECT_TRUE(read_as_root().get().starts_with("!Files on this server are not shared as root"));
+    EXPECT_EQ(run("true"), nothing_printed);
+    EXPECT_EQ(take_all(prepare_host_event), 1u);
+}
+
+TEST_F(Files, AreWrittenToTheEndWhenTheirConnectionRetires) {
+    load("web", server_.port(), {}, "t");
+    std::vector<std::future<std::string>> commands;
+    for (const auto* name : {"a", "b", "c", "d"})
+        commands.push_back(start_held(name));
+    auto writing = start_on("write_file", "x", {{"content", std::string(1'000'000, 'x')}});
+    // Its session is open, but it has to wait for its turn like a command.
+    EXPECT_TRUE(server_.logs("subsystem 'sftp'"));
+    EXPECT_EQ(writing.wait_for(100ms), std::future_status::timeout);
+    clock_.move_by(300s);
+    EXPECT_EQ(run("touch a.end b.end c.end d.end"), nothing_printed);
+    EXPECT_EQ(writing.get(), "Wrote 1000000 bytes to x.");
+    EXPECT_TRUE(hangs_up(1));
+}
+
+} // namespace
+} // namespace velith::agents

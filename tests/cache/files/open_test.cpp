@@ -1,0 +1,233 @@
+#include "cache/files/open.h"
+#include "cache/files/pending_note.h"
+#include "cache/files/set_aside.h"
+#include "cache/schema/schema.h"
+#include "killed.h"
+#include "support/temporary_folder.h"
+#include "utils/files.h"
+
+#include <gtest/gtest.h>
+
+namespace velith::cache {
+namespace {
+
+using Texts = std::vector<std::string>;
+using std::filesystem::path;
+
+// What no server can give back, and one row that it can.
+constexpr const char* old_rows =
+    "INSERT INTO cache_encrypted_host (id, cacheOwnerUserId, source, encryptedCek, cekNonce, "
+    "encryptedPayload, "
+    "payloadNonce, payloadAad, createdAt, updatedAt) "
+    "VALUES ('h1', 'u1', 'device', '', '', '', '', '', 1, 1), ('h2', 'u1', 'cloud', '', '', '', '', '', 1, "
+    "1);"
+    "INSERT INTO sync_queue (cacheOwnerUserId, operation, entityType, entityId, createdAt) "
+    "VALUES ('u1', 'create', 'host', 'h1', 1);";
+
+class Opening : public testing::Test {
+  protected:
+    // A cache as another version left it. The process that wrote it was killed: part of it is in the log.
+    static void make_cache(const path& file, int version, const std::string& statements = old_rows) {
+        test::is_killed_after(0, [&] {
+            auto database = open_with_key(file, CacheKey(32)).value();
+            const bool done = initialize_schema(database) && database.run_batch(statements) &&
+                              database.run_batch("PRAGMA user_version = " + std::to_string(version));
+            ::_exit(done ? 0 : 1);
+        });
+    }
+
+    static OpenCache open(const path& file, const CacheKey& key = CacheKey(32)) {
+        auto cache = open_device_scoped(file, key);
+        if (!cache)
+            throw std::runtime_error(cache.error().display());
+        return std::move(*cache);
+    }
+
+    static Texts query(const OpenCache& cache, const std::string& statement) {
+        return cache.connection
+            .with_connection([&](Database& database) -> Result<Texts, CacheError> {
+                return database.rows<std::string>(statement);
+            })
+            .value();
+    }
+
+    static Texts device_rows(const OpenCache& cache) {
+        return query(cache, "SELECT id FROM cache_encrypted_host WHERE source = 'device' "
+                            "UNION ALL SELECT entityId FROM sync_queue");
+    }
+
+    static Texts names_in(const path& folder) {
+        Texts names;
+        for (const auto& entry : std::filesystem::directory_iterator(folder))
+            names.push_back(entry.path().filename());
+        std::ranges::sort(names);
+        return names;
+    }
+
+    support::TemporaryFolder folder_;
+    path file_ = folder_ / "cache.db";
+};
+
+TEST_F(Opening, RebuildsAnOutdatedCacheWithItsDeviceRows) {
+    make_cache(file_, 2);
+    {
+        const auto cache = open(file_);
+        EXPECT_EQ(cache.report, (CacheOpenReport{.rebuilt = true}));
+        EXPECT_EQ(
+            query(cache, "SELECT id FROM cache_encrypted_host UNION ALL SELECT entityId FROM sync_queue"),
+            (Texts{"h1", "h1"}));
+    }
+    EXPECT_EQ(names_in(folder_.path()), Texts{"cache.db"});
+    EXPECT_EQ(open(file_).report, CacheOpenReport());
+}
+
+TEST_F(Opening, KeepsAFileOfAnotherKeyAndStartsAnew) {
+    const std::string foreign(5000, 'x');
+    ASSERT_TRUE(replace_file(file_, foreign));
+    EXPECT_EQ(open(file_).report, (CacheOpenReport{.replaced = true}));
+    const auto copies = set_aside_files(file_);
+    ASSERT_EQ(copies.size(), 1u);
+    EXPECT_EQ(read_file(copies[0]), foreign);
+    EXPECT_EQ(names_in(folder_.path()), (Texts{"cache.db", copies[0].filename()}));
+    EXPECT_EQ(open(file_).report, CacheOpenReport());
+}
+
+TEST_F(Opening, TakesAVaultBackOnceItsKeyIsBack) {
+    make_cache(file_, 3);
+    CacheKey other(32);
+    other[0] = 1;
+    for (int turn = 0; turn < 3; ++turn) {
+        {
+            const auto cache = open(file_, other);
+            ASSERT_TRUE(cache.connection.with_connection(initialize_schema));
+            EXPECT_EQ(device_rows(cache), Texts(turn, "theirs"));
+            query(cache,
+                  "INSERT INTO sync_queue (cacheOwnerUserId, operation, entityType, entityId, createdAt) "
+                  "VALUES ('u1', 'create', 'host', 'theirs', 1) RETURNING entityId");
+        }
+        const auto cache = open(file_);
+        EXPECT_EQ(cache.report, (CacheOpenReport{.replaced = true}));
+        EXPECT_EQ(device_rows(cache), (Texts{"h1", "h1"}));
+        EXPECT_EQ(set_aside_files(file_).size(), 1u);
+    }
+}
+
+TEST_F(Opening, TriesAgainUntilEveryRowIsCarried) {
+    make_cache(file_, 2,
+               std::string(old_rows) + "DROP TABLE device_state; CREATE TABLE device_state (singletonId, "
+                                       "updatedAt); INSERT INTO device_state VALUES (1, 1);");
+    const CacheOpenReport report{.rebuilt = true, .left_out = {"device_state"}};
+    EXPECT_EQ(open(file_).report, report);
+    const path copy = set_aside_files(file_).at(0);
+    EXPECT_EQ(read_file(with_suffix(copy, ".pending")),
+              R"({"groups":["device_state"],"removedAccounts":[]})");
+    EXPECT_TRUE(holds_rows_to_carry(file_));
+    {
+        const auto cache = open(file_);
+        EXPECT_EQ(cache.report, CacheOpenReport{.left_out = {"device_state"}});
+        query(cache, "INSERT INTO device_state VALUES (1, 'u1', 1, 1, '') RETURNING mac");
+    }
+    EXPECT_EQ(open(file_).report, CacheOpenReport());
+    EXPECT_EQ(names_in(folder_.path()), Texts{"cache.db"});
+}
+
+TEST_F(Opening, LeavesCopiesThatItCannotReadAlone) {
+    make_cache(file_, 3, "");
+    const Texts notes = {R"({"groups":["rows of tomorrow"]})", "{}", R"({"groups":["sync_queue"]})",
+                         R"({"groups":["sync_queue","rows of tomorrow"]})"};
+    Texts names;
+    for (const std::string& note : notes) {
+        const path copy = with_suffix(file_, ".set-aside-" + std::to_string(names.size()));
+        ASSERT_TRUE(replace_file(copy, std::string(5000, 'x')));
+        ASSERT_TRUE(replace_file(with_suffix(copy, ".pending"), note));
+        names.push_back(copy);
+    }
+    ASSERT_TRUE(replace_file(with_suffix(file_, ".set-aside-9.pending"), notes[0]));
+    EXPECT_EQ(open(file_).report.left_out, (Texts{"rows of tomorrow", "*", "sync_queue"}));
+    EXPECT_EQ(names_in(folder_.path()).size(), 9u);
+    for (std::size_t i = 0; i < notes.size(); ++i)
+        EXPECT_EQ(read_file(names[i] + ".pending"), notes[i]);
+}
+
+TEST_F(Opening, TakesTheNewestCopyBackWhenThereIsNoCache) {
+    make_cache(with_suffix(file_, ".set-aside-1"), 3, "");
+    make_cache(with_suffix(file_, ".set-aside-2"), 3);
+    ASSERT_TRUE(write_pending_note(with_suffix(file_, ".set-aside-2"), {.groups = {"metadata"}}));
+    EXPECT_EQ(query(open(file_), "SELECT id FROM cache_encrypted_host"), (Texts{"h1", "h2"}));
+    EXPECT_EQ(names_in(folder_.path()), (Texts{"cache.db", "cache.db.set-aside-1", "cache.db.set-aside-1-shm",
+                                               "cache.db.set-aside-1-wal"}));
+}
+
+TEST_F(Opening, NeverBringsBackAnAccountThatWasRemoved) {
+    for (const bool has_cache : {true, false}) {
+        SCOPED_TRACE(has_cache);
+        if (has_cache)
+            make_cache(file_, 3, "");
+        const path copy = with_suffix(file_, ".set-aside-1");
+        make_cache(copy, 3,
+                   std::string(old_rows) +
+                       "INSERT INTO local_user_state (userId, updatedAt) VALUES ('u2', 1);");
+        ASSERT_TRUE(write_pending_note(copy, {.groups = {"*"}}));
+        ASSERT_TRUE(note_removed_account(file_, "u1"));
+        {
+            const auto cache = open(file_);
+            EXPECT_EQ(cache.report, CacheOpenReport());
+            EXPECT_EQ(device_rows(cache), Texts());
+            EXPECT_EQ(query(cache, "SELECT userId FROM local_user_state"), Texts{"u2"});
+        }
+        EXPECT_EQ(names_in(folder_.path()), Texts{"cache.db"});
+        ASSERT_TRUE(delete_database_files(file_));
+    }
+}
+
+TEST_F(Opening, LosesNothingWhereverItIsKilled) {
+    const support::TemporaryFolder prepared;
+    for (const char* name : {"outdated", "half carried", "set aside"})
+        std::filesystem::create_directory(prepared / name);
+    make_cache(prepared / "outdated/cache.db", 2);
+    make_cache(prepared / "half carried/cache.db", 3, "");
+    make_cache(prepared / "half carried/cache.db.set-aside-1", 2);
+    ASSERT_TRUE(write_pending_note(prepared / "half carried/cache.db.set-aside-1", {.groups = {"*"}}));
+    make_cache(prepared / "set aside/cache.db.set-aside-1", 3);
+
+    for (const auto& before : std::filesystem::directory_iterator(prepared.path())) {
+        bool killed = true;
+        int steps = 0;
+        while (killed) {
+            SCOPED_TRACE(before.path().filename().native() + ", step " + std::to_string(++steps));
+            const support::TemporaryFolder folder;
+            std::filesystem::copy(before.path(), folder.path());
+            killed = test::is_killed_after(steps, [&] { open(folder / "cache.db"); });
+            {
+                const auto cache = open(folder / "cache.db");
+                EXPECT_EQ(cache.report.left_out, Texts());
+                EXPECT_EQ(device_rows(cache), (Texts{"h1", "h1"}));
+            }
+            EXPECT_EQ(names_in(folder.path()), Texts{"cache.db"});
+            if (HasFailure())
+                return;
+        }
+        EXPECT_GT(steps, 5);
+    }
+}
+
+TEST_F(Opening, KeepsAFileOfAnotherKeyWholeWhereverItIsKilled) {
+    const support::TemporaryFolder before;
+    make_cache(before / "cache.db", 3);
+    CacheKey other(32);
+    other[0] = 1;
+    bool killed = true;
+    for (int steps = 1; killed; ++steps) {
+        SCOPED_TRACE(steps);
+        const support::TemporaryFolder folder;
+        std::filesystem::copy(before.path(), folder.path());
+        killed = test::is_killed_after(steps, [&] { open(folder / "cache.db", other); });
+        open(folder / "cache.db", other);
+        const auto copies = set_aside_files(folder / "cache.db");
+        ASSERT_EQ(copies.size(), 1u);
+        EXPECT_EQ(device_rows(open(copies[0])), (Texts{"h1", "h1"}));
+    }
+}
+
+} // namespace
+} // namespace velith::cache

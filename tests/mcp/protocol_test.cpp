@@ -1,0 +1,187 @@
+#include "mcp/served.h"
+#include "mcp/service.h"
+
+#include <fmt/ranges.h>
+#include <gtest/gtest.h>
+#include <latch>
+
+namespace velith::mcp {
+namespace {
+
+using namespace support;
+
+std::string request(std::string_view method, std::string_view params = "{}", std::string_view id = "1") {
+    return fmt::format(R"({{"jsonrpc":"2.0","id":{},"method":"{}","params":{}}})", id, method, params);
+}
+
+std::string result(std::string_view value, std::string_view id = "1") {
+    return fmt::format(R"({{"jsonrpc":"2.0","id":{},"result":{}}})", id, value);
+}
+
+std::string error(int code, std::string_view message, std::string_view id = "1", std::string_view more = "") {
+    return fmt::format(R"({{"jsonrpc":"2.0","id":{},"error":{{"code":{},"message":"{}"{}}}}})", id, code,
+                       message, more);
+}
+
+const std::string bad_call = error(-32602, "A tool call needs a name, and its arguments in an object");
+
+class Protocol : public testing::Test {
+  protected:
+    RawResponse post(const std::string& headers, const std::string& body) {
+        return round_trip(served_.port, http_request("POST /", headers, body));
+    }
+
+    // Gives the header for its requests.
+    std::string new_session() {
+        return "Mcp-Session-Id: " + post("", request("initialize")).header("Mcp-Session-Id") + "\r\n";
+    }
+
+    // A tool tells its name and its arguments. "meet" returns only when two are there.
+    ToolCaller call_ = [meeting = std::make_shared<std::latch>(2)](const std::string& name,
+                                                                   const json::Value& arguments) {
+        if (name == "throw")
+            throw std::runtime_error("no");
+        if (name == "meet")
+            meeting->arrive_and_wait();
+        return ToolResult{name + json::write(arguments), name == "bad"};
+    };
+    Served served_{handler_for(
+        {[call = call_](const Head&) { return call; }, {"s", "1.0", "Read."}, json::Array{"tool"}})};
+};
+
+TEST_F(Protocol, AgreesOnAVersion) {
+    for (const auto [asked, agreed] : {std::pair("2024-11-05", "2024-11-05"),
+                                       {"2025-06-18", "2025-06-18"},
+                                       {"2026-07-28", "2025-11-25"},
+                                       {"1", "2025-11-25"}})
+        EXPECT_EQ(
+            post("", request("initialize", fmt::format(R"({{"protocolVersion":"{}"}})", asked))).brief(),
+            "200 " +
+                result(fmt::format(
+                    R"({{"protocolVersion":"{}","capabilities":{{"tools":{{}}}},"serverInfo":{{"name":"s","version":"1.0"}},"instructions":"Read."}})",
+                    agreed)));
+}
+
+TEST_F(Protocol, AnswersInASession) {
+    const auto session = new_session();
+    const auto invalid = "400 " + error(-32600, "Invalid Request", "null");
+    const std::string notification = R"({"jsonrpc":"2.0","method":"notifications/cancelled"})";
+    const auto said = [](std::string text, std::string is_error = "false") {
+        return R"({"content":[{"type":"text","text":")" + text + R"("}],"isError":)" + is_error + "}";
+    };
+    const std::pair<std::string, std::string> cases[] = {
+        {"{", "400 " + error(-32700, "Parse error", "null")},
+        {notification, "202 "},
+        {result("{}"), "202 "},
+        {R"({"jsonrpc":"1.0","id":1,"method":"ping"})", invalid},
+        {request("ping", "{}", "1.5"), invalid},
+        {request("ping", "{}", "null"), invalid},
+        {"[]", invalid},
+        {"7", invalid},
+        {request("ping", "{}", R"("a")"), "200 " + result("{}", R"("a")")},
+        {request("tools/list", R"({"cursor":"x"})"), "200 " + result(R"({"tools":["tool"]})")},
+        {request("tools/call", R"({"name":"t","arguments":{"a":1}})"),
+         "200 " + result(said(R"(t{\"a\":1})"))},
+        {request("tools/call", R"({"name":"bad"})"), "200 " + result(said("bad{}", "true"))},
+        {request("tools/call", R"({"name":"throw"})"), "200 " + error(-32603, "Internal error")},
+        {request("tools/call", R"({"name":1})"), "200 " + bad_call},
+        {request("tools/call", R"({"name":"t","arguments":[]})"), "200 " + bad_call},
+        {request("prompts/list"), "200 " + result(R"({"prompts":[]})")},
+        {request("resources/list"), "200 " + result(R"({"resources":[]})")},
+        {request("resources/templates/list"), "200 " + result(R"({"resourceTemplates":[]})")},
+        {request("completion/complete"), "200 " + result(R"({"completion":{"values":[]}})")},
+        {request("prompts/get"), "200 " + error(-32601, "prompts/get")},
+        {request("server/discover"), "200 " + error(-32601, "server/discover")},
+        {"[" + notification + "]", "202 "},
+        {fmt::format("[{}]", fmt::join(std::vector(100, notification), ",")), "202 "},
+        {fmt::format("[{}]", fmt::join(std::vector(101, notification), ",")), invalid},
+        {fmt::format("[{},{},7,{}]", request("tools/call", R"({"name":"meet"})"), notification,
+                     request("tools/call", R"({"name":"meet"})", "2")),
+         fmt::format("200 [{},{},{}]", result(said("meet{}")), invalid.substr(4),
+                     result(said("meet{}"), "2"))},
+    };
+    for (const auto& [body, expected] : cases)
+        EXPECT_EQ(post(session, body).brief(), expected) << body;
+}
+
+TEST_F(Protocol, KeepsSessionsUntilTheyEnd) {
+    const auto ping = request("ping");
+    const auto ended = "404 " + error(-32600, "This session has ended. Connect to s again.");
+    const auto oldest = new_session(), session = new_session();
+    EXPECT_EQ(post("", ping).brief(), "400 " + error(-32600, "Mcp-Session-Id header is missing"));
+    EXPECT_EQ(post("Mcp-Session-Id: x\r\n", ping).brief(), ended);
+    EXPECT_EQ(post(session + "MCP-Protocol-Version: 2023-01-01\r\n", ping).brief(),
+              "400 " + error(-32600, "Unsupported MCP-Protocol-Version"));
+
+    const auto stream = connect_to(served_.port);
+    send_all(stream, http_request("GET /", session));
+    const auto opened = receive_response(stream);
+    EXPECT_EQ(opened.header("Content-Type") + " " + opened.header("Cache-Control"),
+              "text/event-stream no-cache");
+    EXPECT_EQ(receive_until(stream, "\n\n"), ":\n\n");
+
+    const auto line = connect_to(served_.port);
+    for (int i = 0; i < 999; ++i) {
+        send_all(line, http_request("POST /", "", request("initialize")));
+        receive_response(line);
+    }
+    EXPECT_EQ(post(oldest, ping).brief(), ended);
+    EXPECT_EQ(post(session + "MCP-Protocol-Version: 2025-03-26\r\n", ping).brief(), "200 " + result("{}"));
+    EXPECT_EQ(round_trip(served_.port, http_request("DELETE /", session)).brief(), "204 ");
+    EXPECT_EQ(post(session, ping).brief(), ended);
+}
+
+TEST_F(Protocol, AnswersWithoutAHandshake) {
+    const auto params = [](std::string more = "", std::string version = "2026-07-28") {
+        return "{" + more + R"("_meta":{"io.modelcontextprotocol/protocolVersion":")" + version +
+               R"(","io.modelcontextprotocol/clientCapabilities":{}}})";
+    };
+    const auto headers = [](std::string method, std::string name = "") {
+        return "MCP-Protocol-Version: 2026-07-28\r\nMcp-Session-Id: x\r\nMcp-Method: " + method + "\r\n" +
+               (name.empty() ? "" : "Mcp-Name: " + name + "\r\n");
+    };
+    const auto complete = [](std::string members, bool is_cached) {
+        return "200 " +
+               result("{" + members + R"(,"resultType":"complete")" +
+                      (is_cached ? R"(,"ttlMs":300000,"cacheScope":"public")" : "") +
+                      R"(,"_meta":{"io.modelcontextprotocol/serverInfo":{"name":"s","version":"1.0"}}})");
+    };
+    const auto mismatch = [](std::string name) { return "400 " + error(-32020, "Header mismatch: " + name); };
+    const auto call = request("tools/call", params(R"("name":"é",)"));
+    const std::tuple<std::string, std::string, std::string> cases[] = {
+        {headers("tools/list"), request("tools/list"),
+         "400 " + error(-32602, "_meta needs the protocol version and the client's capabilities")},
+        {"Mcp-Method: tools/list\r\n", request("tools/list", params()), mismatch("MCP-Protocol-Version")},
+        {"MCP-Protocol-Version: 2027\r\n", request("tools/list", params("", "2027")),
+         "400 " + error(-32022, "Unsupported protocol version", "1",
+                        R"(,"data":{"supported":["2026-07-28"],"requested":"2027"})")},
+        {headers("tools/list"), call, mismatch("Mcp-Method")},
+        {headers("tools/call"), call, mismatch("Mcp-Name")},
+        {headers("tools/call", "=?base64?="), call, mismatch("Mcp-Name")},
+        {headers("tools/call", "=?base64?w6k=?="), call,
+         complete(R"("content":[{"type":"text","text":"é{}"}],"isError":false)", false)},
+        {headers("tools/call"), request("tools/call", params()), "400 " + bad_call},
+        {headers("resources/read", "a"), request("resources/read", params(R"("uri":"b",)")),
+         mismatch("Mcp-Name")},
+        {headers("ping"), request("ping", params()), "404 " + error(-32601, "ping")},
+        {headers("tools/list"), request("tools/list", params()), complete(R"("tools":["tool"])", true)},
+        {headers("server/discover"), request("server/discover", params()),
+         complete(R"("supportedVersions":["2026-07-28"],"capabilities":{"tools":{}},"instructions":"Read.")",
+                  true)},
+        {headers("x"), R"({"jsonrpc":"2.0","method":"x"})", "202 "},
+    };
+    for (const auto& [head, body, expected] : cases)
+        EXPECT_EQ(post(head, body).brief(), expected) << head << body;
+
+    const auto stream = connect_to(served_.port);
+    send_all(stream, http_request("POST /", headers("subscriptions/listen"),
+                                  request("subscriptions/listen", params(), "7")));
+    EXPECT_EQ(receive_response(stream).header("Content-Type"), "text/event-stream");
+    EXPECT_EQ(
+        receive_until(stream, "\n\n"),
+        R"(data: {"jsonrpc":"2.0","method":"notifications/subscriptions/acknowledged","params":{"_meta":{"io.modelcontextprotocol/subscriptionId":7},"notifications":{}}})"
+        "\n\n");
+}
+
+} // namespace
+} // namespace velith::mcp

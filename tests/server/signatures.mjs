@@ -1,0 +1,61 @@
+import { createHash, createPublicKey, generateKeyPairSync, sign, verify } from 'node:crypto'
+
+export const sha256 = (...parts) =>
+  createHash('sha256')
+    .update(concat(...parts))
+    .digest()
+
+export const concat = (...parts) => Buffer.concat(parts.map(part => Buffer.from(part)))
+
+export function littleEndian(number, size) {
+  const bytes = Buffer.alloc(8)
+  bytes.writeBigInt64LE(BigInt(number))
+  return bytes.subarray(0, size)
+}
+
+export const bigEndian = (number, size) => littleEndian(number, size).reverse()
+
+/** Each field after its length; numbers as decimal text. */
+export const lengthPrefixed = (...fields) =>
+  concat(
+    ...fields
+      .map(field => (Buffer.isBuffer(field) ? field : Buffer.from(String(field))))
+      .flatMap(bytes => [littleEndian(bytes.length, 8), bytes]),
+  )
+
+/** As PEM. */
+export const newPrivateKey = (type = 'ed25519', options) =>
+  generateKeyPairSync(type, options).privateKey.export({ type: 'pkcs8', format: 'pem' })
+
+/** The 32 bytes of an Ed25519 or X25519 key, in Base64. */
+export const publicKeyOf = privateKey =>
+  Buffer.from(createPublicKey(privateKey).export({ format: 'jwk' }).x, 'base64url').toString('base64')
+
+export const signed = (privateKey, message) => sign(null, Buffer.from(message), privateKey).toString('base64')
+
+export function verifies(publicKey, message, signature) {
+  try {
+    const key = { kty: 'OKP', crv: 'Ed25519', x: Buffer.from(publicKey, 'base64').toString('base64url') }
+    return verify(null, Buffer.from(message), { key, format: 'jwk' }, Buffer.from(signature, 'base64'))
+  } catch {
+    return false
+  }
+}
+
+/** What the writer of a record signs. */
+export const recordMessage = (record, writerId) =>
+  lengthPrefixed(
+    record.id,
+    writerId,
+    record.cekVersion,
+    record.encryptedCek,
+    record.cekNonce,
+    record.encryptedPayload,
+    record.payloadNonce,
+    record.payloadAad,
+  )
+
+export const keyListMessage = data => `velith-skl-v1\n${data}`
+
+export const keyListData = (userId, { signingPublicKey, x25519PublicKey }, createdAt) =>
+  JSON.stringify({ v: 1, userId, signingPublicKey, x25519PublicKey, flags: 0, createdAt })

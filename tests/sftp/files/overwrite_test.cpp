@@ -1,0 +1,194 @@
+#include "file_commands.h"
+#include "support/moved_clock.h"
+
+#include <future>
+
+namespace velith::sftp {
+namespace {
+
+struct Saving : FileCommands {
+    std::string save(const std::string& name, const std::string& content = "new") {
+        return call("sftp_write_file", path(name), R"("content":)" + json::to_text(content));
+    }
+
+    void expect_only_the_original() const {
+        EXPECT_EQ(tree(), Names{"file"});
+        EXPECT_EQ(content_of("file"), "old");
+    }
+
+    const std::string failed = "Failed to write file: IO error: ";
+};
+
+bool is_posix_rename(const SftpRequest& request) {
+    return request.type == PacketType::extended && request.subject() == "posix-rename@openssh.com";
+}
+
+// Refuses to rename in one step, and the requests of a type that come at these places, counted from 1.
+ScriptedSftpServer::Script refusing(PacketType type, std::set<int> places) {
+    return [=, seen = 0](SftpRequest& request) mutable -> std::optional<Bytes> {
+        if (is_posix_rename(request) || (request.type == type && places.contains(++seen)))
+            return request.status(StatusCode::failure, "No");
+        return std::nullopt;
+    };
+}
+
+TEST_F(Saving, KeepsModeAndOwnerAndLeavesNothingBeside) {
+    for (const mode_t mode : {0640, 06755}) {
+        ASSERT_EQ(::chown(put("file", "an old and longer text").c_str(), 12, 34), 0);
+        ::chmod(path("file").c_str(), mode);
+        EXPECT_EQ(save("file"), "null");
+        EXPECT_EQ(content_of("file"), "new");
+        const auto status = status_of("file");
+        EXPECT_EQ(std::tie(status.st_mode, status.st_uid, status.st_gid),
+                  std::tuple(S_IFREG | mode, 12u, 34u));
+        EXPECT_EQ(tree(), Names{"file"});
+    }
+}
+
+TEST_F(Saving, WhileItIsWrittenTheFileIsAsPrivateAsTheOldOneAndHasNoSetIdBit) {
+    ::chmod(put("file", "old").c_str(), 04700);
+    std::atomic<mode_t> while_written = 0;
+    ScriptedSftpServer server([&](SftpRequest& request) {
+        if (request.type == PacketType::write)
+            while_written = status_of(*tree().begin()).st_mode;
+        return std::nullopt;
+    });
+    use(server.client());
+    EXPECT_EQ(save("file"), "null");
+    EXPECT_EQ(while_written, S_IFREG | 0700u);
+}
+
+TEST_F(Saving, MakesAFileOfFreeNamesAndOfLinks) {
+    put("target", "old");
+    fs::create_symlink("target", path("link"));
+    fs::create_symlink("missing", path("broken"));
+    for (const auto& [name, content] : {std::pair{"free", ""}, {"link", "a"}, {"broken", "b"}}) {
+        EXPECT_EQ(save(name, content), "null");
+        EXPECT_TRUE(S_ISREG(status_of(name).st_mode)) << name;
+        EXPECT_EQ(content_of(name), content);
+    }
+    EXPECT_EQ(content_of("target"), "old");
+    EXPECT_EQ(tree(), (Names{"free", "link", "broken", "target"}));
+}
+
+TEST_F(Saving, TheNameIsNeverFreeWhereTheServerCanRenameInOneStep) {
+    put("file", "old");
+    ScriptedSftpServer server([&](SftpRequest&) {
+        EXPECT_TRUE(fs::exists(path("file")));
+        return std::nullopt;
+    });
+    use(server.client());
+    EXPECT_EQ(save("file"), "null");
+    EXPECT_EQ(content_of("file"), "new");
+
+    const SftpServer without(R"(exec sh -c 'exec "$0" -P posix-rename')");
+    EXPECT_FALSE(without.client->can_replace());
+    use(without.client);
+    EXPECT_EQ(save("file", "newer"), "null");
+    EXPECT_EQ(content_of("file"), "newer");
+}
+
+TEST_F(Saving, TakesTheLongestNames) {
+    std::string name = "x";
+    while (name.size() < 255)
+        name += "ü";
+    put(name, "old");
+    EXPECT_EQ(save(name), "null");
+    EXPECT_EQ(content_of(name), "new");
+}
+
+TEST_F(Saving, NeverMovesAFolderAside) {
+    fs::create_directory(path("folder"));
+    put("folder/inside");
+    EXPECT_EQ(save("folder"), failed + "Failed to move the original file aside: it is a folder");
+    EXPECT_EQ(tree(), (Names{"folder", "folder/inside"}));
+}
+
+TEST_F(Saving, AFullDiskLeavesTheOriginal) {
+    put("file", "old");
+    use(SftpServer(SftpServerProcess::with_small_disk).client);
+    for (const std::size_t size : {110'000, 3'000'000}) {
+        EXPECT_EQ(save("file", std::string(size, 'x')), failed + "Failed to write content: Failure");
+        expect_only_the_original();
+    }
+}
+
+TEST_F(Saving, SomebodyElsesFileBecomesTheSaversWhereTheFolderAllowsIt) {
+    ::chmod(put("file", "old").c_str(), 0666);
+    use(SftpServer(SftpServerProcess::as_nobody).client);
+    fs::permissions(folder.path(), fs::perms::all | fs::perms::sticky_bit);
+    EXPECT_EQ(save("file"), failed + "Failed to move the original file aside: Permission denied");
+    // This server renames by linking and unlinking, and here it can't take its own link back.
+    EXPECT_EQ(content_of("file"), "old");
+    for (const auto& name : tree())
+        EXPECT_TRUE(fs::equivalent(path(name), path("file"))) << name;
+
+    fs::permissions(folder.path(), fs::perms::all);
+    EXPECT_EQ(save("file"), "null");
+    EXPECT_EQ(status_of("file").st_mode, S_IFREG | 0666u);
+    EXPECT_EQ(status_of("file").st_uid, 65534u);
+}
+
+TEST_F(Saving, WhicheverStepIsRefusedTheOriginalStays) {
+    put("file", "old");
+    for (const auto& [type, place, text] :
+         {std::tuple{PacketType::open, 1, "Failed to create temp file"},
+          {PacketType::write, 1, "Failed to write content"},
+          {PacketType::close, 1, "Failed to close temp file"},
+          {PacketType::rename, 1, "Failed to move the original file aside"},
+          {PacketType::rename, 2, "Failed to rename temp file to target"}}) {
+        ScriptedSftpServer server(refusing(type, {place}));
+        use(server.client());
+        EXPECT_EQ(save("file"), failed + text + ": No");
+        expect_only_the_original();
+    }
+}
+
+TEST_F(Saving, AnOriginalThatCanNeitherReturnNorGoStaysHidden) {
+    put("file", "old");
+    ScriptedSftpServer no_way_back(refusing(PacketType::rename, {2, 3}));
+    use(no_way_back.client());
+    EXPECT_EQ(save("file"), failed + "Failed to rename temp file to target: No");
+    ASSERT_EQ(tree().size(), 1u);
+    EXPECT_EQ(content_of(*tree().begin()), "old");
+
+    fs::rename(path(*tree().begin()), path("file"));
+    ScriptedSftpServer no_removal(refusing(PacketType::remove, {1}));
+    use(no_removal.client());
+    EXPECT_EQ(save("file"), "null");
+    EXPECT_EQ(content_of("file"), "new");
+    EXPECT_EQ(content_of(*tree().begin()), "old");
+}
+
+TEST_F(Saving, AStepThatIsDoneTooLateCostsNeitherTheOriginalNorItsMode) {
+    put("file", "old");
+    for (const auto& [type, text] : {std::pair{PacketType::stat, "Failed to create temp file"},
+                                     {PacketType::open, "Failed to create temp file"},
+                                     {PacketType::rename, "Failed to move the original file aside"}}) {
+        support::MovedClock clock;
+        ScriptedSftpServer server([&, was_late = false](SftpRequest& request) mutable {
+            if (is_posix_rename(request))
+                return std::optional(request.status(StatusCode::failure));
+            const bool is_late = request.type == type && !std::exchange(was_late, true);
+            if (is_late && type == PacketType::open)
+                put(fs::path(request.subject()).filename());
+            if (is_late && type == PacketType::rename) {
+                auto fields = request.fields();
+                const auto from = fields.text();
+                fs::rename(from, fields.text());
+            }
+            return is_late ? std::optional(ScriptedSftpServer::silence) : std::nullopt;
+        });
+        const auto client = server.client(clock);
+        use(client);
+        auto saving = std::async(std::launch::async, [&] { return save("file"); });
+        server.await(type);
+        support::settle(*client);
+        clock.move_by(std::chrono::seconds(10));
+        EXPECT_EQ(saving.get(), failed + text + ": Timeout");
+        expect_only_the_original();
+    }
+}
+
+} // namespace
+} // namespace velith::sftp

@@ -1,0 +1,185 @@
+#include "transfers.h"
+
+namespace velith::sftp {
+
+using enum ConflictPolicy;
+
+TEST_P(EitherWay, EachPolicyDealsWithAFileThatExists) {
+    const struct {
+        std::optional<ConflictPolicy> policy;
+        time_t source_time;
+        const char* outcome;
+        const char* content;
+    } cases[] = {
+        {Overwrite, 999, "completed", "new"},         {Overwrite, 1000, "completed", "new"},
+        {OverwriteIfNewer, 1001, "completed", "new"}, {OverwriteIfNewer, 1000, "completed", "old"},
+        {OverwriteIfNewer, 999, "completed", "old"},  {Skip, 1001, "completed", "old"},
+        {Rename, 1001, "completed", "old"},           {Ask, 1001, "conflict", "old"},
+        {std::nullopt, 1001, "conflict", "old"},
+    };
+
+    for (int number = 0; const auto& [policy, source_time, outcome, content] : cases) {
+        const auto name = std::to_string(number++);
+        SCOPED_TRACE(name);
+        put(from_ / name, "new", source_time);
+        put(to_ / name, "old", 1000);
+        EXPECT_EQ(run(job(name, way_, name, policy)), outcome);
+        EXPECT_EQ(content_of(to_ / name), content);
+
+        const auto free = "free" + name;
+        put(from_ / free, "new");
+        EXPECT_EQ(run(job(free, way_, free, policy)), "completed");
+        EXPECT_EQ(content_of(to_ / free), "new");
+    }
+}
+
+TEST_P(EitherWay, AFileSentOntoItselfKeepsItsBytes) {
+    const auto content = noise(700'000);
+    put(from_ / "a", content, 1000);
+    create_hard_link(from_ / "a", to_ / "a");
+    EXPECT_EQ(run(job("1", way_, "a", Overwrite)), "completed");
+    EXPECT_TRUE(content_of(from_ / "a") == content);
+
+    // Another file is still replaced when nothing but its last byte tells it apart.
+    auto other = content;
+    other.back() ^= 1;
+    remove(to_ / "a");
+    put(to_ / "a", other, 1000);
+    EXPECT_EQ(run(job("2", way_, "a", Overwrite)), "completed");
+    EXPECT_TRUE(content_of(to_ / "a") == content);
+}
+
+TEST_P(EitherWay, AQuestionWaitsForItsAnswer) {
+    put(from_ / "report.txt", "newer", 2000);
+    put(to_ / "report.txt", "old", 1000);
+    run(job("1", way_, "report.txt"));
+    EXPECT_EQ(heard("1"), (Texts{"running", "conflict", "question"}));
+    EXPECT_EQ(call("sftp_get_job_conflict", {{"jobId", "1"}}),
+              fmt::format(R"({{"jobId":"1","source":{{"name":"report.txt","path":"{}/report.txt","size":5,)"
+                          R"("modified":2000}},"target":{{"name":"report.txt","path":"{}/report.txt",)"
+                          R"("size":3,"modified":1000}}}})",
+                          from_.native(), to_.native()));
+
+    EXPECT_EQ(call("sftp_resolve_conflict", {{"jobId", "1"}, {"policy", "rename"}}), "null");
+    EXPECT_EQ(outcome("1"), "completed");
+    EXPECT_EQ(call("sftp_get_job_conflict", {{"jobId", "1"}}), "null");
+    EXPECT_EQ(content_of(to_ / "report (1).txt"), "newer");
+    EXPECT_EQ(content_of(to_ / "report.txt"), "old");
+    EXPECT_EQ(destination_of(stored("1")).path, to_ / "report (1).txt");
+}
+
+TEST_P(EitherWay, AFreeNameKeepsTheEnding) {
+    put(to_ / "report (1).txt", "");
+    put(to_ / "report (2).txt", "");
+    for (const auto [name, free] : {std::pair{"report.txt", "report (3).txt"},
+                                    {"archive.tar.gz", "archive.tar (1).gz"},
+                                    {".bashrc", ".bashrc (1)"},
+                                    {"README", "README (1)"}}) {
+        put(from_ / name, "new");
+        put(to_ / name, "old");
+        EXPECT_EQ(run(job(name, way_, name, Rename)), "completed");
+        EXPECT_EQ(content_of(to_ / free), "new") << name;
+    }
+}
+
+TEST_F(Transfers, AFreeNameIsGivenOnceEvenBeforeItsFileIsThere) {
+    put(there_ / "a", "first");
+    put(there_ / "b", "second");
+    put(here_ / "a", "old");
+    // The first stands between its check and its open.
+    support::ScriptedSftpServer slow([&](support::SftpRequest& request) {
+        const bool holds = request.type == PacketType::open && request.subject() == there_ / "a";
+        return holds ? std::optional(Bytes()) : std::nullopt;
+    });
+    open_session("slow", slow.client());
+    start(job("1", Download, "a", Rename, "slow"));
+    const auto open = slow.await(PacketType::open);
+    auto second = job("2", Download, "b", Rename);
+    second.localPath = here_ / "a";
+    EXPECT_EQ(run(second), "completed");
+
+    // It keeps the name for a retry.
+    slow.send(open.status(StatusCode::failure));
+    until([&] { return stored("1").status == Failed; });
+    second.jobId = "3";
+    EXPECT_EQ(run(second), "completed");
+
+    EXPECT_EQ(stored("1").localPath, here_ / "a (1)");
+    EXPECT_EQ(stored("2").localPath, here_ / "a (2)");
+    EXPECT_EQ(stored("3").localPath, here_ / "a (3)");
+}
+
+TEST_F(Transfers, ANameAboutWhichTheServerIsSilentIsNotReplaced) {
+    put(here_ / "a", "new");
+    put(there_ / "a", "old");
+    put(there_ / "a (1)", "kept");
+    support::ScriptedSftpServer slow([](support::SftpRequest& request) {
+        return request.type == PacketType::stat ? std::optional(Bytes()) : std::nullopt;
+    });
+    auto& requests_clock = kept_clock();
+    const auto client = slow.client(requests_clock);
+    open_session("slow", client);
+    start(job("1", Upload, "a", Rename, "slow"));
+    slow.await(PacketType::stat);
+    support::settle(*client);
+    requests_clock.move_by(10s);
+    EXPECT_EQ(outcome("1"), "failed: IO error: Failed to create remote file: Failure");
+    EXPECT_EQ(content_of(there_ / "a (1)"), "kept");
+}
+
+TEST_F(Transfers, ALostConnectionIsNoReasonToSkipAFile) {
+    put(there_ / "a", "new", 2000);
+    put(here_ / "a", "old", 1000);
+    server_.hang_up();
+    EXPECT_EQ(run(job("1", Download, "a", OverwriteIfNewer)),
+              "failed: IO error: Failed to open remote file: The connection to the server was lost");
+}
+
+TEST_P(EitherWay, OnlyRegularFilesAreOpened) {
+    const auto refusal = [](const Path& path) {
+        return "failed: Invalid input: Not a regular file: " + path.native();
+    };
+    ::mkfifo((from_ / "pipe").c_str(), 0600);
+    EXPECT_EQ(run(job("1", way_, "pipe")), refusal(from_ / "pipe"));
+    create_symlink("/dev/zero", from_ / "device");
+    EXPECT_EQ(run(job("2", way_, "device")), refusal(from_ / "device"));
+    create_directory(from_ / "folder");
+    EXPECT_EQ(run(job("3", way_, "folder")), "failed: Directory transfer not supported yet.");
+    EXPECT_TRUE(is_empty(to_));
+
+    put(from_ / "file", "text");
+    ::mkfifo((to_ / "file").c_str(), 0600);
+    EXPECT_EQ(run(job("4", way_, "file", Overwrite)), refusal(to_ / "file"));
+}
+
+TEST_F(Transfers, ResumingOutOfAQuestionOverwritesAndCancellingDropsIt) {
+    put(here_ / "a", "new");
+    put(there_ / "a", "old");
+    run(job("1", Upload, "a"));
+    ASSERT_TRUE(queue_.resolve_conflict("1", Ask));
+    EXPECT_EQ(outcome("1"), "conflict");
+    ASSERT_TRUE(queue_.cancel_job("1"));
+    EXPECT_EQ(heard("1"), (Texts{"running", "conflict", "question", "queued", "running", "conflict",
+                                 "question", "cancelled"}));
+    EXPECT_FALSE(queue_.get_job_conflict("1"));
+
+    run(job("2", Upload, "a"));
+    ASSERT_TRUE(queue_.resume_job("2"));
+    EXPECT_EQ(outcome("2"), "completed");
+    EXPECT_EQ(stored("2").conflictPolicy, Overwrite);
+    EXPECT_EQ(content_of(there_ / "a"), "new");
+}
+
+TEST_F(Transfers, ACancelDuringTheCheckAsksNothing) {
+    put(here_ / "a", "new");
+    put(there_ / "a", "old");
+    server_.hold(there_ / "a");
+    start(job("1", Upload, "a"));
+    server_.await_held(there_ / "a");
+    ASSERT_TRUE(queue_.cancel_job("1"));
+    server_.release(there_ / "a");
+    outcome("1");
+    EXPECT_EQ(heard("1"), (Texts{"running", "cancelled"}));
+}
+
+} // namespace velith::sftp

@@ -1,0 +1,206 @@
+#include "sftp/transfer/enqueue.h"
+#include "sftp/transfer/folder_walk.h"
+#include "transfers.h"
+
+namespace velith::sftp {
+
+namespace {
+
+using support::ScriptedSftpServer;
+using support::SftpRequest;
+
+class Folders : public Transfers {
+  protected:
+    std::string refusal(SftpTransferDirection way, const Path& local, const Path& remote,
+                        const std::string& session_id = "s") {
+        const auto enqueue = way == Upload ? enqueue_directory_upload : enqueue_directory_download;
+        const auto batch = enqueue(queue_, {session_id, local, remote});
+        EXPECT_TRUE(queue_.list_all_jobs().empty());
+        return batch ? "none" : batch.error().display();
+    }
+};
+
+void await_all(TransferQueue& queue) {
+    until([&] { return std::ranges::all_of(queue.list_all_jobs(), is_finished, &TransferJob::status); });
+}
+
+} // namespace
+
+TEST_P(EitherWay, AFolderArrivesAsOneBatchOfSortedJobs) {
+    const Texts names{"a/deep/x", "b", "caf\xE8", "caf\xE9", "Readme", "readme"};
+    for (const auto& name : names)
+        put(from_ / "site" / name, name);
+    create_directory(from_ / "site/empty");
+    create_directories(to_ / "copy/a");
+    const auto source = (from_ / "site").native() + "//";
+    const auto target = (to_ / "copy").native();
+
+    const auto answer = call(fmt::format("sftp_enqueue_directory_{}", json::word_of(way_)),
+                             {{"sessionId", "s"},
+                              {"localPath", way_ == Upload ? source : target},
+                              {"remotePath", way_ == Upload ? target : source}});
+    const auto batch = json::read<TransferBatch>(answer).value();
+    EXPECT_EQ(batch.displayName, "site");
+    EXPECT_EQ(batch.direction, way_);
+    EXPECT_EQ((std::array{batch.totalFiles, batch.totalDirectories, batch.totalBytes}),
+              (std::array<std::uint64_t, 3>{6, 3, 29}));
+    EXPECT_EQ(call("sftp_list_transfer_batches", {{"sessionId", "s"}}), '[' + answer + ']');
+
+    await_all(queue_);
+    const auto jobs = queue_.list_jobs("s");
+    ASSERT_EQ(jobs.size(), names.size());
+    for (std::size_t i = 0; const auto& name : names) {
+        EXPECT_EQ(destination_of(jobs[i]).path, to_ / "copy" / name);
+        EXPECT_EQ(jobs[i++].parentBatchId, batch.batchId);
+        EXPECT_EQ(content_of(to_ / "copy" / name), name);
+    }
+    EXPECT_TRUE(is_directory(to_ / "copy/empty"));
+    EXPECT_TRUE(call("sftp_list_jobs", {{"sessionId", "s"}}).contains("caf\uFFFD"));
+}
+
+TEST_F(Folders, ADownloadLeavesOutPipesAndLinksToNoFile) {
+    for (int i = 0; i < 300; ++i)
+        put(there_ / std::to_string(i), std::to_string(i));
+    put(there_ / "caf\xE9", "Latin-1");
+    ::mkfifo((there_ / "pipe").c_str(), 0600);
+    create_symlink(Path("/usr"), there_ / "to a folder");
+    create_symlink(there_ / "pipe", there_ / "to the pipe");
+    create_symlink(there_ / "nothing", there_ / "broken");
+    EXPECT_EQ(enqueue_directory_download(queue_, {"s", here_ / "new/copy", there_.path()})->totalFiles, 301);
+    await_all(queue_);
+    EXPECT_EQ(std::ranges::count(queue_.list_jobs("s"), Completed, &TransferJob::status), 301);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(here_ / "new/copy"), {}), 301);
+    EXPECT_EQ(content_of(here_ / "new/copy/caf\xE9"), "Latin-1");
+    EXPECT_EQ(sessions_.get_active_sftp("s").value()->read_dir(there_.path())->size(), 305);
+}
+
+TEST_F(Folders, ALinkToAFileArrivesAsThatFile) {
+    put(there_ / "outside", "12345");
+    create_directory(there_ / "site");
+    create_symlink(there_ / "outside", there_ / "site/link");
+    EXPECT_EQ(enqueue_directory_download(queue_, {"s", here_.path(), there_ / "site"})->totalBytes, 5);
+    await_all(queue_);
+    EXPECT_FALSE(is_symlink(here_ / "link"));
+    EXPECT_EQ(content_of(here_ / "link"), "12345");
+}
+
+TEST_F(Folders, ALinkWhoseTargetGetsNoAnswerIsNotLeftOutQuietly) {
+    create_symlink(there_ / "file", there_ / "link");
+    ScriptedSftpServer dying([&](SftpRequest& request) {
+        if (request.type == PacketType::stat && request.subject() == there_ / "link")
+            dying.hang_up();
+        return std::nullopt;
+    });
+    open_session("d", dying.client());
+    EXPECT_EQ(refusal(Download, here_.path(), there_.path(), "d"),
+              "IO error: Failed to inspect remote entry: The connection to the server was lost");
+}
+
+TEST_F(Folders, AWalkAsksAboutManyEntriesAtOnce) {
+    for (int i = 0; i < 100; ++i)
+        put(there_ / std::to_string(i), "");
+    ScriptedSftpServer slow([](SftpRequest& request) {
+        return request.type == PacketType::lstat ? std::optional(Bytes()) : std::nullopt;
+    });
+    const auto client = slow.client();
+    std::jthread walk([&] { EXPECT_EQ(collect_remote_tree(*client, there_.path())->files.size(), 100); });
+    slow.await(PacketType::lstat, 64);
+    ASSERT_TRUE(client->real_path(".")); // all that was asked before it has come
+    EXPECT_EQ(slow.requests(PacketType::lstat).size(), 64);
+    for (std::size_t i = 1; i <= 100; ++i)
+        slow.pass_on(slow.await(PacketType::lstat, i));
+}
+
+TEST_F(Folders, ANameThatLeadsOutIsRefusedBeforeAnythingIsMade) {
+    using namespace std::string_literals;
+    for (const auto& name : {"../x"s, "a/../../x"s, "..\0x"s}) {
+        ScriptedSftpServer hostile([&, listed = false](SftpRequest& request) mutable -> std::optional<Bytes> {
+            if (request.type == PacketType::lstat)
+                return request.answer(PacketType::attributes, Attributes{.size = 1});
+            if (request.type == PacketType::readdir && !std::exchange(listed, true))
+                return request.names({{"harmless"}, {name}});
+            return std::nullopt;
+        });
+        open_session(name, hostile.client());
+        EXPECT_EQ(refusal(Download, here_ / "copy", there_.path(), name),
+                  "Invalid input: Rejected unsafe remote path segment outside download directory: " + name);
+        EXPECT_TRUE(is_empty(here_.path()));
+    }
+}
+
+TEST_F(Folders, ADownloadGoesThroughNoLocalLink) {
+    put(there_ / "a/b/file", "text");
+    const support::TemporaryFolder elsewhere;
+    for (const auto link : {"1", "2/a", "3/a/b", "4/a/b/file"}) {
+        create_directories((here_ / link).parent_path());
+        create_symlink(elsewhere.path(), here_ / link);
+        EXPECT_EQ(refusal(Download, here_ / std::string(1, link[0]) / "", there_.path()),
+                  "Invalid input: Refusing to download through a symbolic link: " + (here_ / link).native());
+    }
+    EXPECT_TRUE(is_empty(elsewhere.path()));
+
+    put(here_ / "5/a", "a file");
+    EXPECT_EQ(refusal(Download, here_ / "5", there_.path()),
+              fmt::format("IO error: Failed to create local directory '{}': Not a directory",
+                          (here_ / "5/a").native()));
+}
+
+TEST_F(Folders, ADownloadIsBoundedInEntriesAndDepth) {
+    const auto client = sessions_.get_active_sftp("s").value();
+    Path deepest = there_.path();
+    for (int depth = 0; depth < 64; ++depth)
+        deepest /= "d";
+    put(deepest / "file", "");
+    EXPECT_EQ(collect_remote_tree(*client, there_.path(), 65)->files.size(), 1);
+    EXPECT_EQ(collect_remote_tree(*client, there_.path(), 64).error().detail(),
+              "Folder download stopped: more than 64 entries in " + there_.path().native());
+    create_directory(deepest / "d");
+    EXPECT_EQ(refusal(Download, here_.path(), there_.path()),
+              "Invalid input: Folder download stopped: deeper than 64 levels in " + there_.path().native());
+
+    ScriptedSftpServer hostile([listed = false](SftpRequest& request) mutable -> std::optional<Bytes> {
+        if (request.type == PacketType::readdir && !std::exchange(listed, true))
+            return request.names({{std::string(4097, 'd')}});
+        return std::nullopt;
+    });
+    EXPECT_EQ(collect_remote_tree(*hostile.client(), there_.path()).error().detail(),
+              "Folder download stopped: a path longer than 4096 bytes in " + there_.path().native());
+}
+
+TEST_F(Folders, AnUploadIsRefusedBeforeAnythingIsMadeThere) {
+    put(here_ / "linked/a/file", "");
+    create_symlink(here_ / "linked/a/file", here_ / "linked/a/link");
+    EXPECT_EQ(refusal(Upload, here_ / "linked", there_ / "copy"),
+              "Invalid input: Folder upload does not support symbolic links: " +
+                  (here_ / "linked/a/link").native());
+    create_directory(here_ / "piped");
+    ::mkfifo((here_ / "piped/pipe").c_str(), 0600);
+    EXPECT_EQ(refusal(Upload, here_ / "piped", there_ / "copy"),
+              "Invalid input: Folder upload only supports regular files and directories: " +
+                  (here_ / "piped/pipe").native());
+    EXPECT_TRUE(is_empty(there_.path()));
+}
+
+TEST_F(Folders, AnUploadNeedsItsFoldersThere) {
+    put(here_ / "a/file", "");
+    put(there_ / "a", "a file");
+    EXPECT_EQ(refusal(Upload, here_.path(), there_.path()),
+              fmt::format("Invalid input: Cannot upload folder because '{}' is a file on the remote host.",
+                          (there_ / "a").native()));
+    EXPECT_EQ(refusal(Upload, here_.path(), there_ / "no/parent"),
+              "IO error: Failed to create remote directory: No such file");
+}
+
+TEST_F(Folders, ALocalWalkEndsWhenNobodyWantsItAnyMore) {
+    create_directories(here_ / "a/b/c");
+    int looks = 0;
+    const auto tree = collect_local_tree(here_.path(), [&]() -> Result<void, AppError> {
+        if (++looks == 2)
+            return Fail(AppError::NotFound("SFTP session s"));
+        return {};
+    });
+    EXPECT_EQ(tree.error().display(), "Not found: SFTP session s");
+    EXPECT_EQ(looks, 2);
+}
+
+} // namespace velith::sftp

@@ -1,0 +1,120 @@
+#include "ssh/config_import/scan.h"
+#include "support/ssh_settings.h"
+#include "support/temporary_folder.h"
+
+#include <fmt/format.h>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <random>
+
+namespace velith::ssh::config_import {
+namespace {
+
+using namespace support;
+using Texts = std::vector<std::string>;
+
+// Writes configurations that ssh takes, with all that changes which lines count for which host.
+class RandomConfigs {
+  public:
+    RandomConfigs(std::filesystem::path folder, unsigned seed) : folder_(std::move(folder)), random_(seed) {}
+
+    // A file includes only deeper ones: ssh stops at a circle.
+    std::string text(int depth) {
+        std::string text;
+        for (auto count = below(depth == 0 ? 30 : 8); count > 0; --count)
+            text += pick({"", "  ", "\t"}) + line(depth) + pick({"\n", "\n", " \r\n", "\n\n# Port 1\n"});
+        return text;
+    }
+
+  private:
+    std::size_t below(std::size_t end) { return random_() % end; }
+
+    std::string pick(const Texts& choices) { return choices[below(choices.size())]; }
+
+    std::string setting(const std::string& keyword, const std::string& arguments) {
+        return pick({keyword, text::ascii_lower(keyword)}) + pick({" ", "\t", "=", " = "}) + arguments +
+               pick({"", "", " # note"});
+    }
+
+    std::string name() {
+        return pick({"web1", "web2", "Web1", "db", "db.lab", "x.lab", "'db'", "web*", "*", "*.lab", "w?b?",
+                     "*b*1", "!web2", "!*.lab"});
+    }
+
+    std::string line(int depth) {
+        const auto number = std::to_string(1 + below(3));
+        switch (below(12)) {
+        case 0:
+        case 1: return setting("Host", name());
+        case 2: return setting("Host", name() + " " + name() + " " + name());
+        case 3:
+            return setting("HostName", pick({"10.0.0." + number, "%h.example.com",
+                                             "\"h" + number + "\".example", "fe80::1%%eth" + number}));
+        case 4:
+            return setting("User", pick({"ops" + number, "\"a b\"", "a\\ c", "dom\\user", "'x\\'y'", "a#b"}));
+        case 5: return setting("Port", "220" + number);
+        case 6:
+            return pick({setting("ProxyJump", pick({"gate" + number, "ops@gate:2222,other"})),
+                         "ProxyCommand nc -x \"a b\" %h # " + number});
+        case 7: return setting("LocalForward", fmt::format("80{0} [db]:54{0}", number));
+        case 8: return setting("IdentityFile", (folder_ / ("key" + number)).string());
+        case 9: return pick({"Match all", "Match user nobody-has-this-name"});
+        default:
+            return depth == 2 ? "Compression yes"
+                              : setting("Include", fmt::format("{}/{}{}", folder_.string(), depth + 1,
+                                                               pick({"a", "b", "?", "c"})));
+        }
+    }
+
+    std::filesystem::path folder_;
+    std::mt19937 random_;
+};
+
+TEST(ConfigScan, AgreesWithSshOnRandomConfigurations) {
+    const TemporaryFolder folder;
+    output_of("cd " + folder.path().string() +
+              " && ssh-keygen -q -t ed25519 -N '' -f key1 && cp key1 key2 && cp key1 key3");
+    // For a longer run by hand, the variable gives the number of configurations.
+    const char* more = std::getenv("RANDOM_CONFIGS");
+    const std::string me(text::trim(output_of("id -un")));
+    std::size_t compared = 0;
+    for (unsigned seed = 0; seed < (more ? std::stoul(more) : 80); ++seed) {
+        RandomConfigs configs(folder.path(), seed);
+        std::string all;
+        for (const std::string name : {"0", "1a", "1b", "2a", "2b"}) {
+            const auto text = configs.text(name[0] - '0');
+            std::ofstream(folder / name) << text;
+            all += "--- " + name + "\n" + text;
+        }
+        SCOPED_TRACE(all);
+        DiskFs files;
+        const auto found = scan(folder / "0", files, {folder.path(), me, {}}).value();
+        EXPECT_TRUE(found.warnings.empty());
+        Texts aliases;
+        for (const auto& host : found.hosts)
+            aliases.push_back(host.alias);
+        auto settings = ssh_settings(folder / "0", aliases);
+        ASSERT_EQ(settings.size(), aliases.size());
+        for (std::size_t i = 0; i < aliases.size(); ++i, ++compared) {
+            const auto& host = found.hosts[i];
+            SshSettings own{{"hostname", {text::ascii_lower(host.hostname)}},
+                            {"port", {std::to_string(host.port)}}};
+            own["user"] = {*host.user};
+            for (const auto& option : host.options)
+                own[option.key].push_back(option.value);
+            if (host.keyPath) {
+                own["identityfile"] = host.unusedIdentityFiles;
+                own["identityfile"].insert(own["identityfile"].begin(), *host.keyPath);
+            }
+            std::erase_if(settings[i]["identityfile"],
+                          [](const std::string& path) { return path.starts_with('~'); });
+            for (const char* key :
+                 {"hostname", "user", "port", "proxyjump", "proxycommand", "localforward", "identityfile"})
+                ASSERT_EQ(own[key], settings[i][key]) << key << " of " << host.alias;
+        }
+    }
+    EXPECT_GT(compared, 150u);
+}
+
+} // namespace
+} // namespace velith::ssh::config_import

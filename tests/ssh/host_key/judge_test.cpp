@@ -1,0 +1,127 @@
+#include "hosts/known_hosts/endpoint.h"
+#include "ssh/host_key/unattended_verifier.h"
+
+#include <gtest/gtest.h>
+
+namespace velith::ssh {
+namespace {
+
+const std::string shown = "SHA256:shown";
+
+std::string text_of(const Judgement& judgement) {
+    switch (judgement.decision) {
+    case Decision::trust: return "trust";
+    case Decision::save: return "save";
+    case Decision::refuse: return "refuse";
+    case Decision::ask: return "ask " + json::to_text(judgement.question);
+    }
+    return "?";
+}
+
+TEST(Judge, DecidesByWhatIsKnown) {
+    const std::string first_use = R"(ask "firstUse")";
+    const std::string changed = R"(ask "changed")";
+    const std::string credential = R"(ask "credential")";
+    using Pin = known_hosts::Pin;
+    using Synced = std::optional<std::string>;
+
+    const struct {
+        std::optional<Pin> pin;
+        Synced synced;
+        bool sends_password;
+        std::string decisions[3]; // by policy: default, always ask, refuse
+        bool asks_for_identity;   // by the default policy
+    } rows[] = {
+        {Pin{"SHA256:old", true}, shown, false, {changed, changed, changed}, false},
+        {Pin{"SHA256:old", false}, {}, true, {changed, changed, changed}, false},
+        {{}, "SHA256:old", false, {changed, changed, changed}, false},
+        {{}, {}, false, {"save", first_use, "refuse"}, true},
+        {{}, {}, true, {first_use, first_use, "refuse"}, false},
+        {Pin{shown, true}, "SHA256:old", false, {"trust", "trust", "trust"}, true},
+        {Pin{shown, true}, {}, true, {"trust", "trust", "trust"}, true},
+        {Pin{shown, false}, {}, false, {"trust", first_use, first_use}, true},
+        {{}, shown, false, {"trust", first_use, first_use}, true},
+        {Pin{shown, false}, {}, true, {first_use, first_use, first_use}, false},
+        {{}, shown, true, {first_use, first_use, first_use}, false},
+    };
+
+    for (const auto& row : rows) {
+        SCOPED_TRACE(&row - rows);
+        const auto& [pin, synced, sends_password, decisions, asks_for_identity] = row;
+        known_hosts::KnownHosts known;
+        if (pin)
+            known.pins["web:22"] = *pin;
+        const HostKeyContext host{.host_id = "h1",
+                                  .hostname = "Web",
+                                  .synced_fingerprint = synced,
+                                  .sends_password = sends_password};
+        for (const auto choice : {0, 1, 2}) {
+            const HostKeyPolicy policy{static_cast<HostKeyPolicy::Choice>(choice)};
+            const auto judgement = judge(known, host, policy, {}, shown);
+            EXPECT_EQ(text_of(judgement), decisions[choice]) << policy.display();
+            EXPECT_EQ(judgement.expected, pin ? Synced(pin->fingerprint) : synced);
+        }
+        const auto with_identity = [&] { return text_of(judge(known, host, {}, "i1", shown)); };
+        EXPECT_EQ(with_identity(), asks_for_identity ? credential : decisions[0]);
+        known.approve({"h1", "i1", "web:22", "SHA256:old"});
+        EXPECT_EQ(with_identity(), asks_for_identity ? credential : decisions[0]);
+        known.approve({"h1", "i1", "web:22", shown});
+        EXPECT_EQ(with_identity(), decisions[0]);
+    }
+}
+
+TEST(Judge, ReadsThePolicyFromItsSetting) {
+    for (const auto& [setting, display] : {std::pair{R"("always")", "always ask"},
+                                           {R"("refuse")", "refuse unknown keys"},
+                                           {R"("password")", "ask before a password"},
+                                           {"1", "ask before a password"}})
+        EXPECT_EQ(HostKeyPolicy::parse(json::parse(setting).value()).display(), display);
+    EXPECT_EQ(HostKeyPolicy::parse({}).display(), "ask before a password");
+}
+
+TEST(Judge, SaysWhatToDoAboutAKeyThatNobodyCanBeAskedAbout) {
+    const std::string connect_once = " Connect to it once in velith, then try again.";
+    using Pin = known_hosts::Pin;
+
+    const struct {
+        std::optional<Pin> pin;
+        bool sends_password;
+        HostKeyPolicy::Choice policy;
+        std::string text;
+    } rows[] = {
+        {Pin{"SHA256:old", true}, true, HostKeyPolicy::refuse_unknown,
+         "\"Web 1\" presents another host key than the one velith trusts. Connect to it in velith to check "
+         "the new key."},
+        {{},
+         false,
+         HostKeyPolicy::refuse_unknown,
+         "Not connected: velith does not know the host key of \"Web 1\" yet, and Settings › SSH › New host "
+         "keys refuses unknown keys. Its fingerprint is SHA256:shown. To trust it, choose another option "
+         "there "
+         "and connect again."},
+        {{},
+         false,
+         HostKeyPolicy::ask_before_password,
+         "velith has not seen the host key of \"Web 1\" yet." + connect_once},
+        {Pin{shown, false}, true, HostKeyPolicy::ask_before_password,
+         "A password goes to \"Web 1\" only once its host key was confirmed on this device." + connect_once},
+        {Pin{shown, false}, false, HostKeyPolicy::always_ask,
+         "velith connects to \"Web 1\" only once its host key was confirmed on this device (Settings › SSH › "
+         "New host keys)." +
+             connect_once},
+        {Pin{shown, true}, true, HostKeyPolicy::always_ask,
+         "Your identity for \"Web 1\" is not approved for this host on this device." + connect_once},
+    };
+
+    for (const auto& [pin, sends_password, policy, text] : rows) {
+        known_hosts::KnownHosts known;
+        if (pin)
+            known.pins["web:22"] = *pin;
+        const HostKeyContext host{
+            .host_id = "h1", .host_name = "Web 1", .hostname = "web", .sends_password = sends_password};
+        EXPECT_EQ(refusal_text(judge(known, host, {policy}, "i1", shown), host, shown), text);
+    }
+}
+
+} // namespace
+} // namespace velith::ssh

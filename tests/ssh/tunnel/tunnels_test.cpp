@@ -1,0 +1,304 @@
+#include "ssh/tunnel/commands/open_host.h"
+#include "ssh/tunnel/commands/quit_question.h"
+#include "support/odd_ssh_server.h"
+#include "tunnels.h"
+
+#include <latch>
+
+namespace velith::ssh::tunnel::test {
+namespace {
+
+TEST_F(Tunnels, LeadToWhatTheHostSees) {
+    const int port = free_port();
+    const auto status = fmt::format(
+        R"({{"tunnels":[{{"hostId":"h1","hostName":"host h1","state":"open","error":null,"forwards":[{{"id":"f1","localPort":{},"targetHost":"127.0.0.1","targetPort":{},"sticksToSession":false,"error":null}}]}}],"failed":[],"opened":)",
+        port, echo_.port());
+    EXPECT_EQ(start("h1", forward("f1", port)), status + "true}");
+    EXPECT_EQ(echo_through(port), "hello");
+    const std::string much(3'000'000, 'x');
+    EXPECT_TRUE(echo_through(port, much) == much);
+    EXPECT_EQ(start("h1", forward("f1", port)), status + "false}");
+    EXPECT_EQ(tunnels_.started(), 1u);
+    EXPECT_EQ(call("tunnel_stop", R"({"hostEntryId":"h1","forwardId":"f1"})"), "null");
+    EXPECT_EQ(echo_through(port), "refused");
+    EXPECT_EQ(call("tunnel_list", "{}"), "[]");
+    EXPECT_TRUE(server_.logs("Received disconnect"));
+}
+
+TEST_F(Tunnels, TellWhichForwardsFail) {
+    const auto taken = listen_on_loopback();
+    const int port = free_port(), other = free_port();
+    EXPECT_TRUE(start("h1", forward("f1", port)).contains(R"("failed":[])"));
+    const auto outcome = start("h1", forward("f1", port) + "," + forward("f2", port_of(taken.get())) + "," +
+                                         forward("f3", other));
+    EXPECT_TRUE(outcome.contains(fmt::format(
+        R"("failed":[{{"id":"f2","localPort":{0},"message":"Port {0} is already in use on this computer. Choose another local port."}}])",
+        port_of(taken.get()))))
+        << outcome;
+    EXPECT_EQ(echo_through(other), "hello");
+    load("h2", server_.port());
+    EXPECT_TRUE(start("h2", forward("x", port))
+                    .contains(fmt::format("Local port {} is already forwarded to 127.0.0.1:{} through "
+                                          "\\\"host h1\\\".",
+                                          port, echo_.port())));
+    EXPECT_EQ(tunnels_.snapshot().size(), 1u);
+    EXPECT_EQ(start("none", ""), "SSH Host entry not loaded: none. Call host_load first.");
+    load("wrong", server_.port(), "no");
+    const int free = free_port();
+    EXPECT_EQ(start("wrong", forward("f", free)), "Failed to connect: Authentication failed");
+    EXPECT_EQ(echo_through(free), "refused");
+}
+
+TEST_F(Tunnels, TakeThePlaceOfThoseWithTheirId) {
+    const int port = free_port();
+    start("h1", forward("f0", port));
+    EXPECT_TRUE(start("h1", forward("f0", port, R"(,"name":"web")")).contains(R"("id":"f0","name":"web")"));
+    EXPECT_EQ(echo_through(port), "hello");
+
+    // One at a time: a port that is free now may be named twice.
+    for (int i = 1; tunnels_.forward_count() < MAX_HOST_FORWARDS; ++i)
+        start("h1", forward(fmt::format("f{}", i), free_port()));
+    EXPECT_EQ(start("h1", forward("more", free_port())), "A host can forward at most 32 ports at once.");
+    EXPECT_TRUE(start("h1", forward("f0", free_port())).contains(R"("failed":[])"));
+    EXPECT_EQ(echo_through(port), "refused");
+}
+
+TEST_F(Tunnels, ShowWhyConnectionsThroughThemFail) {
+    const int port = free_port(), target_port = free_port();
+    const auto spec = fmt::format(R"({{"id":"f","localPort":{},"targetHost":"127.0.0.1","targetPort":{}}})",
+                                  port, target_port);
+    start("h1", spec);
+    EXPECT_EQ(echo_through(port), "");
+    EXPECT_TRUE(shows(fmt::format(
+        "The server could not connect to 127.0.0.1:{}. Is anything listening there?", target_port)));
+    const Echo late(target_port);
+    EXPECT_EQ(echo_through(port), "hello");
+    EXPECT_TRUE(shows(R"("sticksToSession":false,"error":null)"));
+
+    const SshServer closed("AllowTcpForwarding no");
+    const OddSshServer odd("no_forwards = (9, 'go\\x1b\\n away' + 'y' * 10000)\n");
+    const std::pair<int, std::string> rows[] = {
+        {closed.port(), "The server does not allow port forwarding (AllowTcpForwarding)."},
+        {odd.port(), fmt::format("The server refused the connection to 127.0.0.1:{} (go away{}).",
+                                 target_port, std::string(193, 'y'))},
+    };
+    for (const auto& [server, text] : rows) {
+        tunnels_.stop_host("h1");
+        load("h1", server);
+        start("h1", spec);
+        EXPECT_EQ(echo_through(port), "");
+        EXPECT_TRUE(shows(text)) << call("tunnel_list", "{}");
+    }
+}
+
+TEST_F(Tunnels, ComeBackByThemselves) {
+    const int port = free_port();
+    start("h1", forward("f1", port));
+    ASSERT_EQ(echo_through(port), "hello");
+    server_.kill();
+    ASSERT_TRUE(shows(R"("state":"reconnecting")"));
+    std::string echoed;
+    tasks::Task client([&](const std::stop_token&) { echoed = echo_through(port); });
+    server_.restart();
+    client.wait();
+    EXPECT_EQ(echoed, "hello");
+    EXPECT_TRUE(shows(R"("state":"open")"));
+    EXPECT_EQ(questions_, 1);
+
+    server_.kill();
+    server_.restart(true);
+    EXPECT_TRUE(
+        shows(R"("state":"lost","error":"Failed to connect: \"host h1\" presents another host key than)"
+              R"( the one velith trusts. Connect to it in velith to check the new key.")"));
+    EXPECT_EQ(questions_, 1);
+    EXPECT_EQ(echo_through(port), "");
+
+    const auto warning = app_.listen("ssh-fingerprint-mismatch-h1", [this](const std::string&) {
+        EXPECT_TRUE(attempts_.confirm_fingerprint("h1", {}, true));
+    });
+    EXPECT_TRUE(start("h1", "").ends_with(R"("opened":true})"));
+    EXPECT_EQ(echo_through(port), "hello");
+
+    // Watched again; and a password that is refused goes only once.
+    hosts_.lock()->find("h1")->password = SecureString("old");
+    server_.kill();
+    server_.restart();
+    EXPECT_TRUE(shows(R"("state":"lost","error":"Failed to connect: Authentication failed")"));
+}
+
+TEST_F(Tunnels, GiveUpAHostThatStaysAway) {
+    auto app = kept_app();
+    auto& hurried = app.manage<TunnelManager>(Persistence{.pauses = {0ms, 10ms}, .timeout = 50ms});
+    const auto epoch = sessions_.owner_epoch();
+    hurried.reset_for_owner(epoch);
+    ASSERT_TRUE(hurried.start({.host_id = "h1",
+                               .forwards = {{"f", {}, static_cast<std::uint16_t>(free_port()), "web", 80}},
+                               .owner_epoch = epoch,
+                               .open = open_interactive(app_, "h1", {"h1"}, epoch),
+                               .reopen = reopener(app_, {"h1"}, epoch)}));
+    server_.kill();
+    EXPECT_TRUE(comes_true([&] { return hurried.snapshot().at(0).state == TunnelState::lost; }));
+    EXPECT_TRUE(hurried.snapshot().at(0).error.value().starts_with("Failed to connect: "));
+    hurried.stop_host("h1");
+}
+
+TEST_F(Tunnels, StayWithTheSuccessorOfTheirTerminal) {
+    const int port = free_port();
+    ASSERT_TRUE(connect("h1", "h1").contains("sessionId"));
+    start("h1", forward("f1", port), R"(,"sessionId":"h1")");
+    const std::weak_ptr old = sessions_.find("h1");
+    ASSERT_TRUE(connect("h1", "h1").contains("sessionId"));
+    ASSERT_TRUE(comes_true([&] { return old.expired(); }));
+    EXPECT_EQ(echo_through(port), "hello");
+    ASSERT_TRUE(sessions_.find("h1")->send(as_bytes("exit\n")));
+    EXPECT_TRUE(comes_true([&] { return tunnels_.snapshot().empty(); }));
+}
+
+TEST_F(Tunnels, EndWithTheirTerminals) {
+    ASSERT_TRUE(start("h1", "").contains(R"("tunnels":[])"));
+    const int port = free_port(), lasting = free_port();
+    ASSERT_TRUE(connect("h1", "h1").contains("sessionId"));
+    ASSERT_TRUE(connect("h1", "s2").contains("sessionId"));
+    start("h1", forward("f1", port), R"(,"sessionId":"h1")");
+    start("h1", forward("f1", port), R"(,"sessionId":"s2")");
+    start("h1", forward("f2", lasting));
+    EXPECT_EQ(call("ssh_disconnect", R"({"sessionId":"h1"})"), "null");
+    EXPECT_EQ(echo_through(port), "hello");
+    EXPECT_EQ(call("ssh_disconnect", R"({"sessionId":"s2"})"), "null");
+    EXPECT_EQ(echo_through(port), "refused");
+    EXPECT_EQ(echo_through(lasting), "hello");
+    EXPECT_TRUE(start("h1", forward("f1", port), R"(,"sessionId":"s2")").contains(R"("opened":false)"));
+    EXPECT_EQ(echo_through(port), "refused");
+}
+
+// Two terminals of one host come up together and want the same forward.
+TEST_F(Tunnels, BelongToEverybodyWhoAsked) {
+    const int port = free_port();
+    const ForwardSpec spec{"f", {}, static_cast<std::uint16_t>(port), "127.0.0.1", 1};
+    tasks::Event first_connects, second_waits;
+    const auto request = [&](const std::string& session, Opener open) {
+        return StartRequest{.host_id = "h",
+                            .host_name = session,
+                            .forwards = {spec},
+                            .session_id = session,
+                            .owner_epoch = sessions_.owner_epoch(),
+                            .open = std::move(open)};
+    };
+    tasks::Task first([&](const std::stop_token&) {
+        const auto outcome = tunnels_.start(request("s1", [&](auto&) {
+            first_connects.set();
+            second_waits.wait();
+            return Fail(jump::ConnectFailure{"no"});
+        }));
+        EXPECT_EQ(outcome.error(), "no");
+    });
+    first_connects.wait();
+    tasks::Task second([&](const std::stop_token&) {
+        const auto outcome = tunnels_.start(request("s2", [&](auto&) {
+            first.wait();
+            EXPECT_EQ(tunnels_.forward_count(), 1u);
+            return Fail(jump::ConnectFailure{"neither"});
+        }));
+        EXPECT_EQ(outcome.error(), "neither");
+    });
+    while (tunnels_.snapshot().at(0).hostName != "s2")
+        std::this_thread::yield();
+    second_waits.set();
+    second.wait();
+    EXPECT_EQ(tunnels_.forward_count(), 0u);
+    EXPECT_EQ(tunnels_.started(), 1u);
+}
+
+TEST_F(Tunnels, AreStartedOnceForRequestsThatComeTogether) {
+    const auto spec = forward("f1", free_port());
+    std::vector<std::jthread> requests;
+    for (int i = 0; i < 8; ++i)
+        requests.emplace_back([&] { EXPECT_TRUE(start("h1", spec).contains(R"("failed":[])")); });
+    requests.clear();
+    EXPECT_EQ(tunnels_.started(), 1u);
+    EXPECT_EQ(server_.connections(), 1u);
+}
+
+// It changes while some have connected, one waits for an answer, and the others are anywhere on their way.
+TEST_F(Tunnels, EndWithTheirAccountAsEverythingElseDoes) {
+    const SshServer unknown;
+    load("unknown", unknown.port());
+    std::vector<int> ports{free_port()};
+    start("h1", forward("f", ports[0]));
+    ASSERT_TRUE(connect("h1", "open").contains("sessionId"));
+    tasks::Event is_asked;
+    const auto asking = app_.listen("ssh-fingerprint-question-asked", [&](auto&) { is_asked.set(); });
+    std::vector<std::jthread> calls;
+    calls.emplace_back([&] { EXPECT_EQ(connect("unknown", "asked"), "Connection cancelled"); });
+    is_asked.wait();
+
+    std::latch under_way(15);
+    const auto progress = app_.listen("ssh-jump-progress", [&](const std::string& step) {
+        if (step.contains("connecting"))
+            under_way.count_down();
+    });
+    for (int i = 0; i < 10; ++i)
+        calls.emplace_back([this, i] { connect("h1", std::to_string(i)); });
+    for (int i = 0; i < 5; ++i) {
+        const auto id = fmt::format("forwarding{}", i);
+        load(id, server_.port());
+        calls.emplace_back(
+            [this, id, port = ports.emplace_back(free_port())] { start(id, forward("f", port)); });
+        EXPECT_TRUE(comes_true([&] { return tunnels_.forward_count() == ports.size(); }));
+    }
+    under_way.wait();
+    sign_in("u2");
+    calls.clear();
+
+    EXPECT_EQ(call("tunnel_list", "{}"), "[]");
+    for (const int port : ports)
+        EXPECT_EQ(echo_through(port), "refused");
+    for (const char* id : {"open", "asked", "0", "1", "2", "3", "4", "5", "6", "7", "8", "9"})
+        EXPECT_FALSE(sessions_.record(id)) << id;
+    EXPECT_TRUE(unknown.logs("Received disconnect"));
+    EXPECT_TRUE(server_.logs("Received disconnect"));
+    EXPECT_TRUE(comes_true([&] { return server_.connections() + unknown.connections() == 0; }));
+}
+
+TEST_F(Tunnels, AreStoppedWhileTheyConnect) {
+    const auto silent = listen_on_loopback();
+    load("silent", port_of(silent.get()));
+    const int port = free_port();
+    tasks::Task canceller([&](const std::stop_token&) {
+        const Descriptor peer(accept(silent.get(), nullptr, nullptr));
+        EXPECT_EQ(call("tunnel_stop_host", R"({"hostEntryId":"silent"})"), "null");
+    });
+    EXPECT_EQ(start("silent", forward("f1", port)), "The tunnel was stopped.");
+    canceller.wait();
+    EXPECT_EQ(echo_through(port), "refused");
+}
+
+TEST_F(Tunnels, AreAskedAboutBeforeTheProgramEnds) {
+    std::size_t answer = 0;
+    std::vector<std::string> messages;
+    QuitQuestion question(app_, tunnels_, [&](const shell::Question& asked, const shell::Window&) {
+        messages.push_back(asked.message);
+        EXPECT_FALSE(question.confirm(window_)); // one at a time
+        return answer;
+    });
+    EXPECT_TRUE(question.confirm(window_));
+    start("h1", forward("f1", free_port()));
+    EXPECT_FALSE(question.confirm(window_));
+    answer = 1;
+    EXPECT_TRUE(question.confirm(window_));
+    EXPECT_TRUE(question.confirm(window_));
+    const std::string one = "1 port forward is running. Quitting stops it.";
+    EXPECT_EQ(messages, (std::vector{one, one}));
+    start("h1", forward("f2", free_port()));
+    EXPECT_TRUE(question.confirm(window_));
+    const std::string two = "2 port forwards are running. Quitting stops them.";
+    EXPECT_EQ(messages, (std::vector{one, one, two}));
+
+    // The page has kept the window.
+    ASSERT_TRUE(app_.emit("window-kept", json::Value()));
+    EXPECT_TRUE(question.confirm(window_));
+    EXPECT_EQ(messages, (std::vector{one, one, two, two}));
+}
+
+} // namespace
+} // namespace velith::ssh::tunnel::test

@@ -1,0 +1,59 @@
+// Whatever is cut, killed or lost, the account's password opens its vault again.
+import assert from 'node:assert/strict'
+import { randomUUID } from 'node:crypto'
+import { test } from 'node:test'
+
+import { startStandIn } from '../window/stand-in.mjs'
+import { newDevice } from './device.mjs'
+import { addHost, mend, namesOn, syncInTurn } from './steps.mjs'
+
+const standIn = await startStandIn()
+
+test("a server that has lost the vault's key gets no new one over what the device holds", async t => {
+  const email = `${randomUUID()}@example.org`
+  const a = await (await newDevice(t, standIn)).signUpAs(email)
+  await addHost(a, 'web')
+  await syncInTurn(a)
+  const needsSetup = { status: 200, body: '{"needsSetup":true,"needsRecoveryKeyConfirmation":false}' }
+  a.line.fault = ({ path }) => path === '/api/encryption/status' && needsSetup
+  await a.restart()
+  assert.deepEqual(namesOn(a), ['web'])
+  await a.start()
+  await assert.rejects(a.signInAs(email), /^Error: The server no longer has the key of this vault/)
+  mend(a)
+  await a.signInAs(email)
+  assert.deepEqual(namesOn(a), ['web'])
+})
+
+test('whatever is cut while the password changes, the one that the server holds opens the vault', async t => {
+  const email = `${randomUUID()}@example.org`
+  const a = await (await newDevice(t, standIn)).signUpAs(email)
+  await addHost(a, 'web')
+  const user = { id: a.userId, email }
+  let current = a.password
+  for (const [fault, next] of [
+    ['cut', current],
+    ['lose-answer', 'another horse battery'],
+  ]) {
+    a.line.fault = ({ path }) => path.endsWith('change/finish') && fault
+    await assert.rejects(a.serverKeys.changePassword(user, current, 'another horse battery'))
+    mend(a)
+    await a.start()
+    await a.signIn.signInWithPassword(email, (current = next))
+    await a.open()
+    assert.deepEqual(namesOn(a), ['web'], fault)
+  }
+})
+
+test('a mailed code whose answer was lost is spent, and the password leads on', async t => {
+  const email = `${randomUUID()}@example.org`
+  const a = await newDevice(t, standIn)
+  await a.auth.signUp({ email, name: '', password: a.password })
+  await a.auth.sendCode(email, 'email-verification')
+  const [code] = await standIn.codes(email, 'email-verification')
+  a.line.fault = ({ path }) => path.endsWith('verify-email') && 'lose-answer'
+  await assert.rejects(a.auth.verifyEmail(email, code), /may have taken the code/)
+  mend(a)
+  await assert.rejects(a.auth.verifyEmail(email, code), /^Error: The code has expired/)
+  assert.match(await a.signIn.signInWithPassword(email, a.password), /^\/encryption-setup/)
+})

@@ -1,0 +1,77 @@
+// What people take out of an account that syncs, and bring into it.
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join as pathOf } from 'node:path'
+import { test } from 'node:test'
+
+import { newDevice, password } from './device.mjs'
+import { catchUp, join, newPeople, newTeam, standIn } from './people.mjs'
+import { addHost, cutOff, hostsOf, mend, namesOn, syncInTurn } from './steps.mjs'
+
+function newFolder(context) {
+  const folder = mkdtempSync(pathOf(tmpdir(), 'imports-'))
+  context.after(() => rmSync(folder, { recursive: true }))
+  return folder
+}
+
+test('backups take the password of the account, and what comes back of them reaches its other devices', async t => {
+  const folder = newFolder(t)
+  const [a] = await newPeople(t, 1)
+  const b = await newDevice(t, standIn, JSON.stringify(await standIn.test('trust')))
+  await b.signInAs(a.email)
+  await addHost(a, 'web')
+
+  const passwords = { password: 'a long password', accountPassword: password }
+  const seal = accountPassword => a.exporting.sealBackup(a.userId, 'all', { ...passwords, accountPassword })
+  await assert.rejects(seal('wrong'), /^Error: Your account password is incorrect\.$/)
+  cutOff(a)
+  await assert.rejects(seal(password), /^Error: Your password could not be checked\./)
+  mend(a)
+  const { contents, count } = await seal(password)
+  assert.equal(count, 1)
+  writeFileSync(`${folder}/exported`, contents)
+
+  await a.automaticBackup.turnOn(a.userId, folder, passwords)
+  const { fileName } = await a.automaticBackup.runAutoBackup(a.userId)
+  assert.deepEqual(readdirSync(folder).sort(), ['exported', fileName])
+
+  const bringIn = async (name, syncMode) => {
+    const opened = await a.importing.openBackup(a.userId, `${folder}/${name}`, passwords.password)
+    assert.equal(opened.canSync, true)
+    await a.importing.storeImport(opened, syncMode)
+    await syncInTurn(a, b)
+  }
+  await bringIn('exported', 'synced')
+  assert.deepEqual(namesOn(b), ['web', 'web'])
+  await bringIn(fileName, 'device')
+  assert.deepEqual([namesOn(a).length, namesOn(b).length], [3, 2])
+})
+
+test("a configuration goes into a team's vault with its keys, unless its role forbids that", async t => {
+  const folder = newFolder(t)
+  const [a, b, c] = await newPeople(t, 3)
+  const { teamId } = await newTeam(a, b)
+  await join(a, teamId, c, 'viewer')
+  await catchUp(a, b, c)
+
+  execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-a', '1', '-N', 'phrase', '-f', `${folder}/work`])
+  writeFileSync(`${folder}/config`, `Host db\nHostName 10.0.0.9\nUser ops\nIdentityFile ${folder}/work`)
+  const importOn = async person => {
+    const scan = await person.call('ssh_config_scan', { path: `${folder}/config` })
+    const nothing = { hosts: [], keys: [] }
+    const plan = person.configPlan.planImport(scan, nothing, { ticks: new Map(), leftOutKeys: new Set() })
+    const passphrases = new Map([[`${folder}/work`, 'phrase']])
+    await person.configImport.runImport(plan, passphrases, { teamId, folderId: null })
+  }
+  await assert.rejects(importOn(c))
+  assert.deepEqual(namesOn(c), ['web'])
+  await importOn(a)
+  await catchUp(a, b)
+  assert.deepEqual(namesOn(b), ['db', 'web'])
+  const { id } = hostsOf(b).find(({ name }) => name === 'db')
+  const { metadata } = await b.call('host_get_data', { hostId: id, includePassword: false })
+  const key = await b.call('vm_get_entry_data', { entryId: metadata.sshKeyId, includeSensitive: true })
+  assert.match(key.privateKey, /OPENSSH PRIVATE KEY/)
+})

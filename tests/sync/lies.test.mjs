@@ -1,0 +1,87 @@
+// A server's word never decides who gets a key.
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+
+import {
+  act,
+  catchUp,
+  detailsOn,
+  failsWith,
+  newPeople,
+  newTeam,
+  runOf,
+  standIn,
+  teamOn,
+  versionOn,
+} from './people.mjs'
+import { namesOn } from './steps.mjs'
+
+const lie = (lie, { email }) => standIn.test('lie', { lie, email })
+const warningsOn = async person => {
+  await person.audits.runAudits(runOf(person))
+  return person.auditStore.warningsOf(person.auditStore.useAudits.getState()).map(({ title }) => title)
+}
+
+test('false keys, another change, an older list and an extra member are refused', async t => {
+  const [a, b, c] = await newPeople(t, 3)
+  const { teamId } = await newTeam(a, b)
+  const chainLength = () => detailsOn(a).chains[teamId].length
+
+  for (const [name, about, refusal] of [
+    ['swap-key', c, /^velith could not confirm this person's keys/],
+    ['other-change', b, /^The server asked for another change than the one you made/],
+    ['other-person', b, /^This person is in the team already/],
+  ]) {
+    await lie(name, about)
+    await failsWith(act(a, 'invite', teamId, c.email, 'viewer'), refusal)
+    assert.equal(chainLength(), 2, name)
+  }
+
+  await lie('extra-member', c)
+  await act(a, 'removeMember', teamId, b.userId)
+  assert.equal(detailsOn(a).rotationFailures[teamId], "The team's key chain does not list this member")
+  assert.ok(!a.line.requests.some(({ path }) => path.endsWith('/rotate')))
+
+  await lie('roll-back', a)
+  await catchUp(a)
+  assert.match(teamOn(a, teamId).refusal, /does not extend the chain this device verified before/)
+  assert.deepEqual([chainLength(), namesOn(a)], [3, ['web']])
+
+  await lie('none', a)
+  await a.teamLoading.teamsOf(runOf(a)).retryRotation(teamId)
+  assert.deepEqual([teamOn(a, teamId).refusal, await versionOn(a, teamId)], [undefined, 2])
+})
+
+test('a false list in the log changes the safety number, stops a rotation and is found by its victim', async t => {
+  const [a, b, c] = await newPeople(t, 3)
+  const { teamId } = await newTeam(a, b, c)
+  const seen = async (person, other) =>
+    (await person.members.loadMembers(runOf(person), teamId, detailsOn(person).chains[teamId])).find(
+      ({ userId }) => userId === other.userId,
+    )
+  const member = await seen(a, b)
+  assert.equal(member.safety.safetyNumber, (await seen(b, a)).safety.safetyNumber)
+  await a.members.markVerified(runOf(a), member, member.safety.safetyNumber)
+  assert.deepEqual(await warningsOn(b), [])
+
+  await lie('swap-key-in-log', b)
+  assert.equal((await seen(a, b)).safety.status, 'changed')
+  await act(a, 'removeMember', teamId, c.userId)
+  assert.match(detailsOn(a).rotationFailures[teamId], /^You verified this person's safety number/)
+  const foreign = ['Keys that are not yours were published for your account.']
+  assert.deepEqual(await warningsOn(b), foreign)
+  await lie('silent-log', b)
+  await b.restart()
+  assert.deepEqual(await warningsOn(b), foreign)
+})
+
+test('a false list in the log gets no new key, though nobody has compared safety numbers', async t => {
+  const [a, b, c] = await newPeople(t, 3)
+  const { teamId } = await newTeam(a, b, c)
+  await lie('swap-key-in-log', b)
+  const members = await a.members.loadMembers(runOf(a), teamId, detailsOn(a).chains[teamId])
+  assert.equal(members.find(({ userId }) => userId === b.userId).safety.state, 'refused')
+  await act(a, 'removeMember', teamId, c.userId)
+  assert.match(detailsOn(a).rotationFailures[teamId], /are not the ones the team knows them by/)
+  assert.equal(await versionOn(a, teamId), 1)
+})

@@ -1,0 +1,289 @@
+// Whatever is killed, cut, refused or overtaken, no entry and no edit is lost.
+import assert from 'node:assert/strict'
+import { randomInt, randomUUID } from 'node:crypto'
+import { test } from 'node:test'
+
+import { startStandIn } from '../window/stand-in.mjs'
+import { newDevice } from './device.mjs'
+import {
+  addHost,
+  copiesOn,
+  cutOff,
+  decide,
+  hostsOf,
+  isPull,
+  keptNamesOn,
+  mend,
+  namesOn,
+  seededRandom,
+  syncInTurn,
+} from './steps.mjs'
+
+const standIn = await startStandIn()
+
+async function devicesOfOneAccount(context, count) {
+  const email = `${randomUUID()}@example.org`
+  const [first, ...others] = await Promise.all(
+    Array.from({ length: count }, () => newDevice(context, standIn)),
+  )
+  await first.signUpAs(email)
+  await Promise.all(others.map(device => device.signInAs(email)))
+  return [first, ...others]
+}
+
+test('after random edits, deletes, cut lines, lost answers and kills, all devices agree and no last edit is gone', async t => {
+  const seed = Number(process.env.SEED ?? randomInt(2 ** 31))
+  t.diagnostic(`SEED=${seed}`)
+  const random = seededRandom(seed)
+  const devices = await devicesOfOneAccount(t, 3)
+  const lastEdits = devices.map(() => new Map())
+  let edits = 0
+
+  await Promise.all(
+    devices.map(async (device, own) => {
+      const faults = () => ['cut', 'lose-answer', { status: 500 }][random(10)]
+      for (let step = 0; step < 40; ++step) {
+        const hosts = hostsOf(device)
+        const { id } = hosts[random(hosts.length || 1)] ?? {}
+        const name = `edit ${++edits}`
+        const choice = random(20)
+        if (!id || choice < 3) lastEdits[own].set(await addHost(device, name), name)
+        else if (choice < 12)
+          await device.hosts.updateHost(id, { name }).then(
+            () => lastEdits[own].set(id, name),
+            failure => assert.match(failure.message, /no longer there/),
+          )
+        else if (choice < 13) await device.folders.removeRecords([id]).then(() => lastEdits[own].delete(id))
+        else if (choice < 15) device.line.fault = [faults, faults, () => 'cut'][random(3)]
+        else if (choice < 19) await device.sync()
+        else await device.restart()
+      }
+    }),
+  )
+  devices.forEach(mend)
+  await syncInTurn(...devices, ...devices)
+
+  const rowsOf = async device =>
+    (await device.records.list('cache_encrypted_host')).sort((a, b) => a.id.localeCompare(b.id))
+  for (const [own, device] of devices.entries()) {
+    assert.deepEqual(await rowsOf(device), await rowsOf(devices[0]))
+    assert.deepEqual(namesOn(device), namesOn(devices[0]))
+    const taken = device.line.requests.filter(
+      ({ method, path, status }) => method === 'PUT' && path.startsWith('/api/hosts') && status === 200,
+    )
+    const { inspect, nameOf } = device.keptCopies
+    const arrived = await Promise.all(
+      taken.map(({ body }) =>
+        inspect({ entityType: 'host', entityId: JSON.parse(body).id, payload: body }).then(nameOf),
+      ),
+    )
+    const safe = [...arrived, ...(await keptNamesOn(device))]
+    assert.deepEqual(
+      [...lastEdits[own].values()].filter(name => !safe.includes(name)),
+      [],
+    )
+  }
+})
+
+test('the second edit of an entry is kept aside and can be restored, and a delete that lost is told', async t => {
+  const [a, b] = await devicesOfOneAccount(t, 2)
+  const [web, db] = [await addHost(a, 'web'), await addHost(a, 'db')]
+  await syncInTurn(a, b)
+  cutOff(a)
+  await a.hosts.updateHost(web, { name: 'web of a' })
+  await a.folders.removeRecords([db])
+  await b.hosts.updateHost(web, { name: 'web of b' })
+  await b.hosts.updateHost(db, { name: 'db of b' })
+  await syncInTurn(b)
+  mend(a)
+  await syncInTurn(a)
+  assert.deepEqual(namesOn(a), ['db of b', 'web of b'])
+  assert.deepEqual(await keptNamesOn(a), ['web of a'])
+  for (const notice of [
+    'A change was kept aside',
+    'db of b was changed on another device and was not deleted',
+  ])
+    assert.ok(a.notices().includes(notice), notice)
+
+  await decide(a, 'restoreCopy', (await copiesOn(a))[0])
+  await syncInTurn(a, b)
+  assert.deepEqual([namesOn(b), await copiesOn(a)], [['db of b', 'web of a'], []])
+})
+
+test('an edit that begins while a snapshot is applied is made on that snapshot', async t => {
+  const [a, b] = await devicesOfOneAccount(t, 2)
+  const id = await addHost(a, 'web')
+  await syncInTurn(a, b)
+  await b.hosts.updateHost(id, { port: 2222 })
+  await syncInTurn(b)
+  let edit
+  a.beforeCall = name =>
+    void (name === 'cache_apply_full_sync_snapshot' && (edit ??= a.hosts.updateHost(id, { name: 'www' })))
+  await a.sync()
+  await edit
+  await syncInTurn(a, b)
+  assert.deepEqual(
+    hostsOf(b).map(({ name, port }) => [name, port]),
+    [['www', 2222]],
+  )
+})
+
+test('an answer that decides nothing changes no row and leaves the queue as it is', async t => {
+  const [a] = await devicesOfOneAccount(t, 1)
+  await addHost(a, 'synced')
+  await syncInTurn(a)
+  cutOff(a)
+  await addHost(a, 'waiting')
+  const lists = { cursor: 9, deletedIds: [], folders: [], vaultKeys: [], identities: [], fingerprints: [] }
+  for (const [status, body] of [
+    [200, '<html>'],
+    [500, '{"error":"down"}'],
+    [204, ''],
+    [200, JSON.stringify(lists)],
+    [200, JSON.stringify({ ...lists, hosts: [{ id: 'half a record' }] })],
+  ]) {
+    a.line.fault = () => ({ status, body })
+    const { failure, pending, kept } = await a.sync()
+    assert.deepEqual([failure !== '', pending, kept, namesOn(a)], [true, 1, 0, ['synced', 'waiting']], body)
+  }
+})
+
+test('a change that cannot be signed holds up no other', async t => {
+  const [a, b] = await devicesOfOneAccount(t, 2)
+  cutOff(a)
+  const ids = [await addHost(a, 'stuck'), await addHost(a, 'free')]
+  mend(a)
+  a.beforeCall = (name, { entryId }) => {
+    if (name === 'km_sign_entry' && entryId === ids[0]) throw 'refused'
+  }
+  assert.equal((await a.sync()).pending, 1)
+  await syncInTurn(b)
+  assert.deepEqual(namesOn(b), ['free'])
+})
+
+test('what a server has lost or set back is kept aside, and what it refuses can stay on the device', async t => {
+  const [a] = await devicesOfOneAccount(t, 1)
+  const old = await addHost(a, 'yesterday')
+  await syncInTurn(a)
+  const backup = a.line.requests.findLast(request => isPull(request) && request.status === 200).answer
+  await a.hosts.updateHost(old, { name: 'today' })
+  await addHost(a, 'new')
+  await syncInTurn(a)
+  a.line.fault = request =>
+    isPull(request) ? { status: 200, body: backup } : { status: 413, body: '{"error":"Too large."}' }
+  await addHost(a, 'huge')
+  await syncInTurn(a, a)
+  const copies = await copiesOn(a)
+  const names = await keptNamesOn(a)
+  assert.deepEqual(copies.map(({ reason, lastError }, i) => [names[i], reason, lastError]).sort(), [
+    ['huge', 'refused', 'Too large.'],
+    ['new', 'server_behind', null],
+    ['today', 'server_behind', null],
+  ])
+  await decide(a, 'discardCopy', copies[names.indexOf('huge')])
+  assert.deepEqual([(await a.sync()).deviceOnly, namesOn(a)], [1, ['huge', 'yesterday']])
+})
+
+test("a damaged record, or one that is not the account's, takes the place of none that opens", async t => {
+  const [a] = await devicesOfOneAccount(t, 1)
+  const [torn, foreign] = [await addHost(a, 'torn'), await addHost(a, 'foreign')]
+  await a.folders.createFolder('kept folder', null)
+  await syncInTurn(a)
+  a.line.afterServer = request => {
+    if (!isPull(request) || request.status !== 200) return
+    const snapshot = JSON.parse(request.answer)
+    const damage = {
+      [torn]: record => (record.encryptedPayload = btoa('x'.repeat(64))),
+      [foreign]: record => (record.userId = 'somebody'),
+    }
+    for (const record of snapshot.hosts) {
+      damage[record.id]?.(record)
+      record.syncedAt += 1e6
+    }
+    request.answer = JSON.stringify(snapshot)
+  }
+  await addHost(a, 'new')
+  await syncInTurn(a)
+  assert.deepEqual(namesOn(a), ['new'])
+  assert.deepEqual((await keptNamesOn(a)).sort(), ['foreign', 'torn'])
+  assert.equal(a.hosts.useHosts.getState().folders.size, 1)
+
+  a.line.afterServer = () => {}
+  for (const copy of await copiesOn(a)) await decide(a, 'restoreCopy', copy)
+  assert.deepEqual(namesOn(a), ['foreign', 'new', 'torn'])
+})
+
+test('entries of a device go to the server once it syncs them, and only what changed is opened', async t => {
+  const [a, b] = await devicesOfOneAccount(t, 2)
+  const trust = device =>
+    device.fingerprints.upsertFingerprint({
+      userId: a.userId,
+      hostname: 'web',
+      port: 22,
+      fingerprint: 'SHA256:x',
+      algorithm: 'sha256',
+    })
+  await a.mode.keepNewEntriesHere(a.engine.currentRun())
+  const ids = [await addHost(a, 'one'), await addHost(a, 'two')]
+  await a.folders.createFolder('folder', null)
+  await a.entries.createEntry('identity', { label: 'me', username: 'root', password: 'secret' })
+  await Promise.all([a, b].map(trust))
+  await syncInTurn(a, b, a)
+  assert.deepEqual(namesOn(b), [])
+
+  await a.mode.syncAllEntries(a.engine.currentRun())
+  await syncInTurn(a, b)
+  const counts = device => [
+    hostsOf(device).length,
+    device.hosts.useHosts.getState().folders.size,
+    device.entries.useVault.getState().entries.size,
+    device.fingerprints.useFingerprints.getState().fingerprints.size,
+  ]
+  assert.deepEqual([counts(a), counts(b), await keptNamesOn(a)], [[2, 1, 1, 1], [2, 1, 1, 1], ['web']])
+
+  await b.hosts.placeHosts([ids[1]], { lastUsedAt: 5 })
+  await a.hosts.updateHost(ids[0], { name: 'first' })
+  await a.hosts.placeHosts([ids[1]], { favorite: true })
+  await syncInTurn(a)
+  b.calls.length = 0
+  await syncInTurn(b, b)
+  const counted = name => b.calls.filter(call => call === name).length
+  assert.deepEqual([counted('host_load'), counted('cache_apply_full_sync_snapshot')], [1, 1])
+  const { favorite, lastUsedAt } = b.hosts.knownHost(ids[1])
+  assert.deepEqual([favorite, lastUsedAt], [true, 5])
+})
+
+test("settings come down the first time, and later each device's own changes go up", async t => {
+  const devices = await devicesOfOneAccount(t, 2)
+  const [a, b] = devices
+  const change = async (device, values) => {
+    for (const [key, value] of Object.entries(values)) await device.settings.changeSetting(key, value)
+  }
+  const valuesOf = device =>
+    ['startPage', 'sshKeepalive', 'sshHostKeyPolicy'].map(
+      key => device.settings.useSettingsStore.getState()[key],
+    )
+  await change(a, { startPage: 'vault', sshHostKeyPolicy: 'refuse', settingsSync: true })
+  await syncInTurn(a)
+  await change(b, { startPage: 'sftp', settingsSync: true })
+  await syncInTurn(b)
+  assert.deepEqual(valuesOf(b), ['vault', '30s', 'password'])
+
+  await Promise.all([change(a, { startPage: 'hosts' }), change(b, { sshKeepalive: 'off' })])
+  await syncInTurn(a, b, a)
+  assert.deepEqual(devices.map(valuesOf), [
+    ['hosts', 'off', 'refuse'],
+    ['hosts', 'off', 'password'],
+  ])
+})
+
+test('only the server says that a session has ended', async t => {
+  const email = `${randomUUID()}@example.org`
+  const a = await (await newDevice(t, standIn)).signUpAs(email)
+  const hasEnded = async () => (await a.sync(), a.server.useServerStore.getState().hasSessionEnded)
+  a.line.fault = request => isPull(request) && { status: 401 }
+  assert.equal(await hasEnded(), false)
+  mend(a)
+  await standIn.test('account', { email, action: 'end-sessions' })
+  assert.equal(await hasEnded(), true)
+})

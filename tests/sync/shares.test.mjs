@@ -1,0 +1,84 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+
+import { failsWith, newPeople, standIn } from './people.mjs'
+import { addHost, cutOff, mend, namesOn, syncInTurn } from './steps.mjs'
+
+const sharesOn = person => person.shares.currentShares()
+const stateOn = person => person.shareStore.useShares.getState()
+
+async function refresh(...people) {
+  for (const person of people) await sharesOn(person).refresh()
+}
+
+/** Gives the share's id. */
+async function share(owner, entry, person) {
+  await sharesOn(owner).share(entry, person.email)
+  await refresh(person)
+  const [{ id }] = stateOn(person).invitations
+  await sharesOn(person).accept(id)
+  await refresh(owner, person)
+  return id
+}
+
+test('a shared host follows its owner, and whoever stays gets its new key when another share ends', async t => {
+  const [a, b, c] = await newPeople(t, 3)
+  const entry = { entryId: await addHost(a, 'web'), entityType: 'host' }
+  const toB = await share(a, entry, b)
+  await share(a, entry, c)
+  assert.ok(a.notices().includes(`${b.email} now has web`))
+
+  await a.hosts.updateHost(entry.entryId, { authType: 'password', password: 'new' })
+  await syncInTurn(a)
+  await refresh(b)
+  cutOff(b)
+  await b.restart()
+  assert.equal(
+    (await b.call('host_get_data', { hostId: entry.entryId, includePassword: true })).password,
+    'new',
+  )
+  assert.equal(b.teamStore.canWrite(b.hosts.knownHost(entry.entryId).teamId), false)
+  mend(b)
+
+  const wrap = async () => (await a.records.find('cache_encrypted_host', entry.entryId)).encryptedCek
+  const before = await wrap()
+  await sharesOn(a).stopSharing(entry.entryId, toB)
+  await a.hosts.updateHost(entry.entryId, { name: 'www' })
+  await syncInTurn(a)
+  await refresh(b, c)
+  assert.deepEqual([namesOn(b), await b.call('host_list_cached'), namesOn(c)], [[], [], ['www']])
+  assert.notEqual(await wrap(), before)
+
+  await standIn.test('lie', { lie: 'old-share-list', email: a.email })
+  await failsWith(sharesOn(a).share(entry, b.email), /^An older share list than this account saw/)
+})
+
+test('an identity is sealed for no false key, and its recipient can remove it', async t => {
+  const [a, b] = await newPeople(t, 2)
+  const { entryId } = await a.entries.createEntry('identity', {
+    label: 'me',
+    username: 'root',
+    password: 'secret',
+  })
+  const labelsOn = person =>
+    [...person.entries.useVault.getState().entries.values()].map(({ label }) => label)
+  await standIn.test('lie', { lie: 'swap-key', email: b.email })
+  const id = await share(a, { entryId, entityType: 'identity' }, b)
+  assert.match(stateOn(a).failures[id], /^velith could not confirm this person's keys/)
+  assert.deepEqual(labelsOn(b), [])
+
+  await standIn.test('lie', { lie: 'none' })
+  await refresh(a, b)
+  assert.deepEqual(labelsOn(b), ['me'])
+  await sharesOn(b).remove(id)
+  assert.deepEqual(labelsOn(b), [])
+  do {
+    await new Promise(resolve => setTimeout(resolve, 200))
+    await refresh(a)
+  } while (stateOn(a).sent[0].rotationDue && !stateOn(a).failures[entryId])
+  assert.deepEqual([stateOn(a).failures[entryId], labelsOn(a)], [undefined, ['me']])
+  assert.equal(
+    await a.shareLists.addressHash(' Ann@Example.ORG '),
+    'f5dbd55c3ca11ebe627eadd3a7e95b65271d8ac8219f354013538ff3bc985471',
+  )
+})

@@ -1,0 +1,239 @@
+import assert from 'node:assert/strict'
+import { randomInt } from 'node:crypto'
+import { test } from 'node:test'
+
+import { signingEncoding } from '../server/key-chain.mjs'
+import { lengthPrefixed, sha256 } from '../server/signatures.mjs'
+import { newDevice } from './device.mjs'
+import {
+  act,
+  addTeamHost,
+  catchUp,
+  detailsOn,
+  failsWith,
+  join,
+  newPeople,
+  newTeam,
+  runOf,
+  standIn,
+  teamOn,
+  trust,
+  versionOn,
+} from './people.mjs'
+import { copiesOn, cutOff, hostsOf, mend, namesOn, seededRandom } from './steps.mjs'
+
+test('who accepts has the hosts, also without the server; who declines or is removed costs the team its key', async t => {
+  const [a, b, c] = await newPeople(t, 3)
+  const { teamId } = await newTeam(a)
+  for (const { email } of [b, c]) await act(a, 'invite', teamId, email, 'maintainer')
+  await failsWith(act(a, 'invite', teamId, 'nobody@example.org', 'viewer'), /^Nobody with this email/)
+  await catchUp(b)
+  assert.deepEqual(detailsOn(b).invitations, [{ teamId, inviter: a.email, name: 'Ops' }])
+  await act(b, 'acceptInvitation', teamId)
+  await catchUp(b)
+  await act(c, 'declineInvitation', teamId)
+  for (const person of [a, b]) person.calls.length = 0
+  await catchUp(a, b)
+  assert.deepEqual([await versionOn(a, teamId), await versionOn(b, teamId)], [2, 2])
+  assert.ok(![...a.calls, ...b.calls].includes('host_load'))
+
+  cutOff(b)
+  await b.restart()
+  assert.deepEqual([teamOn(b, teamId).name, namesOn(b)], ['Ops', ['web']])
+  await addTeamHost(b, teamId, 'too late')
+  await act(a, 'removeMember', teamId, b.userId)
+  mend(b)
+  await catchUp(b)
+  assert.deepEqual(
+    [await versionOn(a, teamId), await versionOn(b, teamId), teamOn(b, teamId), namesOn(b)],
+    [3, null, undefined, []],
+  )
+  assert.deepEqual(
+    (await copiesOn(b)).map(({ reason }) => reason),
+    ['refused'],
+  )
+})
+
+test('an edit made offline arrives under the newest key, after a rotation whose answer was lost', async t => {
+  const [a, b, c] = await newPeople(t, 3)
+  const { teamId, hostId } = await newTeam(a, b, c)
+  cutOff(b)
+  await b.hosts.updateHost(hostId, { name: 'www' })
+  await b.fingerprints.upsertFingerprint({
+    userId: b.userId,
+    teamId,
+    hostname: 'web',
+    port: 22,
+    fingerprint: 'SHA256:x',
+    algorithm: 'SHA256',
+  })
+  a.line.fault = ({ path }) => path.endsWith('/rotate') && 'lose-answer'
+  await act(a, 'removeMember', teamId, c.userId)
+  mend(a)
+  await a.restart()
+  await catchUp(a, c)
+  await join(a, teamId, c)
+  await act(c, 'removeMember', teamId, c.userId)
+  await catchUp(a)
+  await b.restart()
+  mend(b)
+  await catchUp(b, a)
+  assert.deepEqual([await versionOn(a, teamId), namesOn(a), await copiesOn(b)], [3, ['www'], []])
+  assert.equal(
+    (await a.call('fingerprint_get', { hostname: 'web', port: 22, teamId })).fingerprint,
+    'SHA256:x',
+  )
+})
+
+test('a change whose answer is lost has been made, and is not made twice', async t => {
+  const [a, b] = await newPeople(t, 2)
+  a.line.fault = ({ method, body }) => method !== 'GET' && body.includes('"keyLink"') && 'lose-answer'
+  const teamId = await act(a, 'createTeam', 'Ops')
+  await act(a, 'invite', teamId, b.email, 'admin')
+  await act(b, 'acceptInvitation', teamId)
+  await act(a, 'removeMember', teamId, b.userId)
+  assert.deepEqual(
+    [a.teamStore.useTeamStore.getState().teams.map(({ id }) => id), await versionOn(a, teamId)],
+    [[teamId], 2],
+  )
+  // The line fails for longer than the reading after the change, and the person tries again.
+  await catchUp(b)
+  await join(a, teamId, b)
+  a.line.fault = ({ method, body }) => (method === 'GET' || body.includes('"keyLink"')) && 'lose-answer'
+  await failsWith(act(a, 'removeMember', teamId, b.userId), /^The server could not be reached/)
+  mend(a)
+  await act(a, 'removeMember', teamId, b.userId)
+  assert.equal(await versionOn(a, teamId), 3)
+})
+
+test("a viewer's device opens what it has, without the server, after the team got a new key", async t => {
+  const [a, b, c] = await newPeople(t, 3)
+  const { teamId } = await newTeam(a, c)
+  await join(a, teamId, b, 'viewer')
+  await catchUp(b)
+  await act(a, 'removeMember', teamId, c.userId)
+  await b.teamLoading.teamsOf(runOf(b)).loadTeams()
+  cutOff(b)
+  await b.restart()
+  assert.deepEqual([await versionOn(b, teamId), namesOn(b), teamOn(b, teamId).role], [2, ['web'], 'viewer'])
+})
+
+test('a device that saw a team before the links that the server dropped asks whether to trust it anew', async t => {
+  const [a, b] = await newPeople(t, 2)
+  const { teamId } = await newTeam(a, b)
+  cutOff(b)
+  await act(a, 'removeMember', teamId, b.userId)
+  await act(a, 'invite', teamId, b.email, 'maintainer')
+
+  const drop = link =>
+    'members' in link && link.tekVersion === 1
+      ? {
+          seq: link.seq,
+          digest: sha256(
+            lengthPrefixed('velith-team-key-digest-v1', signingEncoding(teamId, link), link.signature),
+          ).toString('base64'),
+        }
+      : link
+  const shorten = value =>
+    Array.isArray(value)
+      ? value.map(shorten)
+      : value?.keyChain
+        ? { ...value, keyChain: value.keyChain.map(drop) }
+        : value
+  /** Passes reading on itself, with the shorter chain. */
+  const withoutOldLinks = async ({ method, path, headers }) => {
+    if (method !== 'GET' || !path.startsWith('/api/teams')) return
+    const answer = await fetch(standIn.url + path, { headers })
+    const body = await answer.json()
+    return {
+      status: answer.status,
+      body: JSON.stringify(body.teams ? { ...body, teams: shorten(body.teams) } : shorten(body)),
+    }
+  }
+  const other = await (await newDevice(t, standIn, trust)).signInAs(b.email)
+  other.line.fault = b.line.fault = withoutOldLinks
+  await act(other, 'acceptInvitation', teamId)
+  assert.equal(teamOn(other, teamId).refusal, undefined)
+
+  await b.restart()
+  await catchUp(b)
+  assert.ok(b.chain.isStalePin(teamOn(b, teamId).refusal))
+  assert.deepEqual(namesOn(b), ['web'])
+  await act(b, 'trustAsNewDevice', teamId)
+  assert.deepEqual([teamOn(b, teamId).refusal, await versionOn(b, teamId)], [undefined, 2])
+})
+
+test("a team's policy reaches the back end, and its directory changes members only where that was allowed", async t => {
+  const [a, b] = await newPeople(t, 2)
+  const { teamId } = await newTeam(a)
+  const told = {}
+  a.beforeCall = (name, args) => void (told[name] = args)
+  const policy = { sessionLogs: false, agents: {} }
+  await standIn.test('team', {
+    teamId,
+    policy,
+    directoryWork: [{ email: b.email, change: 'add', role: 'viewer' }],
+  })
+  await a.directory.runDirectoryTeamWork(runOf(a))
+  assert.deepEqual(
+    [told.ssh_session_logs_forbid.teamIds, told.agents_set_team_policy.teams[0].id],
+    [[teamId], teamId],
+  )
+  assert.deepEqual([detailsOn(a).directoryWork.length, detailsOn(a).chains[teamId].length], [1, 1])
+  await a.directory.allowDirectory(runOf(a), teamId)
+  await act(b, 'acceptInvitation', teamId)
+  assert.deepEqual([teamOn(b, teamId).role, b.teamStore.canWrite(teamId)], ['viewer', false])
+})
+
+test('after random invitations, removals, writes, lost answers and kills, every member opens every record', async t => {
+  const seed = Number(process.env.SEED ?? randomInt(2 ** 31))
+  t.diagnostic(`SEED=${seed}`)
+  const random = seededRandom(seed)
+  const people = await newPeople(t, 3)
+  const [owner, ...others] = people
+  const { teamId } = await newTeam(owner)
+  const ignore = () => {}
+  for (const person of people)
+    person.line.fault = ({ method }) => method !== 'GET' && ['cut', 'lose-answer'][random(12)]
+
+  const heldByRemoved = []
+  for (let step = 0; step < 30; ++step) {
+    const [person, other] = [people[random(3)], others[random(2)]]
+    const choice = random(10)
+    if (choice < 3) await join(owner, teamId, other, ['admin', 'maintainer'][random(2)]).catch(ignore)
+    else if (choice < 5)
+      await act(teamOn(person, teamId) ? person : owner, 'removeMember', teamId, other.userId).catch(ignore)
+    else if (choice < 9 && teamOn(person, teamId))
+      await addTeamHost(person, teamId, `host ${step}`).then(person.sync, ignore)
+    else await person.restart()
+  }
+  people.forEach(mend)
+  await owner.teamLoading.teamsOf(runOf(owner)).retryRotation(teamId)
+  await catchUp(...people, ...people)
+
+  const chain = detailsOn(owner).chains[teamId]
+  const head = chain.at(-1)
+  for (const person of people) {
+    const isMember = head.members.some(({ userId }) => userId === person.userId)
+    if (!isMember)
+      heldByRemoved.push(
+        ...chain.filter(({ members }) => members.some(({ userId }) => userId === person.userId)),
+      )
+    if (isMember && !teamOn(person, teamId))
+      await act(person, 'acceptInvitation', teamId).then(() => catchUp(person))
+    cutOff(person)
+    await person.restart()
+    assert.equal(teamOn(person, teamId)?.refusal, undefined)
+    assert.deepEqual(person.hosts.useHosts.getState().unreadable, [])
+    const taken = async device =>
+      (await device.records.list('cache_encrypted_host')).filter(row => row.syncedAt).length
+    assert.equal(await taken(person), isMember ? await taken(owner) : 0)
+    assert.equal(await versionOn(person, teamId), isMember ? head.tekVersion : null)
+  }
+  assert.ok(hostsOf(owner).length > 0)
+  // The rows open after a restart, which leaves only the head's key: nobody who has gone was ever listed with it.
+  assert.deepEqual(
+    heldByRemoved.filter(({ tekVersion }) => tekVersion === head.tekVersion),
+    [],
+  )
+})

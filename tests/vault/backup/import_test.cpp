@@ -1,0 +1,218 @@
+#include "sample.h"
+#include "support/temporary_folder.h"
+#include "support/vault_commands.h"
+#include "utils/files.h"
+#include "utils/text.h"
+#include "vault/backup/commands.h"
+#include "vault/backup/file.h"
+#include "vault/backup/import.h"
+
+#include <fmt/format.h>
+#include <sys/stat.h>
+
+namespace velith::vault::backup {
+namespace {
+
+using test::json_text;
+using test::outcome;
+
+class Import : public test::VaultCommandsTest {
+  protected:
+    Import() {
+        register_commands(commands_);
+        sign_in("u1");
+        replace_file(folder_ / "sample", test::sample_backup).value();
+    }
+
+    std::string import_file(const std::string& path, const std::string& password = "correct horse",
+                            const std::string& user_id = "u1") {
+        return call("vault_backup_import",
+                    json_text(fmt::format("{{'input':{{'expectedUserId':'{}','path':'{}','password':'{}',"
+                                          "'personalWorkspaceId':'u1'}}}}",
+                                          user_id, path, password)));
+    }
+
+    Result<BackupImportResult, Refusal> reseal(const BackupDocument& document,
+                                               const std::string& workspace = "u1") {
+        return reseal_document(*account_.lock(), "u1", json::to_text(document), workspace);
+    }
+
+    // As the vault opens it.
+    static std::string payload_of(const ImportedEntry& entry) {
+        const EncryptedRecord record{
+            entry.id,           entry.encryptedCek, entry.cekNonce, entry.encryptedPayload,
+            entry.payloadNonce, entry.payloadAad,   std::nullopt,   "u1"};
+        const auto kind = entry.kind == "host" ? RecordKind::host : RecordKind::identity;
+        return std::string(
+            as_text(open_record("", kind, record, PersonalVault{test::vault_key(), "u1"}).value()));
+    }
+
+    static BackupEntry entry(const std::string& kind, const std::string& id, const std::string& payload) {
+        return {.id = id, .kind = kind, .payload = WipedString(json_text(payload))};
+    }
+
+    support::TemporaryFolder folder_;
+};
+
+TEST_F(Import, BringsInAFileOfOtherLibraries) {
+    const auto result = json::read<BackupImportResult>(import_file(folder_ / "sample")).value();
+    EXPECT_EQ(result.exportedAt, 1700000000000);
+    ASSERT_EQ(result.folders.size(), 2u);
+    ASSERT_EQ(result.entries.size(), 2u);
+    ASSERT_EQ(result.fingerprints.size(), 1u);
+    const auto &lab = result.folders[0], &db = result.folders[1];
+    const auto &web = result.entries[0], &ops = result.entries[1];
+    EXPECT_EQ(std::tie(lab.name, lab.parentId, db.name, db.parentId),
+              std::tuple("Lab", std::nullopt, "db", lab.id));
+    EXPECT_EQ(std::tie(web.label, web.kind, web.folderId, web.sortOrder),
+              std::tuple("web1", "host", db.id, 3));
+    EXPECT_EQ(std::tie(ops.label, ops.kind, ops.folder), std::tuple("ops", "identity", "gone"));
+    EXPECT_EQ(result.fingerprints[0].hostEntryId, web.id);
+    EXPECT_EQ(payload_of(web),
+              json_text("{'authType':'identity','createdAt':1,'host':'10.0.0.5','identityId':'" + ops.id +
+                        "','name':'web1','port':22,'username':'root'}"));
+
+    const auto again = import_file(folder_ / "sample");
+    for (const auto& id : {lab.id, db.id, web.id, ops.id})
+        EXPECT_FALSE(again.contains(id));
+}
+
+TEST_F(Import, TellsOfThePasswordBeforeTheAccount) {
+    EXPECT_EQ(import_file(folder_ / "sample", "wrong", "x"),
+              R"("Wrong password, or the backup was changed")");
+    EXPECT_EQ(import_file(folder_ / "sample", "correct horse", "x"),
+              R"("Account mismatch: the request is for user x but user u1 is signed in")");
+}
+
+TEST_F(Import, ReadsOnlyRegularFilesUpToItsLimit) {
+    ASSERT_EQ(::mkfifo((folder_ / "pipe").c_str(), 0600), 0);
+    replace_file(folder_ / "binary", "\xff").value();
+    for (const std::string path :
+         {folder_ / "none", folder_ / "pipe", folder_ / "binary", folder_.path(), {"/dev/zero"}})
+        EXPECT_EQ(import_file(path), R"("The backup file could not be read")") << path;
+
+    resize_file(folder_ / "sample", backup_file::most_file_bytes);
+    EXPECT_EQ(import_file(folder_ / "sample"), R"("This is not an velith backup")");
+    resize_file(folder_ / "sample", backup_file::most_file_bytes + 1);
+    EXPECT_EQ(import_file(folder_ / "sample"), R"("This file is too large to be an velith backup")");
+}
+
+TEST_F(Import, RewritesReferencesOrDropsThem) {
+    // "@" stands for the new id of the later "k".
+    const std::array<std::string, 3> cases[] = {
+        {"{'sshKeyId':'k','identityId':'gone','fido2KeyId':null}", "{'fido2KeyId':null,'sshKeyId':'@'}", ""},
+        {"{'sshKeyId':7,'identityId':'k','fido2KeyId':'folder'}", "{'identityId':'@'}", ""},
+        {"{'jumpHostIds':['gone','k',7]}", "{'jumpHostIds':['@']}", ""},
+        {"{'jumpHostIds':['gone'],'name':'n'}", "{'name':'n'}", "n"},
+        {"{'jumpHostIds':'k','label':'l','name':'n'}", "{'label':'l','name':'n'}", "l"},
+        {"{'name':'n','label':5,'jumpHostIds':null}", "{'jumpHostIds':null,'label':5,'name':'n'}", ""},
+        {"{'b':[{'z':1,'a':18446744073709551615}], 'a':1, 'a':2}",
+         "{'a':2,'b':[{'a':18446744073709551615,'z':1}]}", ""},
+        {"['k']", "['k']", ""},
+    };
+    for (auto [before, after, label] : cases) {
+        const auto result =
+            reseal({.entries = {entry("host", "h", before), entry("ssh-key", "k", "{}"),
+                                entry("ssh-key", "k", "{}"), entry("folder", "folder", "{'name':''}")}});
+        const auto& entries = result.value().entries;
+        ASSERT_NE(entries[1].id, entries[2].id);
+        if (const auto at = after.find('@'); at != after.npos)
+            after.replace(at, 1, entries[2].id);
+        EXPECT_EQ(payload_of(entries[0]), json_text(after));
+        EXPECT_EQ(entries[0].label, label) << before;
+    }
+}
+
+TEST_F(Import, TakesPersonalFingerprintsAndCopiesOfATeamsEntries) {
+    const std::string record =
+        "{'hostname':'a','port':22,'fingerprint':'f','algorithm':'SHA256','hostEntryId':";
+    BackupDocument document{.entries = {entry("host", "h", "{}"), entry("fingerprint", "team's", "no record"),
+                                        entry("identity", "i", "{}"),
+                                        entry("fingerprint", "1", record + "'h'}"),
+                                        entry("fingerprint", "2", record + "'i'}")}};
+    document.entries[0].teamId = document.entries[1].teamId = "t1";
+    const auto result = reseal(document, "").value();
+    EXPECT_EQ(std::pair(result.entries[0].fromTeam, result.entries[1].fromTeam), std::pair(true, false));
+    EXPECT_TRUE(result.entries[0].payloadAad.ends_with("|version:1"));
+    ASSERT_EQ(result.fingerprints.size(), 2u);
+    EXPECT_EQ(result.fingerprints[0].hostEntryId, result.entries[0].id);
+    EXPECT_EQ(result.fingerprints[1].hostEntryId, std::nullopt);
+}
+
+TEST_F(Import, RefusesADocumentAsAWhole) {
+    const auto good = entry("host", "h", "{}");
+    const std::pair<BackupEntry, std::string> cases[] = {
+        {entry("Host", "x", "{}"), "Unknown entry kind in backup: Host"},
+        {entry("identity", "x", "{"), backup_file::damaged},
+        {entry("folder", "x", "{'name':5}"), backup_file::damaged},
+        {entry("fingerprint", "x", "{}"), backup_file::damaged},
+        {entry("personal_workspace", "x", "{'name':5}"), "done"},
+    };
+    for (const auto& [bad, answer] : cases)
+        EXPECT_EQ(outcome(reseal({.entries = {good, bad}})), answer) << bad.kind;
+    EXPECT_EQ(outcome(reseal({.entries = {good}}, "a b")), "Invalid personal workspace id");
+    EXPECT_EQ(outcome(reseal({.entries = std::vector(10'001, good)})),
+              "A backup holds at most 10000 entries");
+    EXPECT_EQ(outcome(reseal_document(*account_.lock(), "u1", R"({"entries":[]})", "")),
+              backup_file::damaged);
+}
+
+// An entry is written "name>parent@scope": folders in capitals, hosts in small letters, the scopes t1 and t2
+// for teams, others for workspaces. The answer lists the path of each folder and then of each host.
+TEST_F(Import, RebuildsTheTreeOfFolders) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"C>B@w1 X@w1 B>A@w1 A@w1 h>C@w1 i>gone@w1 j@w1", "X, A, A/B, A/B/C, A/B/C/h, gone/i, j"},
+        {"B>A A X", "A, A/B, X"},
+        {"A>A B>gone", "A, B"},
+        {"A>B B>A X h>B", "X, A, A/B, A/B/h"},
+        {"C>A A>B B>A D>C", "C, C/D, A, A/B"},
+        {"A@w1 h@w2 i>gone@w1", "Work, Work/A, Personal workspace, Personal workspace/h, Work/i"},
+        {"A h@w1 i", "A, Work, Work/h, i"},
+        {"A@t1 B>A@w1 h>A@w1 i@t2 j@t1",
+         "From Ops, From Ops/A, B, From a team, From Ops/A/h, From a team/i, From Ops/j"},
+        {"A>X B>A A X h>A", "A, A/B, X, X/A, A/h"},
+    };
+    for (const auto& [written, expected] : cases) {
+        BackupDocument document{.entries = {entry("personal_workspace", "w1", "{'name':'Work'}")},
+                                .teams = {{"t1", "Earlier"}, {"t1", "Ops"}}};
+        for (const auto word : text::split_words(written)) {
+            const auto scoped = text::split(word, '@');
+            const auto names = text::split(scoped[0], '>');
+            const std::string name(names[0]);
+            const bool is_folder = std::isupper(name[0]);
+            auto& added = document.entries.emplace_back(
+                entry(is_folder ? "folder" : "host", name, "{'name':'" + name + "'}"));
+            if (names.size() > 1)
+                (is_folder ? added.parentId : added.folderId).emplace(names[1]);
+            if (scoped.size() > 1)
+                (scoped[1][0] == 't' ? added.teamId : added.personalWorkspaceId).emplace(scoped[1]);
+        }
+        const auto result = reseal(document).value();
+        std::map<std::string, std::string> paths;
+        std::vector<std::string> listed;
+        const auto list = [&](const std::string& id, const std::optional<std::string>& parent,
+                              const std::string& name) {
+            const auto above = !parent ? "" : (paths.contains(*parent) ? paths[*parent] : *parent) + "/";
+            paths[id] = listed.emplace_back(above + name);
+        };
+        for (const auto& folder : result.folders)
+            list(folder.id, folder.parentId, folder.name);
+        for (const auto& host : result.entries)
+            list(host.id, host.folderId, host.label);
+        EXPECT_EQ(fmt::to_string(fmt::join(listed, ", ")), expected) << written;
+    }
+}
+
+TEST_F(Import, PlacesTheDeepestTreeThatAFileCanHold) {
+    BackupDocument document;
+    for (int depth = 10'000; depth > 0; --depth)
+        document.entries.emplace_back(entry("folder", std::to_string(depth), "{'name':''}")).parentId =
+            std::to_string(depth - 1);
+    const auto folders = reseal(document).value().folders;
+    ASSERT_EQ(folders.size(), 10'000u);
+    for (std::size_t i = 1; i < folders.size(); ++i)
+        ASSERT_EQ(folders[i].parentId, folders[i - 1].id);
+}
+
+} // namespace
+} // namespace velith::vault::backup

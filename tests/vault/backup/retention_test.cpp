@@ -1,0 +1,59 @@
+#include "vault/backup/retention.h"
+
+#include <gtest/gtest.h>
+#include <numeric>
+
+namespace velith::vault::backup_auto {
+namespace {
+
+using namespace std::chrono;
+
+const Day today = 2024y / March / 5;
+
+TEST(Retention, KeepsTheNewestSevenAndOneAWeek) {
+    using Ages = std::vector<int>;
+    Ages daily(40);
+    std::iota(daily.begin(), daily.end(), 0);
+    const std::pair<Ages, Ages> cases[] = {
+        {daily, {0, 1, 2, 3, 4, 5, 6, 7, 14, 21}},
+        {{100, 200, 300, 400, 500, 600, 700, 800}, {100, 200, 300, 400, 500, 600, 700}},
+        {{0, 1, 2, 3, 4, 5, 6, 13, 19, 20, 27, 28}, {0, 1, 2, 3, 4, 5, 6, 13, 19, 27}},
+        {{0, 1, 2, 3, 4, 5, 8, 9, 28}, {0, 1, 2, 3, 4, 5, 8}},
+        // After the clock was set back.
+        {{-8, -7, -6, -5, -4, -3, -2, -1, 0, 1, 7}, {-8, -7, -6, -5, -4, -3, -2, 0, 7}},
+        {{}, {}},
+    };
+    for (const auto& [ages, expected] : cases) {
+        std::set<Day> dates;
+        for (const int age : ages)
+            dates.insert(today - days(age));
+        const auto stale = stale_days(dates, today);
+        auto kept = ages;
+        std::erase_if(kept, [&](int age) { return stale.contains(today - days(age)); });
+        EXPECT_EQ(kept, expected);
+    }
+}
+
+TEST(Retention, KnowsItsOwnNamesToTheLetter) {
+    EXPECT_EQ(file_name("u1", today), "velith-auto-u1-2024-03-05.velith-vault");
+    EXPECT_EQ(day_of("velith-auto-u1-2024-02-29.velith-vault", "u1"), Day(2024y / February / 29));
+    for (const std::string middle :
+         {"u1-2023-02-29", "u1-2024-1-2", "u1-2024-13-01", "u1-2024_01_02", "u1-+024-01-02",
+          "u1-2024-01-0\xff", "u1-x-2024-01-02", "u12-2024-01-02", "2024-01-02", ""})
+        EXPECT_FALSE(day_of("velith-auto-" + middle + ".velith-vault", "u1")) << middle;
+    for (const char* name :
+         {"velith-auto-u1-2024-01-02.velith-vaulx", "../velith-auto-u1-2024-01-02.velith-vault", ""})
+        EXPECT_FALSE(day_of(name, "u1")) << name;
+}
+
+TEST(Retention, CountsTheDaysOfTheDesktopsZone) {
+    const auto late_evening = duration_cast<milliseconds>((today + 23h).time_since_epoch()).count();
+    ::setenv("TZ", "EAST-2", 1);
+    EXPECT_EQ(local_day(late_evening), today + days(1));
+    ::setenv("TZ", "WEST+5", 1);
+    EXPECT_EQ(local_day(late_evening), today);
+    ::unsetenv("TZ");
+}
+
+} // namespace
+} // namespace velith::vault::backup_auto

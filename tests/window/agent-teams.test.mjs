@@ -1,0 +1,129 @@
+// Agents on a team's server: what the team says holds, whatever its member has shared.
+import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
+import { after, before, test } from 'node:test'
+
+import { allowOnce, connectAgent, letAgentsIn } from './agent-client.mjs'
+import { openWindow, until } from './driver.mjs'
+import { hasPrompt, pick, press } from './person.mjs'
+import { chooseServer, signUp } from './server-account.mjs'
+import { startServer } from './server.mjs'
+import { startStandIn } from './stand-in.mjs'
+
+let window, standIn, server, agent, hostId, teamId
+
+const state = () => window.call('agents_get_state')
+const dialogIsGone = () => until(() => window.run(() => !document.querySelector('.dialog')))
+const run = () => agent.use('run_command', { server: 'web', command: 'id -un' })
+const forbidden = "!This server's team does not allow AI agents."
+
+/** What the team's own agents' policy says, once the back end has it. */
+async function allow(agents) {
+  await standIn.test('team', { teamId, policy: { agents } })
+  await until(
+    async () => (await state()).resolved[hostId],
+    ({ active, effective }) =>
+      active === (agents !== null) && effective.commands === (agents?.limits?.commands ?? 'full'),
+  )
+}
+
+async function openShareDialog() {
+  await until(() => window.run(() => document.activeElement.role === 'listbox'))
+  press('Home', 'Menu')
+  await window.click('menuitem', 'AI agent')
+  await window.sees('What agents may do')
+}
+
+before(async () => {
+  standIn = await startStandIn('--log')
+  const trust = `${process.env.HOME}/trust.json`
+  writeFileSync(trust, JSON.stringify(await standIn.test('trust')))
+  ;[window, server] = await Promise.all([openWindow(`--log-trust=${trust}`), startServer()])
+  await chooseServer(window, standIn.url)
+  await signUp(window, standIn, { email: 'anna@example.com', password: 'Quagga!4711' })
+
+  await window.click('link', 'Teams')
+  await window.click('button', 'New team…')
+  await window.type('Name', 'Ops')
+  await window.click('button', 'Create team')
+  await dialogIsGone()
+  await window.click('button', 'Switch team')
+  await window.click('menuitem', 'Ops')
+  await window.click('button', 'New host')
+  const login = { Name: 'web', Address: '127.0.0.1', Port: server.port, User: 'anna', Password: 'secret' }
+  for (const [field, text] of Object.entries(login)) await window.type(field, String(text))
+  await window.click('button', 'Add host')
+  await dialogIsGone()
+  await pick(window, 'web')
+  await window.click('button', 'Trust and connect')
+  await hasPrompt(window, 'web')
+  press('ctrl+shift+w')
+})
+after(async () => {
+  await agent?.client.close()
+  server.stop()
+  await window.close()
+  await standIn.stop()
+})
+
+test('a team that allows no agents is named where its server is shared, and no command runs', async () => {
+  agent = await connectAgent(await letAgentsIn(window))
+  await openShareDialog()
+  await window.sees("The team doesn't allow AI agents.")
+  await window.click('radio', 'Run freely')
+  await window.click('radio', 'Read and write')
+  await window.click('button', 'Save')
+  await dialogIsGone()
+  const [[id, { label }]] = Object.entries((await state()).hosts)
+  ;[hostId, teamId] = [id, label.teamId]
+  assert.equal(label.teamName, 'Ops')
+  assert.equal(await run(), forbidden)
+  assert.match(await agent.use('list_servers'), /^No servers are shared/)
+})
+
+test("the team's caps lower a share, and both show", async () => {
+  await allow({ limits: { commands: 'ask', files: 'read' } })
+  const [{ commands, files, team }] = JSON.parse(await agent.use('list_servers')).servers
+  assert.deepEqual([commands, files, team], ['ask', 'read', 'Ops'])
+  await openShareDialog()
+  await window.sees('The team allows less than is set here. This is what applies:')
+  await window.sees('Commands: Ask every time · Files: Read')
+  assert.ok(
+    await window.run(
+      () => document.querySelector('[role=radio][aria-checked=true]').innerText === 'Run freely',
+    ),
+  )
+  await window.click('button', 'Cancel')
+  await dialogIsGone()
+
+  const running = run()
+  await window.sees('wants to run a command')
+  await allowOnce(window)
+  assert.match(await running, /anna/)
+})
+
+test('a team that takes its permission back ends what agents have there', async () => {
+  await allow({})
+  assert.match(await run(), /anna/)
+  const { terminal_id } = JSON.parse(await agent.use('open_terminal', { server: 'web' }))
+  press('alt+1')
+  await window.sees('Bot is using this terminal')
+
+  /** What the page answers to a question about the server. */
+  const ask = async event => {
+    const calls = await window.watchCalls()
+    const payload = { hostId, agentName: 'Bot', levels: {}, requestId: event }
+    await window.call('plugin:event|emit', { event: `agents://${event}`, payload })
+    const answers = async () => (await calls()).filter(([name]) => name === 'agents_bridge_answer')
+    const [[, { value, error }]] = await until(answers, answers => answers.length > 0)
+    return error ?? value
+  }
+  assert.equal(await ask('confirm-route'), null)
+
+  await allow(null)
+  await until(() => window.run(() => !document.body.innerText.includes('is using this terminal')))
+  assert.match(await agent.use('terminal_read', { terminal_id }), /^!No such terminal/)
+  assert.equal(await run(), forbidden)
+  for (const event of ['confirm-route', 'prepare-host', 'open-terminal'])
+    assert.equal(await ask(event), 'A team on the way to this server does not allow AI agents.')
+})

@@ -1,0 +1,439 @@
+// A real agent, the real page and a person at its keyboard.
+import assert from 'node:assert/strict'
+import { execFile } from 'node:child_process'
+import { readFileSync } from 'node:fs'
+import { after, before, test } from 'node:test'
+import { promisify } from 'node:util'
+
+import { connectAgent, letAgentsIn, shareHost } from './agent-client.mjs'
+import { counting } from './counting.mjs'
+import { chooseFile } from './desktop.mjs'
+import { freePort, openWindow, until } from './driver.mjs'
+import {
+  connect,
+  enter,
+  focusIsOn,
+  focusOf,
+  hasPrompt,
+  press,
+  shows,
+  storeHost,
+  stripIs,
+  stripOf,
+  write,
+} from './person.mjs'
+import { startServer } from './server.mjs'
+import { closeWindow, detachedPageOf, hasTheFocus, modelHasWindows } from './windows.mjs'
+
+let window
+let server
+let hostId
+let agent
+
+const state = () => window.call('agents_get_state')
+const run = command => agent.use('run_command', { server: 'web', command })
+const isClosed = role => until(() => window.run(role => !document.querySelector(`[role=${role}]`), role))
+const listHasFocus = () => until(() => window.run(() => document.activeElement.role === 'listbox'))
+const questionShows = text =>
+  until(
+    () => window.run(() => document.querySelector('[role=alertdialog]')?.innerText ?? ''),
+    shown => shown.includes(text),
+  )
+
+/** Goes on with the Tab key until that has the keyboard. */
+async function tabTo(name) {
+  for (let steps = 0, focus; !(focus = await focusOf(window)).includes(name); ++steps) {
+    assert.ok(steps < 60, `the Tab key doesn't reach "${name}"`)
+    await window.run(() => void (globalThis.left = document.activeElement))
+    press('Tab')
+    await until(() => window.run(() => left !== document.activeElement))
+  }
+}
+
+async function choose(name) {
+  await tabTo(name)
+  press('space')
+}
+
+async function answer(text, button) {
+  await questionShows(text)
+  await focusIsOn(window, 'Deny')
+  await choose(button)
+}
+
+async function arrowTo(name, key = 'Down') {
+  for (let steps = 0, focus; !(focus = await focusOf(window)).startsWith(name); ++steps) {
+    assert.ok(steps < 20, `the arrows don't reach "${name}"`)
+    press(key)
+    await until(async () => (await focusOf(window)) !== focus)
+  }
+}
+
+async function openSection() {
+  press('ctrl+comma')
+  await until(() => window.run(() => document.activeElement.matches('[role=dialog] [role=tab]')))
+  await arrowTo('AI agents')
+  await window.sees('Let AI agents connect')
+}
+
+async function closeSection() {
+  press('Escape')
+  await isClosed('dialog')
+}
+
+/** For the first row of the hosts page. */
+async function openShareDialog() {
+  await listHasFocus()
+  press('Down', 'Home', 'Menu')
+  await until(() => window.run(() => document.activeElement.closest('[role=menu]') !== null))
+  await arrowTo('AI agent')
+  press('Return')
+  await window.sees('What agents may do')
+}
+
+before(async () => {
+  server = await startServer()
+  window = await openWindow()
+  await window.openVault()
+  const folderId = await window.storeRecord('cache_encrypted_folder', { name: 'Production' })
+  hostId = await storeHost(window, server, 'web', { os: { id: 'linux' } })
+  await window.call('cache_execute_sql', {
+    sql: 'UPDATE cache_encrypted_host SET "folderId" = ?1',
+    params: [folderId],
+    method: 'run',
+  })
+  await window.reload()
+  await connect(window, 'web') // agents reach only servers whose key is known
+  press('ctrl+shift+w')
+  await stripIs(window)
+})
+after(async () => {
+  await agent?.client.close()
+  server.stop()
+  await window.close()
+})
+
+test('the keyboard alone lets an agent in and shares a folder with it', async () => {
+  await openSection()
+  await window.sees('No agent can connect yet')
+  await choose('Let AI agents connect')
+  await until(async () => (await state()).enabled)
+  await tabTo('Port')
+  let now
+  do {
+    const port = await freePort()
+    press('ctrl+a')
+    enter(String(port))
+    now = await until(state, state => state.port === port)
+  } while (now.listenError) // somebody else was faster
+  await window.sees(`Listening on http://127.0.0.1:${now.port}/mcp`)
+  await choose('New agent')
+  await focusIsOn(window, 'Name')
+  enter('Shop agent')
+  await focusIsOn(window, 'Copy key')
+  const [, url, token] = (await window.sees("You won't see this key again.")).match(
+    /mcp add --transport http velith (\S+) --header "Authorization: Bearer (\S+)"/,
+  )
+  await choose('Done')
+  await focusIsOn(window, 'New agent')
+  await closeSection()
+  agent = await connectAgent({ url, token })
+  assert.match(await agent.use('list_servers'), /^No servers are shared/)
+
+  await openShareDialog()
+  await tabTo('Ask every time')
+  await arrowTo('Ask, except for these', 'Right')
+  press('space')
+  await window.sees('A * as the last word')
+  await tabTo('Rule')
+  enter('ls; id')
+  await window.sees('A rule cannot contain shell syntax')
+  press('ctrl+a')
+  write(' echo   * ') // not added: saving takes it along
+  await tabTo('None')
+  await arrowTo('Read and write', 'Right')
+  press('space')
+  await choose('Also as root')
+  await choose('Save')
+  await isClosed('dialog')
+  const [{ name, username, rules, files_as_root }] = JSON.parse(await agent.use('list_servers')).servers
+  assert.deepEqual([name, username, rules, files_as_root], ['web', 'anna', ['echo *'], true])
+
+  const calls = await window.watchCalls()
+  await openShareDialog()
+  await choose('Save')
+  await isClosed('dialog')
+  assert.ok(!(await calls()).some(([command]) => command === 'agents_set_folder_grant'))
+})
+
+test('a command, a write and sudo wait for their answers, and stand in the activity', async () => {
+  let result = run('id  -un')
+  await answer('Always allow id -un on every server in Production', 'Always allow this')
+  assert.match(await result, /stdout:\nanna\n/)
+  assert.match(await run('id -un'), /stdout:\nanna\n/)
+
+  result = run('touch a\u200bb')
+  await questionShows('Shop agent wants to run a command')
+  await window.reload()
+  await questionShows('touch a')
+  assert.equal(
+    await window.run(() => document.querySelector('[role=alertdialog] mark').innerText),
+    '⟨U+200B⟩',
+  )
+  await focusIsOn(window, 'Deny')
+  press('Escape')
+  assert.equal(await result, '!The user denied this in velith.')
+
+  result = agent.use('write_file', { server: 'web', path: 'x', content: 'hello world\n' })
+  await answer('hello world', 'Allow once')
+  assert.equal(await result, 'Wrote 12 bytes to x.')
+
+  result = agent.use('read_file', { server: 'web', path: '/etc/sudoers', as_root: true })
+  for (const [text, password] of [
+    ["Shop agent needs sudo's password", 'wrong'],
+    ['sudo did not accept the password.', 'secret'],
+  ]) {
+    await questionShows(text)
+    await focusIsOn(window, 'Password of anna')
+    enter(password)
+  }
+  assert.match(JSON.parse(await result).content, /anna/)
+
+  await isClosed('alertdialog')
+  await openSection()
+  await window.sees('Denied')
+  await tabTo('/etc/sudoers')
+  press('Down', 'Down', 'Return')
+  await window.sees('Shop agent on web')
+  assert.match(await focusOf(window), /touch a⟨U\+200B⟩bDenied$/)
+  await closeSection()
+})
+
+test('a hundred commands draw nothing, and the state is read at most four times a second', async () => {
+  // A round can meet a dialog that still fades, or a timer. What the commands cause shows in every round.
+  let commits
+  for (let round = 0; round < 3 && commits !== 0; ++round) {
+    const start = Date.now()
+    const counts = await counting(window, async () => {
+      for (let count = 0; count < 100; ++count) assert.match(await run('echo a'), /^exit_code: 0/)
+    })
+    const reads = counts.commands.filter(command => command === 'agents_get_state').length
+    assert.ok(reads <= 1 + (Date.now() - start) / 250, `${reads} reads`)
+    commits = counts.commits
+  }
+  assert.equal(commits, 0)
+})
+
+test('only a server that the person put into a shared folder is shared without a question', async () => {
+  const [folderId] = Object.keys((await state()).folders)
+  const login = { host: 'example.org', port: 22, username: 'anna', authType: 'none' }
+  const stranger = await window.storeRecord('cache_encrypted_host', { name: 'db', ...login }, { folderId })
+  await window.reload()
+  await until(async () => (await state()).resolved[stranger]?.provisional)
+  await window.sees('Production')
+  await listHasFocus()
+  press('Down', 'Home', 'Return')
+  await window.sees('example.org')
+  await openShareDialog()
+  await window.sees('Came into Production from elsewhere.')
+  await choose('Confirm')
+  await isClosed('dialog')
+  assert.equal((await state()).resolved[stranger].provisional, false)
+
+  await listHasFocus()
+  press('Menu')
+  await window.click('menuitem', 'Duplicate')
+  await window.sees('AI agents now reach db copy through its folder')
+
+  const { resolved } = await state()
+  const copy = Object.keys(resolved).find(id => resolved[id].effective.label.name === 'db copy')
+  await shareHost(window, copy)
+  await until(async () => (await state()).hosts[copy].label.name === 'db copy')
+  await listHasFocus()
+  press('Delete')
+  await window.click('button', 'Delete host')
+  await until(async () => !(await state()).resolved[copy])
+  await isClosed('alertdialog')
+})
+
+test("an agent's terminal opens behind what shows, and can be taken over", async () => {
+  await shareHost(window, hostId, { commands: 'ask' })
+  const open = async () => {
+    const focus = await focusOf(window)
+    await window.run(() => {
+      globalThis.hasLeft = false
+      document.activeElement.addEventListener('blur', () => (hasLeft = true))
+    })
+    const { terminal_id } = JSON.parse(await agent.use('open_terminal', { server: 'web' }))
+    assert.deepEqual([await focusOf(window), await window.run(() => hasLeft)], [focus, false])
+    return terminal_id
+  }
+  await listHasFocus()
+  const first = await open()
+  assert.deepEqual(await stripOf(window), ['web'])
+  press('alt+1')
+  await hasPrompt(window, 'web')
+  await window.sees('Shop agent is using this terminal')
+  const second = await open()
+  assert.deepEqual(await stripOf(window), ['web*', 'web (1)'])
+
+  const sent = agent.use('terminal_send', { terminal_id: first, text: 'expr 6 + 36\n' })
+  await answer('expr 6 + 36⏎', 'Allow once')
+  assert.match(await sent, /^Sent/)
+  await shows(window, '42')
+  await focusIsOn(window, 'terminal web')
+  press('Menu')
+  await until(() => window.run(() => document.activeElement.closest('[role=menu]') !== null))
+  await arrowTo('Take over')
+  press('Return')
+  await until(() => window.run(() => !document.body.innerText.includes('is using this terminal')))
+  assert.match(await agent.use('terminal_read', { terminal_id: first }), /^!The user took this terminal over/)
+
+  await agent.use('close_terminal', { terminal_id: second })
+  press('alt+2')
+  await window.find('button', 'Reconnect')
+  press('alt+1')
+  await hasPrompt(window, 'web')
+})
+
+test("an agent's terminal can be taken over in a window of its own", async () => {
+  const { terminal_id } = JSON.parse(await agent.use('open_terminal', { server: 'web' }))
+  press('alt+3')
+  await hasPrompt(window, 'web (2)')
+  press('ctrl+shift+n')
+  const other = await detachedPageOf(window, 'web (2)')
+  await hasTheFocus(other)
+  await other.sees('Shop agent is using this terminal')
+  await other.click('button', 'Take over')
+  await until(() => other.run(() => !document.body.innerText.includes('is using this terminal')))
+  assert.match(await agent.use('terminal_read', { terminal_id }), /^!The user took this terminal over/)
+  await closeWindow(other)
+  await modelHasWindows(window, 1)
+  await window.call('show_main_window')
+  await hasTheFocus(window)
+  press('alt+1')
+  await hasPrompt(window, 'web')
+})
+
+test('questions that appear while somebody types take no key, and no early click', async t => {
+  // The page notes what it sees: a busy machine can make a pause that nobody meant.
+  await window.run(() => {
+    globalThis.keys = { last: 0, lines: 0, hasPaused: false }
+    addEventListener(
+      'keydown',
+      ({ key }) => {
+        keys.lines += key === 'Enter'
+        keys.hasPaused ||= keys.last > 0 && performance.now() - keys.last > 450
+        keys.last = performance.now()
+      },
+      true,
+    )
+  })
+  const lines = Array.from({ length: 60 }, (_, number) => `line ${number}\n`).join('')
+  const names = { '\n': 'Return', ' ': 'space', '>': 'greater' }
+  const strokes = [...`cat >typed\n${lines}`].map(character => names[character] ?? character)
+  const typing = promisify(execFile)('xdotool', ['key', '--delay', '12', ...strokes])
+  await until(() => window.run(() => keys.last > 0))
+  const results = Array.from({ length: 10 }, (_, number) => run(`touch ran${number}`))
+  await typing
+  await until(
+    () => window.run(() => keys.lines),
+    count => count === 61,
+  )
+  const isAsTyped = !(await window.run(() => keys.hasPaused))
+  if (isAsTyped) await questionShows('1 of 10')
+
+  // Each is denied at once, and the next one's "Allow once" is pressed in the moment that it appears.
+  await window.run(() => {
+    const pressed = new WeakSet(document.querySelectorAll('[role=alertdialog] button'))
+    globalThis.presser = new MutationObserver(() => {
+      const button = [...document.querySelectorAll('[role=alertdialog] button')].at(-1)
+      if (button && !pressed.has(button) && pressed.add(button)) button.click()
+    })
+    presser.observe(document.body, { childList: true, subtree: true })
+  })
+  for (const { id } of (await state()).approvals) {
+    await questionShows('touch ran')
+    await window.call('agents_answer_approval', { id, answer: 'deny' })
+  }
+  for (const result of await Promise.all(results)) assert.match(result, /denied|waiting_for_approval/)
+  await isClosed('alertdialog')
+  await window.run(() => presser.disconnect())
+  if (!isAsTyped) return t.diagnostic('the keys paused by themselves, so what they typed was not compared')
+  await focusIsOn(window, 'terminal web')
+  press('ctrl+d')
+  const typed = async () => JSON.parse(await agent.use('read_file', { server: 'web', path: 'typed' })).content
+  await until(typed, content => content === lines)
+})
+
+/** In the settings, the button on the line that begins so. */
+const pressOn = (line, button) =>
+  until(() =>
+    window.run(
+      (line, button) => {
+        const lines = [...document.querySelectorAll('[role=dialog] li')]
+        const buttons = lines.find(({ innerText }) => innerText.startsWith(line))?.querySelectorAll('button')
+        const found = [...(buttons ?? [])].find(({ innerText }) => innerText === button)
+        found?.click()
+        return found !== undefined
+      },
+      line,
+      button,
+    ),
+  )
+const commandsOf = async name => {
+  const listed = await agent.use('list_servers')
+  return listed.startsWith('{') && JSON.parse(listed).servers.find(server => server.name === name)?.commands
+}
+
+test('what was shared is taken back, blocked and given again', async () => {
+  await openSection()
+  const share = async (line, button) => {
+    await pressOn(line, 'Change')
+    await window.click('button', button)
+    await until(() => window.run(() => document.querySelectorAll('[role=dialog]').length === 1))
+  }
+  assert.equal(await commandsOf('web'), 'ask')
+  await share('web', "Use the folder's share")
+  assert.equal(await commandsOf('web'), 'rules')
+  await share('Production', 'Stop sharing')
+  assert.equal(await commandsOf('web'), false)
+  await window.sees('Nothing is shared')
+
+  await shareHost(window, hostId)
+  const running = run('sleep 1000')
+  await until(() => server.runs('sleep'))
+  await share('web', 'Block')
+  assert.match(await running, /^exit_code: unknown/)
+  assert.match(await run('id'), /^!No shared server has that id or name/)
+  await window.sees('Blocked')
+  await share('web', 'Save')
+  assert.equal(await commandsOf('web'), 'ask')
+})
+
+test('an agent that asks without end loses its key', async () => {
+  const { url, token } = await letAgentsIn(window, 'Eager')
+  const eager = await connectAgent({ url, token })
+  const asked = Array.from({ length: 3 }, (_, i) =>
+    eager.use('run_command', { server: 'web', command: `touch eager${i}` }),
+  )
+  await answer('Eager wants to run a command', 'Revoke key…')
+  await window.sees('Revoke the key of Eager?')
+  await focusIsOn(window, 'Cancel')
+  await choose('Revoke key')
+  for (const result of await Promise.all(asked)) assert.match(result, /^!velith withdrew the request/)
+  await isClosed('alertdialog')
+  await assert.rejects(eager.use('list_servers'), /Unknown access key/)
+})
+
+test('the activity is exported, and cleared', async () => {
+  const path = `${process.env.HOME}/activity.json`
+  await window.click('button', 'Export')
+  await chooseFile('Save the activity', path)
+  await window.sees('Activity exported')
+  assert.deepEqual(JSON.parse(readFileSync(path, 'utf8')), await window.call('agents_list_activity'))
+  await window.click('button', 'Clear')
+  await window.click('button', 'Clear activity')
+  await window.sees('Agents have done nothing yet')
+  assert.deepEqual(await window.call('agents_list_activity'), [])
+})

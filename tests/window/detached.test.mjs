@@ -1,0 +1,253 @@
+// Detached windows without the pointer: their commands, the spare, moves by menu and keys, and how they end.
+// Desktop wide: SESSION_SCREEN=2400x1400
+import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
+import { after, before, test } from 'node:test'
+
+import { pause, until } from './driver.mjs'
+import { chooseItem } from './file-sides.mjs'
+import { startLine } from './line.mjs'
+import {
+  connect,
+  enter,
+  focusIsOn,
+  pick,
+  press,
+  screensOf,
+  shows,
+  storeHost,
+  stripIs,
+  tabCalled,
+} from './person.mjs'
+import { startServer } from './server.mjs'
+import {
+  closeWindow,
+  detachedPageOf,
+  hasTheFocus,
+  isThere,
+  makeRoom,
+  modelHasWindows,
+  openWatched,
+  pageOfWindow,
+  shownWindows,
+  sparePage,
+  takesKeys,
+  windowAt,
+  windowsShow,
+} from './windows.mjs'
+
+let main, exitCode, server, line
+
+before(async () => {
+  makeRoom()
+  server = await startServer()
+  line = await startLine(server)
+  ;({ window: main, exitCode } = await openWatched())
+  await main.openVault()
+  for (const name of ['one', 'two', 'three']) await storeHost(main, line, name)
+  await main.reload()
+  await main.sees('anna@127.0.0.1')
+  for (const name of ['one', 'two']) {
+    await connect(main, name)
+    enter(`name=${name}`)
+  }
+})
+after(async () => {
+  server.stop()
+  await main.close()
+})
+
+const output = (command, ...args) => spawnSync(command, args, { encoding: 'utf8' }).stdout.trim()
+
+/** A window of the model with a new tab of that title. */
+async function modelWindow(title) {
+  const windowId = await main.call('session_create_window')
+  const config = { title, tabType: 'welcome', status: 'connected', metadata: {} }
+  await main.call('session_create_tab', { windowId, config })
+  return windowId
+}
+
+/** A page that shows its first frame may still have been reading the settings and asking to be shown. */
+const isMoreThanStarting = ([command]) =>
+  !/^plugin:(store|event|log)|^plugin:window\|show$|_ready$/.test(command)
+
+async function closeLast(page) {
+  await closeWindow(page)
+  await modelHasWindows(main, 1)
+  await windowsShow(1)
+}
+
+test('a window that is built for a drag floats until it is made an ordinary one', async () => {
+  const windowId = await modelWindow('here')
+  const input = { tabId: windowId, x: 1500, y: 300, width: 900, height: 600, tabOffsetX: 120, tabOffsetY: 16 }
+  const create = change => main.call('create_detached_window_at_position', { input: { ...input, ...change } })
+  assert.equal(await create({ tabId: 'a b' }), 'Invalid window id: "a b"')
+  assert.equal(await create(), null)
+  const { width, height } = await windowAt(1380, 284, 'ABOVE SKIP_TASKBAR')
+  assert.deepEqual([width, height], [900, 600])
+  const page = await pageOfWindow(main, windowId)
+  await stripIs(page, 'here*')
+  await page.sees('anna@127.0.0.1')
+
+  await main.call('finalize_detached_window', { windowId })
+  await windowAt(1380, 284)
+  await main.call('update_detached_window_position', {
+    windowId,
+    x: 1300,
+    y: 400,
+    tabOffsetX: 150,
+    tabOffsetY: 20,
+  })
+  await windowAt(1150, 380)
+  await main.call('hide_detached_window', { windowId })
+  await windowsShow(1)
+  const at = (x, y, excludeWindowId) => main.call('get_window_at_position', { x, y, excludeWindowId })
+  assert.deepEqual(await at(2050, 980), { found: true, windowId })
+  assert.deepEqual(await at(2051, 980), { found: false, windowId: null })
+  assert.deepEqual(await at(2050, 980, windowId), { found: false, windowId: null })
+  await main.call('show_detached_window', { windowId })
+  await windowAt(1150, 380)
+
+  const refusals = [
+    ['create_detached_window', { tabId: windowId }, `Window for tab ${windowId} already exists`],
+    ['open_file_editor_window', { windowId }, `Window detached-${windowId} already exists`],
+    ['close_detached_window', {}, 'Only a detached window closes itself here'],
+    ['focus_detached_window', { windowId: 'main' }, 'Window detached-main not found'],
+  ]
+  for (const [command, args, refusal] of refusals) assert.equal(await main.call(command, args), refusal)
+  await closeLast(page)
+})
+
+test('an address that names no window shows no tab and stays, and a window without a tab closes itself', async () => {
+  assert.equal(await main.call('create_detached_window', { tabId: '' }), 'detached-')
+  const nameless = await until(async () => {
+    for (const page of await main.pages())
+      if (
+        await page
+          .run(() => location.search === '?window=' && !!document.querySelector('header'))
+          .catch(() => {})
+      )
+        return page
+  })
+  const calls = await nameless.watchCalls()
+  const tabId = await main.call('session_create_window')
+  await main.call('create_detached_window', { tabId })
+  await modelHasWindows(main, 1)
+  await windowsShow(2)
+  await stripIs(nameless)
+  assert.deepEqual((await calls()).filter(isMoreThanStarting), [])
+  await closeLast(nameless)
+})
+
+test('a tab and a pane move to another window and back with the keyboard alone, and the spare rests', async () => {
+  const spareCalls = await (await sparePage(main)).watchCalls()
+  const byMenu = async (page, item) => {
+    // The menu opens at the cursor, and not while that moves.
+    await until(async () => (await isThere(page, '[role=menu]')) || (press('Menu'), await pause(500)))
+    await chooseItem(page, item)
+  }
+  await main.call('show_main_window')
+  await takesKeys(main, 'two')
+  press('ctrl+shift+n', ...'x'.repeat(20))
+  const other = await detachedPageOf(main, 'two')
+  await hasTheFocus(other)
+  await focusIsOn(other, 'terminal two')
+  press('ctrl+u')
+  await takesKeys(other, 'two')
+  assert.doesNotMatch((await screensOf(main)).join(), /x/, 'they were not meant for the shell beside it')
+
+  press('ctrl+shift+o')
+  await hasTheFocus(main)
+  await focusIsOn(main, 'Hosts')
+  press('alt+1')
+  await focusIsOn(main, 'terminal one')
+  await connect(main, 'three', 'ctrl+shift+d')
+  enter('name=three')
+  await takesKeys(main, 'three')
+  await byMenu(main, 'Move to "two"')
+  await stripIs(other, 'two', 'three*')
+  await takesKeys(other, 'three')
+
+  await byMenu(other, 'Move to the main window')
+  await takesKeys(main, 'three')
+  await main.call('focus_detached_window', { windowId: await other.run(() => location.search.split('=')[1]) })
+  await takesKeys(other, 'two')
+  // Replayed in a narrower terminal, this word would be broken at its right edge.
+  enter(String.raw`printf '\e[105G%s\n' far-$((6*7))`)
+  await shows(other, 'far-42')
+  await byMenu(other, 'Move to the main window')
+  await stripIs(main, 'one', 'three', 'two*')
+  await shows(main, 'far-42')
+  await takesKeys(main, 'two')
+  await modelHasWindows(main, 1)
+  await windowsShow(1)
+  assert.equal(line.open(), 3)
+  assert.deepEqual((await spareCalls()).filter(isMoreThanStarting), [])
+})
+
+test('what one window writes into a record, the other shows', async () => {
+  press('ctrl+shift+n')
+  const other = await detachedPageOf(main, 'two')
+  await takesKeys(other, 'two')
+  await pick(other, 'anna@fourth.example')
+  await other.click('button', 'New host')
+  await other.type('Name', 'fourth')
+  await other.click('button', 'Add host')
+  await main.call('session_set_active_tab', { windowId: null, tabId: null })
+  await main.sees('fourth')
+
+  // The turn of a record holds across windows, and ends with its window.
+  await other.run(() =>
+    new Promise(held => navigator.locks.request('a', () => new Promise(held))).then(() => {}),
+  )
+  const isFree = () => main.run(() => navigator.locks.request('a', { ifAvailable: true }, Boolean))
+  assert.equal(await isFree(), false)
+  await closeLast(other)
+  await until(isFree)
+  await until(() => line.open() === 2)
+})
+
+test('the main window closes over a terminal and an attempt, and comes back with its tabs', async () => {
+  await main.call('show_main_window')
+  await hasTheFocus(main)
+  press('alt+2')
+  await takesKeys(main, 'three')
+  press('ctrl+shift+n')
+  const other = await detachedPageOf(main, 'three')
+  await main.call('show_main_window')
+  await takesKeys(main, 'one')
+  enter('sleep 1; seq 400000; touch ~/printed; echo $((6*7)) at last')
+  line.hold()
+  await pick(main, 'two')
+  await until(() => line.open() === 3)
+  press('ctrl+shift+n')
+  await main.sees("The tab is busy, and can't change windows just now")
+
+  await closeWindow(main)
+  await windowsShow(1)
+  line.release()
+  await until(async () => (await tabCalled(other, 'two')).status === 'error' && line.open() === 2)
+  await hasTheFocus(other)
+  enter('until [ -e ~/printed ]; do sleep 0.1; done; echo $((6*7)) seen')
+  await shows(other, '42 seen')
+
+  press('ctrl+shift+o')
+  main = await pageOfWindow(other)
+  const { id } = await windowAt(40, 60)
+  assert.match(output('xprop', '-id', id, '_MOTIF_WM_HINTS'), /= 0x2, 0x0, 0x0/)
+  await main.canBeUsed()
+  await hasTheFocus(main)
+  press('alt+1')
+  await shows(main, '42 at last')
+  await takesKeys(main, 'one')
+})
+
+test('the program ends with its last window, whichever that is, though there is a spare', async () => {
+  const other = await detachedPageOf(main, 'three')
+  await sparePage(main)
+  await closeWindow(main)
+  await windowsShow(1)
+  await closeWindow(other)
+  assert.equal(await exitCode(), 0)
+  assert.deepEqual(shownWindows(), [])
+})

@@ -1,0 +1,222 @@
+// Editors and file tabs in windows of their own: no text is lost, no transfer stops, and locking asks first.
+// Desktop wide: SESSION_SCREEN=2400x1400
+import assert from 'node:assert/strict'
+import { existsSync, readFileSync, statSync } from 'node:fs'
+import { after, before, test } from 'node:test'
+
+import { until } from './driver.mjs'
+import { becomes, fill, paneOf, startSides } from './file-sides.mjs'
+import { changeSetting, connect, focusIsOn, press, stripIs, write } from './person.mjs'
+import { makeProgram, saveProgramFor, textOf } from './programs.mjs'
+import { onRow, openFiles, panelShows, rowsOf, transfer } from './transfer-panel.mjs'
+import {
+  answerQuestion,
+  closeWindow,
+  detachedPageOf,
+  hasTheFocus,
+  isThere,
+  makeRoom,
+  modelHasWindows,
+  pullOut,
+  refuse,
+  windowAt,
+  windowIdOf,
+  windowsShow,
+} from './windows.mjs'
+
+let sides, main, line, here, there, editor
+
+before(async () => {
+  makeRoom()
+  ;({ window: main, line, here, there } = sides = await startSides())
+  here.folder += '/work'
+  fill(here.folder, { large: Buffer.alloc(40_000_000, 'x') })
+  fill(there.folder, { hosts: 'first\r\n', motd: 'hello\n' })
+  await openFiles(sides)
+})
+after(() => sides.stop())
+
+const onServer = name => readFileSync(`${there.folder}/${name}`, 'utf8')
+const hasText = (page, text) =>
+  becomes(() => page.run(() => document.querySelector('.cm-content')?.innerText.trim()), text)
+const inEditor = page => hasTheFocus(page).then(() => focusIsOn(page, 'Text of the file'))
+const toMain = () => main.call('show_main_window').then(() => hasTheFocus(main))
+const toEditor = async title => {
+  await editor.call('focus_detached_window', { windowId: await windowIdOf(editor, title) })
+  await inEditor(editor)
+}
+
+test('files open in one window for editors, which has no button for new tabs', async () => {
+  await onRow(main, there, 'hosts', 'F4')
+  editor = await detachedPageOf(main, 'hosts')
+  await windowAt(70, 90)
+  await inEditor(editor)
+  await hasText(editor, 'first')
+  assert.match(await editor.run(() => location.search), /type=file-editor/)
+  assert.equal(await isThere(editor, '[aria-label="New tab"]'), false)
+  await stripIs(main, 'lab*')
+
+  for (const [name, ...strip] of [
+    ['motd', 'hosts', 'motd*'],
+    ['hosts', 'hosts*', 'motd'],
+  ]) {
+    await toMain()
+    await onRow(main, there, name, 'F4')
+    await stripIs(editor, ...strip)
+    await inEditor(editor)
+  }
+})
+
+test('a save shows in the file pane of the other window, and an editor connects anew by itself', async () => {
+  fill(there.folder, { later: '' })
+  write('a')
+  press('ctrl+s')
+  await there.shows(['hosts', 'later', 'motd'])
+  assert.equal(onServer('hosts'), 'afirst\r\n')
+
+  line.cut()
+  write('b')
+  press('ctrl+s')
+  await editor.click('button', 'Reconnect')
+  await until(async () => !(await isThere(editor, '[role=alert]')))
+  await inEditor(editor)
+  press('ctrl+s')
+  await stripIs(editor, 'hosts*', 'motd')
+  assert.equal(onServer('hosts'), 'abfirst\r\n')
+  await closeWindow(editor)
+  await modelHasWindows(main, 1)
+  await until(() => line.open() === 0)
+})
+
+test('a file tab takes its upload along', async () => {
+  await toMain()
+  press('ctrl+shift+w')
+  await stripIs(main)
+  await openFiles(sides)
+  line.rate.up = 400_000
+  await transfer(main, here, 'large')
+  await panelShows(main, /large.* of /)
+  press('ctrl+shift+n')
+  const other = await detachedPageOf(main, 'lab')
+  await paneOf(other, 'lab').isIn(there.folder)
+  await panelShows(other, /large/)
+  assert.deepEqual(await rowsOf(main), [])
+
+  await closeWindow(other)
+  await other.sees('1 unfinished transfer will be cancelled.')
+  await hasTheFocus(other)
+  await focusIsOn(other, 'Cancel')
+  press('Return')
+  line.rate.up = Infinity
+  await panelShows(other, /^large.*Done/)
+  assert.equal(statSync(`${there.folder}/large`).size, 40_000_000)
+  await closeWindow(other)
+  await modelHasWindows(main, 1)
+  await until(() => line.open() === 0)
+})
+
+test('files that are open in other programs go along with their file tab', async () => {
+  const program = makeProgram('own-editor')
+  await saveProgramFor(main, 'conf', program)
+  fill(there.folder, { 'a.conf': 'first' })
+  await toMain()
+  await openFiles(sides)
+  await onRow(main, there, 'a.conf', 'Return')
+  const { save, copy } = await program.started()
+  await main.sees('1 open')
+  press('ctrl+shift+n')
+  const other = await detachedPageOf(main, 'lab')
+  await other.sees('1 open')
+
+  // One after the other: the driver has one page in front at a time.
+  const calls = { main: await main.watchCalls(), other: await other.watchCalls() }
+  for (const text of ['second', 'third']) {
+    save(text)
+    await becomes(() => textOf(`${there.folder}/a.conf`), text)
+  }
+  const uploads = async page =>
+    (await calls[page]()).filter(([command]) => command === 'sftp_enqueue_upload').length
+  assert.equal(await uploads('main'), 0)
+  assert.equal(await uploads('other'), 2)
+  await closeWindow(other)
+  await modelHasWindows(main, 1)
+  await until(() => !existsSync(copy))
+  await until(() => line.open() === 0)
+})
+
+test('unsaved text travels with its tab, and still saves when the file tab has closed', async () => {
+  await changeSetting(main, 'allowMixedTabs', true)
+  await toMain()
+  await openFiles(sides)
+  await onRow(main, there, 'hosts', 'F4')
+  await inEditor(main)
+  press('Right')
+  write('1')
+  await stripIs(main, 'lab', 'hosts, unsaved*')
+  await pullOut(main, 'hosts', [1300, 200])
+  editor = await detachedPageOf(main, 'hosts')
+  await stripIs(editor, 'hosts, unsaved*')
+  await inEditor(editor)
+  write('2')
+  await hasText(editor, 'a12bfirst')
+
+  await toMain()
+  press('ctrl+shift+w')
+  await stripIs(main)
+  await toEditor('hosts')
+  press('ctrl+s')
+  await stripIs(editor, 'hosts*')
+  assert.equal(onServer('hosts'), 'a12bfirst\r\n')
+})
+
+test('a window with unsaved text stays when that is asked for, and when nobody can be asked', async () => {
+  write('3')
+  await stripIs(editor, 'hosts, unsaved*')
+  const calls = await editor.watchCalls()
+  const questions = async () => (await calls()).filter(([command]) => /dialog|tunnel_confirm/.test(command))
+  await closeWindow(editor)
+  await closeWindow(editor)
+  await answerQuestion('Return')
+  assert.deepEqual(
+    (await questions()).map(([, { message }]) => message),
+    ['1 file(s) have unsaved changes. Close anyway?'],
+  )
+
+  await refuse(editor, 'plugin:dialog|message')
+  await editor.run(() => {
+    const { error } = console
+    console.error = (...words) => error((globalThis.logged = words[0]))
+  })
+  await until(async () => (await closeWindow(editor), editor.run(() => globalThis.logged)))
+  await refuse(editor, null)
+  await toEditor('hosts')
+  await hasText(editor, 'a123bfirst')
+})
+
+test('leaving the vault closes the other windows, unless one is kept for its text', async () => {
+  await toMain()
+  await connect(main, 'lab')
+  press('ctrl+shift+n')
+  await hasTheFocus(await detachedPageOf(main, 'lab'))
+  const leave = async () => {
+    await toMain()
+    await main.click('button', 'Account Test')
+    await main.click('menuitem', 'Other accounts')
+    await main.sees('Close 1 open terminal?')
+    await main.click('button', 'Lock')
+  }
+  await leave()
+  await answerQuestion('Escape')
+  await until(async () => !(await isThere(main, '[role=alertdialog]')))
+  await modelHasWindows(main, 3)
+  await hasText(editor, 'a123bfirst')
+  assert.equal(line.open(), 2)
+
+  await leave()
+  await answerQuestion('Tab', 'Return')
+  await modelHasWindows(main, 1)
+  await windowsShow(1)
+  await until(() => main.run(() => location.pathname === '/auth/sign-in'))
+  await until(() => line.open() === 0)
+  await becomes(async () => (await main.pages()).length, 1) // the spare has gone too
+})

@@ -1,0 +1,196 @@
+// A server's files in the person's own programs.
+import assert from 'node:assert/strict'
+import {
+  chmodSync,
+  existsSync,
+  lstatSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { after, before, test } from 'node:test'
+
+import { chooseFile } from './desktop.mjs'
+import { until } from './driver.mjs'
+import { becomes, openFiles, startSides } from './file-sides.mjs'
+import { changeSetting, focusIsOn, press, tabCalled, write } from './person.mjs'
+import { makeProgram, saveProgramFor, textOf } from './programs.mjs'
+import { rowsOf } from './transfer-panel.mjs'
+import { refuse } from './windows.mjs'
+
+let window, line, there, stop
+const editor = makeProgram('editor')
+
+before(async () => {
+  ;({ window, line, there, stop } = await startSides(window => changeSetting(window, 'allowMixedTabs', true)))
+  await openFiles(window)
+})
+after(() => stop())
+
+/** In a folder of its own, through the program that is saved for its ending. */
+async function openInEditor(name, prepare) {
+  const path = `${await there.show({ [name]: 'first' }, prepare)}/${name}`
+  await there.shows([name])
+  press('Return')
+  return { path, ...(await editor.started()) }
+}
+
+const isClosed = sessionId =>
+  until(async () => /Not found/.test(await window.call('sftp_get_session_state', { sessionId })))
+
+async function stopCopy() {
+  await window.click('button', 'Stop')
+  await until(() => window.run(() => !document.querySelector('[role=dialog]')))
+}
+
+test('a chosen program gets the file, each save is one upload, and the built-in editor keeps in step', async () => {
+  const path = `${await there.show({ 'notes.txt': 'first' })}/notes.txt`
+  await there.shows(['notes.txt'])
+  press('shift+F4')
+  await focusIsOn(window, 'Built-in editor')
+  await window.click('checkbox', 'Always for .txt files')
+  await window.click('button', 'Choose program…')
+  await chooseFile('Choose program', editor.path)
+  const program = await editor.started()
+  // What velith sets for its own pages.
+  assert.doesNotMatch(readFileSync(`/proc/${program.pid}/environ`, 'utf8'), /LP_NUM_THREADS/)
+  await window.sees('1 open')
+
+  await there.hasKeys()
+  press('F4')
+  await focusIsOn(window, 'Text of the file')
+  const calls = await window.watchCalls()
+  for (const text of ['second', 'third']) {
+    program.save(text)
+    await window.sees(text)
+    assert.equal(await textOf(path), text)
+  }
+  press('ctrl+Home')
+  write('my ')
+  press('ctrl+s')
+  await becomes(program.text, 'my third')
+  await until(() => window.run(() => !document.querySelector('[aria-label="Unsaved changes"]')))
+  press('ctrl+shift+w')
+  await window.click('button', '1 open in other programs')
+  await window.sees('Saved ')
+  await stopCopy()
+  assert.ok(!existsSync(program.copy))
+  assert.equal((await calls()).filter(([command]) => command === 'sftp_enqueue_upload').length, 2)
+
+  await window.reload()
+  await there.hasKeys()
+  assert.deepEqual(await rowsOf(window), [])
+})
+
+test('a save that the server refuses stays, is told, and goes up on a retry, also after a reload', async () => {
+  const { path, save, copy } = await openInEditor('locked.txt', folder =>
+    chmodSync(`${folder}/locked.txt`, 0o444),
+  )
+  save('mine')
+  await window.sees('Your save of locked.txt is not on the server')
+  await window.reload()
+  await window.sees('Your save of locked.txt is not on the server')
+  await there.hasKeys()
+  press('ctrl+shift+w')
+  await window.sees(`What you saved of locked.txt is not on the server. It stays in ${copy}.`)
+  await focusIsOn(window, 'Cancel')
+  press('Escape')
+
+  chmodSync(path, 0o644)
+  await window.click('button', 'Retry')
+  await becomes(() => textOf(path), 'mine')
+  await window.click('button', '1 open in other programs')
+  await stopCopy()
+})
+
+test('a save that no page has sent goes up when the page is loaded again, also after its program has ended', async () => {
+  const { path, save } = await openInEditor('c.txt')
+  const writer = makeProgram('writer', 'until [ -e "$0.go" ]; do sleep 0.1; done; printf last >"$1"')
+  await saveProgramFor(window, 'ini', writer)
+  const other = `${await there.show({ 'd.ini': 'first' })}/d.ini`
+  await there.shows(['d.ini'])
+  press('Return')
+  await writer.started()
+  await window.sees('2 open')
+
+  await refuse(window, 'sftp_enqueue_upload')
+  save('mine')
+  writeFileSync(`${writer.path}.go`, '')
+  await window.sees('Your save of c.txt is not on the server')
+  await window.sees('Your save of d.ini is not on the server')
+  await window.reload()
+  await becomes(() => textOf(path), 'mine')
+  await becomes(() => textOf(other), 'last')
+  await window.call('plugin:store|delete', { store: 'file-associations.json', key: 'ini' })
+  await there.hasKeys()
+  await window.click('button', '1 open in other programs')
+  await stopCopy()
+})
+
+test('a link is opened as the file that it leads to', async () => {
+  const folder = await there.show({ 'real.txt': 'first' }, folder =>
+    symlinkSync('real.txt', `${folder}/link.txt`),
+  )
+  await there.shows(['link.txt', 'real.txt'])
+  press('Home', 'Return')
+  const { save } = await editor.started()
+  await window.sees(`link.txt is a link. What you save goes to ${folder}/real.txt`)
+  save('mine')
+  await becomes(() => textOf(`${folder}/real.txt`), 'mine')
+  assert.ok(lstatSync(`${folder}/link.txt`).isSymbolicLink())
+  await window.click('button', '1 open in other programs')
+  await stopCopy()
+})
+
+test('after a lost line the copy stays, and its saves go up through the new session', async () => {
+  const { path, save, pid } = await openInEditor('a.txt')
+  const lost = (await tabCalled(window, 'lab')).sftpSessionId
+  line.cut()
+  save('meanwhile')
+  await window.sees("The server's file may be half written.")
+  await window.click('button', 'Reconnect')
+  await becomes(() => textOf(path), 'meanwhile')
+  save('afterwards')
+  await becomes(() => textOf(path), 'afterwards')
+  process.kill(pid)
+  await isClosed(lost)
+})
+
+test('a file that the built-in editor refuses is offered to programs, and one that ends at once is named', async () => {
+  await saveProgramFor(window, 'bin', makeProgram('passer', ''))
+  await there.show({ 'a.bin': '\0' })
+  await there.shows(['a.bin'])
+  press('F4')
+  // However busy the machine is, it has ended at once.
+  await window.run(() => void (performance.now = () => 0))
+  await window.click('button', 'Open with …')
+  await focusIsOn(window, 'passer')
+  press('Return')
+  await window.sees("passer ended at once. If the file is open in another of its windows, velith doesn't see")
+  await window.reload()
+  await window.find('button', 'Download')
+  press('ctrl+shift+w')
+  await there.hasKeys()
+
+  press('ctrl+comma')
+  await window.click('tab', 'Files')
+  await window.click('button', 'Remove the program for .bin')
+  await becomes(
+    () => window.call('plugin:store|entries', { store: 'file-associations.json' }),
+    [['txt', editor.path]],
+  )
+  press('Escape')
+})
+
+test('locking names the save that it would cost, and leaves no copy', async () => {
+  const { save } = await openInEditor('b.txt', folder => chmodSync(`${folder}/b.txt`, 0o444))
+  save('mine')
+  await window.sees('Your save of b.txt is not on the server')
+  await window.click('button', 'Account Test')
+  await window.click('menuitem', 'Other accounts')
+  await window.sees('What you saved of b.txt is not on the server and will be lost.')
+  await window.click('button', 'Lock')
+  await becomes(() => readdirSync(`${process.env.XDG_RUNTIME_DIR}/velith-edit`), [])
+  await until(() => window.run(() => !document.body.innerText.includes('b.txt')))
+})

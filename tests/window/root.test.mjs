@@ -1,0 +1,214 @@
+// Root on a server, and archives on both sides.
+import assert from 'node:assert/strict'
+import { execSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { after, before, test } from 'node:test'
+
+import { until } from './driver.mjs'
+import { becomes, chooseItem, holds, numbered, openFiles, startSides } from './file-sides.mjs'
+import { changeSetting, enter, focusIsOn, pointer, press, write } from './person.mjs'
+import { makeProgram, saveProgramFor, textOf } from './programs.mjs'
+
+let window, line, here, there, stop
+
+before(async () => {
+  ;({ window, line, here, there, stop } = await startSides(window =>
+    changeSetting(window, 'allowMixedTabs', true),
+  ))
+  await openFiles(window)
+})
+after(() => stop())
+
+const sh = command => cwd => execSync(command, { cwd, encoding: 'utf8' })
+
+const privilegeIs = title =>
+  becomes(
+    () => window.run(() => document.querySelector('[aria-label=Standard], [aria-label=Elevated]')?.title),
+    title,
+  )
+const isStandard = () => privilegeIs('Standard – click to elevate')
+const isRoot = () => privilegeIs('Root via sudo – click to drop root')
+
+async function becomeRoot() {
+  await there.hasKeys()
+  press('F9')
+  await focusIsOn(window, 'Password')
+  enter('secret')
+  await isRoot()
+  await there.hasKeys()
+}
+
+async function fromMenu(pane, name, item) {
+  await pane.hasKeys()
+  press('Home')
+  write(name)
+  await pane.isOnRow(name)
+  press('Menu')
+  await chooseItem(window, item)
+}
+
+test("without a mouse: become root, edit root's file here and in another program, give root back, unpack", async () => {
+  const folder = await there.show(
+    { 'site/index.html': 'hello', 'site/img/logo.png': '' },
+    sh(
+      'tar -czf old.tar.gz -C site .; mkdir -m 700 private; echo one >private/a.txt; echo two >private/b.conf',
+    ),
+  )
+  await there.shows(['private', 'site', 'old.tar.gz'])
+  press('F9')
+  await focusIsOn(window, 'Password')
+  enter('wrong')
+  await window.sees('sudo did not accept the password.')
+  assert.equal(await window.run(() => document.activeElement.value), '')
+  enter('secret')
+  await isRoot()
+
+  await there.hasKeys()
+  press('Home', 'Return')
+  await there.shows(['a.txt', 'b.conf'])
+  press('Return')
+  await focusIsOn(window, 'Text of the file')
+  write('edited ')
+  press('ctrl+s')
+  await becomes(() => textOf(`${folder}/private/a.txt`), 'edited one\n')
+  await until(() => window.run(() => !document.querySelector('[aria-label="Unsaved changes"]')))
+  press('ctrl+shift+w')
+
+  const editor = makeProgram('editor')
+  await saveProgramFor(window, 'conf', editor)
+  await there.hasKeys()
+  press('End', 'Return')
+  ;(await editor.started()).save('mine')
+  await becomes(() => textOf(`${folder}/private/b.conf`), 'mine')
+
+  press('Delete')
+  await window.sees('Delete 1 item from lab as root?')
+  press('Escape')
+  await there.hasKeys()
+  press('BackSpace')
+  await there.hasSelected(['private'])
+  press('F9')
+  await isStandard()
+  await becomes(line.rootServers, [])
+
+  const calls = await window.watchCalls()
+  press('End', 'Return')
+  await there.shows(['img', 'index.html'])
+  await window.sees('In an archive, 2 items')
+  press('Return')
+  await there.isIn(`${folder}/old.tar.gz/img`)
+  await there.shows(['logo.png'])
+  press('F7', 'Delete', 'F2', 'ctrl+Return', 'BackSpace')
+  await there.hasSelected(['img'])
+  assert.deepEqual(
+    (await calls())
+      .map(([command]) => command)
+      .filter(command => /archive|enqueue|set_current/.test(command)),
+    ['sftp_list_archive_contents'],
+  )
+  press('BackSpace')
+  await there.hasSelected(['old.tar.gz'])
+  press('alt+Left')
+  await there.shows(['img', 'index.html'])
+  await fromMenu(there, 'index.html', 'Extract archive')
+  await there.hasSelected(['old'])
+  assert.equal(await textOf(`${folder}/old/index.html`), 'hello')
+})
+
+test('root keeps the place in the list, outlasts a reload, and does not outlast its server', async () => {
+  await there.show(numbered(200, n => `file-${n}`))
+  press('End')
+  await there.hasSelected(['file-299'])
+  const top = await there.scrollTop()
+  await becomeRoot()
+  await there.hasSelected(['file-299'])
+  assert.equal(await there.scrollTop(), top)
+
+  await window.reload()
+  await isRoot()
+  await there.hasKeys()
+  line.rootServers().forEach(pid => process.kill(pid, 'SIGKILL'))
+  await becomes(line.rootServers, [])
+  press('F5')
+  await window.click('button', 'Reconnect')
+  await isStandard()
+  await window.reload()
+  await isStandard()
+})
+
+test('an archive that lacks files says so, and a tool that fails shows its last line', async () => {
+  const folder = await there.show(
+    { 'bad.tar.gz': 'no archive' },
+    sh('mkdir d; touch d/one d/other; ln d/one d/two'),
+  )
+  await becomeRoot()
+  await fromMenu(there, 'd', 'New archive …')
+  await focusIsOn(window, 'Name')
+  await window.sees('Packs d on lab as root.')
+  enter('backup')
+  await window.sees("The archive isn't complete")
+  await there.hasSelected(['backup.tar.gz'])
+  await fromMenu(there, 'bad.tar.gz', 'Extract')
+  await window.sees('tar: Error is not recoverable: exiting now')
+  assert.ok(!(await window.run(() => document.body.innerText)).includes('not in gzip format'))
+  await holds(folder, ['backup.tar.gz', 'bad.tar.gz', 'd'])
+  press('F9')
+  await isStandard()
+})
+
+test('this computer packs and unpacks, and an archive takes no files', async () => {
+  const remote = await there.show({ 'new.txt': '' })
+  const folder = await here.show({ 'a.txt': 'a', 'b.txt': 'b' }, sh('tar -cf c.tar a.txt'))
+  press('Home', 'shift+Down', 'Menu')
+  await chooseItem(window, 'New archive …')
+  await window.click('radio', 'zip')
+  await window.click('button', 'Create archive')
+  await here.hasSelected(['Archive.zip'])
+  await here.hasKeys()
+  press('ctrl+End', 'ctrl+space', 'Menu')
+  await chooseItem(window, 'Extract')
+  await here.hasSelected(['Archive', 'c'])
+  assert.equal(sh('cat Archive/* c/*')(folder), 'aba')
+
+  await pointer.moveTo(window, here.row('Archive.zip'), [0.15, 0.5])
+  pointer.click(1, 2)
+  await here.isIn(`${folder}/Archive.zip`)
+  const calls = await window.watchCalls()
+  press('Tab')
+  await there.hasKeys()
+  press('ctrl+Return', 'F5')
+  await until(async () => (await calls()).some(([command]) => command === 'sftp_list_dir'))
+  assert.ok(!(await calls()).some(([command]) => command.includes('enqueue')))
+  assert.ok(existsSync(`${remote}/new.txt`))
+})
+
+test('of 100,000 members only those in sight are in the document', async () => {
+  await there.show(
+    { 'many.zip': '' },
+    sh(`/usr/bin/python3 -c "import zipfile
+with zipfile.ZipFile('many.zip', 'w') as z: [z.writestr('%06d' % i, '') for i in range(100000)]"`),
+  )
+  await there.shows(['many.zip'])
+  press('Return')
+  await window.sees('In an archive, 100,000 items')
+  press('End')
+  await there.isOnRow('099999')
+  assert.ok((await there.rows()).length <= 100)
+})
+
+test('what the server lacks the tools for is greyed out with the reason', async () => {
+  line.hide('zip', 'unzip', 'python3')
+  await window.reload()
+  await there.show({ 'a.zip': '' })
+  await there.shows(['a.zip'])
+  press('Return')
+  await window.sees('Needs unzip or Python on the server')
+  press('Menu')
+  await until(() =>
+    window.run(() =>
+      document.querySelector('[role=menuitem][data-disabled]')?.innerText.startsWith('Extract\nNeeds'),
+    ),
+  )
+  await window.click('menuitem', 'New archive …')
+  await window.sees('zip: Needs zip or Python on the server')
+})

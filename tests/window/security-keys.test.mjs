@@ -1,0 +1,168 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { createServer } from 'node:net'
+import { after, before, test } from 'node:test'
+
+import { run } from './device.mjs'
+import { openWindow, until } from './driver.mjs'
+import { answer, choose, fill, rowAt, rowsAre } from './lists.mjs'
+import { focusIsOn, hasPrompt, pick, pointer, press, pressWhole, storeHost, tabUntil } from './person.mjs'
+import { keysArgument, plugInKey } from './security-key.mjs'
+import { startServer } from './server.mjs'
+
+let window
+let server
+let key
+let hostId
+
+before(async () => {
+  server = await startServer()
+  window = await openWindow(keysArgument)
+  await window.openVault()
+  hostId = await storeHost(window, server, 'web')
+  await window.reload()
+})
+after(async () => {
+  await window.close()
+  server.stop()
+  key?.stop()
+})
+
+const clipboard = () => run('xclip', ['-o', '-selection', 'clipboard'])
+const canGenerate = () =>
+  until(() =>
+    window.run(() => [...document.querySelectorAll('[role=dialog] [type=submit]')].at(-1).disabled === false),
+  )
+
+/** Picks the next option of the select that has the focus. */
+async function pickNextOption(name) {
+  press('space')
+  await until(() => window.run(() => document.activeElement.role === 'option'))
+  await pressWhole(window, 'Down')
+  await focusIsOn(window, name)
+  press('Return')
+  await until(() => window.run(() => document.activeElement.role === 'combobox'))
+}
+
+test('by keyboard alone, a security key is made, put on a host and signs in', async () => {
+  await rowsAre(window, 'web*')
+  await tabUntil(window, 'Hosts')
+  press('F2')
+  await window.sees('Sign in with')
+  await tabUntil(window, 'Sign in with')
+  await pickNextOption('Security key')
+  await window.sees('For terminals and port forwards. Files need a key, a password or an identity.')
+  await tabUntil(window, 'New security key')
+  press('Return')
+  await fill(window, 'Name', 'desk')
+  await window.sees('Plug in your security key')
+  key = await plugInKey('blue')
+  await window.sees('Can be found on the key')
+  await tabUntil(window, 'Ask for the PIN at every sign-in')
+  press('space')
+
+  const calls = await window.watchCalls()
+  await tabUntil(window, 'PIN')
+  await answer(window, 'PIN', '9999')
+  await window.sees('Incorrect PIN. 7 attempts left')
+  await canGenerate()
+  await key.tell('wait for touches')
+  await answer(window, 'PIN', '1234')
+  await window.sees('Touch your security key')
+  await pressWhole(window, 'Escape')
+  await key.tell('touch')
+  await window.sees('Add this line to ~/.ssh/authorized_keys on your servers.')
+  assert.ok(!(await calls()).some(([name]) => name === 'fido2_verify_pin'))
+  await focusIsOn(window, 'Copy')
+  press('Return')
+  await window.sees('Public key copied')
+  assert.match(clipboard(), /^sk-ssh-ed25519@openssh.com \S+ desk$/)
+  server.authorize(`verify-required ${clipboard()}`)
+  press('Escape')
+  await focusIsOn(window, 'New security key')
+  await tabUntil(window, 'Save')
+  press('Return')
+  await until(() => window.run(() => document.querySelector('[role=dialog]') === null))
+
+  await key.tell('wait for touches')
+  await pick(window, 'web')
+  await answer(window, 'PIN', '1234')
+  await window.sees('Please touch your security key to authenticate')
+  await key.tell('touch')
+  await hasPrompt(window, 'web')
+  assert.match(server.log(), /Accepted publickey for anna .* ED25519-SK/)
+  assert.deepEqual(await key.tell(), { tries: 8, touches: 2 })
+  press('ctrl+shift+w')
+})
+
+test("a jump host's touch prompt goes once it has signed in", async () => {
+  const silent = createServer().listen(0, '127.0.0.1').unref()
+  await once(silent, 'listening')
+  const connection = once(silent, 'connection')
+  await storeHost(window, server, 'behind', { port: silent.address().port, jumpHostIds: [hostId] })
+  await window.reload()
+  await key.tell('wait for touches')
+  await pick(window, 'behind')
+  await answer(window, 'PIN', '1234')
+  await window.sees('Please touch your security key to authenticate')
+  await key.tell('touch')
+  const [socket] = await connection
+  await until(() => window.run(() => document.querySelector('[role=alertdialog]') === null))
+  await window.sees('Connecting to behind')
+  press('ctrl+shift+w')
+  socket.destroy()
+  silent.close()
+})
+
+test('a key without Ed25519 is offered ECDSA, and a credential that could not be stored is kept', async () => {
+  await key.tell('drop Ed25519')
+  await key.tell('drop the PIN')
+  const { touches } = await key.tell()
+  await window.click('link', 'Vault')
+  await window.click('button', 'New key')
+  await window.click('radio', 'Security key')
+  await canGenerate()
+  await window.click('button', 'Generate key')
+  await window.sees("This security key can't make Ed25519 keys.")
+
+  // The new entry gets an id that is taken.
+  const { rows } = await window.call('cache_execute_sql', {
+    sql: 'SELECT "id" FROM cache_encrypted_keys',
+    params: [],
+    method: 'all',
+  })
+  await window.run(id => void (crypto.randomUUID = () => id), rows[0].id)
+  await window.click('button', 'Generate key')
+  await window.sees('The key was made, but not stored')
+  await window.run(() => delete crypto.randomUUID)
+  await pressWhole(window, 'Escape')
+  await window.click('button', 'Store again')
+  await window.sees('sk-ecdsa-sha2-nistp256@openssh.com')
+  await window.click('button', 'Done')
+  await rowsAre(window, 'Key of behind', 'Key of web', 'blue*', 'desk')
+  assert.equal((await key.tell()).touches, touches + 1)
+})
+
+test('deleting a security key names its hosts, and it is no choice among SSH keys', async () => {
+  await pointer.moveTo(window, rowAt(4), [0.3, 0.5])
+  pointer.click()
+  await rowsAre(window, 'Key of behind', 'Key of web', 'blue', 'desk*')
+  press('Delete')
+  await until(
+    () => window.run(() => document.querySelector('[role=alertdialog]')?.innerText),
+    text => /\bweb\b/.test(text),
+  )
+  await window.click('button', 'Cancel')
+
+  await window.click('link', 'Hosts')
+  await window.click('button', 'New host')
+  await choose(window, 'Sign in with', 'SSH key')
+  await window.click('combobox', 'SSH key')
+  await window.find('option', 'Key of web')
+  const options = await window.run(() =>
+    [...document.querySelectorAll('[data-radix-select-viewport] [role=option]')].map(option =>
+      option.innerText.trim(),
+    ),
+  )
+  assert.deepEqual(options, ['Key of behind', 'Key of web'])
+})

@@ -1,0 +1,148 @@
+// Choosing a server, and two accounts on one device.
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+
+import { openWindow, until } from './driver.mjs'
+import {
+  addHost,
+  answerAutoUnlock,
+  beginUpgrade,
+  saveWords,
+  enterCode,
+  fillSignUp,
+  fromAccountMenu,
+  isAt,
+  isOpen,
+  mailedCode,
+  signUp,
+} from './server-account.mjs'
+import { startRelay, startStandIn } from './stand-in.mjs'
+
+const anna = { email: 'anna@example.com', password: 'Quagga!4711', name: 'Anna' }
+
+let standIn, relay, window
+before(async () => {
+  standIn = await startStandIn()
+  relay = await startRelay(standIn)
+  window = await openWindow()
+  await window.openVault()
+  await addHost(window, 'local-host')
+})
+after(() => window.close())
+
+async function useServer(address) {
+  await window.type('Server address', address)
+  await window.click('button', 'Use this server')
+}
+
+async function showsOnly(host, other) {
+  await window.sees(host)
+  await window.canBeUsed()
+  assert.ok(!(await window.run(() => document.body.innerText)).includes(other))
+}
+
+test('an address that is no velith server locks nobody out', async () => {
+  await fromAccountMenu(window, 'Add account')
+  await window.click('button', 'Choose a server')
+  await useServer('http://example.com')
+  await window.sees('Use https://, or http:// only on this computer.')
+  await useServer('http://127.0.0.1:1')
+  await window.sees('No velith server answers at http://127.0.0.1:1. Failed to connect')
+
+  const other = await startRelay(standIn)
+  other.fault = ({ path }) => path === '/api/version' && { status: 404 }
+  await useServer(other.url)
+  await window.sees('Can’t connect yet')
+  await window.click('button', 'Open Test')
+  await showsOnly('local-host', 'Can’t connect yet')
+  await fromAccountMenu(window, 'Add account')
+  await window.click('button', 'Choose another server')
+  await useServer(relay.url)
+  await window.find('button', 'Sign in')
+})
+
+test('each account shows its own hosts, and the server hears nothing while the local one is open', async () => {
+  // On a busy machine the notice can have gone before anybody looks.
+  await window.run(() => {
+    const look = () => (globalThis.wasTold ||= document.body.textContent.includes('Account added'))
+    new MutationObserver(look).observe(document.body, { childList: true, subtree: true })
+  })
+  await signUp(window, standIn, anna)
+  await until(() => window.run(() => globalThis.wasTold))
+  await addHost(window, 'server-host')
+  await showsOnly('server-host', 'local-host')
+
+  await fromAccountMenu(window, 'Test')
+  await showsOnly('local-host', 'server-host')
+  await window.close()
+  const heard = relay.requests.length
+  window = await openWindow()
+  await isOpen(window)
+  await addHost(window, 'another-host')
+  assert.deepEqual(relay.requests.slice(heard), [])
+
+  await fromAccountMenu(window, 'Anna')
+  await showsOnly('server-host', 'local-host')
+})
+
+test('new terms come first once the server asks for them', async () => {
+  await standIn.test('account', { email: anna.email, action: 'require-terms' })
+  const isTerms = ({ path }) => path === '/api/account/terms'
+  await window.reload()
+  await window.find('button', 'Read the terms')
+  await until(() =>
+    window.run(() => document.querySelector('form [aria-busy], form button:disabled') === null),
+  )
+  await window.click('button', 'Accept and continue')
+  await showsOnly('server-host', 'local-host')
+  assert.equal(relay.requests.filter(isTerms).at(-1).status, 200)
+})
+
+test('a third account is signed out again, and a signed-out one can be taken off the device', async () => {
+  await fromAccountMenu(window, 'Sign out')
+  const bert = { email: 'bert@example.com', password: 'Okapi!0815' }
+  await enterCode(
+    window,
+    await mailedCode(standIn, bert.email, 'email-verification', () => fillSignUp(window, bert)),
+  )
+  await window.sees('This device already holds two accounts.')
+  const signOuts = relay.requests.filter(({ path }) => path === '/api/auth/sign-out')
+  assert.deepEqual(
+    signOuts.map(({ status }) => status),
+    [200, 200],
+  )
+
+  await window.click('link', 'Back')
+  await window.click('button', 'Remove from this device')
+  await window.click('button', 'Remove')
+  await until(
+    () => window.call('accounts_list'),
+    accounts => accounts.length === 1,
+  )
+  await window.click('button', 'Test')
+  await window.sees('local-host')
+})
+
+test('a vault without a password gets one, and a recovery key, when it moves to a server', async () => {
+  await window.canBeUsed()
+  await beginUpgrade(window)
+  const fill = async (email, password) => {
+    await window.type('Email', email)
+    await window.type('Password for the cloud account', password)
+    await window.type('Confirm password', password)
+    await window.click('button', 'Create cloud account')
+  }
+  await fill(anna.email, anna.password)
+  await window.sees('This email already has an account.')
+  const email = 'test@example.com'
+  await enterCode(
+    window,
+    await mailedCode(standIn, email, 'email-verification', () => fill(email, 'Tapir!2024')),
+  )
+  await isAt(window, '/recovery/generate')
+  await window.type('Password', 'Tapir!2024')
+  await window.click('button', 'Continue')
+  await saveWords(window)
+  await answerAutoUnlock(window, false)
+  await window.sees('local-host')
+})

@@ -1,0 +1,148 @@
+// One account on two devices, each in its real window.
+import assert from 'node:assert/strict'
+import { mkdtempSync, readdirSync, readFileSync } from 'node:fs'
+import { after, before, test } from 'node:test'
+
+import { data } from './device.mjs'
+import { anotherDevice, openWindow, until } from './driver.mjs'
+import { fromRowMenu, rowsAre } from './lists.mjs'
+import { hasPrompt, pick, press } from './person.mjs'
+import { chooseServer, isAt, isOpen, signIn, signUp } from './server-account.mjs'
+import { startServer } from './server.mjs'
+import { startRelay, startStandIn } from './stand-in.mjs'
+
+const anna = { email: 'anna@example.com', password: 'Quagga!4711' }
+const stateFolder = mkdtempSync(`${process.env.HOME}/server-`)
+
+let standIn, line, other, ssh, words, a, b
+before(async () => {
+  ;[standIn, other, ssh] = await Promise.all([
+    startStandIn(`--state=${stateFolder}`),
+    anotherDevice(),
+    startServer(),
+  ])
+  line = await startRelay(standIn)
+  ;[a, b] = await Promise.all([openWindow(), other.openWindow()])
+  await Promise.all([chooseServer(a, line.url), chooseServer(b, standIn.url)])
+  words = await signUp(a, standIn, anna)
+})
+after(async () => {
+  ssh.stop()
+  await Promise.all([a.close(), b.close()])
+  await other.close()
+})
+
+async function addHost(window, name, address = 'zebra.example') {
+  await window.click('button', 'New host')
+  for (const field of Object.entries({ Name: name, Address: address, User: 'anna', Password: 'secret' }))
+    await window.type(...field)
+  await window.click('button', 'Add host')
+  await dialogIsGone(window)
+}
+
+async function rename(window, from, to) {
+  await fromRowMenu(window, from, 'Edit')
+  await window.type('Name', to)
+  await window.click('button', 'Save')
+  await showAll(window)
+}
+
+const dialogIsGone = window => until(() => window.run(() => !document.querySelector('.dialog')))
+
+async function showAll(window) {
+  await dialogIsGone(window)
+  await window.click('link', 'Hosts')
+}
+
+const shows = (window, ...names) =>
+  until(
+    () =>
+      window.run(() =>
+        [...document.querySelectorAll('main [role=option]')].map(row => row.innerText.trim().split('\n')[0]),
+      ),
+    rows => rows.join() === names.join(),
+  )
+
+function setDown(isDown) {
+  line.isDown = isDown
+  line.cut()
+}
+
+test('a second device has the hosts with their passwords, and follows each change by itself', async () => {
+  await addHost(a, 'okapi')
+  await a.find('button', 'Synced')
+  await signIn(b, anna)
+  await shows(b, 'okapi')
+  const [{ id }] = await b.call('host_list_cached')
+  assert.equal((await b.call('host_get_data', { hostId: id, includePassword: true })).password, 'secret')
+
+  await addHost(b, 'tapir')
+  await shows(a, 'okapi', 'tapir')
+  await rename(a, 'tapir', 'gecko')
+  await shows(b, 'gecko', 'okapi')
+  await fromRowMenu(b, 'gecko', 'Delete')
+  await b.click('button', 'Delete host')
+  await showAll(b)
+  await shows(a, 'okapi')
+})
+
+test('what was added without the server outlasts a restart and arrives when the server is back', async () => {
+  setDown(true)
+  await addHost(a, 'zebu')
+  await a.find('button', 'Offline')
+  await until(async () => (await a.call('accounts_list'))[0].pendingChanges === 1)
+  await a.close()
+  a = await openWindow()
+  await isOpen(a)
+  await shows(a, 'okapi', 'zebu')
+  setDown(false)
+  await shows(b, 'okapi', 'zebu')
+  await a.find('button', 'Synced')
+})
+
+test('of two renames the first wins, and the other can be restored', async () => {
+  setDown(true)
+  await rename(a, 'zebu', 'zebu of A')
+  await rename(b, 'zebu', 'zebu of B')
+  await b.find('button', 'Synced')
+  setDown(false)
+  await shows(a, 'okapi', 'zebu of B')
+  await a.click('button', 'Sync needs attention')
+  await a.sees('Changed on another device first')
+  await a.click('button', 'Restore')
+  await shows(b, 'okapi', 'zebu of A')
+  await a.sees('A change that the server does not take is kept here.')
+  press('Escape')
+  await dialogIsGone(a)
+})
+
+test('a host key that one device has trusted is listed on the other, and can be removed there', async () => {
+  await addHost(a, 'web', `127.0.0.1:${ssh.port}`)
+  await shows(a, 'okapi', 'web', 'zebu of A')
+  await pick(a, 'web')
+  await a.click('button', 'Trust and connect')
+  await hasPrompt(a, 'web')
+
+  await b.click('link', 'Fingerprints')
+  await shows(b, '127.0.0.1')
+  await b.use('textbox', 'Search fingerprints', field =>
+    b.ask('POST', `${field}/value`, { text: '\ue015\ue017' }),
+  ) // Down, Delete
+  await b.click('button', 'Remove')
+  await b.sees('No fingerprints yet')
+  await until(async () => (await a.call('fingerprint_list_all')).length === 0)
+})
+
+test('the server never hears a secret, and no log holds a session token', () => {
+  const state = readFileSync(`${stateFolder}/state.json`, 'utf8')
+  const heard = state + JSON.stringify(line.requests)
+  for (const secret of ['okapi', 'zebra.example', 'secret', anna.password, words.slice(0, 20)])
+    assert.ok(!heard.includes(secret), secret)
+  const logs = readdirSync(`${data}/logs`).map(name => readFileSync(`${data}/logs/${name}`, 'utf8'))
+  for (const token of Object.keys(JSON.parse(state).sessions)) assert.ok(!logs.join().includes(token))
+})
+
+test('a session that the server has ended leads to the sign-in page', async () => {
+  await standIn.test('account', { email: anna.email, action: 'end-sessions' })
+  await Promise.all([a, b].map(window => isAt(window, '/auth/sign-in')))
+})

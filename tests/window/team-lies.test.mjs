@@ -1,0 +1,116 @@
+// What an owner sees when the server lies about their team.
+import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
+import { after, before, test } from 'node:test'
+
+import { act, catchUp, detailsOn, newPeople, standIn, versionOn } from '../sync/people.mjs'
+import { openWindow, until } from './driver.mjs'
+import { chooseServer, signUp } from './server-account.mjs'
+import { startRelay } from './stand-in.mjs'
+
+const anna = { email: 'anna@example.com', password: 'Quagga!4711' }
+
+const ends = []
+let window, line, bob, carla, dmitri, teamId
+before(async () => {
+  const trust = `${process.env.HOME}/trust.json`
+  writeFileSync(trust, JSON.stringify(await standIn.test('trust')))
+  ;[window, [bob, carla, dmitri]] = await Promise.all([
+    openWindow(`--log-trust=${trust}`),
+    newPeople({ after: end => ends.push(end) }, 3, i => `${['bob', 'carla', 'dmitri'][i]}@example.com`),
+  ])
+  line = await startRelay(standIn)
+  await chooseServer(window, line.url)
+  await signUp(window, standIn, anna)
+  await window.click('link', 'Teams')
+  await window.click('button', 'New team…')
+  await window.type('Name', 'Ops')
+  await window.click('button', 'Create team')
+  teamId = await until(() => window.run(() => location.pathname.split('/teams/')[1]))
+  for (const person of [bob, carla]) {
+    await invite(person)
+    await dialogIsGone()
+    await act(person, 'acceptInvitation', teamId)
+  }
+})
+after(() => Promise.all([window.close(), ...ends.map(end => end())]))
+
+const lie = (lie, { email }) => standIn.test('lie', { lie, email })
+const dialogIsGone = () => until(() => window.run(() => !document.querySelector('.dialog')))
+const isGone = text => until(() => window.run(text => !document.body.innerText.includes(text), text))
+
+async function invite({ email }) {
+  await window.click('button', 'Invite…')
+  await window.type('Email', email)
+  await window.click('button', 'Send invitation')
+}
+
+/** Each button of a member has the same name, so the row is found first. */
+async function clickOn({ email }, button) {
+  await until(() =>
+    window.run(
+      (email, button) => {
+        const found = [...document.querySelectorAll(`li[aria-label="${email}"] button`)].find(
+          ({ innerText }) => innerText === button,
+        )
+        found?.click()
+        return found !== undefined
+      },
+      email,
+      button,
+    ),
+  )
+}
+
+async function remove(person) {
+  await clickOn(person, 'Remove…')
+  await window.click('button', 'Remove member')
+  await dialogIsGone()
+}
+
+test('nobody is invited on false keys, or in place of somebody else', async () => {
+  for (const [name, about, refusal] of [
+    ['swap-key', dmitri, "velith could not confirm this person's keys"],
+    ['other-change', bob, 'The server asked for another change than the one you made. Nothing was done.'],
+  ]) {
+    await lie(name, about)
+    await invite(dmitri)
+    await window.sees(refusal)
+    await window.click('button', 'Cancel')
+    await dialogIsGone()
+  }
+  await catchUp(bob)
+  assert.equal(detailsOn(bob).chains[teamId].length, 3)
+})
+
+test('a key for one more than the members is never made', async () => {
+  await lie('extra-member', dmitri)
+  await remove(carla)
+  await window.sees('This team needs a new key')
+  await window.sees("The team's key chain does not list this member")
+  assert.ok(!line.requests.some(({ path }) => path.endsWith('/rotate')))
+  await lie('none', dmitri)
+  await window.click('button', 'Try again')
+  await isGone('This team needs a new key')
+  assert.equal(await versionOn(window, teamId), 2)
+})
+
+test('a team as it was before somebody was removed is refused, until the server tells the truth', async () => {
+  await lie('roll-back', anna)
+  await window.sees('This team could not be verified')
+  await lie('none', anna)
+  await isGone('This team could not be verified')
+})
+
+test('a changed key of somebody who was verified shows, and gets no new key of the team', async () => {
+  await invite(dmitri)
+  await dialogIsGone()
+  await clickOn(bob, 'Safety number…')
+  await window.click('button', 'Mark as verified')
+  await window.sees('Verified')
+  await lie('swap-key-in-log', bob)
+  await window.sees('Safety number changed')
+  await remove(dmitri)
+  await window.sees("You verified this person's safety number, and the key the server handed out is not")
+  assert.equal(await versionOn(window, teamId), 2)
+})

@@ -1,0 +1,86 @@
+// What reaches the server from keys and clipboard, and what a server's bytes can do to the terminal.
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { readdirSync, readFileSync } from 'node:fs'
+import { after, before, test } from 'node:test'
+
+import { data, run } from './device.mjs'
+import { openWindow, until } from './driver.mjs'
+import { connect, enter, pointer, press, screensOf, shows, storeHost } from './person.mjs'
+import { startServer } from './server.mjs'
+
+let window
+let server
+before(async () => {
+  server = await startServer()
+  window = await openWindow()
+  await window.openVault()
+  await storeHost(window, server, 'lab')
+  await window.reload()
+  await connect(window, 'lab')
+})
+after(async () => {
+  server.stop()
+  await window.close()
+})
+
+let lines = 0
+
+/** The line that arrives at the server while `input` runs, in a terminal with bracketed paste. */
+async function received(input) {
+  const mark = `line-${++lines}`
+  enter(
+    `clear; printf '\\e[?2004h%s:' ${mark}; IFS= read -r got; printf '\\e[?2004l<%s>' $(printf %s "$got" | base64)`,
+  )
+  await shows(window, `${mark}:`)
+  await input()
+  press('Return')
+  const found = await until(async () => /:[^]*<([\w+/=]*)>/.exec((await screensOf(window))[0]))
+  return Buffer.from(found[1], 'base64').toString()
+}
+
+test('no way of pasting lets the text end its own brackets', async () => {
+  const text = 'a\x1b[201~\x03\x15\x7f\u009b\tü'
+  for (const selection of ['clipboard', 'primary'])
+    execFileSync('xclip', ['-selection', selection], { input: text, stdio: ['pipe', 'ignore', 'ignore'] })
+  await pointer.moveTo(window, '.xterm')
+  for (const paste of [() => press('ctrl+shift+v'), () => press('shift+Insert'), () => pointer.click(2)]) {
+    const line = await received(async () => {
+      paste()
+      await shows(window, 'ü')
+    })
+    assert.equal(line, '\x1b[200~a[201~\tü\x1b[201~')
+  }
+})
+
+test('each composed character arrives once, however fast it is typed', async () => {
+  // Codes of real keys: xdotool sends a character that it is given by name past the input method.
+  const [acute, compose, space, a, e, o, s] = [21, 135, 65, 38, 26, 32, 39]
+  const keys = [acute, e, space, acute, a, space, acute, o, compose, s, s, space, compose, s, s, acute, e, a]
+  for (const delay of [100, 0]) {
+    const line = await received(async () => {
+      run('setxkbmap', ['de', '-option', 'compose:menu'])
+      press('--delay', delay, ...keys)
+      await until(async () => /a\s*$/.test((await screensOf(window))[0])).finally(() =>
+        run('setxkbmap', ['us', '-option', '']),
+      )
+    })
+    assert.equal(line, 'é á óß ßéa')
+  }
+})
+
+test('stray bytes stay out of the log', async () => {
+  enter(`clear; printf '\\e[\\303\\274m\\177 stray-%s\\n' bytes`)
+  await shows(window, 'stray-bytes')
+  await window.run(() => console.error('last line'))
+  const log = () =>
+    readdirSync(`${data}/logs`)
+      .map(name => readFileSync(`${data}/logs/${name}`, 'utf8'))
+      .join('')
+  assert.doesNotMatch(await until(log, text => text.includes('last line')), /xterm\.js/)
+})
+
+test('a huge repeat count neither ends nor freezes the terminal, and a small one holds', async () => {
+  enter(`clear; printf 'x\\e[2000000000%s' b I Z L M S T; printf '\\r\\n<y\\e[3b>'`)
+  await shows(window, '<yyyy>')
+})

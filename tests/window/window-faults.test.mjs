@@ -1,0 +1,151 @@
+// Whatever goes wrong with a detached window or a drag, the tab stands in a window that people can see.
+// Desktop wide: SESSION_SCREEN=2400x1400
+import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
+import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { after, before, test } from 'node:test'
+
+import { data } from './device.mjs'
+import { pause, until } from './driver.mjs'
+import { connect, enter, pointer, press, storeHost, stripIs, tabCalled } from './person.mjs'
+import { startServer } from './server.mjs'
+import {
+  holdAt,
+  makeRoom,
+  modelHasWindows,
+  moveTo,
+  openWatched,
+  refuse,
+  shownWindows,
+  sparePage,
+  tab,
+  takeHold,
+  takesKeys,
+  windowAt,
+  windowsShow,
+} from './windows.mjs'
+
+let main, exitCode, server, pid
+// The server has homes of its own, but this folder is the same for both.
+const shared = mkdtempSync(`${tmpdir()}/served-`)
+chmodSync(shared, 0o777)
+
+const output = (command, ...args) => spawnSync(command, args, { encoding: 'utf8' }).stdout.trim()
+const log = () =>
+  readdirSync(`${data}/logs`)
+    .map(name => readFileSync(`${data}/logs/${name}`, 'utf8'))
+    .join('')
+const logged = text => log().split(text).length - 1
+const starts = label => logged(`[Page ${label}] [Platform] Detected`)
+const newestPage = () => Number(output('pgrep', '--newest', '-P', pid, 'WebKitWebProces'))
+
+before(async () => {
+  makeRoom()
+  server = await startServer()
+  ;({ window: main, exitCode } = await openWatched())
+  await main.openVault()
+  for (const name of ['one', 'two']) await storeHost(main, server, name)
+  await main.reload()
+  await main.sees('anna@127.0.0.1')
+  for (const name of ['one', 'two']) {
+    await connect(main, name)
+    enter(`name=${name}`)
+  }
+  pid = output('xdotool', 'getwindowpid', shownWindows()[0].id)
+})
+after(async () => {
+  pointer.up()
+  server.stop()
+  await main.close()
+  rmSync(shared, { recursive: true })
+})
+
+test('a tab whose move is refused is back in its place', async () => {
+  for (const [command, move] of [
+    ['create_detached_window', () => press('ctrl+shift+n')],
+    ['drag_detach_tab', () => takeHold(main, tab('two')).then(() => (moveTo([1300, 200]), pointer.up()))],
+  ]) {
+    await refuse(main, command)
+    await move()
+    await main.sees(`Command ${command}_refused not`)
+    await main.sees('Could not move the tab')
+    await stripIs(main, 'one', 'two*')
+    await modelHasWindows(main, 1)
+    await takesKeys(main, 'two')
+    await refuse(main, null)
+  }
+})
+
+/** The process of the spare with that number, once its page has started. */
+async function spareProcess(number) {
+  const label = await until(() => [...log().matchAll(/\[spare\] Built spare window (\S+)/g)][number - 1]?.[1])
+  await until(() => starts(label))
+  return newestPage()
+}
+
+let label, page
+
+test('a tab gets its window though the button is up at once', async () => {
+  const input = { tabId: (await tabCalled(main, 'two')).id, screenX: 0, screenY: 1000, allowMixedTabs: false }
+  Object.assign(input, {
+    tabOffsetX: 100,
+    tabOffsetY: 20,
+    grabOffsetX: 0,
+    windowWidth: 900,
+    windowHeight: 600,
+  })
+  page = await spareProcess(1)
+  const spare = await sparePage(main)
+  await spare.call('spare_window_ready')
+  moveTo([1300, 200])
+  label = `detached-${await main.call('drag_detach_tab', { input })}`
+  await windowAt(1200, 180)
+  await takesKeys(spare, 'two')
+})
+
+// The driver gives up when any page dies, so from here on only the desktop and the log tell what happens.
+
+test('a spare whose page dies is replaced', async () => {
+  process.kill(await spareProcess(2), 'SIGKILL')
+  await until(() => logged('has crashed'))
+  output('xdotool', 'windowmove', (await windowAt(1200, 180)).id, '1210', '180') // its page registers its bounds
+  await spareProcess(3)
+  assert.equal(logged('has crashed'), 1)
+})
+
+test('a page that dies comes back with its tabs, and they move to the main window when it keeps dying', async () => {
+  const hasGivenUp = () => logged('have moved to the main window')
+  const crash = async () => {
+    const before = starts(label)
+    process.kill(page, 'SIGKILL')
+    await until(() => starts(label) > before || hasGivenUp())
+    page = newestPage()
+    return hasGivenUp()
+  }
+  const keysReachTwo = async mark => {
+    const file = `${shared}/two-${mark}`
+    // What is typed before the terminal is back goes nowhere.
+    await until(
+      async () => (
+        press('ctrl+u'),
+        enter(`touch ${shared}/$name-${mark}`),
+        await pause(300),
+        existsSync(file)
+      ),
+    )
+  }
+  await crash()
+  await keysReachTwo('again')
+  await until(crash)
+  await windowsShow(1)
+  await keysReachTwo('home')
+})
+
+test('the program ends in mid-drag', async () => {
+  moveTo([40 + 100, 60 + 24])
+  pointer.down()
+  await holdAt([1300, 900], () => shownWindows().length === 2)
+  process.kill(Number(pid), 'SIGTERM')
+  assert.equal(await exitCode(), 0)
+})
