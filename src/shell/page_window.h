@@ -34,7 +34,6 @@ class PageWindow {
     void resize(double width, double height);
     void keep_above(bool on);
     void list_in_taskbar(bool on);
-    void decorate(bool on);
     void set_background(Colour colour);
     void set_restart_url(std::string_view url);
     void request_attention();

@@ -219,10 +219,6 @@ void PageWindow::list_in_taskbar(bool on) {
     gtk_window_set_skip_taskbar_hint(window_, !on);
 }
 
-void PageWindow::decorate(bool on) {
-    gtk_window_set_decorated(window_, on);
-}
-
 void PageWindow::set_background(Colour colour) {
     // The view's own colour alone comes too late: the desktop's grey would flash first.
     if (!background_) {

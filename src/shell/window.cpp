@@ -93,10 +93,6 @@ Result<void, std::string> Window::list_in_taskbar(bool on) {
     return request([=](PageWindow& window) { window.list_in_taskbar(on); });
 }
 
-Result<void, std::string> Window::decorate(bool on) {
-    return request([=](PageWindow& window) { window.decorate(on); });
-}
-
 Result<void, std::string> Window::set_background(Colour colour) {
     return request([=](PageWindow& window) { window.set_background(colour); });
 }

@@ -100,7 +100,6 @@ class Window {
     Result<void, std::string> resize(double width, double height);
     Result<void, std::string> keep_above(bool on);
     Result<void, std::string> list_in_taskbar(bool on);
-    Result<void, std::string> decorate(bool on);
     Result<void, std::string> set_background(Colour colour);
     Result<void, std::string> set_restart_url(std::string url); // what is loaded when the page has crashed
     Result<void, std::string> request_attention();              // until the window gets the focus

@@ -9,16 +9,8 @@ namespace velith {
 
 namespace {
 
-constexpr bool long_lock = true;
-constexpr bool short_lock = false;
-
-struct Lock {
-    std::string_view name;
-    bool is_long;
-};
-
-constexpr Lock locks[] = {
-#define LOCK(name, length) {#name, length},
+constexpr std::string_view names[] = {
+#define LOCK(name, length) #name,
     VELITH_LOCKS(LOCK)
 #undef LOCK
 };
@@ -26,18 +18,14 @@ constexpr Lock locks[] = {
 } // namespace
 
 std::string_view lock_name(Rank rank) {
-    return locks[static_cast<std::size_t>(rank)].name;
-}
-
-bool is_long_lock(Rank rank) {
-    return locks[static_cast<std::size_t>(rank)].is_long;
+    return names[static_cast<std::size_t>(rank)];
 }
 
 #ifndef NDEBUG
 
 // One bit for each rank that this thread holds. It needs no destructor: when the program ends, statics with
 // locks inside are destroyed after everything that the thread had to itself.
-static thread_local std::bitset<std::size(locks)> held;
+static thread_local std::bitset<std::size(names)> held;
 
 void note_locked(Rank rank) {
     const auto index = static_cast<std::size_t>(rank);

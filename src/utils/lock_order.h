@@ -91,7 +91,6 @@ enum class Rank : std::uint8_t {
 };
 
 std::string_view lock_name(Rank rank);
-bool is_long_lock(Rank rank);
 
 // Debug builds stop the program at the first lock taken out of order, and name both locks.
 #ifdef NDEBUG

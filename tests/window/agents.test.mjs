@@ -424,6 +424,11 @@ test('an agent that asks without end loses its key', async () => {
   for (const result of await Promise.all(asked)) assert.match(result, /^!velith withdrew the request/)
   await isClosed('alertdialog')
   await assert.rejects(eager.use('list_servers'), /Unknown access key/)
+  // The agent hears of its key's end before the last of its actions is written down.
+  await until(async () => {
+    const activity = await window.call('agents_list_activity')
+    return activity.filter(entry => entry.agentName === 'Eager').length === asked.length
+  })
 })
 
 test('the activity is exported, and cleared', async () => {

@@ -56,9 +56,7 @@ export function Activity() {
           {error && <Button onClick={read}>Try again</Button>}
           {entries && entries.length > 0 && (
             <>
-              <Button
-                onClick={() => void save().catch(reportFailure('Could not export the activity'))}
-              >
+              <Button onClick={() => void save().catch(reportFailure('Could not export the activity'))}>
                 Export
               </Button>
               <Button onClick={() => setClearingFor(currentUserId())}>Clear</Button>
