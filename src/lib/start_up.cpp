@@ -29,6 +29,7 @@
 #include "ui/session/manager.h"
 #include "ui/spare.h"
 #include "ui/stranded_tabs.h"
+#include "update/agent_work.h"
 #include "update/gate.h"
 #include "update/installation.h"
 #include "update/run_marker.h"
@@ -164,6 +165,10 @@ void make_updates(StartUp& start_up) {
                              config.updater.pubkey, config.updater.manifestKeys});
     auto& guard = start_up.app.manage<update::RunGuard>(update::run_marker::path_in(data));
     start_up.hooks.confirm_run = [&guard] { guard.confirm(); };
+    start_up.app.manage<update::AgentWork>(
+        [&requests = start_up.app.state<agents::AgentsRuntime>()->requests] {
+            return requests.count_running();
+        });
     start_up.app.state<ssh::UpdateGate>()->check = [data](std::string_view activity) {
         return update::ensure_mandatory_update_gate_allows(data, activity);
     };

@@ -197,7 +197,9 @@ TEST(Requests, HandOutAnOutcomeOnceAndToItsAgentAlone) {
     auto [id, reporter] = *requests.start(waiting, "a");
     EXPECT_EQ(requests.wait(id, "b", 0ms), Waited(Requests::Unknown()));
     EXPECT_EQ(requests.wait(id, "a", 1ms), Waited(waiting));
+    EXPECT_EQ(requests.count_running(), 0u);
     reporter.running();
+    EXPECT_EQ(requests.count_running(), 1u);
 
     clock.move_by(2099s);
     requests.start(running, "b");

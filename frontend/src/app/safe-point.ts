@@ -20,6 +20,7 @@ export async function findObstacle(isPressed: boolean): Promise<string | undefin
   if (running.activeSshSessions > 0) return 'your terminals are closed'
   if (running.activeTunnels > 0) return 'your port forwards are stopped'
   if (running.activeSftpJobs > 0) return 'your transfers are done'
+  if (running.activeAgentActions) return 'your AI agents are done'
   if (tabs.some(({ status }) => status === 'connecting')) return 'no tab is connecting'
   if (files.some(({ isDirty, busy }) => isDirty || busy === 'saving')) return 'your files are saved'
   if (unsentCopies().length > 0) return 'what you saved in other programs is on the server'

@@ -2589,6 +2589,7 @@ export interface UpdateRuntimeActivitySnapshot {
   activeSftpJobs: number
   activeSftpWatchers: number
   activeTunnels: number
+  activeAgentActions?: number
 }
 
 export interface UserEncryptionData {

@@ -29,7 +29,7 @@ Requests::start(Progress progress, std::string owner, std::size_t text_size) {
     });
     std::size_t under_way = 0;
     for (const auto& [other_id, other] : *entries)
-        if (other->owner == entry->owner && other->ended_at.load() == std::chrono::milliseconds::max()) {
+        if (other->owner == entry->owner && !other->has_ended()) {
             ++under_way;
             text_size += other->text_size;
         }
@@ -62,6 +62,12 @@ Requests::Waited Requests::wait(const std::string& id, const Ticket& ticket,
 
 void Requests::clear() {
     entries_.lock()->clear();
+}
+
+std::size_t Requests::count_running() {
+    return std::ranges::count_if(*entries_.lock(), [](const auto& entry) {
+        return !entry.second->has_ended() && entry.second->progress == Progress::running;
+    });
 }
 
 } // namespace velith::agents

@@ -61,6 +61,9 @@ class Requests {
     Waited wait(const std::string& id, const Ticket& ticket, std::chrono::milliseconds timeout);
     void clear();
 
+    // Those that only wait for the user don't count.
+    std::size_t count_running();
+
   private:
     struct Entry {
         std::string owner;
@@ -69,6 +72,8 @@ class Requests {
         std::atomic<std::chrono::milliseconds> ended_at =
             std::chrono::milliseconds::max(); // by Clock::since_boot
         OneShot<Outcome> outcome = {};
+
+        bool has_ended() const { return ended_at.load() != std::chrono::milliseconds::max(); }
     };
 
     const Clock& clock_;

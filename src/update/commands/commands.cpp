@@ -4,6 +4,7 @@
 #include "sftp/watcher/watcher.h"
 #include "ssh/session/manager.h"
 #include "ssh/tunnel/manager.h"
+#include "update/agent_work.h"
 #include "update/artifacts.h"
 #include "update/pending_folder.h"
 #include "update/run_marker.h"
@@ -22,11 +23,12 @@ struct UpdateRuntimeActivitySnapshot {
     std::size_t activeSftpJobs = 0;
     std::size_t activeSftpWatchers = 0;
     std::size_t activeTunnels = 0;
+    json::Omitted<std::size_t> activeAgentActions; // when there are any
 };
 
 BOOST_DESCRIBE_STRUCT(UpdateRuntimeActivitySnapshot, (),
                       (activeSshSessions, activeSftpSessions, activeSftpJobs, activeSftpWatchers,
-                       activeTunnels))
+                       activeTunnels, activeAgentActions))
 
 namespace {
 
@@ -69,12 +71,16 @@ bool is_unfinished(const sftp::TransferJob& job) {
 
 Result<UpdateRuntimeActivitySnapshot, Refusal>
 update_get_runtime_activity_snapshot(ssh::SshSessionManager& terminals, sftp::SftpSessionManager& files,
-                                     sftp::FileWatcherManager& watchers,
-                                     ssh::tunnel::TunnelManager& tunnels) {
-    return UpdateRuntimeActivitySnapshot{terminals.session_count(), files.session_count(),
+                                     sftp::FileWatcherManager& watchers, ssh::tunnel::TunnelManager& tunnels,
+                                     AgentWork& agents) {
+    const auto actions = agents.count();
+    return UpdateRuntimeActivitySnapshot{terminals.session_count(),
+                                         files.session_count(),
                                          static_cast<std::size_t>(std::ranges::count_if(
                                              files.transfer_queue().list_all_jobs(), is_unfinished)),
-                                         watchers.watcher_count(), tunnels.forward_count()};
+                                         watchers.watcher_count(),
+                                         tunnels.forward_count(),
+                                         actions > 0 ? std::optional(actions) : std::nullopt};
 }
 
 } // namespace
