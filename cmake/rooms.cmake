@@ -78,7 +78,7 @@ function(velith_test area)
     string(APPEND name _threads)
   endif()
   add_test(NAME ${name} COMMAND ${command})
-  set_tests_properties(${name} PROPERTIES TIMEOUT 300)
+  set_tests_properties(${name} PROPERTIES TIMEOUT 900)
 endfunction()
 
 # velith_text(target file [folder]): makes "config/<file>.h" with the file's text as config::<file with _ for . and

@@ -1,5 +1,6 @@
 #include "fido2/pin_prompt.h"
 #include "fido2/worker.h"
+#include "support/comes_true.h"
 
 #include <gtest/gtest.h>
 #include <thread>
@@ -25,7 +26,7 @@ TEST(HidWorker, GoesOnAfterAJobThatThrewAndOneThatWasGivenUp) {
     EXPECT_EQ(worker.execute([&](Devices&) { return order + "third"; }).value(), "first second third");
 }
 
-std::string outcome(ArmedPrompt& prompt, std::chrono::seconds time = 30s) {
+std::string outcome(ArmedPrompt& prompt, std::chrono::steady_clock::duration time = support::patience) {
     const auto pin = prompt.answer({}, std::chrono::steady_clock::now() + time);
     return pin ? pin->reveal() : pin.error().display();
 }

@@ -5,9 +5,12 @@
 
 namespace velith::support {
 
-// For what happens in the background and tells nobody. Gives up after half a minute.
+// How long a test waits for what should come about in a moment: on a crowded machine that can be minutes.
+constexpr std::chrono::minutes patience(4);
+
+// For what happens in the background and tells nobody.
 inline bool comes_true(const auto& condition) {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+    const auto end = std::chrono::steady_clock::now() + patience;
     for (; !condition(); std::this_thread::sleep_for(std::chrono::milliseconds(10)))
         if (std::chrono::steady_clock::now() > end)
             return false;

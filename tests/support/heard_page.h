@@ -2,6 +2,7 @@
 
 #include "shell/app.h"
 #include "shell/app_core.h"
+#include "support/comes_true.h"
 #include "utils/base64.h"
 #include "utils/bytes.h"
 
@@ -33,7 +34,7 @@ class HeardPage {
     void take(const auto& answer) { page_.outbox->post_answer(page_.load, 1, answer.ok, answer.text.view()); }
 
     // The next one; an empty message when none came in time.
-    Message next(std::chrono::steady_clock::duration timeout = std::chrono::seconds(30)) {
+    Message next(std::chrono::steady_clock::duration timeout = patience) {
         while (rest_.empty()) {
             if (const auto script = page_.outbox->next_script()) {
                 rest_ = script->reveal();

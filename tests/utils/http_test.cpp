@@ -139,14 +139,13 @@ TEST(Http, EndsWithItsLimitsAndItsStopToken) {
             send("HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nab");
         return !release.wait();
     });
-    const http::Client patient, silent({.silence = 50ms}), quick({.whole = 50ms});
+    const http::Client patient, silent({.silence = 50ms}), quick({.whole = 50ms}), sparing({.silence = 2s});
     EXPECT_EQ(silent.send(request(server)).error(), "no answer within 0.05 seconds");
     EXPECT_FALSE(quick.send(request(server)));
 
-    auto body = silent.send(request(server, "POST"));
-    ASSERT_TRUE(body) << body.error();
-    EXPECT_EQ(text_of(*body), "failed: no answer within 0.05 seconds");
-    EXPECT_EQ(text_of(*body), "failed: no answer within 0.05 seconds");
+    auto body = sparing.send(request(server, "POST"));
+    EXPECT_EQ(text_of(body.value()), "failed: no answer within 2 seconds");
+    EXPECT_EQ(text_of(body.value()), "failed: no answer within 2 seconds");
 
     std::stop_source source;
     tasks::Task stopper([&](const std::stop_token&) {

@@ -16,13 +16,6 @@ const std::string not_connected = not_opened + "SSH error: Connection failed: ";
 const std::string cancelled = not_opened + "Invalid input: Connection cancelled";
 const std::string discarded = not_opened + "Invalid input: " + std::string(account_scope::StaleOwner());
 
-bool comes_true(const std::function<bool()>& condition) {
-    for (int i = 0; i < 3000; ++i, tasks::wait_for({}, 10ms))
-        if (condition())
-            return true;
-    return false;
-}
-
 std::ptrdiff_t count_in(const char* folder) {
     return std::distance(std::filesystem::directory_iterator(folder), {});
 }

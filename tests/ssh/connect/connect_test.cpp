@@ -59,7 +59,7 @@ class Connecting : public testing::Test, protected ConnectingProgram {
     // Waits until the shell has printed it.
     bool prints(std::string_view text) {
         auto output = output_.lock();
-        return output_.wait(output, {}, std::chrono::steady_clock::now() + 30s,
+        return output_.wait(output, {}, std::chrono::steady_clock::now() + support::patience,
                             [&](const std::string& now) { return now.contains(text); });
     }
 

@@ -115,7 +115,7 @@ TEST_F(Logging, KeepsWhatATerminalPrints) {
 
     ASSERT_TRUE(sessions_.find("s1")->send(as_bytes("seq 20000; exit 7\n")));
     auto heard = states.lock();
-    ASSERT_TRUE(states.wait(heard, {}, std::chrono::steady_clock::now() + 30s,
+    ASSERT_TRUE(states.wait(heard, {}, std::chrono::steady_clock::now() + support::patience,
                             [](const auto& now) { return now.size() == 3; }));
     EXPECT_TRUE(heard->at(0).contains(R"("state":"on")"));
     EXPECT_TRUE(heard->at(1).contains(R"("state":"closed")"));

@@ -42,7 +42,7 @@ class Logs : public testing::Test {
     }
 
     static bool has_ended(const OpenLog& opened) {
-        return opened.log.control().wait_closed(std::chrono::steady_clock::now() + 30s);
+        return opened.log.control().wait_closed(std::chrono::steady_clock::now() + support::patience);
     }
 
     support::TemporaryFolder folder_;

@@ -74,7 +74,7 @@ class Writing : public testing::Test {
         {
             const auto gone = std::move(opened.log);
         }
-        EXPECT_TRUE(control.wait_closed(std::chrono::steady_clock::now() + 30s));
+        EXPECT_TRUE(control.wait_closed(std::chrono::steady_clock::now() + support::patience));
     }
 
     std::string content(const std::string& name) const { return read_file(folder_ / name).value(); }
@@ -148,7 +148,7 @@ TEST_F(Writing, EndsWhenItsFolderIsGone) {
     ASSERT_TRUE(opened.log.write(as_bytes("1234567890"), true));
     std::filesystem::remove_all(folder_.path());
     ASSERT_TRUE(opened.log.write(as_bytes("x"), true));
-    EXPECT_TRUE(opened.log.control().wait_closed(std::chrono::steady_clock::now() + 30s));
+    EXPECT_TRUE(opened.log.control().wait_closed(std::chrono::steady_clock::now() + support::patience));
     EXPECT_FALSE(opened.log.write(as_bytes("x"), true));
     EXPECT_EQ(heard(), (Heard{{Kind::failed, "The folder for session logs is gone."}}));
 }
@@ -160,7 +160,7 @@ TEST_F(Writing, EndsWhenItsDiskIsFull) {
         if (std::error_code gone; std::filesystem::equivalent(open_file, opened.path, gone))
             dup2(full.get(), std::stoi(open_file.path().filename()));
     ASSERT_TRUE(opened.log.write(as_bytes("x"), true));
-    EXPECT_TRUE(opened.log.control().wait_closed(std::chrono::steady_clock::now() + 30s));
+    EXPECT_TRUE(opened.log.control().wait_closed(std::chrono::steady_clock::now() + support::patience));
     EXPECT_FALSE(opened.log.write(as_bytes("x"), true));
     EXPECT_EQ(heard(), (Heard{{Kind::failed, "The disk is full."}}));
 }

@@ -83,7 +83,7 @@ class Tunnels : public testing::Test, protected ConnectingProgram {
     // Waits until the list of all forwards has the text in it.
     bool shows(std::string_view text) {
         auto changes = changes_.lock();
-        return changes_.wait(changes, {}, std::chrono::steady_clock::now() + 30s,
+        return changes_.wait(changes, {}, std::chrono::steady_clock::now() + support::patience,
                              [&](int) { return json::to_text(tunnels_.snapshot()).contains(text); });
     }
 
