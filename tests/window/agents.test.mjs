@@ -1,7 +1,7 @@
 // A real agent, the real page and a person at its keyboard.
 import assert from 'node:assert/strict'
 import { execFile } from 'node:child_process'
-import { readFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 import { promisify } from 'node:util'
 
@@ -15,6 +15,7 @@ import {
   focusIsOn,
   focusOf,
   hasPrompt,
+  pick,
   press,
   shows,
   storeHost,
@@ -254,6 +255,15 @@ test('only a server that the person put into a shared folder is shared without a
   await window.click('button', 'Delete host')
   await until(async () => !(await state()).resolved[copy])
   await isClosed('alertdialog')
+
+  mkdirSync(`${process.env.HOME}/.ssh`, { recursive: true })
+  writeFileSync(`${process.env.HOME}/.ssh/config`, 'Host mail shop\nUser anna')
+  await window.click('button', 'Import and export')
+  await window.click('menuitem', 'Import from an SSH configuration …')
+  await window.click('button', 'Import 2 hosts')
+  await window.sees('AI agents now reach 2 more servers through their folders')
+  await isClosed('dialog')
+  await window.run(() => document.querySelector('[role=listbox]').focus())
 })
 
 test("an agent's terminal opens behind what shows, and can be taken over", async () => {
@@ -307,6 +317,14 @@ test("an agent's terminal can be taken over in a window of its own", async () =>
   await other.click('button', 'Take over')
   await until(() => other.run(() => !document.body.innerText.includes('is using this terminal')))
   assert.match(await agent.use('terminal_read', { terminal_id }), /^!The user took this terminal over/)
+
+  await pick(other, 'anna@cellar.example')
+  await other.click('button', 'New host')
+  await other.type('Name', 'cellar')
+  await other.click('combobox', 'Folder')
+  await other.click('option', 'Production')
+  await other.click('button', 'Add host')
+  await window.sees('AI agents now reach cellar through its folder')
   await closeWindow(other)
   await modelHasWindows(window, 1)
   await window.call('show_main_window')

@@ -22,6 +22,8 @@ interface Events extends BackEndEvents {
   'sftp://file-session-taken-over': string
   /** `label` is the window that wrote them, and has them already. */
   'records-changed': { type: RecordType; ids: readonly string[]; label?: string }
+  /** For the main window, after the change of the records: the person placed them in another window. */
+  'hosts-placed': readonly string[]
   'sync://queue-recount-request': null
   'teams-changed': null
   'main-window:reload-teams': null

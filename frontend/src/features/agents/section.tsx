@@ -142,7 +142,7 @@ function Keys({ state: { keys, port } }: { state: AgentsSnapshot }) {
 }
 
 function Shares({ state }: { state: AgentsSnapshot }) {
-  useHosts() // the names come from there
+  const { status } = useHosts() // the names come from there
   const { error, handleSubmit } = useDialogState({ isOpen: true })
   const listed = (kind: ShareTarget['kind'], ids: Iterable<string>) =>
     [...new Set(ids)]
@@ -155,7 +155,9 @@ function Shares({ state }: { state: AgentsSnapshot }) {
   ]
   return (
     <Part title="Shared with agents">
-      {shares.length === 0 ? (
+      {status === 'loading' ? (
+        <Loading />
+      ) : shares.length === 0 ? (
         <Nothing title="Nothing is shared" text="Right-click a server or folder › AI agent" />
       ) : (
         <ul className={listLook}>

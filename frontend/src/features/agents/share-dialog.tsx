@@ -53,7 +53,7 @@ function Sharing({ state, target }: { state: AgentsSnapshot; target: ShareTarget
   const [draft, setDraft] = useState<Rights>()
   const rights = draft ?? rightsOf(stored ?? least)
   const [rule, setRule] = useState({ text: '', error: '' })
-  const { saving, error, handleSubmit } = useDialogState({ isOpen: true })
+  const { saving, error, handleSubmit } = useDialogState({ isOpen: true, onDone: close })
   const showsForm = !(isHost && inherited) || draft !== undefined
 
   /** Nothing when the typed rule is refused. */
@@ -67,18 +67,17 @@ function Sharing({ state, target }: { state: AgentsSnapshot; target: ShareTarget
       setRule({ ...rule, error: errorText(failure) })
     }
   }
-  const finish = (change: () => Promise<void>) => void handleSubmit(() => change().then(close))
-  const save = () =>
-    void handleSubmit(async () => {
-      const wanted = rights.commands === 'allowlist' && rule.text.trim() ? await addTypedRule() : rights
-      if (!wanted) return
+  async function save() {
+    const wanted = rights.commands === 'allowlist' && rule.text.trim() ? await addTypedRule() : rights
+    if (!wanted) return
+    await handleSubmit(async () => {
       // Each save closes the agents' connections.
       if (!share.own || JSON.stringify(wanted) !== JSON.stringify(rightsOf(share.own)))
         await share.save(wanted)
-      close()
     })
+  }
   const confirm = () =>
-    finish(async () => {
+    handleSubmit(async () => {
       await tellTree()
       await callCommand('agents_acknowledge_hosts', { hostIds: [target.id] })
     })
@@ -97,16 +96,16 @@ function Sharing({ state, target }: { state: AgentsSnapshot; target: ShareTarget
       }
       description={`What agents may do on ${isHost ? 'this server' : 'every server in this folder and below it'}.`}
       error={isUnderRule ? '' : error}
-      onSubmit={save}
+      onSubmit={() => void save()}
       buttons={
         <>
           <div className="mr-auto flex gap-2">
             {isSet && (
-              <Button onClick={() => finish(share.stop)}>
+              <Button onClick={() => void handleSubmit(share.stop)}>
                 {share.isBlocked ? 'Unblock' : grant ? "Use the folder's share" : 'Stop sharing'}
               </Button>
             )}
-            {!share.isBlocked && <Button onClick={() => finish(share.block)}>Block</Button>}
+            {!share.isBlocked && <Button onClick={() => void handleSubmit(share.block)}>Block</Button>}
           </div>
           <Button autoFocus={!showsForm} onClick={close}>
             Cancel
@@ -133,7 +132,7 @@ function Sharing({ state, target }: { state: AgentsSnapshot; target: ShareTarget
         </Note>
       )}
       {resolved?.provisional && inherited && (
-        <Note icon={TriangleAlert} action={<Button onClick={confirm}>Confirm</Button>}>
+        <Note icon={TriangleAlert} action={<Button onClick={() => void confirm()}>Confirm</Button>}>
           Came into <bdi>{inherited.label.name}</bdi> from elsewhere. Agents must ask for everything here.
         </Note>
       )}

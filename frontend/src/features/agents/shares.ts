@@ -21,6 +21,12 @@ export interface Share {
   stop(): Promise<void>
 }
 
+/** One that can't be read, or isn't read yet, is still there. */
+function isGone(id: string): boolean {
+  const { status, hosts, folders, unreadable } = useHosts.getState()
+  return status === 'ready' && !hosts.has(id) && !folders.has(id) && !unreadable.some(row => row.id === id)
+}
+
 export const shareOf = (state: AgentsSnapshot, { kind, id }: ShareTarget): Share =>
   kind === 'host' ? hostShare(state, id) : folderShare(state, id)
 
@@ -38,7 +44,7 @@ function hostShare(state: AgentsSnapshot, hostId: string): Share {
   return {
     name: label.name,
     teamId: label.teamId,
-    isGone: !host,
+    isGone: isGone(hostId),
     isBlocked,
     own: isBlocked ? undefined : own,
     save: set,
@@ -61,7 +67,7 @@ function folderShare(state: AgentsSnapshot, folderId: string): Share {
   return {
     name: label.name,
     teamId: label.teamId,
-    isGone: !folder,
+    isGone: isGone(folderId),
     isBlocked: grant?.blocked ?? false,
     own: grant?.blocked ? undefined : grant,
     save: set,

@@ -1,5 +1,5 @@
 // Only the window knows how hosts and folders are arranged and what they are called. It keeps the back end told.
-import { callCommand } from '@/bridge'
+import { callCommand, listenEvent } from '@/bridge'
 import type { FolderLabel, HostLabel, Tree } from '@/bridge/commands.gen'
 import { reportFailure, toast } from '@/ui/notices'
 
@@ -8,6 +8,7 @@ import { ownChangeListeners, type OwnChangeListener } from '../hosts/own-changes
 import { folderPath } from '../hosts/search'
 import { useHosts } from '../hosts/store'
 import type { Folder, Host } from '../hosts/types'
+import { readInOrder } from '../records/changes'
 import { useVault } from '../records/vault-store'
 import { applyChange, useAgents } from './store'
 
@@ -122,6 +123,10 @@ export function followTree(): () => void {
     },
   }
   ownChangeListeners.add(listener)
+  // This window may still be reading what the other one has changed.
+  const listening = listenEvent('hosts-placed', ({ payload }) => {
+    void readInOrder(async () => listener.placed(payload))
+  })
 
   const storedLabels = ({ state }: ReturnType<typeof useAgents.getState>) =>
     state &&
@@ -142,6 +147,7 @@ export function followTree(): () => void {
     told = undefined
     clearTimeout(timer)
     ownChangeListeners.delete(listener)
+    void listening.then(release => release()).catch(() => {})
     for (const release of releases) release()
   }
 }

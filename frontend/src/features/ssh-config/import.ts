@@ -2,6 +2,7 @@
 import { callCommand, errorText } from '@/bridge'
 import type { ScannedKey, SealedKey } from '@/bridge/commands.gen'
 
+import { tellOwnChange } from '../hosts/own-changes'
 import { hostTable, loadHosts, reopenHosts } from '../hosts/store'
 import type { HostPayload } from '../hosts/types'
 import { announceRecords } from '../records/changes'
@@ -108,4 +109,5 @@ export const runImport = (
     await openNewRows(keyIds, hostIds).catch(() => Promise.all([loadVault(), loadHosts()]))
     announceRecords('ssh-key', keyIds)
     announceRecords('host', hostIds)
+    tellOwnChange('placed', hostIds)
   })

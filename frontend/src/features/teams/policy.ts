@@ -6,11 +6,18 @@ import { teamIdsWhere, teamOf, useTeamStore } from '../account/team-store'
 /** Each list is sent when it differs from the last. Gives the function that ends it. */
 export function followPolicies(): () => void {
   const sent = { forbidden: '[]', agents: '[]' }
+  const turns: Record<keyof typeof sent, Promise<unknown>> = {
+    forbidden: Promise.resolve(),
+    agents: Promise.resolve(),
+  }
   const send = <T>(name: keyof typeof sent, list: T[], call: (list: T[]) => Promise<unknown>) => {
     const text = JSON.stringify(list)
     if (sent[name] === text) return
     sent[name] = text
-    call(list).catch(failure => console.error("[Teams] Could not apply a team's policy:", failure))
+    // Calls can overtake each other, and a list that allows what was taken back must not arrive last.
+    turns[name] = turns[name]
+      .then(() => call(list))
+      .catch(failure => console.error("[Teams] Could not apply a team's policy:", failure))
   }
   const sendAll = () => {
     send(

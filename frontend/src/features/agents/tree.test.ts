@@ -1,0 +1,47 @@
+import { expect, test, vi } from 'vitest'
+
+import { fakeShell } from '@/bridge/fake-shell'
+import type { AgentsSnapshot } from '@/bridge/commands.gen'
+
+import { useHosts } from '../hosts/store'
+import type { Folder, Host, Unreadable } from '../hosts/types'
+import { readInOrder } from '../records/changes'
+import { shareOf } from './shares'
+import { useAgents } from './store'
+import { followTree } from './tree'
+
+const state = { folders: { f: {} }, hosts: {}, blockedHosts: [], treeLoaded: true }
+
+test('a host that was placed in another window is confirmed once this one has read it', async () => {
+  let handler = 0
+  const shell = fakeShell((command, args) => {
+    if (args.event === 'hosts-placed') handler = args.handler
+    return command === 'agents_acknowledge_hosts' ? [] : 1
+  })
+  useAgents.setState({ state: state as unknown as AgentsSnapshot })
+  useHosts.setState({ status: 'ready', folders: new Map([['f', { id: 'f' } as Folder]]) })
+  const stop = followTree()
+  let read = () => {}
+  void readInOrder(() => new Promise<void>(resolve => (read = resolve)))
+  shell.send(handler, { payload: ['h'] })
+  await Promise.resolve()
+  useHosts.setState({ hosts: new Map([['h', { id: 'h', folderId: 'f', port: 22 } as Host]]) })
+  read()
+  await vi.waitFor(
+    () =>
+      expect(shell.calls).toContainEqual({ command: 'agents_acknowledge_hosts', args: { hostIds: ['h'] } }),
+    5000,
+  )
+  stop()
+})
+
+test("a server counts as deleted only when the vault was read and doesn't have it", () => {
+  const isGone = () => shareOf(state as unknown as AgentsSnapshot, { kind: 'host', id: 'gone' }).isGone
+  const seen = (['loading', 'failed', 'ready'] as const).map(status => {
+    useHosts.setState({ status })
+    return isGone()
+  })
+  expect(seen).toEqual([false, false, true])
+  useHosts.setState({ unreadable: [{ id: 'gone' } as Unreadable] })
+  expect(isGone()).toBe(false)
+})
