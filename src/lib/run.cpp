@@ -18,6 +18,7 @@
 #include "shell/stores.h"
 #include "update/crash_guard/start.h"
 #include "update/run_marker.h"
+#include "utils/private_folders.h"
 #include "utils/process.h"
 #include "utils/tls.h"
 
@@ -70,10 +71,21 @@ shell::AppConfig built_in_config(const std::function<void(shell::AppConfig&)>& c
 
 void open_log(const StartUp& start_up) {
     const auto& folder = start_up.app.paths().logs;
-    std::error_code failed; // opening the file says what is wrong
-    std::filesystem::create_directories(folder, failed);
+    create_private_folders(folder);
     if (auto opened = log::open_file(folder / start_up.log_file); !opened)
         log::warn("[Log] No log file: {}", opened.error().text);
+}
+
+// Whoever may read the database may also lock it, and then nothing can be stored. With a umask that lets
+// others write, they could even choose the programs that open files.
+void keep_private(const std::filesystem::path& folder) {
+    using std::filesystem::perms;
+    create_private_folders(folder);
+    std::error_code failed;
+    std::filesystem::permissions(folder, perms::group_all | perms::others_all,
+                                 std::filesystem::perm_options::remove, failed);
+    if (failed)
+        log::warn("[Setup] Others may get into {:?}: {}", folder.native(), failed.message());
 }
 
 void make_shell_state(Program& program) {
@@ -128,6 +140,8 @@ void run(int count, char** arguments, const std::function<void(shell::App, shell
     open_log(program->start_up);
     if (!is_first)
         log::warn("[Instance] Other starts can't be handed over: {}", is_first.error());
+    keep_private(program->app.paths().data);
+    keep_private(program->app.paths().cache);
 
     make_shell_state(*program);
     make_shared_state(program->start_up);

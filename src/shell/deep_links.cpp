@@ -2,6 +2,7 @@
 
 #include "shell/glib.h"
 #include "utils/files.h"
+#include "utils/private_folders.h"
 
 #include <algorithm>
 #include <gio/gdesktopappinfo.h>
@@ -70,8 +71,7 @@ Result<void, std::string> DeepLinks::register_with_desktop(const std::string& id
     const auto file = folder / (identifier + ".handler.desktop");
     const auto entry = desktop_entry(quoted(program) + " %u", types);
     if (read_file(file) != entry) {
-        std::error_code failed;
-        std::filesystem::create_directories(folder, failed);
+        create_private_folders(folder); // whoever may write there adds programs to the menus
         if (auto written = replace_file(file, entry); !written)
             return Fail(written.error().text);
     }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { execFileSync, spawnSync } from 'node:child_process'
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
 import { dropFile } from './desktop.mjs'
@@ -17,7 +17,9 @@ before(async () => {
   for (let day = 1; day <= 12; ++day) writeFileSync(`${data}/logs/${oldLog(day)}`, '')
   writeFileSync(`${data}/logs/x.log`, '')
   for (const name of ['shortcuts', 'settings']) writeFileSync(`${data}/${name}.local.json`, 'damaged')
+  const umask = process.umask(0)
   window = await openWindow()
+  process.umask(umask)
   const search = ['search', '--onlyvisible', '--name', '^velith$']
   id = await until(() => spawnSync('xdotool', search, { encoding: 'utf8' }).stdout.trim())
 })
@@ -59,6 +61,16 @@ test('old logs go but the newest nine, and a damaged store keeps its bytes', () 
     'utf8',
   )
   assert.match(log, /\[Setup\] Store shortcuts\.local\.json not loaded: /)
+})
+
+test('nobody else gets into what velith keeps, whatever the umask lets them do', () => {
+  const folders = [
+    '.local/share/com.morbask.velith',
+    '.cache/com.morbask.velith',
+    '.local/share/applications',
+  ]
+  const modes = folders.map(name => (statSync(`${process.env.HOME}/${name}`).mode & 0o777).toString(8))
+  assert.deepEqual(modes, ['700', '700', '700'])
 })
 
 test('without its settings the window keeps the theme of its last time', async () => {
