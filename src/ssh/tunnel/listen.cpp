@@ -9,9 +9,11 @@
 
 #include <arpa/inet.h>
 #include <cstring>
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <netinet/in.h>
 #include <poll.h>
+#include <unistd.h>
 
 namespace velith::ssh::tunnel {
 
@@ -92,6 +94,13 @@ std::string bind_error(std::uint16_t port, const IoError& error) {
     return fmt::format("velith could not listen on port {}: {}", port, error.text);
 }
 
+// Everybody on this computer can connect here, and whoever holds very many connections must not get the
+// descriptors without which the program ends. The system gives the lowest number that is free.
+bool has_room(const Descriptor& listener) {
+    const Descriptor next(::fcntl(listener.get(), F_DUPFD_CLOEXEC, 0));
+    return next && next.get() < ::sysconf(_SC_OPEN_MAX) / 2;
+}
+
 // Its thread is free again once the host has connected on.
 void pass_on(TunnelManager& tunnels, HostTunnel& host, const ForwardSpec& forward, Descriptor client,
              const SocketAddress& origin, const std::stop_token& stop) {
@@ -140,8 +149,17 @@ void accept_connections(TunnelManager& tunnels, const std::shared_ptr<HostTunnel
     std::vector<pollfd> polls{{waker.descriptor(), POLLIN, 0}};
     for (const auto& listener : listeners)
         polls.push_back({listener.get(), POLLIN, 0});
+    bool is_full = false;
     while (!stop.stop_requested()) {
         ::poll(polls.data(), polls.size(), -1);
+        if (!has_room(listeners.front())) {
+            if (!std::exchange(is_full, true))
+                log::warn("[Tunnel] New connections on port {} have to wait: too many are open",
+                          forward.localPort);
+            tasks::wait_for(stop, 100ms);
+            continue;
+        }
+        is_full = false;
         for (const auto& listener : listeners) {
             SocketAddress origin{.value = {}, .size = sizeof origin.value};
             Descriptor client(::accept4(listener.get(), reinterpret_cast<sockaddr*>(&origin.value),

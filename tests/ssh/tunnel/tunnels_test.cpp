@@ -1,9 +1,11 @@
 #include "ssh/tunnel/commands/open_host.h"
 #include "ssh/tunnel/commands/quit_question.h"
 #include "support/odd_ssh_server.h"
+#include "support/written_log.h"
 #include "tunnels.h"
 
 #include <latch>
+#include <sys/resource.h>
 
 namespace velith::ssh::tunnel::test {
 namespace {
@@ -23,6 +25,27 @@ TEST_F(Tunnels, LeadToWhatTheHostSees) {
     EXPECT_EQ(echo_through(port), "refused");
     EXPECT_EQ(call("tunnel_list", "{}"), "[]");
     EXPECT_TRUE(server_.logs("Received disconnect"));
+}
+
+TEST_F(Tunnels, LeaveHalfOfTheDescriptorsToTheProgram) {
+    const int port = free_port();
+    EXPECT_TRUE(start("h1", forward("f1", port)).contains(R"("state":"open")"));
+    rlimit before;
+    getrlimit(RLIMIT_NOFILE, &before);
+    const rlimit few{512, before.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &few);
+
+    const WrittenLog log;
+    std::vector<Descriptor> taken;
+    while (taken.size() < 256)
+        taken.emplace_back(dup(STDOUT_FILENO));
+    const auto client = connect_to(port);
+    (void)send(client.get(), "hello", 5, MSG_NOSIGNAL);
+    shutdown(client.get(), SHUT_WR);
+    EXPECT_TRUE(comes_true([&] { return log.count("have to wait") == 1; }));
+    taken.clear();
+    EXPECT_EQ(receive_all(client.get()), "hello");
+    setrlimit(RLIMIT_NOFILE, &before);
 }
 
 TEST_F(Tunnels, TellWhichForwardsFail) {
