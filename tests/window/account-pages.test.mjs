@@ -68,7 +68,7 @@ test('an account loses its name and is deleted, and the other one stays', async 
   await fromMenu('Flat', 'Account settings')
   await window.type('Name', ' ')
   press('Return')
-  assert.deepEqual(await until(names, ([, name]) => name !== 'Flat'), ['Work', null])
+  assert.deepEqual(await until(names, all => !all.includes('Flat')), ['Work', null])
   await deleteAccount()
   assert.deepEqual(await names(), ['Work'])
   await window.click('button', 'Work')
