@@ -43,7 +43,7 @@ before(async () => {
   await signUp(window, standIn, { email: 'anna@example.com', password: 'Quagga!4711' })
 
   await window.click('link', 'Teams')
-  await window.click('button', 'New team…')
+  await window.click('button', 'New team')
   await window.type('Name', 'Ops')
   await window.click('button', 'Create team')
   await dialogIsGone()

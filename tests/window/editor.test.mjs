@@ -164,6 +164,8 @@ test('a local file opens in a dialog that finds, replaces, and asks before it dr
   write('one')
   await window.sees('2 matches')
   await window.type('Replace with', '1')
+  await window.click('button', 'Replace') // the first match was selected while it was typed
+  await hasText('1 two one')
   await window.click('button', 'Replace all')
   await hasText('1 two 1')
   press('Escape')

@@ -114,7 +114,7 @@ test("the desktop's chooser names what to upload and where to download, and the 
   await there.show({ 'empty/': '' })
   await pointer.moveTo(window, there.list, [0.5, 0.2])
   pointer.click(3)
-  await chooseItem(window, 'Upload files …')
+  await chooseItem(window, 'Upload files…')
   await until(() => window.run(() => !document.hasFocus()))
   fill(local, { meanwhile: '' })
   await chooseFile('Upload files', `${local}/chosen`)
@@ -123,7 +123,7 @@ test("the desktop's chooser names what to upload and where to download, and the 
 
   await there.hasKeys()
   press('End', 'Menu')
-  await chooseItem(window, 'Download to …')
+  await chooseItem(window, 'Download to…')
   await chooseFile('Download to', `${local}/link/`)
   await holds(`${local}/target`, ['chosen'])
 })

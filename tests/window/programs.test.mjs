@@ -164,7 +164,7 @@ test('a file that the built-in editor refuses is offered to programs, and one th
   press('F4')
   // However busy the machine is, it has ended at once.
   await window.run(() => void (performance.now = () => 0))
-  await window.click('button', 'Open with …')
+  await window.click('button', 'Open with…')
   await focusIsOn(window, 'passer')
   press('Return')
   await window.sees("passer ended at once. If the file is open in another of its windows, velith doesn't see")

@@ -142,7 +142,7 @@ test('an archive that lacks files says so, and a tool that fails shows its last 
     sh('mkdir d; touch d/one d/other; ln d/one d/two'),
   )
   await becomeRoot()
-  await fromMenu(there, 'd', 'New archive …')
+  await fromMenu(there, 'd', 'New archive…')
   await focusIsOn(window, 'Name')
   await window.sees('Packs d on lab as root.')
   enter('backup')
@@ -160,7 +160,7 @@ test('this computer packs and unpacks, and an archive takes no files', async () 
   const remote = await there.show({ 'new.txt': '' })
   const folder = await here.show({ 'a.txt': 'a', 'b.txt': 'b' }, sh('tar -cf c.tar a.txt'))
   press('Home', 'shift+Down', 'Menu')
-  await chooseItem(window, 'New archive …')
+  await chooseItem(window, 'New archive…')
   await window.click('radio', 'zip')
   await window.click('button', 'Create archive')
   await here.hasSelected(['Archive.zip'])
@@ -209,6 +209,6 @@ test('what the server lacks the tools for is greyed out with the reason', async 
       document.querySelector('[role=menuitem][data-disabled]')?.innerText.startsWith('Extract\nNeeds'),
     ),
   )
-  await window.click('menuitem', 'New archive …')
+  await window.click('menuitem', 'New archive…')
   await window.sees('zip: Needs zip or Python on the server')
 })

@@ -60,7 +60,7 @@ async function fromMenu(item) {
 }
 
 test('by keyboard alone, an empty vault is filled from the configuration and a host is reached', async () => {
-  await tabUntil(window, 'Import from an SSH configuration …')
+  await tabUntil(window, 'Import from an SSH configuration…')
   press('Return')
   await focusIsOn(window, 'Hosts to import')
   await window.sees("Reached by a command, which velith can't run")
@@ -89,13 +89,13 @@ test('an export is read by ssh, and comes back as the hosts that are here', asyn
   await pointer.moveTo(window, rowAt(2), [0.3, 0.5])
   pointer.click()
   await rowsAre(window, 'gate', 'web1*')
-  await fromMenu('Export as an SSH configuration …')
+  await fromMenu('Export as an SSH configuration…')
   await window.click('radio', '1 selected host')
   await window.sees('The file has 2 hosts, 1 of them because others jump through it.')
-  await window.click('button', 'Save …')
+  await window.click('button', 'Save…')
   await chooseFile('Save the SSH configuration', '/proc/velith.conf')
   await until(() => window.run(() => document.querySelector('[role=dialog] [role=alert]') !== null))
-  await window.click('button', 'Save …')
+  await window.click('button', 'Save…')
   await chooseFile('Save the SSH configuration', file)
   await window.sees('2 hosts exported')
 
@@ -110,7 +110,7 @@ test('an export is read by ssh, and comes back as the hosts that are here', asyn
     assert.ok(settings.includes(line), line)
   assert.doesNotMatch(readFileSync(file, 'utf8'), /PRIVATE KEY|phrase/)
 
-  await fromMenu('Import from an SSH configuration …')
+  await fromMenu('Import from an SSH configuration…')
   await window.click('button', 'Other file')
   await chooseFile('Choose an SSH configuration', file)
   await window.sees('~/exported.conf')
@@ -121,7 +121,7 @@ test('an export is read by ssh, and comes back as the hosts that are here', asyn
 test('500 hosts are one batch, and when it fails nothing is imported and every choice stays', async () => {
   const names = Array.from({ length: 501 }, (_, i) => `node${i}`)
   writeFileSync(`${ssh}/config`, `IdentityFile ~/.ssh/work\nHost ${names.join(' ')}`)
-  await fromMenu('Import from an SSH configuration …')
+  await fromMenu('Import from an SSH configuration…')
   await window.click('checkbox', 'node1')
 
   // All hosts get one id, so the database refuses the second row.

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
 import { after, before, test } from 'node:test'
 
 import { openWindow, until } from './driver.mjs'
@@ -185,4 +186,19 @@ test('a new tab becomes a page, and closing the other tabs ends their sessions',
   await stripIs(window, 'Vault*')
   await until(() => server.goodbyes() === 4)
   assert.equal(await tabCalled(window, 'one'), undefined)
+})
+
+test('the open tab stays in sight when the window gets narrower', async () => {
+  const tabs = 20
+  for (let i = 1; i < tabs; ++i) press('ctrl+shift+t')
+  await until(async () => (await stripOf(window)).length === tabs)
+  execFileSync('xdotool', ['getactivewindow', 'windowsize', '800', '500'])
+  await until(() =>
+    window.run(() => {
+      const [strip, tab] = ['[role=tablist]', '[role=tab][aria-selected=true]'].map(selector =>
+        document.querySelector(selector).getBoundingClientRect(),
+      )
+      return innerWidth === 800 && tab.left >= strip.left && tab.right <= strip.right
+    }),
+  )
 })

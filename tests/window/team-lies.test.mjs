@@ -23,7 +23,7 @@ before(async () => {
   await chooseServer(window, line.url)
   await signUp(window, standIn, anna)
   await window.click('link', 'Teams')
-  await window.click('button', 'New team…')
+  await window.click('button', 'New team')
   await window.type('Name', 'Ops')
   await window.click('button', 'Create team')
   teamId = await until(() => window.run(() => location.pathname.split('/teams/')[1]))

@@ -56,7 +56,7 @@ async function switchTo(name) {
 
 test('a team is made, gets a host and a member, and a new key when that member is removed', async () => {
   await window.click('link', 'Teams')
-  await answer('New team…', { Name: '<b>Ops</b>' }, 'Create team')
+  await answer('New team', { Name: '<b>Ops</b>' }, 'Create team')
   await answer('Invite…', { Email: bob.email }, 'Send invitation')
   await window.sees('Invited')
   await catchUp(bob)

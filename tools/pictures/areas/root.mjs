@@ -69,7 +69,7 @@ try {
     await there.isIn(site)
 
     await onRow('docs', 'Menu')
-    await window.click('menuitem', 'New archive …')
+    await window.click('menuitem', 'New archive…')
     await focusIsOn(window, 'Name')
     await scene('new-archive')
     line.rate.up = 400

@@ -32,7 +32,7 @@ Host *
 await inWindow(async window => {
   await window.openVault()
   await take(window, 'no-hosts', { sizes: [large, small] })
-  await window.click('button', 'Import from an SSH configuration …')
+  await window.click('button', 'Import from an SSH configuration…')
   await window.sees('No configuration found')
   await take(window, 'nothing-found')
   await window.click('button', 'Cancel')
@@ -47,7 +47,7 @@ await inWindow(async window => {
   await window.reload()
   await window.click('button', 'Import and export')
   await take(window, 'menu')
-  await window.click('menuitem', 'Import from an SSH configuration …')
+  await window.click('menuitem', 'Import from an SSH configuration…')
   await window.sees('through gate')
   await take(window, 'import', { sizes: [large, small] })
 
@@ -62,7 +62,7 @@ await inWindow(async window => {
   await window.click('button', 'Import 38 hosts')
   await window.sees('38 hosts imported')
   await window.click('button', 'Import and export')
-  await window.click('menuitem', 'Export as an SSH configuration …')
+  await window.click('menuitem', 'Export as an SSH configuration…')
   await window.sees('Left out')
   await take(window, 'export')
 })

@@ -50,7 +50,7 @@ await inWindow(
     await window.sees('No teams yet')
     await take(window, 'empty', { themes })
 
-    await answer('New team…', 'Name', 'Operations', 'Create team')
+    await answer('New team', 'Name', 'Operations', 'Create team')
     await window.click('button', 'Invite…')
     await window.type('Email', 'nobody@example.com')
     await window.click('button', 'Send invitation')

@@ -39,7 +39,7 @@ import { liesInVault, useCurrentVault } from '@/features/account/team-store'
 const ImportDialog = lazy(() => import('@/features/ssh-config/import-dialog'))
 const ExportDialog = lazy(() => import('@/features/ssh-config/export-dialog'))
 
-const importing = 'Import from an SSH configuration …'
+const importing = 'Import from an SSH configuration…'
 
 type Asking =
   | { kind: 'import' | 'export' }
@@ -112,7 +112,7 @@ export function HostsPage() {
                   },
                   // A team's hosts are not exported.
                   teamId === null && {
-                    label: 'Export as an SSH configuration …',
+                    label: 'Export as an SSH configuration…',
                     icon: FileOutput,
                     disabled: hosts.length === 0,
                     onSelect: () => ask({ kind: 'export' }),

@@ -32,7 +32,7 @@ export default function TeamsPage() {
       title="Teams"
       actions={
         <Button {...focusHome} variant="primary" icon={Plus} onClick={() => setCreating(true)}>
-          New team…
+          New team
         </Button>
       }
     >
@@ -67,7 +67,16 @@ export default function TeamsPage() {
         </TitledList>
       )}
       {teams.length === 0 ? (
-        <EmptyState icon={Users} title="No teams yet" text="A team shares hosts, keys and identities." />
+        <EmptyState
+          icon={Users}
+          title="No teams yet"
+          text="A team shares hosts, keys and identities."
+          action={
+            <Button variant="primary" onClick={() => setCreating(true)}>
+              New team
+            </Button>
+          }
+        />
       ) : (
         <TitledList title="Your teams">
           {teams.map(team => (

@@ -204,6 +204,7 @@ function KindTabs({ type, onChange }: { type: EntryType; onChange: (type: EntryT
 
 function Row({ entry }: { entry: Entry }) {
   const Icon = kindOf(entry) === 'security-key' ? Usb : kinds[entry.entryType].icon
+  const tags = entry.hasCertificate ? ['with a certificate'] : (entry.tags ?? [])
   return (
     <div className={rowLook}>
       <Icon size={16} aria-hidden />
@@ -211,10 +212,12 @@ function Row({ entry }: { entry: Entry }) {
         <CutText className="font-medium">{entry.label}</CutText>
         {entry.share && <CutText className={quietLook}>{`Shared with you by ${entry.share.owner}`}</CutText>}
       </span>
-      <CutText className={classes(quietLook, 'font-terminal')}>
+      <CutText
+        className={classes(quietLook, 'font-terminal', tags.length === 0 && '@min-[860px]:col-span-2')}
+      >
         {entry.fingerprint ?? entry.username ?? ''}
       </CutText>
-      <TagsCell tags={entry.hasCertificate ? ['with a certificate'] : entry.tags} />
+      {tags.length > 0 && <TagsCell tags={tags} />}
       <LastCell>
         {entry.entryType === 'ssh-key' ? keyTypeName(entry.keyType) : entry.sshKeyId ? 'SSH key' : 'Password'}
       </LastCell>

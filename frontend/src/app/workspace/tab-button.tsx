@@ -58,8 +58,13 @@ export function TabButton({
     isUnsaved && 'unsaved',
   ]
 
+  // Also when the strip gets narrower, as it does with its window.
   useEffect(() => {
-    if (isActive) button.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+    if (!isActive) return
+    const element = button.current!
+    const observer = new ResizeObserver(() => element.scrollIntoView({ block: 'nearest', inline: 'nearest' }))
+    observer.observe(element.closest('[role=tablist]')!)
+    return () => observer.disconnect()
   }, [isActive])
 
   const open = () => (isActive ? focusPage() : activateTab(tab.id))

@@ -17,8 +17,9 @@ export const fileLevels: Record<Rights['files'], string> = {
 }
 
 export function rightsText({ commands, rules, files, filesAsRoot }: Rights): string {
+  const level = commands === 'allowlist' && rules.length === 0 ? 'ask' : commands
   const commandText =
-    commands === 'allowlist' ? `Ask, except for ${counted(rules.length, 'rule')}` : commandLevels[commands]
+    level === 'allowlist' ? `Ask, except for ${counted(rules.length, 'rule')}` : commandLevels[level]
   const root = filesAsRoot && files !== 'none' ? ', also as root' : ''
   return `Commands: ${commandText} · Files: ${fileLevels[files]}${root}`
 }

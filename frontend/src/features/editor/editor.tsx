@@ -166,7 +166,7 @@ function Unopened({
       action={
         onDownload && (
           <>
-            {onOpenWith && <Button onClick={onOpenWith}>Open with …</Button>}
+            {onOpenWith && <Button onClick={onOpenWith}>Open with…</Button>}
             <Button variant="primary" autoFocus data-pane-focus onClick={onDownload}>
               Download
             </Button>

@@ -53,6 +53,12 @@ export function FindBar({
     view.dispatch({ effects: setSearchQuery.of(query) })
     setMatches(countMatches(view, query))
   }, [view, query])
+  // A longer word may still match where the shorter one did, so the search begins at the start of that match.
+  useEffect(() => {
+    if (!query.valid) return
+    view.dispatch({ selection: { anchor: view.state.selection.main.from } })
+    findNext(view)
+  }, [search, caseSensitive, regexp])
 
   const run = (command: (view: EditorView) => boolean) => {
     if (!query.valid) return

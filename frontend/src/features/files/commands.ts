@@ -119,7 +119,7 @@ export function rowCommands(pane: Pane): MenuEntries {
       },
     !entry.isDir &&
       sessionId !== undefined && {
-        label: 'Open with …',
+        label: 'Open with…',
         icon: AppWindow,
         shortcut: 'Shift+F4',
         onSelect: () =>
@@ -130,7 +130,7 @@ export function rowCommands(pane: Pane): MenuEntries {
     'line',
     transferCommand(pane),
     sessionId !== undefined && {
-      label: 'Download to …',
+      label: 'Download to…',
       icon: FolderDown,
       onSelect: () => downloadTo(sessionId, entries).catch(reportFailure('Could not download')),
     },
@@ -145,7 +145,7 @@ export function rowCommands(pane: Pane): MenuEntries {
           ),
       }),
     unless(whyNotPackable(tools, 'zip') && whyNotPackable(tools, 'tar.gz'), {
-      label: 'New archive …',
+      label: 'New archive…',
       icon: PackagePlus,
       onSelect: () => ask({ kind: 'archive', entries }),
     }),
@@ -193,7 +193,7 @@ export function folderCommands(pane: Pane): MenuEntries {
       onSelect: () => browser.beginNaming({ kind: 'folder' }),
     },
     sessionId !== undefined && {
-      label: 'Upload files …',
+      label: 'Upload files…',
       icon: Upload,
       disabled,
       onSelect: () => uploadChosenFiles(sessionId, path).catch(reportFailure('Could not upload')),

@@ -25,7 +25,7 @@ export default function FileSettings() {
       <div ref={body} tabIndex={-1} className="flex flex-col gap-3 outline-none">
         <p className="text-muted-foreground">
           Enter and a double click open a file in the program that is saved for its ending, else in the
-          built-in editor. To save one, choose "Open with …" on a server's file.
+          built-in editor. To save one, choose "Open with…" on a server's file.
         </p>
         {programs?.length === 0 && <p>No program is saved yet.</p>}
         <ul className="divide-y divide-border rounded-md border border-border empty:hidden">

@@ -83,7 +83,7 @@ export default function ExportDialog({
         <>
           <Button onClick={onClose}>Cancel</Button>
           <Button autoFocus type="submit" variant="primary" busy={saving} disabled={made?.file.hosts === 0}>
-            Save …
+            Save…
           </Button>
         </>
       }

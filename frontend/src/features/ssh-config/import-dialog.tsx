@@ -114,7 +114,7 @@ export default function ImportDialog({
     <Dialog
       open
       onOpenChange={close}
-      title="Import servers"
+      title="Import from an SSH configuration"
       className="w-220"
       error={error}
       onSubmit={submit}

@@ -63,7 +63,7 @@ function Folder() {
       </div>
       <div className="flex gap-2">
         <Button onClick={() => run('session_log_open_folder')}>Open folder</Button>
-        <Button onClick={() => run('session_log_choose_folder')}>Choose folder</Button>
+        <Button onClick={() => run('session_log_choose_folder')}>Choose folder…</Button>
         {(folder ? folder.custom : error) && (
           <Button onClick={() => run('session_log_reset_folder')}>Use the default folder</Button>
         )}

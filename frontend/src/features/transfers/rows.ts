@@ -125,7 +125,7 @@ const words = {
 export function statusText(row: Row): string {
   const [request] = row.requests
   if (request?.wish === 'pause') return words.paused
-  if (request) return request.refusal ?? (request.isDir ? 'Reading the folder …' : 'Waiting')
+  if (request) return request.refusal ?? (request.isDir ? 'Reading the folder…' : 'Waiting')
   if (row.kind === 'folder') return folderText(row)
   const job = row.jobs[0]!
   if (job.status === 'failed') return job.errorMessage ?? 'Failed'
