@@ -1,5 +1,5 @@
 import { Columns2, FileText, FolderOpen, PanelsTopLeft, Pencil, Search, X } from 'lucide-react'
-import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
+import { useRef, useState, type KeyboardEvent } from 'react'
 
 import { classes } from '@/ui/classes'
 import { CutText } from '@/ui/cut-text'
@@ -8,6 +8,7 @@ import { focusPage } from '@/ui/focus'
 import { ContextMenu, type MenuEntries } from '@/ui/menu'
 import { reportFailure } from '@/ui/notices'
 import { Tooltip } from '@/ui/tooltip'
+import { useInSight } from '@/ui/use-in-sight'
 
 import { UnsavedDot } from '@/features/editor/editor'
 import { useFileEditorStore } from '@/features/editor/store'
@@ -58,14 +59,7 @@ export function TabButton({
     isUnsaved && 'unsaved',
   ]
 
-  // Also when the strip gets narrower, as it does with its window.
-  useEffect(() => {
-    if (!isActive) return
-    const element = button.current!
-    const observer = new ResizeObserver(() => element.scrollIntoView({ block: 'nearest', inline: 'nearest' }))
-    observer.observe(element.closest('[role=tablist]')!)
-    return () => observer.disconnect()
-  }, [isActive])
+  useInSight(button, isActive)
 
   const open = () => (isActive ? focusPage() : activateTab(tab.id))
   const keyDown = (event: KeyboardEvent) => {

@@ -1,10 +1,11 @@
 import { Tabs } from 'radix-ui'
-import { Suspense } from 'react'
+import { Suspense, useRef } from 'react'
 
 import { classes } from '@/ui/classes'
 import { DialogClose, DialogTitle, DialogWindow } from '@/ui/dialog'
 import { ErrorLine } from '@/ui/error-line'
 import { newsLook, placeLook } from '@/ui/surface'
+import { useInSight } from '@/ui/use-in-sight'
 
 import { closeSettings, useSettingsDialog, type SectionName } from './dialog-store'
 import type { SettingsSection } from './section'
@@ -36,7 +37,7 @@ export function SettingsDialog({ sections }: { sections: SettingsSection[] }) {
             className="flex min-h-0 scroll-py-2 flex-col gap-1 overflow-y-auto p-1"
           >
             {sections.map(section => (
-              <SectionTab key={section.name} {...section} />
+              <SectionTab key={section.name} {...section} isActive={section.name === name} />
             ))}
           </Tabs.List>
         </div>
@@ -66,10 +67,23 @@ export function SettingsDialog({ sections }: { sections: SettingsSection[] }) {
   )
 }
 
-function SectionTab({ name, label, icon: Icon, useHasNews }: SettingsSection) {
+function SectionTab({
+  name,
+  label,
+  icon: Icon,
+  useHasNews,
+  isActive,
+}: SettingsSection & { isActive: boolean }) {
   const hasNews = useHasNews?.()
+  const tab = useRef<HTMLButtonElement>(null)
+  useInSight(tab, isActive)
   return (
-    <Tabs.Trigger value={name} aria-description={hasNews ? 'Unread' : undefined} className={placeLook}>
+    <Tabs.Trigger
+      ref={tab}
+      value={name}
+      aria-description={hasNews ? 'Unread' : undefined}
+      className={placeLook}
+    >
       <Icon size={16} className="shrink-0" aria-hidden />
       <span className="whitespace-nowrap">{label}</span>
       {hasNews && <span className={classes('-mx-1', newsLook)} />}

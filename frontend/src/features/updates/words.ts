@@ -24,6 +24,6 @@ export function scheduledText(
   if (installMode !== 'deadline') return plan
   if (deadlineAt === null || deadlineAt <= Date.now())
     return `${plan} This update is mandatory: no new connections can start before it.`
-  const deadline = new Date(deadlineAt).toLocaleString('en', { dateStyle: 'medium', timeStyle: 'short' })
+  const deadline = new Date(deadlineAt).toLocaleString('en-GB', { dateStyle: 'medium', timeStyle: 'short' })
   return `${plan} This update is mandatory: from ${deadline} no new connections can start before it.`
 }
