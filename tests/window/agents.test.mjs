@@ -259,7 +259,7 @@ test('only a server that the person put into a shared folder is shared without a
   mkdirSync(`${process.env.HOME}/.ssh`, { recursive: true })
   writeFileSync(`${process.env.HOME}/.ssh/config`, 'Host mail shop\nUser anna')
   await window.click('button', 'Import and export')
-  await window.click('menuitem', 'Import from an SSH configuration …')
+  await window.click('menuitem', 'Import from an SSH configuration…')
   await window.click('button', 'Import 2 hosts')
   await window.sees('AI agents now reach 2 more servers through their folders')
   await isClosed('dialog')
