@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 
 import { fakeShell } from '@/bridge/fake-shell'
 
+import { whileWorking } from '@/features/backup/work'
 import { useFileEditorStore } from '@/features/editor/store'
 import { useCopies } from '@/features/programs/copies'
 import { useSessionStore } from '@/features/session/store'
@@ -18,6 +19,7 @@ test.each<[string, Record<string, any>, boolean, boolean]>([
   ['a transfer', { running: { activeSftpJobs: 1 } }, true, true],
   ['a tab that connects', { tabs: [{ status: 'connecting' }] }, true, true],
   ['unsaved text', { files: { local: { isDirty: true } } }, true, true],
+  ['an export whose dialog was closed', { exports: true }, true, true],
   ['a save in another program', { copies: { w: { save: { state: 'saved' } } } }, false, false],
   ['one that is not on the server', { copies: { w: { save: { state: 'failed' } } } }, true, true],
   ['an editor in another window', { tabs: [editor] }, true, true],
@@ -27,7 +29,16 @@ test.each<[string, Record<string, any>, boolean, boolean]>([
   '%s',
   async (
     _,
-    { running = {}, tabs = [], ownTabs = [], files = {}, copies = {}, path = '/hosts', html = '' },
+    {
+      running = {},
+      tabs = [],
+      ownTabs = [],
+      files = {},
+      copies = {},
+      path = '/hosts',
+      html = '',
+      exports = false,
+    },
     ...waits
   ) => {
     fakeShell(() => running)
@@ -40,7 +51,8 @@ test.each<[string, Record<string, any>, boolean, boolean]>([
     useFileEditorStore.setState({ files })
     vi.stubGlobal('location', { pathname: path })
     document.body.innerHTML = html
-    expect([await findObstacle(false), await findObstacle(true)].map(Boolean)).toEqual(waits)
+    const ask = async () => [await findObstacle(false), await findObstacle(true)].map(Boolean)
+    expect(await (exports ? whileWorking(ask) : ask())).toEqual(waits)
     vi.unstubAllGlobals()
   },
 )

@@ -13,6 +13,7 @@ import { keepFailure } from './last-failure'
 import { focusPassword, usePasswordFields } from './password-fields'
 import { useLongWork, type BackupDialogProps } from './use-long-work'
 import { entries } from './words'
+import { whileWorking } from './work'
 
 const failureTitle = 'Could not export the backup'
 
@@ -36,12 +37,14 @@ export function ExportDialog({ account, onClose }: BackupDialogProps) {
     if (unsaved) return run(async () => (await saveAs(unsaved)) && close())
     const given = passwords.take()
     if (!given) return
-    run(async () => {
-      const backup = await sealBackup(userId, scope, given)
-      if (await saveAsDownload(backup)) close()
-      else if (isShown()) setUnsaved(backup)
-      else offerAnotherPlace(backup)
-    })
+    run(() =>
+      whileWorking(async () => {
+        const backup = await sealBackup(userId, scope, given)
+        if (await saveAsDownload(backup)) close()
+        else if (isShown()) setUnsaved(backup)
+        else offerAnotherPlace(backup)
+      }),
+    )
   }
 
   return (

@@ -6,6 +6,7 @@ import { fakeShell } from '@/bridge/fake-shell'
 import { useAccount, type Account } from '../account/store'
 import type { Statement } from '../records/records'
 import { storeImport, type OpenedBackup } from './importing'
+import { isWorking } from './work'
 
 const opened = {
   userId: 'u1',
@@ -64,6 +65,13 @@ test('an import is one batch, in folders of its workspace, with one fingerprint 
       { id: 'first' },
     ],
   ])
+})
+
+test('a restart for an update waits until the import is stored', async () => {
+  const seen = new Set<boolean>()
+  backEnd(() => seen.add(isWorking()))
+  await storeImport(opened, 'device')
+  expect([...seen, isWorking()]).toEqual([true, false])
 })
 
 test.each(['cache_execute_sql', 'km_create_vault_entry', 'fingerprint_encrypt'])(

@@ -8,6 +8,7 @@ import { batch, eachOf, inserting, list, requireAccount, seal, sourceOf } from '
 import type { SyncMode } from '../records/records'
 import { loadVault } from '../records/vault-store'
 import { currentWorkspaceId, keepsAllOnDevice, workspaceOf } from './counts'
+import { whileWorking } from './work'
 
 /** The records of a file, with new ids and sealed for this account and workspace. None is stored yet. */
 export interface OpenedBackup extends BackupImportResult {
@@ -25,7 +26,10 @@ export async function openBackup(userId: string, path: string, password: string)
 }
 
 /** All of it or nothing. */
-export async function storeImport(opened: OpenedBackup, syncMode: SyncMode): Promise<void> {
+export const storeImport = (opened: OpenedBackup, syncMode: SyncMode) =>
+  whileWorking(() => store(opened, syncMode))
+
+async function store(opened: OpenedBackup, syncMode: SyncMode): Promise<void> {
   const { userId, workspaceId, folders, entries } = opened
   const checkAccount = () => requireAccount(userId, 'the import')
 
