@@ -4,6 +4,7 @@
 #include "crypto/primitives.h"
 #include "shell/downloads.h"
 #include "utils/log.h"
+#include "utils/tasks.h"
 #include "utils/text.h"
 #include "vault/backup/auth_secret.h"
 #include "vault/backup/import.h"
@@ -82,9 +83,9 @@ Result<BackupExportResult, Refusal> vault_backup_export(const App& app, KeyManag
         result.contents = TRY(backup_file::seal_with_password(as_bytes(document.text.view()), password,
                                                               backup_file::standard_cost));
     }
-    // Whoever locked the vault meanwhile isn't there to save the file: it must not count as a backup.
+    // Whoever locked the vault or quit meanwhile isn't there to save the file: it must not count as a backup.
     TRY(confirmed.require_current(*account.lock(), user_id));
-    if (input.complete)
+    if (input.complete && !tasks::program_end().stop_requested())
         if (const auto recorded = record_backup(app.paths().data, user_id, exported_at); !recorded)
             log::warn("[VaultBackup] the backup was not recorded: {}", recorded.error().user_message());
     return result;

@@ -1,6 +1,7 @@
 #include "local_vault.h"
 #include "support/written_log.h"
 #include "utils/json_members.h"
+#include "utils/tasks.h"
 #include "vault/backup/import.h"
 
 namespace velith::vault::backup_auto {
@@ -69,6 +70,15 @@ TEST_F(Export, IsForWhoeverKnowsThePasswordOfTheOpenVault) {
           {"export", rows() + ",'password':'backup me','account':{'kind':'cloud','exportKey':'AAAA'}"}})
         EXPECT_TRUE(call(name, members).starts_with("Account mismatch")) << name;
     EXPECT_FALSE(exists(config_file()));
+}
+
+TEST_F(Export, CountsForNothingWhenTheProgramEndsBeforeAnybodyCanSaveIt) {
+    const auto end_while_sealing = [&] {
+        steps_.while_deriving = [&] { steps_.derivations == 2 ? void(tasks::end_program({})) : void(); };
+        ::_exit(exported().contains("velith-vault-backup") && !exists(config_file()) ? 0 : 1);
+    };
+    // In a process of its own: a program ends only once.
+    EXPECT_EXIT(end_while_sealing(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(Export, NeverTakesTheLastBackupBackInTime) {
