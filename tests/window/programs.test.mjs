@@ -104,6 +104,17 @@ test('a save that the server refuses stays, is told, and goes up on a retry, als
   await stopCopy()
 })
 
+test('a save that fills the disk of the server says what may have become of its file, and a smaller one arrives', async () => {
+  const { save } = await openInEditor('full.txt', folder => line.moveToSmallDisk(folder))
+  save('x'.repeat(100_000))
+  await window.sees("The server's file may be half written.")
+  save('less')
+  await until(() => window.run(() => !document.body.innerText.includes('is not on the server')))
+  await there.hasKeys()
+  await window.click('button', '1 open in other programs')
+  await stopCopy()
+})
+
 test('a save that no page has sent goes up when the page is loaded again, also after its program has ended', async () => {
   const { path, save } = await openInEditor('c.txt')
   const writer = makeProgram('writer', 'until [ -e "$0.go" ]; do sleep 0.1; done; printf last >"$1"')

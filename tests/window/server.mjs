@@ -13,6 +13,8 @@ export async function startServer() {
   const [line] = await once(server.stdout, 'data')
   const [port, keyFile] = String(line).trim().split(' ')
   const folder = dirname(keyFile)
+  const inside = (...command) =>
+    run('nsenter', ['--mount', '--target', String(descendantsOf(server.pid)[0]), ...command])
   return {
     port: Number(port),
     fingerprint: run('ssh-keygen', ['-lf', `${folder}/host_key.pub`]).split(' ')[1],
@@ -35,9 +37,13 @@ export async function startServer() {
     runs: program => descendantsOf(server.pid).some(pid => commandOf(pid).startsWith(`${program}\0`)),
     /** Makes it a host that lacks these programs. */
     hide(...names) {
-      const inside = ['--mount', '--target', String(descendantsOf(server.pid)[0])]
-      for (const name of names)
-        run('nsenter', [...inside, 'mount', '--bind', '/dev/null', `/usr/bin/${name}`])
+      for (const name of names) inside('mount', '--bind', '/dev/null', `/usr/bin/${name}`)
+    },
+    /** Moves a folder with its files to a disk of 64 KB, which only the server sees. */
+    moveToSmallDisk(folder) {
+      const move =
+        'cp -a "$0" "$0.old" && mount -t tmpfs -o size=64k tmpfs "$0" && cp -a "$0.old/." "$0" && rm -r "$0.old"'
+      inside('sh', '-c', move, folder)
     },
     stop: () => server.stdin.end(),
   }

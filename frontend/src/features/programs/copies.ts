@@ -127,9 +127,12 @@ async function sendUntilCurrent(watchId: string) {
   }).catch(failure => console.error('[Programs] Could not announce the save:', failure))
 }
 
+/** A step that fails before the upload has emptied the server's file says which one it was. */
+const mayHaveCutOff = (failure: string) => meansLost(failure) || /^IO error: (?!Failed to )/.test(failure)
+
 /** The person is in another program and takes the file for saved, so the notice stays until they come back. */
 function noteUnsent({ watchId, remotePath }: Copy, failure: string) {
-  const reason = meansLost(failure) ? `${failure}. The server's file may be half written.` : failure
+  const reason = mayHaveCutOff(failure) ? `${failure}. The server's file may be half written.` : failure
   change(watchId, { save: { state: 'failed', reason } })
   toast.error(`Your save of ${nameOf(remotePath)} is not on the server`, {
     id: watchId,
