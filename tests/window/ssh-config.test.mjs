@@ -111,7 +111,7 @@ test('an export is read by ssh, and comes back as the hosts that are here', asyn
   assert.doesNotMatch(readFileSync(file, 'utf8'), /PRIVATE KEY|phrase/)
 
   await fromMenu('Import from an SSH configuration…')
-  await window.click('button', 'Other file')
+  await window.click('button', 'Other file…')
   await chooseFile('Choose an SSH configuration', file)
   await window.sees('~/exported.conf')
   await until(ticks, now => now.join() === 'web1 false,gate false')

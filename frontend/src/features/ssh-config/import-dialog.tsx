@@ -139,7 +139,7 @@ export default function ImportDialog({
             disabled={saving}
             onClick={() => void chooseFile().catch(reportFailure('Could not choose a file'))}
           >
-            Other file
+            Other file…
           </Button>
         </div>
         {plan && plan.rows.length > 0 ? (

@@ -6,4 +6,8 @@ export const pinFault = (pin: string) =>
     ? 'A security key PIN is 4 to 63 characters long.'
     : ''
 
-export const triesLeft = (count: number) => `${counted(count, 'try', 'tries')} left`
+/** What a key allows before it blocks its PIN. */
+export const allTries = 8
+
+/** Nothing while no try has been lost. */
+export const triesLeft = (count: number) => count < allTries && `${counted(count, 'try', 'tries')} left`

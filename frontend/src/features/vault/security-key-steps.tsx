@@ -11,15 +11,13 @@ import { Field, FieldGroup, PasswordInput } from '@/ui/field'
 import { reportFailure, toast } from '@/ui/notices'
 import { Select } from '@/ui/select'
 
-import { triesLeft } from './pin'
+import { allTries, triesLeft } from './pin'
 import type { NewSecurityKey } from './use-new-security-key'
 
 const keyTypes = [
   { value: 'sk-ed25519', label: 'Ed25519' },
   { value: 'sk-ecdsa', label: 'ECDSA' },
 ] as const
-
-const allTries = 8
 
 /** Keeps the dialog's size from one step to the next. */
 const Stage = ({ children }: { children: ReactNode }) => (
@@ -146,7 +144,7 @@ function Fields({ form: { attached, draft, change, step } }: { form: NewSecurity
         <PinField
           value={draft.pin}
           onChange={pin => change({ pin })}
-          hint={retries < allTries && triesLeft(retries)}
+          hint={triesLeft(retries)}
           error={pinError}
         />
       )}
