@@ -54,6 +54,29 @@ test('who accepts has the hosts, also without the server; who declines or is rem
   )
 })
 
+test("what a member changes of a team's folders, identities and keys, the others have", async t => {
+  const [a, b] = await newPeople(t, 2)
+  await newTeam(a, b)
+  const key = await a.call('ssh_generate_keypair', { keyType: 'ed25519' })
+  const folder = await a.folders.createFolder('old', null)
+  const entries = [
+    await a.entries.createEntry('identity', { label: 'old', username: 'root', password: 'secret' }),
+    await a.entries.createEntry('ssh-key', { label: 'old', ...key }),
+  ]
+  await catchUp(a, b)
+  await b.folders.renameFolder(folder.id, 'new')
+  for (const entry of entries) await b.entries.updateEntry(entry, { label: 'new' })
+  await catchUp(b, a)
+  const { entries: known } = a.entries.useVault.getState()
+  assert.deepEqual(
+    [
+      a.hosts.useHosts.getState().folders.get(folder.id).name,
+      ...entries.map(e => known.get(e.entryId).label),
+    ],
+    ['new', 'new', 'new'],
+  )
+})
+
 test('an edit made offline arrives under the newest key, after a rotation whose answer was lost', async t => {
   const [a, b, c] = await newPeople(t, 3)
   const { teamId, hostId } = await newTeam(a, b, c)

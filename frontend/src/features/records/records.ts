@@ -2,7 +2,7 @@ import { AccountChangedError, callCommand, emitEventTo, mainWindow } from '@/bri
 
 import { currentUserId, useAccount } from '../account/store'
 import { useTeamStore } from '../account/team-store'
-import { queueing, syncedColumns, syncModeKey, type RecordTable } from './kinds'
+import { kinds, queueing, syncedColumns, syncModeKey, type RecordTable } from './kinds'
 import { withRecords } from './lock'
 
 export type { RecordTable }
@@ -273,6 +273,9 @@ export async function add(
   })
 }
 
+/** What a team's record is sealed as. Its folders bear no kind, like the hosts. */
+const sealedAs = (table: RecordTable) => (kinds[table].type === 'folder' ? 'ssh-host' : kinds[table].type)
+
 /** Changes members of a folder, key or identity; null removes one. Gives the row as it is stored now. */
 export async function amend(
   table: RecordTable,
@@ -284,6 +287,7 @@ export async function amend(
     input: {
       ...envelope(row),
       entryId: row.id,
+      entryType: sealedAs(table),
       updatesJson: JSON.stringify(changes),
       rotateCek,
       expectedUserId: currentUserId(),
