@@ -78,7 +78,9 @@ function startBackEnd(folder, args) {
   const waiting = []
   createInterface(child.stdout).on('line', line => {
     if (child.killed) return
-    const [, number, isOk, text] = /^(\d+) (\d) (.*)$/s.exec(line)
+    const answer = /^(\d+) (\d) (.*)$/s.exec(line)
+    if (!answer) return console.error(line) // its log
+    const [, number, isOk, text] = answer
     waiting[number][isOk === '1' ? 'resolve' : 'reject'](JSON.parse(text))
   })
   const ended = once(child, 'exit').then(() => child.killed || process.exit(1))

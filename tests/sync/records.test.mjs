@@ -31,6 +31,17 @@ async function devicesOfOneAccount(context, count) {
   return [first, ...others]
 }
 
+test('an entry that was closed meanwhile is opened when somebody reads it', async t => {
+  const [a] = await devicesOfOneAccount(t, 1)
+  const { entryId } = await a.entries.createEntry('identity', {
+    label: 'me',
+    username: 'root',
+    password: 'x',
+  })
+  await a.call('vm_unload_entry', { entryId })
+  assert.equal((await a.entries.readEntry(entryId, true)).password, 'x')
+})
+
 test('after random edits, deletes, cut lines, lost answers and kills, all devices agree and no last edit is gone', async t => {
   const seed = Number(process.env.SEED ?? randomInt(2 ** 31))
   t.diagnostic(`SEED=${seed}`)

@@ -57,8 +57,9 @@ export async function completeCacheBootstrap(userId: string): Promise<void> {
     followPolicies(),
     // What happened while the line was down was told to nobody.
     websocketManager.onEvent('ready', () => {
-      const { last } = useAudits.getState()
-      if (hasBeenReady || !last || last.outcome === 'deferred') {
+      const { last, broken } = useAudits.getState()
+      // Without the line an old promise counts as broken, until the server is asked again.
+      if (hasBeenReady || last?.outcome !== 'clean' || broken.length > 0) {
         audit()
         refreshShares()
       }

@@ -99,7 +99,9 @@ async function onlyHere(userId: string): Promise<string[]> {
 
 async function remove(userId: string) {
   const accounts = await callCommand('accounts_list')
-  if (accounts.some(account => account.userId === userId && account.isActive))
+  // With an older database in place of the last one no account counts as active, and none could be removed.
+  const { tampered } = await callCommand('cache_get_local_startup_state')
+  if (tampered || accounts.some(account => account.userId === userId && account.isActive))
     await callCommand('cache_clear_active_user')
   await removeAccount(userId)
 }

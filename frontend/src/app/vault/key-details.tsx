@@ -1,7 +1,7 @@
 import { Copy, Download } from 'lucide-react'
 import { useEffect, useState, type ReactNode } from 'react'
 
-import { callCommand, errorText } from '@/bridge'
+import { errorText } from '@/bridge'
 import { Button } from '@/ui/button'
 import { Dialog } from '@/ui/dialog'
 import { Field, FieldGroup, TextInput } from '@/ui/field'
@@ -10,7 +10,7 @@ import { listed } from '@/ui/words'
 
 import { copyPart } from '@/features/vault/copying'
 import { exportKey, keyTypeName } from '@/features/vault/keys'
-import { updateEntry, type Entry } from '@/features/records/vault-store'
+import { readEntry, updateEntry, type Entry } from '@/features/records/vault-store'
 import { useUsers } from './users'
 
 export function KeyDetails({ entry, onClose }: { entry: Entry; onClose: () => void }) {
@@ -21,7 +21,7 @@ export function KeyDetails({ entry, onClose }: { entry: Entry; onClose: () => vo
   const { saving, error, handleSubmit } = useDialogState({ isOpen: true, onDone: onClose })
 
   useEffect(() => {
-    callCommand('vm_get_entry_data', { entryId, includeSensitive: false }).then(
+    readEntry(entryId, false).then(
       ({ publicKey }) => setRead({ publicKey }),
       failure => setRead({ error: errorText(failure) }),
     )

@@ -84,6 +84,7 @@ function Forward({
         <TextInput
           aria-label="Name of the forward"
           placeholder="Name (optional)"
+          maxLength={80}
           value={forward.name}
           onChange={event => change({ name: event.target.value })}
         />

@@ -55,3 +55,13 @@ test("two forwards can't have one local port", () => {
   expect(hasForwardFaults(withSecond('2'))).toBe(false)
   expect(hasForwardFaults(withSecond('1'))).toBe(true)
 })
+
+test.each([
+  ['db.example', true],
+  ['fe80::1', true],
+  ['[::1]', false],
+  ['http://db', false],
+  ['', false],
+])('a forward can lead to "%s": %s', (targetHost, canLead) => {
+  expect(hasForwardFaults({ ...stored, forwards: [{ ...storedForward!, targetHost }] })).toBe(!canLead)
+})

@@ -1,6 +1,6 @@
 // A host as its dialog holds it: as texts, and perhaps wrong.
 import { tagsOf, tagsText } from '../records/tags'
-import { addressFault, parseAddress, portFault } from './address'
+import { addressFault, isForwardTarget, parseAddress, portFault } from './address'
 import type { Host, HostPayload, PortForward, SignIn } from './types'
 
 export const usualUser = 'root'
@@ -98,7 +98,9 @@ export function forwardFaults(forward: ForwardDraft, all: readonly ForwardDraft[
   const isTaken = all.find(({ localPort }) => Number(localPort) === Number(forward.localPort)) !== forward
   return {
     localPort: portFault(forward.localPort) || (isTaken ? 'Another forward has this local port.' : ''),
-    targetHost: addressFault(forward.targetHost),
+    targetHost:
+      addressFault(forward.targetHost) ||
+      (isForwardTarget(forward.targetHost) ? '' : 'This is neither a host name nor an IP address.'),
     targetPort: portFault(forward.targetPort),
   }
 }

@@ -170,6 +170,19 @@ async function open(entryType: EntryType, row: SealedRow): Promise<Entry> {
   return entry
 }
 
+/** What an entry holds. A sync round that brings a change of it closes it for a moment, so it is opened then. */
+export async function readEntry(entryId: string, includeSensitive: boolean) {
+  const read = () => callCommand('vm_get_entry_data', { entryId, includeSensitive })
+  return read().catch(async failure => {
+    const entryType = useVault.getState().entries.get(entryId)?.entryType
+    if (!entryType || !errorText(failure).includes('not loaded')) throw failure
+    const table = tables[entryType]
+    for (const row of await withShared(table, findAll(table, [entryId]), [entryId]))
+      await open(entryType, row)
+    return read()
+  })
+}
+
 /** As the back end holds them by now, or all when no ids are given. It opens nothing: that is the writer's work. */
 export async function readEntriesAnew(entryType: EntryType, ids?: readonly string[]): Promise<void> {
   const held = await sameAccount('reading entries', async () => {

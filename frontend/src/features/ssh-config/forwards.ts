@@ -1,4 +1,4 @@
-import { portFault } from '../hosts/address'
+import { isForwardTarget, portFault } from '../hosts/address'
 import type { PortForward } from '../hosts/types'
 
 export type Forward = Pick<PortForward, 'localPort' | 'targetHost' | 'targetPort'>
@@ -18,7 +18,7 @@ const isLoopback = (host: string) => /^(localhost|127\.0\.0\.1|::1)$/i.test(host
  */
 export function parseForward(value: string, hasGatewayPorts: boolean): Forward | undefined {
   const [local, target] = value.split(' ').map(text => parseEndpoint(text))
-  if (!local || !target?.host || !/^[\w.:-]{1,253}$/.test(target.host)) return undefined
+  if (!local || !target?.host || !isForwardTarget(target.host)) return undefined
   if (local.host === undefined ? hasGatewayPorts : !isLoopback(local.host)) return undefined
   return { localPort: local.port, targetHost: target.host, targetPort: target.port }
 }

@@ -65,12 +65,17 @@ export async function exchangeWithDevices(
   { safetyMarks = [], ktAudit }: Carried,
 ): Promise<Carried> {
   if (safetyMarks.length > 0) await callCommand('km_safety_adopt_marks', { userId, marks: safetyMarks })
-  const marks = await callCommand('km_safety_marks', { userId })
+  const carried = new Map(safetyMarks.map(mark => [mark.person, mark]))
+  // Not the other way round: devices whose clocks differ would take each other's marks out without end.
+  const newer = (await callCommand('km_safety_marks', { userId })).filter(
+    ({ person, updatedAt }) => updatedAt > (carried.get(person)?.updatedAt ?? -1),
+  )
+  for (const mark of newer) carried.set(mark.person, mark)
   const progress = await callCommand('km_kt_audit_progress', { userId })
   const lead = (progress?.revision ?? -1) - (ktAudit?.revision ?? -1)
   if (lead < 0) await callCommand('km_kt_adopt_audited', { userId, token: ktAudit!.token })
   return {
-    ...(JSON.stringify(marks) !== JSON.stringify(safetyMarks) && { safetyMarks: marks }),
+    ...(newer.length > 0 && { safetyMarks: [...carried.values()] }),
     ...(lead > 0 && { ktAudit: progress! }),
   }
 }

@@ -4,6 +4,8 @@ import { callCommand } from '@/bridge'
 import { reportFailure, toast } from '@/ui/notices'
 import type { RowAction } from '@/ui/record-list'
 
+import { readEntry } from '../records/vault-store'
+
 const parts = {
   publicKey: { name: 'Public key', icon: Copy },
   privateKey: { name: 'Private key', icon: KeyRound },
@@ -19,7 +21,7 @@ export async function copyPart(entryId: string, part: Part) {
   const isSecret = part === 'privateKey'
   try {
     const includeSensitive = isSecret || part === 'password'
-    const data = await callCommand('vm_get_entry_data', { entryId, includeSensitive })
+    const data = await readEntry(entryId, includeSensitive)
     const text = part === 'username' ? data.metadata.username : data[part]
     if (!text) return void toast.info(`It has no ${name.toLowerCase()}`)
     await callCommand(`plugin:clipboard-manager|${isSecret ? 'write_secret' : 'write_text'}`, { text })

@@ -1,13 +1,13 @@
 import { useEffect, useState } from 'react'
 
-import { callCommand, errorText } from '@/bridge'
+import { errorText } from '@/bridge'
 import { Button } from '@/ui/button'
 import { Dialog } from '@/ui/dialog'
 import { Field, PasswordInput, TextArea, TextInput } from '@/ui/field'
 import { useDialogState } from '@/ui/use-dialog-state'
 
 import { tagsOf, tagsText } from '../records/tags'
-import { createEntry, updateEntry, type Entry } from '../records/vault-store'
+import { createEntry, readEntry, updateEntry, type Entry } from '../records/vault-store'
 import { EntryField } from './entry-field'
 
 const noKey = '-'
@@ -36,7 +36,7 @@ export function IdentityDialog({
 
   useEffect(() => {
     if (!entry) return
-    callCommand('vm_get_entry_data', { entryId: entry.entryId, includeSensitive: true }).then(
+    readEntry(entry.entryId, true).then(
       ({ password = '', notes = '' }) => {
         change({ password, notes })
         setLoaded(true)
