@@ -23,6 +23,9 @@ struct Archive {
 Result<Archive, AppError> find(const std::string& sent) {
     auto path = TRY(resolve(normalize_path_lexical(sent)));
     auto kind = TRY(archive_utils::detect_archive_kind(path));
+    std::error_code failed;
+    if (!std::filesystem::is_regular_file(path, failed)) // tar would wait for a pipe without end
+        return Fail(AppError::InvalidInput("Not a regular file: " + text::to_utf8(path.native())));
     return Archive{std::move(path), std::move(kind)};
 }
 

@@ -96,6 +96,9 @@ TEST_F(LocalArchives, LeaveNothingOfWhatIsRefused) {
     put("a.zip", "no archive");
     EXPECT_EQ(extract("a.zip"), R"("Filesystem error: Not a zip archive")");
     EXPECT_EQ(list("a.zip"), R"("Filesystem error: Not a zip archive")");
+    ASSERT_EQ(::mkfifo(path("pipe.tar").c_str(), 0600), 0);
+    EXPECT_EQ(list("pipe.tar"), quoted("Invalid input: Not a regular file: " + path("pipe.tar")));
+    EXPECT_EQ(extract("pipe.tar"), quoted("Invalid input: Not a regular file: " + path("pipe.tar")));
     EXPECT_FALSE(has_left_something());
 }
 

@@ -12,7 +12,6 @@ import { useDialogState } from '@/ui/use-dialog-state'
 import { Group } from '@/features/settings/section'
 import { closeVault } from './guard'
 import { ServerAccountSettings, UpgradeSettings } from './server-settings'
-import { forgetUpgrade } from '@/features/account/upgrade-state'
 import { changeAccount, hasServer, unnamed, useAccount, type Account } from '@/features/account/store'
 import { removeAccount, unlock, wrongPassword } from '@/features/account/vaults'
 
@@ -88,7 +87,6 @@ function DeleteAccount({ account, onClose }: { account: Account; onClose: () => 
       await unlock(account, account.hasPassword ? password : null).catch(
         wrongPassword('Your password is incorrect.'),
       )
-      await forgetUpgrade(userId)
       await closeVault()
       // This dialog has gone with the vault.
       try {

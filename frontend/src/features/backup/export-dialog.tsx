@@ -7,6 +7,7 @@ import { Dialog } from '@/ui/dialog'
 import { reportFailure, toast } from '@/ui/notices'
 
 import { useWorkspaceStore } from '../account/server-stores'
+import { canCopyFrom, useTeamStore } from '../account/team-store'
 import { countEntries, type BackupScope } from './counts'
 import { notDownloaded, saveAs, saveAsDownload, sealBackup, type SealedBackup } from './exporting'
 import { keepFailure } from './last-failure'
@@ -54,7 +55,9 @@ export function ExportDialog({ account, onClose }: BackupDialogProps) {
       onOpenAutoFocus={focusPassword}
       title="Export a backup"
       description="An encrypted file with your personal entries. A team's entries come along where the team lets you copy them."
-      error={error || (unsaved ? notDownloaded : counts?.all === 0 ? 'There is nothing to back up.' : '')}
+      error={
+        error || (unsaved ? notDownloaded : isEmpty('all', counts) ? 'There is nothing to back up.' : '')
+      }
       onSubmit={submit}
       buttons={
         <>
@@ -64,7 +67,7 @@ export function ExportDialog({ account, onClose }: BackupDialogProps) {
               Save as…
             </Button>
           ) : (
-            <Button type="submit" variant="primary" busy={busy} disabled={!counts?.[scope]}>
+            <Button type="submit" variant="primary" busy={busy} disabled={!counts || isEmpty(scope, counts)}>
               Export
             </Button>
           )}
@@ -82,6 +85,10 @@ export function ExportDialog({ account, onClose }: BackupDialogProps) {
     </Dialog>
   )
 }
+
+/** The counts are of personal entries: a team's may be all that somebody has. */
+const isEmpty = (scope: BackupScope, counts: Counts | undefined) =>
+  counts?.[scope] === 0 && !(scope === 'all' && useTeamStore.getState().teams.some(canCopyFrom))
 
 function offerAnotherPlace(backup: SealedBackup) {
   const save = () =>
@@ -128,7 +135,7 @@ function Scopes({
         <label key={scope} className="flex gap-2 has-disabled:opacity-50">
           <RadioGroup.Item
             value={scope}
-            disabled={counts?.[scope] === 0}
+            disabled={isEmpty(scope, counts)}
             aria-label={name}
             aria-describedby={id + scope}
             className="mt-0.5 grid size-4 shrink-0 place-items-center rounded-full border border-muted-foreground bg-muted data-[state=checked]:border-primary data-[state=checked]:bg-primary"

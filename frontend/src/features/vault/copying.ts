@@ -18,10 +18,9 @@ type Part = keyof typeof parts
 /** Puts a part of a key or an identity on the clipboard, and says so. */
 export async function copyPart(entryId: string, part: Part) {
   const { name } = parts[part]
-  const isSecret = part === 'privateKey'
+  const isSecret = part === 'privateKey' || part === 'password'
   try {
-    const includeSensitive = isSecret || part === 'password'
-    const data = await readEntry(entryId, includeSensitive)
+    const data = await readEntry(entryId, isSecret)
     const text = part === 'username' ? data.metadata.username : data[part]
     if (!text) return void toast.info(`It has no ${name.toLowerCase()}`)
     await callCommand(`plugin:clipboard-manager|${isSecret ? 'write_secret' : 'write_text'}`, { text })
