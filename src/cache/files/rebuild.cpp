@@ -18,9 +18,10 @@ namespace {
 
 using Groups = std::vector<std::string>;
 
-// The file is closed when this returns.
-Result<CarriedDeviceRows, CacheError> take_device_rows(Database outdated) {
-    return read_device_rows(outdated);
+// The file is closed when this returns: a parameter could stay open until the caller's statement ends.
+Result<CarriedDeviceRows, CacheError> take_device_rows(Database&& outdated) {
+    Database old = std::move(outdated);
+    return read_device_rows(old);
 }
 
 // Gives the groups that are not in the new file.
