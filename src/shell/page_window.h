@@ -45,6 +45,8 @@ class PageWindow {
     void save_place();
     void restore_place();
 
+    void report(); // tells the other threads how it stands
+
     void run_script(); // sends the page what waits in its outbox
 
     GtkWindow* native() const { return window_; }
@@ -61,7 +63,6 @@ class PageWindow {
     void begin_load(LoadId load); // ends the answers and subscriptions of the page before
     void take_call(LoadId load, std::uint64_t call, std::string_view command, std::string_view arguments);
     void decide_navigation(WebKitPolicyDecision* decision);
-    void report();
     void note_place();
     void reload_after_crash();
     void lay_out_hidden(int width, int height);

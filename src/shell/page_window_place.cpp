@@ -78,6 +78,7 @@ void PageWindow::report() {
         report.isMaximised = state & GDK_WINDOW_STATE_MAXIMIZED;
         report.isMinimised = state & GDK_WINDOW_STATE_ICONIFIED;
         report.isFullscreen = state & GDK_WINDOW_STATE_FULLSCREEN;
+        report.isOnShownDesktop = is_on_shown_desktop(window);
     } else {
         gtk_window_get_position(window_, &frame.x, &frame.y);
         gtk_window_get_size(window_, &frame.width, &frame.height);

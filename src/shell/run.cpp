@@ -6,6 +6,7 @@
 #include "shell/main_loop.h"
 #include "shell/program.h"
 #include "shell/signals.h"
+#include "shell/x11.h"
 #include "utils/fatal.h"
 #include "utils/log.h"
 #include "utils/process.h"
@@ -211,6 +212,10 @@ void run(App app, Setup setup) {
             },
             program);
 
+    watch_desktops([program] {
+        for (const auto& window : program->windows)
+            window->report();
+    });
     post_to_main([program] {
         set_icon(*program->setup.assets); // first: a window takes it when it is realised
         for (const auto& definition : program->setup.windows)

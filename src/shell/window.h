@@ -40,7 +40,8 @@ struct WindowReport {
     bool isMaximised = false;
     bool isMinimised = false;
     bool isFullscreen = false;
-    bool isPlaceKnown = true; // under Wayland no program learns where its windows are
+    bool isOnShownDesktop = true; // of the virtual ones that a window manager can have
+    bool isPlaceKnown = true;     // under Wayland no program learns where its windows are
 
     bool operator==(const WindowReport&) const = default;
 };

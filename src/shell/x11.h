@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <gdk/gdk.h>
 
 // What GDK offers under X11 only. Its header for that brings Xlib's macros, so one file includes it.
@@ -9,5 +10,12 @@ bool runs_on_x11();
 
 // GDK_CURRENT_TIME where there is no X server.
 guint32 server_time(GdkWindow* window);
+
+// False for a window on another virtual desktop. It has a place there, and many window managers leave it
+// mapped.
+bool is_on_shown_desktop(GdkWindow* window);
+
+// From now on runs the function whenever another virtual desktop shows or a window has gone to another one.
+void watch_desktops(std::function<void()> changed);
 
 } // namespace velith::shell

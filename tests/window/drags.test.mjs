@@ -23,6 +23,7 @@ import { startServer } from './server.mjs'
 import {
   clickOn,
   detachedPageOf,
+  goToDesktop,
   hasTheFocus,
   holdAt,
   isThere,
@@ -32,6 +33,7 @@ import {
   pane,
   placeOf,
   pullOut,
+  sendToDesktop,
   shownWindows,
   sparePage,
   tab,
@@ -175,6 +177,31 @@ test('only one page answers for a terminal that has moved', async () => {
   await takesKeys(other, 'count')
   enter(String.raw`clear; printf '\e[c'; read -rsn7; read -rst0.5 -n1 more; echo "ok[$more]"`)
   await shows(other, 'ok[]')
+})
+
+test('a tab passes over the windows of another virtual desktop', async () => {
+  const stripOfOther = await placeOf(other, tab('count'), [1, 0.5])
+  const stripOfMain = await placeOf(main, tab('one'), [0.7, 0.5])
+  const window = await windowAt(desk[0] - 93, desk[1] - 24)
+  sendToDesktop(window, 1)
+  await windowsShow(1)
+  await pullOut(main, 'two', stripOfOther)
+
+  goToDesktop(1)
+  await windowAt(desk[0] - 93, desk[1] - 24)
+  await takeHold(other, tab('count'))
+  await holdAt(stripOfMain, () => shownWindows().some(({ x }) => x === stripOfMain[0] - 93))
+  await holdAt([1300, 900], () => shownWindows().some(({ y }) => y === 900 - 24))
+  pointer.up()
+  await windowAt(1300 - 93, 900 - 24)
+
+  sendToDesktop(window, 0)
+  goToDesktop(0)
+  await windowsShow(3)
+  await takeHold(await detachedPageOf(main, 'two'), tab('two'))
+  await dropInStrip(main, tab('one'), [1, 0.5])
+  await stripIs(main, 'one', 'two*')
+  await windowsShow(2)
 })
 
 test('a tab docks beside a terminal of another window, but not in its middle', async () => {

@@ -167,6 +167,9 @@ export async function pullOut(page, title, place) {
   return windowAt(place[0] - 93, place[1] - 24)
 }
 
+export const goToDesktop = number => xdotool('set_desktop', number)
+export const sendToDesktop = ({ id }, number) => xdotool('set_desktop_for_window', id, number)
+
 export const hasTheFocus = page => until(() => page.run(() => document.hasFocus()))
 
 let checks = 0

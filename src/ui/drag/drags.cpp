@@ -6,7 +6,8 @@ std::vector<std::string> Drags::shown_labels() const {
     auto labels = desktop.labels();
     std::erase_if(labels, [&](const std::string& label) {
         const auto report = desktop.report(label);
-        return !report || !report->isVisible || report->isMinimised || !report->isPlaceKnown;
+        return !report || !report->isVisible || report->isMinimised || !report->isOnShownDesktop ||
+               !report->isPlaceKnown;
     });
     return labels;
 }

@@ -230,8 +230,10 @@ TEST_F(Drag, BringsBackTheMainWindowThatItHasHidden) {
 }
 
 TEST_F(Drag, EntersOnlyWindowsThatPeopleSee) {
-    const shell::WindowReport unseen[] = {
-        {}, {.isVisible = true, .isMinimised = true}, {.isVisible = true, .isPlaceKnown = false}};
+    const shell::WindowReport unseen[] = {{},
+                                          {.isVisible = true, .isMinimised = true},
+                                          {.isVisible = true, .isOnShownDesktop = false},
+                                          {.isVisible = true, .isPlaceKnown = false}};
     ASSERT_TRUE(detach("a", desk));
     for (const auto& report : unseen) {
         desktop.put("detached-w", report);
