@@ -151,7 +151,7 @@ void run(int count, char** arguments, const std::function<void(shell::App, shell
     Hooks& hooks = program->start_up.hooks;
     shell::Setup setup{
         .program = program->start_up.program,
-        .command_line = command_line,
+        .command_line = program->app.state<shell::DeepLinks>()->others(command_line),
         .windows = program->config.windows,
         .page_script = environment::init_script(program->config.environment()),
         .assets = &shell::embedded_assets,

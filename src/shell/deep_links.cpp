@@ -60,6 +60,11 @@ void DeepLinks::take(const std::vector<std::string>& command_line) {
     arrived_(links);
 }
 
+std::vector<std::string> DeepLinks::others(std::vector<std::string> command_line) const {
+    std::erase_if(command_line, [&](const auto& argument) { return is_own(argument); });
+    return command_line;
+}
+
 Result<void, std::string> DeepLinks::register_with_desktop(const std::string& identifier,
                                                            const std::filesystem::path& program) const {
     std::vector<std::string> types;

@@ -22,6 +22,9 @@ class DeepLinks {
     // Takes the links of a start's command line; other arguments are ignored.
     void take(const std::vector<std::string>& command_line);
 
+    // Without the links, which a restart would follow a second time.
+    std::vector<std::string> others(std::vector<std::string> command_line) const;
+
     // The latest ones, nothing when none has come.
     std::optional<Links> current() const { return *current_.lock(); }
 

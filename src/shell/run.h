@@ -19,7 +19,7 @@ struct Automation {
 // What start-up hands to the shell.
 struct Setup {
     std::string program;                   // its path, and
-    std::vector<std::string> command_line; // its arguments: a restart uses them again
+    std::vector<std::string> command_line; // with which a restart starts it again
     std::vector<WindowDefinition> windows; // opened at once
     std::string page_script;               // runs in every window before the page's own scripts
     const AssetTable* assets = nullptr;

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { test } from 'node:test'
 
 import { isRunning } from './device.mjs'
@@ -61,9 +61,9 @@ test('without a session bus, and with its screen gone, it opens all the same', a
   assert.deepEqual(await ended, [0, null])
 })
 
-test('the page can end the program, and start it again', async t => {
+test('the page can end the program, and start it again without the link that it came by', async t => {
   const tell = async command => {
-    const window = await openWindow()
+    const window = await openWindow('velith://auth/callback?error=denied')
     t.after(window.close)
     const [id] = await until(windows, found => found.length === 1)
     const pid = output('xdotool', 'getwindowpid', id)
@@ -78,6 +78,8 @@ test('the page can end the program, and start it again', async t => {
   const { pid, page } = await tell('restart')
   await until(() => ![page, ''].includes(output('pgrep', '--newest', '-P', pid, 'WebKitWebProces')))
   await until(windows, found => found.length === 1)
+  const args = () => readFileSync(`/proc/${pid}/cmdline`, 'utf8').split('\0').slice(1, -1)
+  await until(args, found => found.join() === '--automation')
   process.kill(Number(pid))
   await until(() => !isRunning(pid))
 })
