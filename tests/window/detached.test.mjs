@@ -4,7 +4,7 @@ import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
 import { after, before, test } from 'node:test'
 
-import { pause, until } from './driver.mjs'
+import { freePort, pause, until } from './driver.mjs'
 import { chooseItem } from './file-sides.mjs'
 import { startLine } from './line.mjs'
 import {
@@ -21,6 +21,7 @@ import {
 } from './person.mjs'
 import { startServer } from './server.mjs'
 import {
+  answerQuestion,
   closeWindow,
   detachedPageOf,
   hasTheFocus,
@@ -242,12 +243,28 @@ test('the main window closes over a terminal and an attempt, and comes back with
   await takesKeys(main, 'one')
 })
 
-test('the program ends with its last window, whichever that is, though there is a spare', async () => {
+test('the program ends with its last window, whichever that is, and asks before it stops forwards', async () => {
   const other = await detachedPageOf(main, 'three')
   await sparePage(main)
+  const { hostId: hostEntryId } = await tabCalled(main, 'three')
+  const forwards = [
+    { id: 'f', localPort: await freePort(), targetHost: '127.0.0.1', targetPort: server.port },
+  ]
+  assert.equal((await main.call('tunnel_start', { input: { hostEntryId, forwards } })).opened, true)
   await closeWindow(main)
   await windowsShow(1)
+  await hasTheFocus(other)
+  press('ctrl+shift+w')
+  await answerQuestion('Return') // Cancel is preselected
+  await stripIs(other)
   await closeWindow(other)
+  await answerQuestion('Return')
+  await hasTheFocus(other)
+  press('ctrl+shift+t')
+  await stripIs(other, 'New tab*')
+  assert.equal((await other.call('tunnel_list')).length, 1)
+  await closeWindow(other)
+  await answerQuestion('Tab', 'Return')
   assert.equal(await exitCode(), 0)
   assert.deepEqual(shownWindows(), [])
 })

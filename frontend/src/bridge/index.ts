@@ -8,7 +8,15 @@ export { environment } from './environment'
 export { emitEvent, emitEventTo, listenEvent, listenEventOnce, listenWindowEvent } from './events'
 export type { EventHandler, EventMessage, RecordType, Release } from './events'
 export { AccountChangedError, errorText } from './failures'
-export { isMainWindow, mainWindow, mayCall, requestMainWindowHosts, showMainWindow } from './main-window'
+export {
+  isMainWindow,
+  isWindowOpen,
+  mainWindow,
+  mayCall,
+  reopenMainWindow,
+  requestMainWindowHosts,
+  showMainWindow,
+} from './main-window'
 export { paced } from './paced'
 export { detectPlatform, guessPlatform, usePlatform } from './platform'
 export { insideShell, shell } from './shell'

@@ -21,6 +21,18 @@ export async function showMainWindow() {
   }
 }
 
+/** Whether the window of that label is on the screen, or hidden. */
+export const isWindowOpen = (label: string) =>
+  callCommand('plugin:window|outer_size', { label }).then(
+    () => true,
+    () => false,
+  )
+
+/** For work that only its page does. Where it is open, it stays behind the others. */
+export async function reopenMainWindow() {
+  if (!(await isWindowOpen(mainWindow))) await showMainWindow()
+}
+
 /** Brings the main window forward with its hosts. */
 export async function requestMainWindowHosts() {
   await showMainWindow()

@@ -4,6 +4,7 @@ import {
   confirm,
   emitEvent,
   errorText,
+  isWindowOpen,
   listenWindowEvent,
   mainWindow,
   type Release,
@@ -13,7 +14,6 @@ import { fileSessionsEnded } from '@/features/files/connect'
 import { useSessionStore } from '@/features/session/store'
 import { disconnect, keepTabsOpen } from '@/features/session/tab-actions'
 import { countUnfinishedOf, unfinishedCount } from '@/features/transfers/store'
-import { isWindowOpen } from '@/features/windows/close-others'
 import { handedOver, parkedUnsavedCount } from '@/features/windows/hand-over'
 
 import { askAboutTransfers } from '../workspace/close-question'
@@ -41,7 +41,8 @@ export async function takeOverClosing(windowId: string): Promise<Release> {
   const releases = await Promise.all([
     listenWindowEvent('window-close-requested', async () => {
       const isClosed = await close(async () => (await mayLoseText(windowId)) && mayEndWork(windowId))
-      if (!isClosed) void closeWhenEmpty(windowId)
+      // Whoever has just kept the last window isn't asked again.
+      if (!isClosed && !(await isLastWindow())) void closeWhenEmpty(windowId)
     }),
     listenWindowEvent('window-close-wanted', async ({ payload: { wishId } }) => {
       if (lastWishId === wishId) return
@@ -53,13 +54,15 @@ export async function takeOverClosing(windowId: string): Promise<Release> {
 }
 
 /**
- * Asks nothing and disconnects nothing. The back end closes the window of the model when this one has gone, and
- * keeps a tab that arrives at the last moment: closing it from here would close that tab too.
+ * Disconnects nothing, and asks only where velith ends with the window. The back end closes the window of the model
+ * when this one has gone, and keeps a tab that arrives at the last moment: closing it from here would close that tab
+ * too.
  */
 export async function closeWhenEmpty(windowId: string) {
   if (ownTabs().length > 0) return
   await Promise.all([handedOver(), fileSessionsEnded()])
-  if (ownTabs().length === 0 && parkedUnsavedCount() === 0) await once(() => destroy(windowId))
+  if (ownTabs().length > 0 || parkedUnsavedCount() > 0) return
+  await once(async () => (!(await isLastWindow()) || (await mayEndWork(windowId))) && destroy(windowId))
 }
 
 const logCleanup = (windowId: string, error: unknown) =>
@@ -85,9 +88,11 @@ async function mayEndWork(windowId: string): Promise<boolean> {
   }
 }
 
+const isLastWindow = async () => sessions().getWindows().length <= 2 && !(await isWindowOpen(mainWindow))
+
 /** Those of a main window that was closed go on until the last window closes. */
 async function transfersNobodySees(): Promise<number> {
-  if (sessions().getWindows().length > 2 || (await isWindowOpen(mainWindow))) return 0
+  if (!(await isLastWindow())) return 0
   const tabs = sessions().getWindowSessionTabs(null)
   return countUnfinishedOf(tabs.flatMap(({ sftpSessionId }) => sftpSessionId ?? []))
 }

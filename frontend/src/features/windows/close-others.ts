@@ -1,5 +1,5 @@
 // Before the vault closes, every detached window does.
-import { callCommand, emitEventTo, listenEvent } from '@/bridge'
+import { callCommand, emitEventTo, isWindowOpen, listenEvent } from '@/bridge'
 
 import { useSessionStore } from '../session/store'
 import type { SessionWindow } from '../session/types'
@@ -28,13 +28,6 @@ const hasEditor = ({ id, windowType, tabIds }: SessionWindow) =>
     : sessions()
         .getWindowTabs(id)
         .some(({ type }) => type === 'file-editor')
-
-/** Whether the window of that label is on the screen, or hidden. */
-export const isWindowOpen = (label: string) =>
-  callCommand('plugin:window|outer_size', { label }).then(
-    () => true,
-    () => false,
-  )
 
 async function close(window: SessionWindow): Promise<boolean> {
   const { id, label } = window
