@@ -169,8 +169,14 @@ void make_updates(StartUp& start_up) {
         [&requests = start_up.app.state<agents::AgentsRuntime>()->requests] {
             return requests.count_running();
         });
-    start_up.app.state<ssh::UpdateGate>()->check = [data](std::string_view activity) {
-        return update::ensure_mandatory_update_gate_allows(data, activity);
+    start_up.app.state<ssh::UpdateGate>()->check = [app = start_up.app,
+                                                    data](std::string_view activity) mutable {
+        auto allowed = update::ensure_mandatory_update_gate_allows(data, activity);
+        // Only the main window's page installs the update for which others are to wait.
+        if (!allowed && !app.window("main"))
+            if (const auto shown = ui::show_main_window(app); !shown)
+                log::error("[WINDOW] {}", shown.error());
+        return allowed;
     };
 }
 

@@ -2,7 +2,7 @@
 // read it.
 import { create } from 'zustand'
 
-import { callCommand, environment, isMainWindow, listenEvent } from '@/bridge'
+import { callCommand, environment, isMainWindow, listenEvent, reopenMainWindow } from '@/bridge'
 import { toast } from '@/ui/notices'
 
 import { compareVersions, isPreRelease } from './versions'
@@ -183,6 +183,7 @@ export function ensureMandatoryUpdateGateAllows(action: string) {
   const pending = useUpdates.getState().record.pendingUpdate
   if (!pending?.installScheduled || pending.installMode !== 'deadline') return
   if ((pending.deadlineAt ?? pending.downloadedAt ?? 0) > Date.now()) return
+  if (!isMainWindow()) void reopenMainWindow() // its page installs the update
   throw new Error(
     `A mandatory update to version ${pending.targetVersion} is ready to install. Finish current work and let the update install before starting a new ${action}.`,
   )
