@@ -17,13 +17,17 @@ test('a page whose process dies is loaded again, but not for ever', async () => 
   const ended = once(velith, 'exit')
   let log = ''
   velith.stdout.on('data', text => (log += text))
-  for (let i = 1; i <= 3; ++i) {
-    // A page that has hardly started takes the program with it.
-    await until(() => log.split('[Page main] [Platform] Detected').length > i)
+  let ends = 0
+  const isTold = () => windows().length === 2
+  // A page that has hardly started takes the program with it.
+  const isLoaded = () => log.split('[Page main] [Platform] Detected').length > ends + 1
+  // Three ends within ten seconds are too many. On a busy machine a page can take so long that it needs more.
+  while ((await until(() => (isTold() ? 'told' : isLoaded() && 'loaded'))) === 'loaded') {
     process.kill(Number(pageProcess(velith.pid)), 'SIGKILL')
-    await until(() => log.split('has crashed').length > i)
+    await until(() => log.split('has crashed').length > ends + 1)
+    ++ends
   }
-  await until(windows, found => found.length === 2)
+  assert.ok(ends >= 3)
   output('xdotool', 'key', 'Return')
   assert.deepEqual(await ended, [1, null])
 })
