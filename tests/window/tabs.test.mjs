@@ -16,6 +16,7 @@ import {
   tabCalled,
 } from './person.mjs'
 import { startServer } from './server.mjs'
+import { refuse } from './windows.mjs'
 
 let window
 let server
@@ -84,6 +85,36 @@ test('a tab is dragged along the strip; dropped elsewhere or given up, it stays'
   pointer.up()
   await focusIsOn(window, 'terminal four')
   assert.deepEqual(await stripOf(window), ['four*', 'two', 'three', 'one'])
+})
+
+test('while a dialog is open the tabs wait for it, and the window still moves and grows', async () => {
+  press('ctrl+comma')
+  await until(() => isThere('[role=dialog]'))
+  const strip = await stripOf(window)
+  for (const [selector, place, wanted] of [
+    [tab('two'), [0.5, 0.5], 'start_dragging'],
+    [`${tab('four')} button`, [0.5, 0.5], 'start_dragging'],
+    ['[data-tab-strip] [aria-label="New tab"]', [0.5, 0.5], 'start_dragging'],
+    ['[data-tab-strip]', [0.98, 0.5], 'start_dragging'],
+    ['[aria-label=Maximize]', [0.5, 0.5], 'toggle_maximize'],
+  ]) {
+    // A window that really moves or grows would take the next press.
+    await refuse(window, `plugin:window|${wanted}`)
+    const calls = await window.watchCalls()
+    await pointer.moveTo(window, selector, place)
+    pointer.click()
+    const isAnswer = ([command]) => /^session_|start_dragging|toggle_maximize/.test(command)
+    const answers = await until(
+      async () => (await calls()).filter(isAnswer),
+      found => found.length > 0,
+    )
+    assert.equal(answers[0][0], `plugin:window|${wanted}`, selector)
+  }
+  assert.ok(await isThere('[role=dialog]'))
+  assert.deepEqual(await stripOf(window), strip)
+  await refuse(window, null)
+  press('Escape')
+  await focusIsOn(window, 'terminal four')
 })
 
 test('the gap between two tabs moves the window', async () => {
