@@ -26,6 +26,7 @@ const privilegeIs = title =>
     () => window.run(() => document.querySelector('[aria-label=Standard], [aria-label=Elevated]')?.title),
     title,
   )
+const isThere = selector => window.run(selector => document.querySelector(selector) !== null, selector)
 const isStandard = () => privilegeIs('Standard – click to elevate')
 const isRoot = () => privilegeIs('Root via sudo – click to drop root')
 
@@ -134,6 +135,29 @@ test('root keeps the place in the list, outlasts a reload, and does not outlast 
   await isStandard()
   await window.reload()
   await isStandard()
+})
+
+test('a session that is becoming root keeps its tab here, and is root for a page that is loaded meanwhile', async () => {
+  await there.show({})
+  line.signal('SIGSTOP')
+  press('F9')
+  await until(() => isThere('[title="Elevating…"]'))
+  press('ctrl+shift+n')
+  await window.sees("The tab is busy, and can't change windows just now")
+  line.signal('SIGCONT')
+
+  await focusIsOn(window, 'Password')
+  const calls = await window.watchCalls()
+  line.signal('SIGSTOP')
+  enter('secret')
+  await until(async () => (await calls()).some(([command]) => command === 'sftp_enable_elevation'))
+  await window.reload()
+  line.signal('SIGCONT')
+  await isRoot()
+  await there.hasKeys()
+  press('F9')
+  await isStandard()
+  await becomes(line.rootServers, [])
 })
 
 test('an archive that lacks files says so, and a tool that fails shows its last line', async () => {

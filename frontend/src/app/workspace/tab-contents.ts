@@ -1,6 +1,7 @@
 // What the features that live in tabs do when these close or change windows.
 import { useLogins } from '@/features/connecting/logins'
 import { closeFile, getFile, openTab, packFile, unpackFile, type PackedFile } from '@/features/editor/store'
+import { remoteBrowser } from '@/features/files/browsers'
 import { editorConnector, filesConnector, leaveFileTab, takeOverFileTab } from '@/features/files/connect'
 import { copiesVia, type Copy } from '@/features/programs/copies'
 import { useConnectionStore, type Connection } from '@/features/session/connections'
@@ -33,6 +34,7 @@ setTabContents({
   isBusyHere: tab =>
     isConnecting(tab) ||
     getFile(tab.id)?.busy === 'saving' ||
+    remoteBrowser(tab.id)?.getState().switching !== undefined ||
     (tab.sftpSessionId !== null &&
       (isQueueing(tab.sftpSessionId) || copiesVia(tab.sftpSessionId).some(staysWithPage))),
   askBeforeLoss,

@@ -11,7 +11,8 @@ import { useSessionStore } from '../session/store'
 import { fileSessionOf, isClosing } from '../session/tab-actions'
 import type { Tab } from '../session/types'
 import { cancelUnfinished, followSession as transfersFollow } from '../transfers/store'
-import { browseSession, closeAllBrowsers } from './browsers'
+import { browseSession, closeAllBrowsers, remoteBrowser } from './browsers'
+import { finishElevation } from './privilege'
 import {
   closeSession,
   dropSession,
@@ -114,7 +115,10 @@ export function takeOverFileTab(tab: Tab) {
   if (!tab.sftpSessionId || getSession(tab.sftpSessionId)) return
   restoreSession(tab)
   const session = getSession(tab.sftpSessionId)
-  if (session) browseSession(session, tab.metadata.currentDirectory ?? session.info.remoteHome)
+  if (session) {
+    browseSession(session, tab.metadata.currentDirectory ?? session.info.remoteHome)
+    finishElevation(remoteBrowser(tab.id)!)
+  }
   takeCopies(tab.sftpSessionId).catch(reportFailure('Could not read which files are open'))
 }
 

@@ -26,10 +26,26 @@ export async function switchPrivilege(browser: Browser, askForPassword: () => vo
 /** Nothing after a failure, which a notice tells. */
 export const elevate = (browser: Browser, password?: string) =>
   switching(browser, 'elevate', 'Could not elevate to root', async sessionId => {
-    const outcome = await callCommand('sftp_enable_elevation', { sessionId, password })
+    const { info, tabId } = getSession(sessionId)!
+    // Already now: this page may be gone once the session is root, and the next must not call it standard.
+    await keepPrivilege(tabId, { privilegeMode: 'elevated' })
+    const standard: SftpSessionInfo = { ...info, privilegeMode: 'standard', elevatedVia: undefined }
+    const outcome = await callCommand('sftp_enable_elevation', { sessionId, password }).catch(failure => {
+      takeInfo(standard)
+      throw failure
+    })
     if (outcome.status === 'elevated') takeOver(browser, outcome.session)
+    else takeInfo(standard)
     return outcome.status
   })
+
+/** Asks again where the page that asked for root went before it had the answer. */
+export function finishElevation(browser: Browser) {
+  const session = getSession(browser.getState().side.sessionId ?? '')
+  if (!session || session.isLost) return
+  const { privilegeMode, elevatedVia, username } = session.info
+  if (privilegeMode === 'elevated' && !elevatedVia && username !== 'root') void elevate(browser)
+}
 
 const dropRoot = (browser: Browser) =>
   switching(browser, 'drop', 'Could not drop root', async sessionId =>
@@ -57,15 +73,25 @@ async function switching<T>(
 }
 
 function takeOver(browser: Browser, info: SftpSessionInfo) {
-  // Its tab or its account has gone meanwhile.
-  const session = getSession(info.sessionId)
-  if (!session) return
-  putSession({ ...session, info })
-  const metadata = { privilegeMode: info.privilegeMode, elevatedVia: info.elevatedVia ?? null }
-  useSessionStore
-    .getState()
-    .updateTab(session.tabId, { metadata })
-    .catch(reportFailure('Could not update the tab'))
+  if (!takeInfo(info)) return
   void browser.readAgain()
   browser.askForTools()
 }
+
+/** False when its tab or its account has gone meanwhile. */
+function takeInfo(info: SftpSessionInfo): boolean {
+  const session = getSession(info.sessionId)
+  if (!session) return false
+  putSession({ ...session, info })
+  keepPrivilege(session.tabId, info).catch(reportFailure('Could not update the tab'))
+  return true
+}
+
+/** In the tab, where the next page finds it. */
+const keepPrivilege = (
+  tabId: string,
+  { privilegeMode, elevatedVia }: Pick<SftpSessionInfo, 'privilegeMode' | 'elevatedVia'>,
+) =>
+  useSessionStore
+    .getState()
+    .updateTab(tabId, { metadata: { privilegeMode, elevatedVia: elevatedVia ?? null } })
