@@ -6,6 +6,7 @@
 #include "keychain/account_secrets.h"
 #include "keychain/origins.h"
 #include "utils/base64.h"
+#include "utils/json_members.h"
 #include "utils/log.h"
 #include "utils/text.h"
 
@@ -59,8 +60,7 @@ bool is_sign_in(std::string_view url) {
 }
 
 std::optional<std::string_view> text_member(const json::Value* object, std::string_view key) {
-    const auto* member = object ? object->find(key) : nullptr;
-    return member && member->text() ? std::optional(member->text()->view()) : std::nullopt;
+    return json::text_of<std::string_view>(object ? object->find(key) : nullptr);
 }
 
 UserId body_user_id(const json::Value& body) {

@@ -3,8 +3,8 @@
 #include "ui/desktop.h"
 #include "ui/session/manager.h"
 #include "utils/log.h"
+#include "utils/text.h"
 
-#include <algorithm>
 #include <chrono>
 #include <fmt/format.h>
 
@@ -22,11 +22,7 @@ std::optional<std::string> detached_window_id(std::string_view label) {
 
 Result<std::string, std::string> detached_window_url(std::string_view id,
                                                      std::optional<std::string_view> window_type) {
-    const auto is_allowed = [](char c) {
-        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' ||
-               c == '_';
-    };
-    if (id.empty() || !std::ranges::all_of(id, is_allowed))
+    if (id.empty() || !text::is_url_safe(id))
         return Fail(fmt::format("Invalid window id: {:?}", id));
     if (!window_type)
         return fmt::format("/detached?window={}", id);

@@ -15,10 +15,4 @@ std::optional<Record> read_record(const std::filesystem::path& path) {
     return record ? std::optional(*std::move(record)) : std::nullopt;
 }
 
-// Nothing when there is no such member, or it is no string.
-inline std::optional<std::string> text_member(const json::Value& object, std::string_view key) {
-    const auto* member = object.find(key);
-    return member && member->text() ? std::optional(std::string(*member->text())) : std::nullopt;
-}
-
 } // namespace velith::update

@@ -3,6 +3,7 @@
 #include "crypto/decode_exact.h"
 #include "crypto/ed25519.h"
 #include "update/read_record.h"
+#include "utils/json_members.h"
 #include "utils/log.h"
 #include "utils/text.h"
 #include "utils/version.h"
@@ -37,15 +38,16 @@ std::optional<VerifiedRelease> VerifiedRelease::from_message(std::string_view me
     const auto manifest = json::parse(message).value_or(json::Value());
     const auto* release = manifest.find("release");
     const auto* artifacts = manifest.find("artifacts");
-    const auto version = release ? text_member(*release, "version") : std::nullopt;
+    const auto version = release ? json::text_member(*release, "version") : std::nullopt;
     if (!version || !Version::parse(*version) || !artifacts || !artifacts->array())
         return std::nullopt;
 
-    VerifiedRelease verified{.version = *version, .minimumVersion = text_member(*release, "minimumVersion")};
+    VerifiedRelease verified{.version = *version,
+                             .minimumVersion = json::text_member(*release, "minimumVersion")};
     if (const auto* allowed = release->find("rollbackAllowed"))
         verified.rollbackAllowed = allowed->boolean();
     for (const auto& artifact : *artifacts->array())
-        if (auto digest = text::lower(text::trim(text_member(artifact, "sha256").value_or("")));
+        if (auto digest = text::lower(text::trim(json::text_member(artifact, "sha256").value_or("")));
             !digest.empty())
             verified.artifacts.push_back(std::move(digest));
     return verified;

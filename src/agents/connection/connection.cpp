@@ -75,8 +75,7 @@ bool AgentConnection::has_team_among(const std::set<std::string>& team_ids) cons
 }
 
 bool AgentConnection::is_reusable(std::uint64_t epoch) const {
-    return ssh().is_running() && epoch == epoch_ &&
-           (teams.empty() || clock_.since_boot() - opened_at_ < 5min);
+    return ssh().is_running() && epoch == epoch_ && is_vouched_for(teams, clock_.since_boot() - opened_at_);
 }
 
 bool AgentConnection::still_leads_to_host(const shell::App& app) const {

@@ -39,7 +39,6 @@ class AgentConnection : public std::enable_shared_from_this<AgentConnection> {
     ssh::SshConnection& ssh() const { return *connection_.host; }
 
     bool has_team_among(const std::set<std::string>& team_ids) const;
-    // The window vouches for a route through a team's hosts for five minutes at a time.
     bool is_reusable(std::uint64_t epoch) const;
     // False once its host was deleted, or edited so that it means another machine or another account there.
     bool still_leads_to_host(const shell::App& app) const;

@@ -2,6 +2,8 @@
 
 #include "agents/records/access.h"
 
+#include <chrono>
+
 // What the windows hear of agents, and the questions that only the main window can answer.
 namespace velith::agents {
 
@@ -50,5 +52,10 @@ struct OpenedTerminal {
     std::string sessionId;
 };
 BOOST_DESCRIBE_STRUCT(OpenedTerminal, (), (sessionId))
+
+// The window vouches for a route through a team's hosts for five minutes at a time.
+inline bool is_vouched_for(const std::vector<std::string>& teams, std::chrono::milliseconds age) {
+    return teams.empty() || age < std::chrono::minutes(5);
+}
 
 } // namespace velith::agents

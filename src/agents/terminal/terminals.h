@@ -1,5 +1,6 @@
 #pragma once
 
+#include "agents/records/events.h"
 #include "agents/records/snapshot.h"
 #include "agents/terminal/tap.h"
 
@@ -18,9 +19,8 @@ struct AgentTerminal {
     std::atomic<std::chrono::milliseconds> confirmed_at; // by Clock::since_boot
     std::atomic<bool> taken_over = false;
 
-    // The window vouches for a route through a team's hosts for five minutes at a time.
     bool needs_reconfirm(std::chrono::milliseconds now) const {
-        return !teams.empty() && now - confirmed_at.load() >= std::chrono::minutes(5);
+        return !is_vouched_for(teams, now - confirmed_at.load());
     }
 };
 

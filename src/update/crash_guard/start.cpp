@@ -3,6 +3,7 @@
 #include "update/read_record.h"
 #include "update/run_marker.h"
 #include "update/verified_manifest.h"
+#include "utils/json_members.h"
 #include "utils/log.h"
 #include "utils/version.h"
 
@@ -111,7 +112,7 @@ json::Object rolled_back(json::Object record, const RollbackPlan& plan, std::int
                                       {"installedAt", time},
                                       {"confirmedAt", nullptr},
                                       {"rolledBackFromVersion", plan.from_version}});
-    const auto version_of = [](const json::Value& entry) { return text_member(entry, "version"); };
+    const auto version_of = [](const json::Value& entry) { return json::text_member(entry, "version"); };
     if (const auto* earlier = record.find("installedHistory"); earlier && earlier->array())
         for (const auto& entry : *earlier->array())
             if (history.size() < longest_history && version_of(entry) &&

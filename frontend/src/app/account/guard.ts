@@ -12,6 +12,7 @@ import { closeTabs } from '@/features/session/tab-actions'
 import { closeSettings } from '@/features/settings/dialog-store'
 import { cancelUnfinished } from '@/features/transfers/store'
 import { closeOtherWindows } from '@/features/windows/close-others'
+import { syncModeKey } from '@/features/records/kinds'
 import { forgetVault, loadVault } from '@/features/records/vault-store'
 import { reach } from '@/features/account/loading-store'
 import { writeMetadata } from '@/features/account/metadata'
@@ -151,7 +152,7 @@ async function appBootstrap({ userId, server }: Account, isReachable: boolean) {
 }
 
 const keepOnThisDevice = (userId: string) =>
-  writeMetadata(`personal_sync_mode:${userId}`, 'device').catch(failure =>
+  writeMetadata(syncModeKey(userId), 'device').catch(failure =>
     console.error('[AppBootstrap] Could not keep the local account on this device:', failure),
   )
 
