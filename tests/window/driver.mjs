@@ -37,7 +37,7 @@ const whenRedrawn = answer => failure => {
   throw failure
 }
 
-const elementKey = 'element-6066-11e4-a52e-4f735466cecf'
+const asArgument = element => ({ 'element-6066-11e4-a52e-4f735466cecf': element.split('/').at(-1) })
 
 const candidates = {
   textbox: 'input:not([type=checkbox]), textarea',
@@ -124,7 +124,7 @@ async function openIn(env, binary, args) {
 
 function pageOf(running, handle) {
   const runOn = (element, script) =>
-    window.ask('POST', '/execute/sync', { script, args: [{ [elementKey]: element.split('/').at(-1) }] })
+    window.ask('POST', '/execute/sync', { script, args: [asArgument(element)] })
 
   const window = {
     ask: (method, path, body) => running.ask(handle, method, path, body),
@@ -220,6 +220,24 @@ function pageOf(running, handle) {
           return has('main') && !has('.splash-mark') && !isCovered
         }),
       ),
+    /** Where an element or the first match of a selector stands, once nothing moves it any more. */
+    boxOf: wanted =>
+      window.run(async wanted => {
+        const find = () => (typeof wanted === 'string' ? document.querySelector(wanted) : wanted)
+        // A hidden page draws no frames.
+        const frame = () => new Promise(done => (requestAnimationFrame(done), setTimeout(done, 1000)))
+        const isUnderWay = ({ playState, effect }) =>
+          playState === 'running' && effect.getComputedTiming().endTime !== Infinity
+        const isMoving = element =>
+          element !== null && (element.getAnimations().some(isUnderWay) || isMoving(element.parentElement))
+        for (let last; ; await frame(), await frame()) {
+          const element = find()
+          const box = element?.getBoundingClientRect().toJSON()
+          const now = box && !isMoving(element) && JSON.stringify(box)
+          if (now && now === last) return box
+          last = now
+        }
+      }, wanted),
     /** The element that a screen reader calls so, once it is there. */
     find: (role, name) =>
       until(async () => {
@@ -238,9 +256,7 @@ function pageOf(running, handle) {
     click: (role, name) =>
       window.use(role, name, async element => {
         // The driver measures first and presses later: it would miss what is still on its way.
-        let last
-        const place = () => runOn(element, 'return JSON.stringify(arguments[0].getBoundingClientRect())')
-        await until(place, now => last === (last = now))
+        await window.boxOf(asArgument(element))
         await window.ask('POST', `${element}/click`, {})
       }),
     /** Types into the field of that name, in place of what is there. */

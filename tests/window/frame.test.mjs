@@ -40,7 +40,7 @@ const go = path =>
 async function place(selector) {
   const id = desktop('search', '--onlyvisible', '--name', '^velith$')
   const [, x, y] = /X=(\d+)\nY=(\d+)/.exec(desktop('getwindowgeometry', '--shell', id))
-  const box = await window.run(selector => document.querySelector(selector).getBoundingClientRect(), selector)
+  const box = await window.boxOf(selector)
   return [+x + box.left + box.width / 2, +y + box.top + box.height / 2].map(Math.round)
 }
 

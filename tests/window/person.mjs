@@ -120,9 +120,7 @@ export const changeSetting = (window, key, value) =>
 export const pointer = {
   /** Moves to a place in an element, given in parts of its width and height. */
   async moveTo(window, selector, [across, down] = [0.5, 0.5]) {
-    const box = await until(() =>
-      window.run(selector => document.querySelector(selector)?.getBoundingClientRect().toJSON(), selector),
-    )
+    const box = await window.boxOf(selector)
     const place = [box.x + box.width * across, box.y + box.height * down]
     desktop('getactivewindow', 'mousemove', '--window', '%1', ...place.map(Math.round))
   },

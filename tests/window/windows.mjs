@@ -118,20 +118,14 @@ export const tab = title => `[role=tab][aria-label^="${title}"]`
 export const pane = title => `section[aria-label="${title}"]`
 
 /** A place in an element, given in parts of its width and height; above 1 in pixels. */
-export const placeOf = (page, selector, [across, down] = [0.5, 0.5]) =>
-  until(() =>
-    page.run(
-      async (selector, across, down) => {
-        const box = document.querySelector(selector)?.getBoundingClientRect()
-        const { x, y } = await velith.call('plugin:window|outer_position')
-        const place = box && [box.x + (across > 1 ? across : box.width * across), box.y + box.height * down]
-        return place && [x / devicePixelRatio + place[0], y / devicePixelRatio + place[1]].map(Math.round)
-      },
-      selector,
-      across,
-      down,
-    ),
-  )
+export async function placeOf(page, selector, [across, down] = [0.5, 0.5]) {
+  const box = await page.boxOf(selector)
+  const place = [box.x + (across > 1 ? across : box.width * across), box.y + box.height * down]
+  return page.run(async place => {
+    const { x, y } = await velith.call('plugin:window|outer_position')
+    return [x / devicePixelRatio + place[0], y / devicePixelRatio + place[1]].map(Math.round)
+  }, place)
+}
 
 export const moveTo = ([x, y]) => xdotool('mousemove', x * scale, y * scale)
 
