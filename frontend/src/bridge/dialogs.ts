@@ -1,5 +1,5 @@
 import { callCommand } from './commands'
-import type { DialogKind } from './shell-commands'
+import type { DialogKind, SaveDialogOptions } from './shell-commands'
 
 interface ConfirmOptions {
   title?: string
@@ -19,4 +19,11 @@ export async function confirm(message: string, options: string | ConfirmOptions 
     buttons: okLabel || cancelLabel ? { OkCancelCustom: [ok, cancelLabel ?? 'Cancel'] } : 'OkCancel',
   })
   return answer === ok
+}
+
+/** Writes a text where the person wants it, in a file for them alone. Gives its path, or null when they chose none. */
+export async function saveText(content: string, options: SaveDialogOptions): Promise<string | null> {
+  const path = await callCommand('plugin:dialog|save', { options })
+  if (path) await callCommand('local_write_text_file', { path, content, secret: true })
+  return path
 }

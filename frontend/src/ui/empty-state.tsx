@@ -1,6 +1,7 @@
-import type { LucideIcon } from 'lucide-react'
+import { CircleAlert, Search, type LucideIcon } from 'lucide-react'
 import type { ReactNode } from 'react'
 
+import { Button } from './button'
 import { useAfter } from './use-after'
 import { Spinner } from './spinner'
 
@@ -23,6 +24,41 @@ export function EmptyState({
       {text && <p className="text-muted-foreground wrap-anywhere select-text">{text}</p>}
       {action && <div className="mt-3 flex gap-2">{action}</div>}
     </div>
+  )
+}
+
+/** In place of a list that is still read, couldn't be, or has no match. Otherwise its children say that it is empty. */
+export function NoItems({
+  noun,
+  list: { status, error },
+  onReload,
+  wanted,
+  action,
+  children,
+}: {
+  /** As in "your hosts". */
+  noun: string
+  list: { status: string; error?: string | undefined }
+  onReload: () => Promise<unknown>
+  wanted: string
+  /** What else can be done where nothing matches. */
+  action?: ReactNode
+  children: ReactNode
+}) {
+  if (status === 'loading') return <Loading text={`Loading your ${noun}`} />
+  if (status === 'failed')
+    return (
+      <EmptyState
+        icon={CircleAlert}
+        title={`Could not read your ${noun}`}
+        text={error}
+        action={<Button onClick={() => void onReload()}>Try again</Button>}
+      />
+    )
+  return wanted ? (
+    <EmptyState icon={Search} title={`Nothing matches "${wanted}".`} action={action} />
+  ) : (
+    children
   )
 }
 

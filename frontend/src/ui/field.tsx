@@ -107,6 +107,29 @@ export function TextInput({ className, onBlur, ...rest }: ComponentProps<'input'
   )
 }
 
+export function EmailField({
+  value,
+  onChange,
+  hint,
+  autoFocus,
+}: {
+  value: string
+  onChange: (email: string) => void
+  hint?: ReactNode
+  autoFocus?: boolean
+}) {
+  return (
+    <Field label="Email" hint={hint}>
+      <TextInput
+        value={value}
+        inputMode="email"
+        autoFocus={autoFocus}
+        onChange={event => onChange(event.target.value)}
+      />
+    </Field>
+  )
+}
+
 /** Shows its text only while the eye is pressed in. `reveal` fetches a text that isn't there yet. */
 export function PasswordInput({
   reveal,

@@ -24,11 +24,15 @@ export interface MenuItem {
 /** Groups of items with a line between them. What is false or missing is left out. */
 export type MenuEntries = readonly (MenuItem | 'line' | false | null | undefined)[]
 
+/** A function is asked when the menu opens. */
+type MadeEntries = MenuEntries | (() => MenuEntries)
+
 type Kind = typeof Dropdown | typeof Context
 
-function Entries({ kind, entries }: { kind: Kind; entries: MenuEntries }) {
+function Entries({ kind, entries }: { kind: Kind; entries: MadeEntries }) {
   const Menu = kind as typeof Dropdown
-  const shown = entries.filter(entry => Boolean(entry)) as (MenuItem | 'line')[]
+  const made = typeof entries === 'function' ? entries() : entries
+  const shown = made.filter(entry => Boolean(entry)) as (MenuItem | 'line')[]
   return shown.map((entry, i) => {
     if (entry === 'line')
       return i > 0 && i < shown.length - 1 && shown[i - 1] !== 'line' ? (
@@ -130,7 +134,7 @@ export function ContextMenu({
   onClosed,
   children,
 }: {
-  entries: MenuEntries
+  entries: MadeEntries
   /** Says where the focus goes, which else is where it came from. */
   onClosed?: () => void
   children: ReactNode

@@ -182,7 +182,7 @@ export function RecordList<T>(props: Props<T>) {
                 if (!event.shiftKey && !event.ctrlKey) go(index, false)
               }}
               onDoubleClick={() => onOpen(item)}
-              onMouseEnter={() => setHovered(name)}
+              onMouseEnter={actionsOf && (() => setHovered(name))}
               style={{ top: start }}
               className={classes(optionLook, actionsOf && 'pr-24')}
             >
@@ -197,7 +197,7 @@ export function RecordList<T>(props: Props<T>) {
     </div>
   )
   if (!menuOf) return view
-  return <ContextMenu entries={items[at] ? menuOf(items[at]) : []}>{view}</ContextMenu>
+  return <ContextMenu entries={() => (items[at] ? menuOf(items[at]) : [])}>{view}</ContextMenu>
 }
 
 function openMenuBelow(element: Element, indent = 0) {

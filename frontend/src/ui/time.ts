@@ -9,6 +9,10 @@ const units = [
 
 const relative = new Intl.RelativeTimeFormat('en', { numeric: 'auto' })
 
+/** "26 Dec 2026, 09:12", in the desktop's time zone. */
+export const dayAndTime = (time: number) =>
+  new Date(time).toLocaleString('en-GB', { dateStyle: 'medium', timeStyle: 'short' })
+
 /** "2 minutes ago", "yesterday". */
 export function timeAgo(time: number, now = Date.now()): string {
   const seconds = Math.round((now - time) / 1000)

@@ -1,15 +1,14 @@
-import { CircleAlert, Fingerprint, Search, Trash2 } from 'lucide-react'
+import { Fingerprint, Trash2 } from 'lucide-react'
 import { useMemo, useState } from 'react'
 
 import type { FingerprintInfo } from '@/bridge/commands.gen'
 import { loadFingerprints, removeFingerprints, useFingerprints } from '@/features/fingerprints/store'
 import { wordsOf } from '@/features/hosts/search'
 import { forgetHostKey } from '@/features/hosts/store'
-import { Button } from '@/ui/button'
 import { classes } from '@/ui/classes'
 import { ConfirmDialog } from '@/ui/confirm-dialog'
 import { CutText } from '@/ui/cut-text'
-import { EmptyState, Loading } from '@/ui/empty-state'
+import { EmptyState, NoItems } from '@/ui/empty-state'
 import { ListPage, quietLook, UnreadableRow } from '@/ui/list-page'
 import { timeAgo } from '@/ui/time'
 import { useSelection } from '@/ui/use-selection'
@@ -132,19 +131,13 @@ function RemoveDialog({ items, onClose }: { items: Item[]; onClose: () => void }
 }
 
 function NoFingerprints({ wanted }: { wanted: string }) {
-  const { status, error } = useFingerprints()
-  if (status === 'loading') return <Loading text="Loading your fingerprints" />
-  if (status === 'failed')
-    return (
-      <EmptyState
-        icon={CircleAlert}
-        title="Could not read your fingerprints"
-        text={error}
-        action={<Button onClick={() => void loadFingerprints()}>Try again</Button>}
-      />
-    )
-  if (wanted) return <EmptyState icon={Search} title={`Nothing matches "${wanted}".`} />
   return (
-    <EmptyState icon={Fingerprint} title="No fingerprints yet" text="They appear when you trust a server." />
+    <NoItems noun="fingerprints" list={useFingerprints()} onReload={loadFingerprints} wanted={wanted}>
+      <EmptyState
+        icon={Fingerprint}
+        title="No fingerprints yet"
+        text="They appear when you trust a server."
+      />
+    </NoItems>
   )
 }

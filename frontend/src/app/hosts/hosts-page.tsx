@@ -1,19 +1,9 @@
-import {
-  CircleAlert,
-  Ellipsis,
-  FileInput,
-  FileOutput,
-  FolderPlus,
-  Plus,
-  Search,
-  Server,
-  Terminal,
-} from 'lucide-react'
+import { Ellipsis, FileInput, FileOutput, FolderPlus, Plus, Server, Terminal } from 'lucide-react'
 import { lazy, Suspense, useEffect, useMemo, useState } from 'react'
 import { useLocation } from 'react-router'
 
 import { Button, IconButton } from '@/ui/button'
-import { EmptyState, Loading } from '@/ui/empty-state'
+import { EmptyState, NoItems } from '@/ui/empty-state'
 import { focusPage } from '@/ui/focus'
 import { ListPage, UnreadableRow } from '@/ui/list-page'
 import { Menu } from '@/ui/menu'
@@ -236,34 +226,24 @@ function NoHosts({
   onNew?: () => void
   onImport?: () => void
 }) {
-  const { status, error } = useHosts()
-  if (status === 'loading') return <Loading text="Loading your hosts" />
-  if (status === 'failed')
-    return (
-      <EmptyState
-        icon={CircleAlert}
-        title="Could not read your hosts"
-        text={error}
-        action={<Button onClick={() => void loadHosts()}>Try again</Button>}
-      />
-    )
   const action = onNew && (
     <Button variant="primary" onClick={onNew}>
       New host
     </Button>
   )
-  if (wanted) return <EmptyState icon={Search} title={`Nothing matches "${wanted}".`} action={action} />
   return (
-    <EmptyState
-      icon={Server}
-      title={isInFolder ? 'This folder is empty' : 'No hosts yet'}
-      text={onNew && 'Add a server and open its terminal.'}
-      action={
-        <>
-          {action}
-          {onImport && <Button onClick={onImport}>{importing}</Button>}
-        </>
-      }
-    />
+    <NoItems noun="hosts" list={useHosts()} onReload={loadHosts} wanted={wanted} action={action}>
+      <EmptyState
+        icon={Server}
+        title={isInFolder ? 'This folder is empty' : 'No hosts yet'}
+        text={onNew && 'Add a server and open its terminal.'}
+        action={
+          <>
+            {action}
+            {onImport && <Button onClick={onImport}>{importing}</Button>}
+          </>
+        }
+      />
+    </NoItems>
   )
 }

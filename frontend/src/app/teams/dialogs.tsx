@@ -9,7 +9,7 @@ import { emailOf, markVerified, removeVerification, type Member } from '@/featur
 import { Button } from '@/ui/button'
 import { ConfirmDialog } from '@/ui/confirm-dialog'
 import { Dialog } from '@/ui/dialog'
-import { Field, TextInput } from '@/ui/field'
+import { EmailField, Field } from '@/ui/field'
 import { Select } from '@/ui/select'
 import { useDialogState } from '@/ui/use-dialog-state'
 
@@ -24,38 +24,6 @@ const roleHints: Partial<Record<Role, string>> = {
   maintainer: "Uses and changes the team's entries.",
   viewer: "Uses the team's entries, and changes none.",
   admin: 'Also invites and removes people.',
-}
-
-export function NameDialog(props: {
-  title: string
-  action: string
-  name?: string
-  onSave: (name: string) => Promise<unknown>
-  onClose: () => void
-}) {
-  const [text, setText] = useState(props.name ?? '')
-  const { saving, error, handleSubmit } = useDialogState({ isOpen: true, onDone: props.onClose })
-  return (
-    <Dialog
-      open
-      onOpenChange={props.onClose}
-      title={props.title}
-      error={error}
-      onSubmit={() => handleSubmit(() => props.onSave(text.trim()))}
-      buttons={
-        <>
-          <Button onClick={props.onClose}>Cancel</Button>
-          <Button type="submit" variant="primary" busy={saving} disabled={!text.trim()}>
-            {props.action}
-          </Button>
-        </>
-      }
-    >
-      <Field label="Name">
-        <TextInput value={text} maxLength={80} onChange={event => setText(event.target.value)} />
-      </Field>
-    </Dialog>
-  )
 }
 
 export function InviteDialog({ teamId, onClose }: { teamId: string; onClose: () => void }) {
@@ -78,9 +46,7 @@ export function InviteDialog({ teamId, onClose }: { teamId: string; onClose: () 
         </>
       }
     >
-      <Field label="Email">
-        <TextInput value={email} inputMode="email" onChange={event => setEmail(event.target.value)} />
-      </Field>
+      <EmailField value={email} onChange={setEmail} />
       <Field label="Role" hint={roleHints[role]}>
         <Select
           value={role}

@@ -17,10 +17,11 @@ import { ConfirmDialog } from '@/ui/confirm-dialog'
 import { EmptyState, Loading } from '@/ui/empty-state'
 import { ErrorLine } from '@/ui/error-line'
 import { focusHome } from '@/ui/focus'
+import { NameDialog } from '@/ui/name-dialog'
 import { useDialogState } from '@/ui/use-dialog-state'
 import { byName, counted } from '@/ui/words'
 
-import { InviteDialog, NameDialog, roleNames, SafetyNumberDialog, TrustAsNew } from './dialogs'
+import { InviteDialog, roleNames, SafetyNumberDialog, TrustAsNew } from './dialogs'
 import { listItemLook, Notice, TeamsFrame, TitledList } from './frame'
 
 export default function TeamPage({ teamId }: { teamId: string }) {

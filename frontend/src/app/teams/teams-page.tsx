@@ -13,9 +13,10 @@ import { classes } from '@/ui/classes'
 import { EmptyState } from '@/ui/empty-state'
 import { ErrorLine } from '@/ui/error-line'
 import { focusHome } from '@/ui/focus'
+import { NameDialog } from '@/ui/name-dialog'
 import { useDialogState } from '@/ui/use-dialog-state'
 
-import { NameDialog, roleNames, TrustAsNew } from './dialogs'
+import { roleNames, TrustAsNew } from './dialogs'
 import { listItemLook, TeamsFrame, TitledList } from './frame'
 
 const sharedNouns = { host: 'a host', 'ssh-key': 'an SSH key', identity: 'an identity' }

@@ -1,4 +1,4 @@
-import { CircleAlert, Download, KeyRound, Pencil, Plus, Search, Trash2, Usb, UserRound } from 'lucide-react'
+import { Download, KeyRound, Pencil, Plus, Trash2, Usb, UserRound } from 'lucide-react'
 import { Tabs } from 'radix-ui'
 import { useMemo, useRef, useState } from 'react'
 
@@ -6,7 +6,7 @@ import { listenWindowEvent, useSubscription } from '@/bridge'
 import { Button } from '@/ui/button'
 import { classes } from '@/ui/classes'
 import { CutText } from '@/ui/cut-text'
-import { EmptyState, Loading } from '@/ui/empty-state'
+import { EmptyState, NoItems } from '@/ui/empty-state'
 import { LastCell, ListPage, quietLook, rowLook, TagsCell, UnreadableRow } from '@/ui/list-page'
 import type { MenuEntries } from '@/ui/menu'
 import { useSelection } from '@/ui/use-selection'
@@ -226,31 +226,21 @@ function Row({ entry }: { entry: Entry }) {
 }
 
 function NoEntries({ type, wanted, onNew }: { type: EntryType; wanted: string; onNew?: () => void }) {
-  const { status, error } = useVault()
   const { noun, icon, hint, create } = kinds[type]
-  if (status === 'loading') return <Loading text={`Loading your ${noun}`} />
-  if (status === 'failed')
-    return (
-      <EmptyState
-        icon={CircleAlert}
-        title={`Could not read your ${noun}`}
-        text={error}
-        action={<Button onClick={() => void loadVault()}>Try again</Button>}
-      />
-    )
-  if (wanted) return <EmptyState icon={Search} title={`Nothing matches "${wanted}".`} />
   return (
-    <EmptyState
-      icon={icon}
-      title={`No ${noun} yet`}
-      text={onNew && hint}
-      action={
-        onNew && (
-          <Button variant="primary" onClick={onNew}>
-            {create}
-          </Button>
-        )
-      }
-    />
+    <NoItems noun={noun} list={useVault()} onReload={loadVault} wanted={wanted}>
+      <EmptyState
+        icon={icon}
+        title={`No ${noun} yet`}
+        text={onNew && hint}
+        action={
+          onNew && (
+            <Button variant="primary" onClick={onNew}>
+              {create}
+            </Button>
+          )
+        }
+      />
+    </NoItems>
   )
 }

@@ -1,7 +1,7 @@
 import { Copy, Save, TriangleAlert } from 'lucide-react'
 import { useState } from 'react'
 
-import { callCommand } from '@/bridge'
+import { callCommand, saveText } from '@/bridge'
 import { Button } from '@/ui/button'
 import { Checkbox } from '@/ui/checkbox'
 import { Dialog } from '@/ui/dialog'
@@ -72,10 +72,8 @@ async function copy(text: string) {
 
 async function save(text: string) {
   const options = { title: 'Save the recovery key', defaultPath: 'velith-recovery-key.txt' }
-  const path = await callCommand('plugin:dialog|save', { options })
-  if (!path) return
-  await callCommand('local_write_text_file', { path, content: `${text}\n`, secret: true })
-  toast.success('Recovery key written', { description: path })
+  const path = await saveText(`${text}\n`, options)
+  if (path) toast.success('Recovery key written', { description: path })
 }
 
 async function makeKey(account: Account, password: string): Promise<string[]> {

@@ -60,6 +60,8 @@ export const accountName = (account: Account) =>
   account.displayName ||
   (account.server ? account.server.email || `Account ${account.userId.slice(0, 8)}` : unnamed)
 
+export const openUserId = () => useAccount.getState().account?.userId
+
 /** For work that only an open vault can want. */
 export function currentUserId(): string {
   const { account } = useAccount.getState()

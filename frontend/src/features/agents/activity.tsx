@@ -1,7 +1,7 @@
 import { ChevronDown, ChevronRight } from 'lucide-react'
 import { memo, useMemo, useState, type KeyboardEvent } from 'react'
 
-import { callCommand, errorText, listenEvent, paced, useSubscription } from '@/bridge'
+import { callCommand, errorText, listenEvent, paced, saveText, useSubscription } from '@/bridge'
 import type { ActivityEntry } from '@/bridge/commands.gen'
 import { Button } from '@/ui/button'
 import { classes } from '@/ui/classes'
@@ -86,14 +86,8 @@ async function save() {
   // The list on the screen can be a moment old.
   const entries = await callCommand('agents_list_activity')
   const options = { title: 'Save the activity', defaultPath: 'velith-agent-activity.json' }
-  const path = await callCommand('plugin:dialog|save', { options })
-  if (!path) return
-  await callCommand('local_write_text_file', {
-    path,
-    content: `${JSON.stringify(entries, null, 2)}\n`,
-    secret: true,
-  })
-  toast.success('Activity exported', { description: path })
+  const path = await saveText(`${JSON.stringify(entries, null, 2)}\n`, options)
+  if (path) toast.success('Activity exported', { description: path })
 }
 
 /** The newest first. The list is one stop of the Tab key, and the arrows go through it. */

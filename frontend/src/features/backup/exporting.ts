@@ -1,4 +1,4 @@
-import { callCommand, download } from '@/bridge'
+import { callCommand, download, saveText } from '@/bridge'
 import { toast } from '@/ui/notices'
 
 import { accountSecret } from '../account/account-secret'
@@ -56,11 +56,9 @@ export async function saveAsDownload(backup: SealedBackup): Promise<boolean> {
 
 /** False when the person chose no place. */
 export async function saveAs(backup: SealedBackup): Promise<boolean> {
-  const path = await callCommand('plugin:dialog|save', {
-    options: { title: 'Save the backup', defaultPath: backup.name, filters: backupFiles },
-  })
+  const options = { title: 'Save the backup', defaultPath: backup.name, filters: backupFiles }
+  const path = await saveText(backup.contents, options)
   if (path === null) return false
-  await callCommand('local_write_text_file', { path, content: backup.contents, secret: true })
   tellSaved(backup, path)
   return true
 }

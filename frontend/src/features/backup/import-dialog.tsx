@@ -6,6 +6,7 @@ import { Dialog } from '@/ui/dialog'
 import { Field, FieldRow, PasswordInput } from '@/ui/field'
 import { toast } from '@/ui/notices'
 import { Switch } from '@/ui/switch'
+import { dayAndTime } from '@/ui/time'
 import { counted, listed } from '@/ui/words'
 
 import { useServerStore } from '../account/server-stores'
@@ -14,7 +15,7 @@ import { clearFailure } from './last-failure'
 import { PathField } from './path'
 import { useBackupStatus } from './status'
 import { useLongWork, type BackupDialogProps } from './use-long-work'
-import { backupFiles, dayAndTime, entries } from './words'
+import { backupFiles, entries } from './words'
 
 export function ImportDialog({ account, home, onClose }: BackupDialogProps) {
   const [path, setPath] = useState('')

@@ -2,7 +2,7 @@
 import { errorText, isMainWindow } from '@/bridge'
 import { toast } from '@/ui/notices'
 
-import { useAccount } from '../account/store'
+import { openUserId, useAccount } from '../account/store'
 import { openSettingsAt } from '../settings/dialog-store'
 import { clearFailure, keepFailure } from './last-failure'
 import { clearReminder, considerReminder } from './reminder'
@@ -16,7 +16,7 @@ const beforeReminder = 45_000
 /** Runs them for whichever account is open, until what it gives is called. */
 export function keepBackups(): () => void {
   if (!isMainWindow()) return () => {}
-  let leave = enter(useAccount.getState().account?.userId)
+  let leave = enter(openUserId())
   const unsubscribe = useAccount.subscribe(({ account }, before) => {
     if (account?.userId === before.account?.userId) return
     leave()

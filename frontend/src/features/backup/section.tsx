@@ -6,6 +6,7 @@ import { Button, IconButton } from '@/ui/button'
 import { ErrorLine } from '@/ui/error-line'
 import { FieldRow } from '@/ui/field'
 import { Switch } from '@/ui/switch'
+import { dayAndTime } from '@/ui/time'
 import { counted } from '@/ui/words'
 
 import { useAccount } from '../account/store'
@@ -18,7 +19,6 @@ import { ShortPath } from './path'
 import { dismissReminder, markReminderRead, useReminder, type Reminder } from './reminder'
 import { refreshStatus, useBackupStatus } from './status'
 import { TurnOnDialog } from './turn-on-dialog'
-import { dayAndTime } from './words'
 
 const dialogs = { export: ExportDialog, import: ImportDialog, turnOn: TurnOnDialog }
 

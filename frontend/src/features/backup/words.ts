@@ -4,10 +4,6 @@ export const backupFiles = [{ name: 'velith backup', extensions: ['velith-vault'
 
 export const entries = (count: number) => counted(count, 'entry', 'entries')
 
-/** "26 Dec 2026, 09:12", in the desktop's time zone. */
-export const dayAndTime = (time: number) =>
-  new Date(time).toLocaleString('en-GB', { dateStyle: 'medium', timeStyle: 'short' })
-
 /** With "~" for the home folder, and no longer than `most`: it loses its middle, since both ends tell where it is. */
 export function shortPath(path: string, home: string | undefined, most: number): string {
   const isAtHome = home && (path === home || path.startsWith(`${home}/`))

@@ -3,7 +3,7 @@ import { create } from 'zustand'
 import { emitEvent, errorText, listenEvent } from '@/bridge'
 import { reportFailure, toast } from '@/ui/notices'
 
-import { useAccount } from '../account/store'
+import { openUserId, useAccount } from '../account/store'
 import { writeToCopies } from '../programs/copies'
 import { nameOf, parentOf } from '../sftp/paths'
 import { getSession, noteFailure, readAgain, useFileSessions } from '../sftp/store'
@@ -174,7 +174,7 @@ export async function save(id: string, { overwrite = false } = {}) {
   if (!file?.buffer || file.busy || !(file.isDirty || overwrite)) return
   const { buffer, sessionId, path } = file
   const version = buffer.version()
-  const user = useAccount.getState().account?.userId
+  const user = openUserId()
   change(id, { busy: 'saving', failure: undefined, question: undefined })
   try {
     const question = overwrite ? undefined : await changeSince(file.stamp, file)
@@ -194,8 +194,7 @@ export async function save(id: string, { overwrite = false } = {}) {
     if (savesToCome.delete(id)) void save(id)
   } catch (failure) {
     if (getFile(id)?.buffer === buffer) fail(id, file, 'saving', failure)
-    else if (useAccount.getState().account?.userId === user)
-      reportFailure(`Could not save ${nameOf(path)}`)(failure)
+    else if (openUserId() === user) reportFailure(`Could not save ${nameOf(path)}`)(failure)
     // Its name is not for whoever sees the window after the account was locked.
     else toast.error('Could not save a file')
   } finally {

@@ -1,7 +1,7 @@
 import { callCommand, errorText, mayCall } from '@/bridge'
 import { reportFailure, toast } from '@/ui/notices'
 
-import { useAccount } from '../account/store'
+import { openUserId } from '../account/store'
 import { openFile, openLocalFile } from '../editor/store'
 import { savedProgram } from '../programs/associations'
 import { openInProgram } from '../programs/copies'
@@ -12,8 +12,6 @@ import { countOf, formatCount } from '../sftp/format'
 import { joinPath, liesIn, nameOf, parentOf } from '../sftp/paths'
 import type { Entry, Side } from './side'
 import { readAgain } from '../sftp/store'
-
-const openUser = () => useAccount.getState().account?.userId
 
 export async function open(browser: Browser, entry: Entry) {
   const { name, path, isDir } = entry
@@ -117,11 +115,11 @@ export async function move(browser: Browser, entries: readonly Entry[], folder: 
     const { sessionId } = browser.getState().side
     readAgain(sessionId ? { sessionId, folder } : { local: true, folder })
   }
-  const user = openUser()
+  const user = openUserId()
   const moved = await whileLeaving(browser, entries, () =>
     forEach('move', entries, entry => rename(entry.path, movedPath(entry))),
   )
-  if (moved.length === 0 || openUser() !== user) return
+  if (moved.length === 0 || openUserId() !== user) return
   tell(folder)
   const undo = async () => {
     await forEach('move back', moved, entry => rename(movedPath(entry), entry.path))
@@ -157,7 +155,7 @@ export async function forEach(
   entries: readonly Entry[],
   work: (entry: Entry) => Promise<unknown>,
 ) {
-  const user = openUser()
+  const user = openUserId()
   const done: Entry[] = []
   const failures: string[] = []
   const waiting = entries.values()
@@ -174,7 +172,7 @@ export async function forEach(
     if (failures.length > lines.length) lines.push(`and ${formatCount(failures.length - lines.length)} more`)
     toast.error(`Could not ${verb} ${countOf(failures.length, 'item')}`, {
       // Locking ends the work half-way. That is told, but no name.
-      description: openUser() === user ? lines.join('\n') : undefined,
+      description: openUserId() === user ? lines.join('\n') : undefined,
       descriptionClassName: 'whitespace-pre-line',
       duration: Infinity,
     })

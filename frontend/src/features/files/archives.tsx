@@ -2,14 +2,12 @@
 import { errorText } from '@/bridge'
 import { toast } from '@/ui/notices'
 
-import { useAccount } from '../account/store'
+import { openUserId } from '../account/store'
 import { joinPath, nameOf, parentOf } from '../sftp/paths'
 import { readAgain } from '../sftp/store'
 import { folderNameOf, type Format } from './archive-names'
 import type { Browser } from './browser'
 import { only } from './rows'
-
-const openUser = () => useAccount.getState().account?.userId
 
 /** The archives lie in one folder. A server takes them one after the other. */
 export async function extract(browser: Browser, archives: readonly string[]) {
@@ -48,13 +46,13 @@ async function showNew(browser: Browser, folder: string, names: readonly string[
 }
 
 async function attempt(browser: Browser, label: string, title: string, work: () => Promise<unknown>) {
-  const user = openUser()
+  const user = openUserId()
   try {
     await browser.showingWork(label, work)
     return true
   } catch (failure) {
     // Locking ends the work half-way, and no name is for whoever sees the window then.
-    if (openUser() === user) tellFailure(title, errorText(failure))
+    if (openUserId() === user) tellFailure(title, errorText(failure))
     return false
   }
 }

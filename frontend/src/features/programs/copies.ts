@@ -6,7 +6,7 @@ import { AccountChangedError, callCommand, emitEvent, errorText, isMainWindow, l
 import type { ActiveWatcher, FileWatcherChangedPayload } from '@/bridge/commands.gen'
 import { toast } from '@/ui/notices'
 
-import { useAccount } from '../account/store'
+import { openUserId, useAccount } from '../account/store'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 import { nameOf, parentOf } from '../sftp/paths'
@@ -31,7 +31,6 @@ export const useCopies = create<{ copies: Readonly<Record<string, Copy>> }>(() =
 
 const allCopies = () => Object.values(useCopies.getState().copies)
 const getCopy = (watchId: string): Copy | undefined => useCopies.getState().copies[watchId]
-const openUser = () => useAccount.getState().account?.userId
 
 const isUnsent = ({ save }: Copy) => save?.state === 'uploading' || save?.state === 'failed'
 
@@ -66,7 +65,7 @@ export async function openInProgram(via: string, remotePath: string, programPath
   const wanted = `${via} ${remotePath}`
   if (opening.has(wanted)) return
   opening.add(wanted)
-  const user = openUser()
+  const user = openUserId()
   try {
     await init()
     // A save that isn't on the server is what to go on with, and only its own session has it.
@@ -78,14 +77,14 @@ export async function openInProgram(via: string, remotePath: string, programPath
       via,
       callCommand('sftp_open_with_external', { sessionId, remotePath: path, programPath }),
     )
-    if (openUser() !== user) return
+    if (openUserId() !== user) return
     const link = watcher.remotePath === remotePath ? undefined : remotePath
     if (link && !getCopy(watcher.watchId))
       toast.info(`${nameOf(link)} is a link. What you save goes to ${watcher.remotePath}`)
     put({ via, startedAt: performance.now(), link, ...getCopy(watcher.watchId), ...watcher })
     if (endedEarly.delete(watcher.watchId)) onStopped(watcher.watchId)
   } catch (failure) {
-    throw openUser() === user ? failure : new AccountChangedError('opening a file')
+    throw openUserId() === user ? failure : new AccountChangedError('opening a file')
   } finally {
     opening.delete(wanted)
     if (opening.size === 0) endedEarly.clear()
@@ -239,7 +238,7 @@ function leaveToOtherWindows() {
 function onChanged({ watchId, sessionId, localPath, remotePath }: FileWatcherChangedPayload) {
   if (!getCopy(watchId)) {
     const place = placeOf(sessionId)
-    if (!openUser() || !(place ? place === 'here' : isMainWindow())) return
+    if (!openUserId() || !(place ? place === 'here' : isMainWindow())) return
     put({ watchId, sessionId, localPath, remotePath, programPath: '', via: sessionId })
   }
   send(watchId)

@@ -1,6 +1,6 @@
 import { AccountChangedError, callCommand, emitEventTo, mainWindow } from '@/bridge'
 
-import { currentUserId, useAccount } from '../account/store'
+import { currentUserId, openUserId } from '../account/store'
 import { useTeamStore } from '../account/team-store'
 import { kinds, queueing, syncedColumns, syncModeKey, type RecordTable } from './kinds'
 import { withRecords } from './lock'
@@ -73,7 +73,7 @@ export async function sameAccount<T>(operation: string, work: (userId: string) =
 }
 
 export function requireAccount(userId: string, operation: string) {
-  if (useAccount.getState().account?.userId !== userId) throw new AccountChangedError(operation)
+  if (openUserId() !== userId) throw new AccountChangedError(operation)
 }
 
 export async function query<Row>(sql: string, params: Value[] = []): Promise<Row[]> {

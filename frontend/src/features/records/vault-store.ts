@@ -257,11 +257,10 @@ export const renewEntryKey = (entryType: EntryType, entryId: string) =>
 export async function removeEntries(entryType: EntryType, ids: readonly string[]): Promise<void> {
   // A host that remembered one of them asks again.
   await batch(ids.flatMap(id => [removing(tables[entryType], id), removingOverrides('identityId', id)]))
-  const gone = new Set(ids)
-  set(state => ({
-    entries: new Map([...state.entries].filter(([id]) => !gone.has(id))),
-    unreadable: state.unreadable.filter(({ id }) => !gone.has(id)),
+  set(({ entries, unreadable }) => ({
+    entries: replaced(entries, ids, []),
+    unreadable: without(unreadable, ids),
   }))
   announceRecords(entryType, ids)
-  for (const entryId of gone) await callCommand('vm_unload_entry', { entryId }).catch(() => {})
+  for (const entryId of new Set(ids)) await callCommand('vm_unload_entry', { entryId }).catch(() => {})
 }

@@ -6,7 +6,7 @@ import { ConfirmDialog } from '@/ui/confirm-dialog'
 import { Dialog } from '@/ui/dialog'
 import { Loading } from '@/ui/empty-state'
 import { ErrorLine } from '@/ui/error-line'
-import { Field, TextInput } from '@/ui/field'
+import { EmailField } from '@/ui/field'
 import { useDialogState } from '@/ui/use-dialog-state'
 import { listed } from '@/ui/words'
 
@@ -119,17 +119,12 @@ function ShareDialog({ entry }: { entry: Sharing }) {
         </ul>
       )}
       {hasLog && (
-        <Field
-          label="Email"
+        <EmailField
+          autoFocus
+          value={email}
+          onChange={setEmail}
           hint={needed.length > 0 && `Share these too, or they can't connect: ${listed(needed)}`}
-        >
-          <TextInput
-            autoFocus
-            value={email}
-            inputMode="email"
-            onChange={event => setEmail(event.target.value)}
-          />
-        </Field>
+        />
       )}
     </Dialog>
   )

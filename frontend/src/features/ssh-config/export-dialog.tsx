@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 
-import { callCommand, errorText } from '@/bridge'
+import { callCommand, errorText, saveText } from '@/bridge'
 import type { SshConfigExport } from '@/bridge/commands.gen'
 import { Button } from '@/ui/button'
 import { Dialog } from '@/ui/dialog'
@@ -64,10 +64,8 @@ export default function ExportDialog({
     if (made?.scope !== scope || made.file.hosts === 0) return
     const { text, suggestedFileName, hosts } = made.file
     const options = { title: 'Save the SSH configuration', defaultPath: suggestedFileName }
-    const path = await callCommand('plugin:dialog|save', { options })
+    const path = await saveText(text, options)
     if (!path) return
-    // ssh refuses a configuration that others may write to.
-    await callCommand('local_write_text_file', { path, content: text, secret: true })
     toast.success(`${counted(hosts, 'host')} exported`, { description: path })
     onClose()
   }

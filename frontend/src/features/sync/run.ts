@@ -1,6 +1,6 @@
 import { AccountChangedError, errorText } from '@/bridge'
 
-import { useAccount } from '../account/store'
+import { openUserId } from '../account/store'
 import type { RecordTable } from '../records/kinds'
 import { runBatch, type Statement } from '../records/records'
 import { ServerError } from '../server/request'
@@ -37,7 +37,7 @@ export class SyncRun {
   ) {}
 
   get isCurrent() {
-    return !this.#isStopped && useAccount.getState().account?.userId === this.userId
+    return !this.#isStopped && openUserId() === this.userId
   }
 
   check() {

@@ -1,3 +1,5 @@
+import { dayAndTime } from '@/ui/time'
+
 import type { PendingUpdate, Phase, Verdict } from './state'
 
 export const phaseTexts: Record<Phase, string> = {
@@ -24,6 +26,5 @@ export function scheduledText(
   if (installMode !== 'deadline') return plan
   if (deadlineAt === null || deadlineAt <= Date.now())
     return `${plan} This update is mandatory: no new connections can start before it.`
-  const deadline = new Date(deadlineAt).toLocaleString('en-GB', { dateStyle: 'medium', timeStyle: 'short' })
-  return `${plan} This update is mandatory: from ${deadline} no new connections can start before it.`
+  return `${plan} This update is mandatory: from ${dayAndTime(deadlineAt)} no new connections can start before it.`
 }
