@@ -32,6 +32,16 @@ export function compare(ours, theirs, rows, times = 11) {
   )
 }
 
+/** For two sides that are asked in the window: each call gives its time. */
+export async function timeInTurns(name, most, ours, theirs, rounds = 11) {
+  const times = [[], []]
+  for (let round = 0; round < rounds; ++round) {
+    times[0].push(await ours())
+    times[1].push(await theirs())
+  }
+  printRatio(name, 'ms', most, ...times)
+}
+
 export function printRatio(name, unit, most, ours, theirs) {
   const [own, peer] = [median(ours), median(theirs)]
   const values = `${own.toFixed(0)} ${unit} : ${peer.toFixed(0)} ${unit}`

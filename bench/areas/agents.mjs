@@ -3,7 +3,7 @@ import { execFile, spawn } from 'node:child_process'
 import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { promisify } from 'node:util'
 
-import { printRatio } from '../compare.mjs'
+import { timeInTurns } from '../compare.mjs'
 import { flood, floodFolder } from '../flood.mjs'
 import { openWindow, pause, until } from '../page.mjs'
 
@@ -32,16 +32,6 @@ async function timed(work) {
   const start = performance.now()
   await work()
   return performance.now() - start
-}
-
-/** Each of the two gives its time. */
-async function inTurns(name, most, rounds, ours, theirs) {
-  const times = [[], []]
-  for (let round = 0; round < rounds; ++round) {
-    times[0].push(await ours())
-    times[1].push(await theirs())
-  }
-  printRatio(name, 'ms', most, ...times)
 }
 
 /** The agent is given the terminal that shows, so that both sides flood the same one. */
@@ -83,16 +73,15 @@ try {
     await shareHost(window, hostId) // which closes the agents' connection
     return runTrue()
   }
-  await inTurns("an agent's first command, with its connection", 0.5, 11, connectAnew, () => timed(ssh))
-  await inTurns('a further one, against a master connection', 1, 101, runTrue, () =>
-    timed(() => ssh('-S', socket)),
-  )
-  await inTurns(
+  await timeInTurns("an agent's first command, with its connection", 0.5, connectAnew, () => timed(ssh))
+  const runByMaster = () => timed(() => ssh('-S', socket))
+  await timeInTurns('a further one, against a master connection', 1, runTrue, runByMaster, 101)
+  await timeInTurns(
     '20 MB in a terminal that an agent reads',
     1.2,
-    5,
     () => floodBeside(use, sessionId),
     async () => (await flood(window, folder)).time,
+    5,
   )
   await client.close()
 } finally {

@@ -1,20 +1,11 @@
 import { execFileSync } from 'node:child_process'
 import { writeFileSync } from 'node:fs'
 
-import { printRatio } from '../compare.mjs'
+import { timeInTurns } from '../compare.mjs'
 import { openWindow } from '../page.mjs'
 import { storeHost } from '../../tests/window/person.mjs'
 import { keysArgument, plugInKey } from '../../tests/window/security-key.mjs'
 import { startServer } from '../../tests/window/server.mjs'
-
-async function compareInTurns(name, most, ours, theirs) {
-  const runs = [[], []]
-  for (let i = 0; i < 11; ++i) {
-    runs[0].push(await ours())
-    runs[1].push(await theirs())
-  }
-  printRatio(name, 'ms', most, ...runs)
-}
 
 const server = await startServer()
 const key = await plugInKey('blue')
@@ -40,7 +31,7 @@ function askSsh() {
   return performance.now() - start
 }
 
-await compareInTurns('scanning 1,000 hosts : five runs of ssh -G', 1, scan, askSsh)
+await timeInTurns('scanning 1,000 hosts : five runs of ssh -G', 1, scan, askSsh)
 
 const made = await window.call('fido2_generate_key', {
   options: { devicePath: key.path, keyType: 'sk-ed25519', pin: '1234' },
@@ -68,12 +59,7 @@ const logIn = hostEntryId => () =>
     return time
   }, hostEntryId)
 
-await compareInTurns(
-  'a prompt by security key : by key file',
-  1.2,
-  logIn(withSecurityKey),
-  logIn(withKeyFile),
-)
+await timeInTurns('a prompt by security key : by key file', 1.2, logIn(withSecurityKey), logIn(withKeyFile))
 
 await window.close()
 server.stop()

@@ -1,4 +1,4 @@
-import { printRatio } from '../compare.mjs'
+import { timeInTurns } from '../compare.mjs'
 import { counting, openWindow, pause, printCount, until } from '../page.mjs'
 
 // The driver reads the program's path when it is loaded, so what uses it comes after page.mjs.
@@ -83,10 +83,11 @@ async function startUntilList(device) {
   await window.close()
   return time
 }
-const [withServer, without] = [[], []]
-for (let i = 0; i < 5; ++i) {
-  withServer.push(await startUntilList(second))
-  without.push(await startUntilList(local))
-}
-printRatio(`start to ${count} hosts, not a local vault's`, 'ms', 1.3, withServer, without)
+await timeInTurns(
+  `start to ${count} hosts, not a local vault's`,
+  1.3,
+  () => startUntilList(second),
+  () => startUntilList(local),
+  5,
+)
 await Promise.all([second.close(), local.close()])

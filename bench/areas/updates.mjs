@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process'
 import { writeFileSync } from 'node:fs'
 import { promisify } from 'node:util'
 
-import { printRatio } from '../compare.mjs'
+import { timeInTurns } from '../compare.mjs'
 import { until } from '../page.mjs'
 
 const { readJson, startReleaseService } = await import('../../tests/window/release-service.mjs')
@@ -29,19 +29,17 @@ const payload = {
 const byHand = `curl -sSf --cacert tls.pem -o fetched ${service.origin}/files/velith-1.4.2-linux-x64 &&
   sha256sum fetched && minisign -V -p updater.pub -m fetched`
 
-const [ours, theirs] = [[], []]
-for (let run = 0; run < 11; ++run) {
-  ours.push(
-    await window.run(async payload => {
-      const start = performance.now()
-      await velith.call('update_download_artifact', { payload })
-      return performance.now() - start
-    }, payload),
-  )
+const download = () =>
+  window.run(async payload => {
+    const start = performance.now()
+    await velith.call('update_download_artifact', { payload })
+    return performance.now() - start
+  }, payload)
+async function downloadByHand() {
   const start = performance.now()
   await promisify(execFile)('sh', ['-c', byHand], { cwd: service.folder })
-  theirs.push(performance.now() - start)
+  return performance.now() - start
 }
-printRatio('an update, not curl, sha256sum and minisign', 'ms', 1.5, ours, theirs)
+await timeInTurns('an update, not curl, sha256sum and minisign', 1.5, download, downloadByHand)
 await window.close()
 service.stop()

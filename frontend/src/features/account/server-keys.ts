@@ -4,7 +4,7 @@ import { toast } from '@/ui/notices'
 
 import { register, stepUp } from '../server/auth'
 import { withExchange } from '../server/opaque'
-import { ask, askIfThere, UnreachableError } from '../server/request'
+import { ask, askIfThere, orUnanswered } from '../server/request'
 import { checkSetup, getSession, recoveryData, type EncryptionData } from '../server/session'
 import type { User } from '../server/store'
 import { renewOfflineCopy } from './offline-copy'
@@ -78,12 +78,7 @@ export async function newRecoveryKey(
     recoveryProofPublicKey: proofKey.publicKey,
     recoveryProofKeySignature: proofKey.signature,
     ...((await recoveryData(userId)) && (await proveReplacement(userId))),
-  }).catch(failure => {
-    if (!(failure instanceof UnreachableError)) throw failure
-    throw new Error(
-      'The server did not answer, and may have replaced your recovery key. Make a new one again.',
-    )
-  })
+  }).catch(orUnanswered('may have replaced your recovery key. Make a new one again.'))
   return key.recovery_key_mnemonic.split(' ')
 }
 
@@ -124,12 +119,9 @@ export async function changePassword(user: User, current: string, next: string):
     const exportKey = await stepUp(user, current, 'account:password')
     const { registrationRecord, exportKey: newExportKey } = await register(next, body => post('start', body))
     const wrap = await callCommand('km_rewrap_dek_with_export_key', { newExportKey, current: { exportKey } })
-    await post('finish', { registrationRecord, ...wrapTexts(wrap) }).catch(failure => {
-      if (!(failure instanceof UnreachableError)) throw failure
-      throw new Error(
-        'The server did not answer, and may have taken the new password. If the old one is refused, use the new one.',
-      )
-    })
+    await post('finish', { registrationRecord, ...wrapTexts(wrap) }).catch(
+      orUnanswered('may have taken the new password. If the old one is refused, use the new one.'),
+    )
   })
   await getSession(user.id)
     .then(session => session && renewOfflineCopy(session))

@@ -1,7 +1,7 @@
 // Proving a password to a server that never learns it. Each exchange also gives the export key, which opens the vault.
 import { currentServer } from './address'
 import { keyStretching, opaque, withExchange } from './opaque'
-import { ask, hasCode, ServerError, UnreachableError, WrongPasswordError } from './request'
+import { ask, hasCode, orUnanswered, ServerError, WrongPasswordError } from './request'
 import type { User } from './store'
 
 export const normalEmail = (email: string) => email.trim().toLowerCase()
@@ -100,15 +100,11 @@ export const sendCode = (email: string, type: 'email-verification' | 'forget-pas
   post('auth/email-otp/send-verification-otp', { email, type })
 
 export async function verifyEmail(email: string, otp: string): Promise<User> {
-  const verified = post<{ user: User }>('auth/email-otp/verify-email', { email, otp }).catch(failure => {
+  const verified = await post<{ user: User }>('auth/email-otp/verify-email', { email, otp })
     // No other code would come for an email that is verified by now.
-    if (failure instanceof UnreachableError)
-      throw new Error(
-        'The server did not answer, and may have taken the code. If it is refused now, begin again with your password.',
-      )
-    return wrongCode(failure)
-  })
-  return (await verified).user
+    .catch(orUnanswered('may have taken the code. If it is refused now, begin again with your password.'))
+    .catch(wrongCode)
+  return verified.user
 }
 
 function wrongCode(failure: unknown): never {

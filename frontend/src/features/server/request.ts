@@ -36,6 +36,11 @@ export class UnreachableError extends Error {
   }
 }
 
+/** For a request that may have been carried out although no answer came: the text says what to do then. */
+export const orUnanswered = (text: string) => (failure: unknown) => {
+  throw failure instanceof UnreachableError ? new Error(`The server did not answer, and ${text}`) : failure
+}
+
 /** An answer that says no, in the server's own words where it has any. */
 export class ServerError extends Error {
   readonly status: number
