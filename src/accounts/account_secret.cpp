@@ -1,6 +1,7 @@
 #include "accounts/account_secret.h"
 
 #include "accounts/local_vaults/local_vaults.h"
+#include "crypto/decode_exact.h"
 #include "crypto/key_hierarchy.h"
 #include "crypto/primitives.h"
 #include "key_manager/export_key_login.h"
@@ -60,8 +61,7 @@ Result<void, Refusal> verify_current_secret(const KeyManager& keys, const Curren
     const auto* session = TRY(keys.require_session());
     const auto export_key = TRY(decode_export_key(proof.exportKey, "verify_current_secret"));
     const auto sealed = base64::decode(wrap.encryptedDek);
-    const auto nonce_bytes = base64::decode(wrap.dekNonce);
-    const auto nonce = crypto::as_fixed<crypto::Nonce>(nonce_bytes.value_or(Bytes()));
+    const auto nonce = crypto::decode_exact<crypto::Nonce>(wrap.dekNonce);
     if (!sealed || !nonce)
         return Fail(not_confirmed);
     const auto dek = crypto::derive_kek_and_unwrap_dek_from_export_key(

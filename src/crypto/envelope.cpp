@@ -1,6 +1,7 @@
 #include "crypto/envelope.h"
 
 #include "crypto/binding.h"
+#include "crypto/decode_exact.h"
 #include "crypto/primitives.h"
 #include "crypto/workspace_binding.h"
 #include "utils/base64.h"
@@ -145,8 +146,7 @@ Result<crypto::SecureBytes, VaultError> decrypt_shared_payload(const EncryptedRe
     auto payload = decode_field(record.encryptedPayload, payload_field);
     if (!payload)
         return Fail(VaultError::InvalidPayload(payload.error().text));
-    const auto nonce_bytes = base64::decode(record.payloadNonce);
-    const auto nonce = nonce_bytes ? crypto::as_fixed<crypto::Nonce>(*nonce_bytes) : std::nullopt;
+    const auto nonce = crypto::decode_exact<crypto::Nonce>(record.payloadNonce);
     if (!nonce)
         return Fail(VaultError::InvalidPayload("Invalid payload nonce"));
     return open_text({{}, std::move(*payload), *nonce}, cek, record.payloadAad);

@@ -1,5 +1,6 @@
 #include "crypto/signed_key_list.h"
 
+#include "crypto/decode_exact.h"
 #include "utils/base64.h"
 #include "utils/json.h"
 
@@ -28,12 +29,6 @@ namespace velith::crypto {
 
 namespace {
 
-template <class Array>
-std::optional<Array> decode_fixed(std::string_view text) {
-    const auto bytes = base64::decode(text);
-    return bytes ? as_fixed<Array>(*bytes) : std::nullopt;
-}
-
 Bytes signed_bytes(std::string_view data) {
     const auto message = std::string("velith-skl-v1\n").append(data);
     return Bytes(message.begin(), message.end());
@@ -43,9 +38,9 @@ std::optional<VerifiedKeys> verified_keys(const SignedKeyList& list, std::string
     const auto data = json::read<SklDataIn>(list.data);
     if (!data || data->v != 1 || data->flags != 0 || data->userId != user_id)
         return std::nullopt;
-    const auto signing = decode_fixed<PublicKey>(data->signingPublicKey);
-    const auto agreement = decode_fixed<PublicKey>(data->x25519PublicKey);
-    const auto signature = decode_fixed<Signature>(list.signature);
+    const auto signing = decode_exact<PublicKey>(data->signingPublicKey);
+    const auto agreement = decode_exact<PublicKey>(data->x25519PublicKey);
+    const auto signature = decode_exact<Signature>(list.signature);
     if (!signing || !agreement || !signature ||
         canonical_data(user_id, *signing, *agreement, data->createdAt) != list.data ||
         !verify_signature(*signing, signed_bytes(list.data), *signature))

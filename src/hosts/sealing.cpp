@@ -1,5 +1,6 @@
 #include "hosts/sealing.h"
 
+#include "crypto/decode_exact.h"
 #include "crypto/workspace_binding.h"
 #include "hosts/payload.h"
 #include "utils/base64.h"
@@ -39,8 +40,7 @@ Result<vault::ContentKey, std::string> kept_personal_cek(const KeptCekWrap& kept
     auto sealed = base64::decode(kept.encryptedCek);
     if (!sealed)
         return Fail("Invalid kept CEK");
-    const auto nonce_bytes = base64::decode(kept.cekNonce);
-    const auto nonce = nonce_bytes ? crypto::as_fixed<crypto::Nonce>(*nonce_bytes) : std::nullopt;
+    const auto nonce = crypto::decode_exact<crypto::Nonce>(kept.cekNonce);
     if (!nonce)
         return Fail("Invalid kept CEK nonce");
     return with_prefix("Failed to open the host's key",
@@ -82,7 +82,7 @@ Result<vault::ContentKey, std::string> team_key(teams::TeamKeyManagerState& team
     return with_prefix("Failed to wrap CEK with TEK", vault::new_content_key({tek->as_array()}));
 }
 
-// What the payload is authenticated with: see vault/binding.h.
+// What the payload is authenticated with: see crypto/binding.h.
 Result<std::string, std::string> sealed_host_aad(const SealRequest& request) {
     const bool has_workspace = request.workspace_id && !request.workspace_id->empty();
     if (!request.team_id) {

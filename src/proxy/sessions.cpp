@@ -2,10 +2,10 @@
 
 #include "cache/account_registry/registry.h"
 #include "cache/store/store.h"
+#include "crypto/decode_exact.h"
 #include "crypto/ed25519.h"
 #include "keychain/account_secrets.h"
 #include "keychain/origins.h"
-#include "utils/base64.h"
 #include "utils/json_members.h"
 #include "utils/log.h"
 #include "utils/text.h"
@@ -213,7 +213,7 @@ void record_offline_permit_key(const ParsedResponse& answer, const SentRequest& 
     const auto key_text = text_member(permit, "signingPublicKey");
     if (!key_text || text_member(permit, "userId") != request.requested)
         return;
-    const auto key = crypto::as_fixed<crypto::PublicKey>(base64::decode(*key_text).value_or(Bytes()));
+    const auto key = crypto::decode_exact<crypto::PublicKey>(*key_text);
     if (!key || !crypto::is_valid_public_key(*key))
         return;
     const auto pinned =

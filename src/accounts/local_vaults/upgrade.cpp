@@ -3,6 +3,7 @@
 #include "cache/account_registry/local_vault_list.h"
 #include "cache/account_registry/registry.h"
 #include "cache/store/store.h"
+#include "crypto/decode_exact.h"
 #include "crypto/recovery_proof.h"
 #include "key_manager/export_key_login.h"
 #include "keychain/account_secrets.h"
@@ -43,7 +44,7 @@ Result<bool, Refusal> km_local_vault_server_matches(LocalVaults& vaults, KeyMana
     TRY(manager->require_user(user_id));
     TRY(vaults.load_local_vault(user_id));
     const auto sealed = base64::decode(encrypted_dek);
-    const auto nonce = crypto::as_fixed<crypto::Nonce>(base64::decode(dek_nonce).value_or(Bytes()));
+    const auto nonce = crypto::decode_exact<crypto::Nonce>(dek_nonce);
     if (!sealed || !nonce)
         return false;
     const auto export_key =
