@@ -3,6 +3,7 @@
 #include "crypto/decode_exact.h"
 #include "crypto/workspace_binding.h"
 #include "hosts/payload.h"
+#include "key_manager/same_owner.h"
 #include "utils/base64.h"
 #include "utils/log.h"
 
@@ -67,9 +68,7 @@ Result<vault::ContentKey, std::string> team_key(teams::TeamKeyManagerState& team
                                                 const SealRequest& request, const SealWords& words) {
     const auto& team_id = *request.team_id;
     log::debug("{}: {} {}", words.caller, words.with_team_key, team_id);
-    const auto manager = teams.lock();
-    if (manager->owner_epoch() != epoch)
-        return Fail(account_scope::StaleOwner{});
+    const auto manager = TRY(account_scope::lock_for_owner(teams, epoch));
     const auto* tek = manager->get_tek(team_id);
     if (!tek) {
         log::error("{}: Team key not loaded: {}", words.caller, team_id);
@@ -117,9 +116,7 @@ Result<EncryptedHostEntry, std::string> seal_host(HostManagerState& hosts, const
 
     WipedString payload;
     {
-        const auto manager = hosts.lock();
-        if (manager->owner_epoch() != epoch)
-            return Fail(account_scope::StaleOwner{});
+        const auto manager = TRY(account_scope::lock_for_owner(hosts, epoch));
         auto* host = TRY(find_in_scope(*manager, request, words));
         change(*host);
         payload = serialize_ssh_host(*host);

@@ -14,8 +14,9 @@ inline Result<std::uint64_t, std::string> owner_epoch_of(KeyManagerState& state,
     return keys->owner_epoch();
 }
 
-inline Result<KeyManagerState::Lock, std::string> lock_for_owner(KeyManagerState& state,
-                                                                 std::uint64_t epoch) {
+// Locks the key manager, or another state that belongs to the account.
+template <class State>
+Result<typename State::Lock, std::string> lock_for_owner(State& state, std::uint64_t epoch) {
     auto keys = state.lock();
     if (keys->owner_epoch() != epoch)
         return Fail(std::string(StaleOwner()));

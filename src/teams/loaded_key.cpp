@@ -1,6 +1,5 @@
 #include "teams/loaded_key.h"
 
-#include "key_manager/stale_owner.h"
 #include "utils/log.h"
 
 namespace velith::teams {
@@ -11,14 +10,6 @@ Result<const account_scope::KeySession*, std::string> signed_in(const account_sc
         return &*account.session();
     log::error("[Teams] {}: User not logged in", caller);
     return Fail("User not logged in - DEK not available");
-}
-
-Result<TeamKeyManagerState::Lock, std::string> lock_team_keys(TeamKeyManagerState& teams,
-                                                              std::uint64_t epoch) {
-    auto keys = teams.lock();
-    if (keys->owner_epoch() != epoch)
-        return Fail(std::string(account_scope::StaleOwner()));
-    return keys;
 }
 
 Result<const LoadedTeamKey*, std::string> loaded_key(const TeamKeyManager& teams, std::string_view team_id) {

@@ -11,10 +11,6 @@ namespace velith::teams {
 Result<const account_scope::KeySession*, std::string> signed_in(const account_scope::KeyManager& account,
                                                                 std::string_view caller);
 
-// Fails when the keys are no longer those of the account with this epoch.
-Result<TeamKeyManagerState::Lock, std::string> lock_team_keys(TeamKeyManagerState& teams,
-                                                              std::uint64_t epoch);
-
 Result<const LoadedTeamKey*, std::string> loaded_key(const TeamKeyManager& teams, std::string_view team_id);
 
 // A chain that verifies may still be one that the server made up from its root on. Only the one that the

@@ -1,7 +1,7 @@
 // Loading and unloading the keys of teams.
 #include "teams/commands/commands.h"
 
-#include "key_manager/stale_owner.h"
+#include "key_manager/same_owner.h"
 #include "teams/chain_pin.h"
 #include "teams/loaded_key.h"
 #include "teams/team_payload.h"
@@ -103,7 +103,7 @@ Result<bool, Refusal> tm_retire_team_key(KeyManagerState& account, TeamKeyManage
     const auto* session = TRY(signed_in(*keys, "tm_retire_team_key"));
     const auto chain = TRY(chain_pin::verify_against_pin(device, session->user_id, team_id, entries));
     auto opened = TRY(open_own_wrap(chain, session->dek.as_array(), {encrypted_tek, tek_nonce, version}));
-    const auto team_keys = TRY(lock_team_keys(teams, keys->owner_epoch()));
+    const auto team_keys = TRY(account_scope::lock_for_owner(teams, keys->owner_epoch()));
     TRY(require_chain_of_loaded_key(*team_keys, chain));
     return team_keys->add_retired_key(team_id, version, std::move(opened.tek));
 }

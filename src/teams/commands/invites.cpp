@@ -34,7 +34,7 @@ Result<CreateInviteBlobResult, Refusal> km_create_team_invite_blob(KeyManagerSta
                            {KeyKind::agreement, input.inviteePublicKey},
                            input.inviteeSignedKeyList,
                            input.inviteeKeyTransparency}));
-    const auto team_keys = TRY(lock_team_keys(teams, epoch));
+    const auto team_keys = TRY(account_scope::lock_for_owner(teams, epoch));
     return create_team_invite_blob_with(*session, *team_keys, input);
 }
 

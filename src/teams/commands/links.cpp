@@ -86,7 +86,7 @@ Result<TeamKeyLink, Refusal> tm_sign_team_admin_link(KeyManagerState& account, T
     if (const auto* grantee = std::get_if<ChainMember>(&input.change))
         TRY(check_grantee(transparency, input, *grantee));
     const auto keys = TRY(lock_for_owner(account, epoch));
-    const auto team_keys = TRY(lock_team_keys(teams, epoch));
+    const auto team_keys = TRY(lock_for_owner(teams, epoch));
     const auto signer = TRY(signer_of(*keys, user_id));
     TRY(require_chain_of_loaded_key(*team_keys, chain));
     return member_link(chain, signer, input.change);
@@ -115,7 +115,7 @@ Result<TeamKeyLink, Refusal> tm_sign_own_chain_revoke(KeyManagerState& account, 
     const auto chain = TRY(verify_team_chain(input.teamId, input.keyChain, std::nullopt));
     auto keys = account.lock();
     const auto signer = TRY(signer_of(*keys, user_id));
-    const bool has_key = TRY(lock_team_keys(teams, keys->owner_epoch()))->find(input.teamId) != nullptr;
+    const bool has_key = TRY(lock_for_owner(teams, keys->owner_epoch()))->find(input.teamId) != nullptr;
     keys.unlock();
     if (has_key || has_acted_as_member(input.keyChain, user_id))
         return Fail(
@@ -163,7 +163,7 @@ Result<RotateTeamTekResult, Refusal> tm_rotate_team_tek(KeyManagerState& account
     const auto wraps = TRY(decode_wraps(input));
     const auto keys = TRY(lock_for_owner(account, epoch));
     TRY(keys->require_user(user_id));
-    const auto team_keys = TRY(lock_team_keys(teams, epoch));
+    const auto team_keys = TRY(lock_for_owner(teams, epoch));
     return rotate(*team_keys, chain, signer, keys->session()->dek.as_array(), input, wraps);
 }
 

@@ -1,6 +1,7 @@
 // What this device remembers of a team. The account stays for the whole of each command.
 #include "cache/store/metadata.h"
 #include "cache/store/store.h"
+#include "key_manager/same_owner.h"
 #include "teams/chain_pin.h"
 #include "teams/commands/commands.h"
 #include "teams/loaded_key.h"
@@ -21,7 +22,7 @@ Result<ChainVerification, Refusal> tm_pin_team_chain(KeyManagerState& account, T
     const auto keys = account.lock();
     TRY(keys->require_user(user_id));
     const auto chain = TRY(chain_pin::verify_against_pin(device, user_id, team_id, entries));
-    auto team_keys = TRY(lock_team_keys(teams, keys->owner_epoch()));
+    auto team_keys = TRY(account_scope::lock_for_owner(teams, keys->owner_epoch()));
     auto verified = chain.summary(TRY(require_chain_of_loaded_key(*team_keys, chain))->first_use);
     team_keys.unlock();
     chain_pin::advance_pin(device, user_id, team_id, verified);
