@@ -1,7 +1,6 @@
 #include "key_manager/dek_floor.h"
 
 #include "cache/store/metadata.h"
-#include "cache/store/store.h"
 #include "utils/log.h"
 
 #include <charconv>
@@ -11,7 +10,6 @@ namespace velith::account_scope::dek_floor {
 
 namespace {
 
-using cache::CachedDeviceKeys;
 using cache::Database;
 
 std::string row_key(const std::string& user_id) {
@@ -49,8 +47,7 @@ Result<void, Refusal> record_in(Database& database, const std::string& user_id, 
 } // namespace
 
 std::optional<std::int64_t> read(cache::DeviceCache& device, const std::string& user_id) {
-    const auto floor = cache::with_store(
-        device, [&](Database& database, const CachedDeviceKeys&) { return read_in(database, user_id); });
+    const auto floor = cache::in_store(device, read_in, user_id);
     if (!floor) {
         log::warn("[DekFloor] record unreadable; no floor: {}", floor.error());
         return std::nullopt;
@@ -59,9 +56,7 @@ std::optional<std::int64_t> read(cache::DeviceCache& device, const std::string& 
 }
 
 void record(cache::DeviceCache& device, const std::string& user_id, std::int32_t dek_version) {
-    const auto written = cache::with_store(device, [&](Database& database, const CachedDeviceKeys&) {
-        return record_in(database, user_id, dek_version);
-    });
+    const auto written = cache::in_store(device, record_in, user_id, dek_version);
     if (!written)
         log::error("[DekFloor] record not written: {}", written.error());
 }

@@ -3,6 +3,7 @@
 #include "cache/local_vault/local_vault.h"
 #include "cache/schema/device_rows.h"
 #include "cache/secure_state/local_accounts.h"
+#include "cache/store/metadata.h"
 
 #include <algorithm>
 
@@ -20,10 +21,8 @@ Result<std::int64_t, CacheError> count(Database& database, std::string_view quer
 
 Result<std::optional<std::string>, CacheError> personal_sync_mode(Database& database,
                                                                   const std::string& user_id) {
-    auto mode = TRY(
-        explain("Failed to read the personal sync mode: {}",
-                database.row<std::string>(
-                    "SELECT value FROM cache_metadata WHERE key = 'personal_sync_mode:' || ?1", user_id)));
+    auto mode = TRY(explain("Failed to read the personal sync mode: {}",
+                            read_metadata(database, "personal_sync_mode:" + user_id)));
     if (mode != "synced" && mode != "device")
         return std::nullopt;
     return mode;

@@ -2,6 +2,7 @@
 
 #include "cache/connection/transaction.h"
 #include "cache/schema/schema.h"
+#include "cache/store/metadata.h"
 #include "utils/json.h"
 #include "utils/log.h"
 #include "utils/text.h"
@@ -133,10 +134,9 @@ class Application {
             outcome.*kind.written = TRY(insert_entries(kind));
         outcome.teamKeysWritten = TRY(insert_team_keys());
         outcome.syncStateRowsWritten = TRY(write_sync_state_snapshot());
-        TRY(explain("Failed to upsert last_full_sync metadata: {}",
-                    database_.execute("INSERT INTO cache_metadata (key, value) VALUES (?1, ?2) "
-                                      "ON CONFLICT (key) DO UPDATE SET value = excluded.value",
-                                      "last_full_sync:" + owner_, std::to_string(snapshot_.syncTimestamp))));
+        TRY(explain(
+            "Failed to upsert last_full_sync metadata: {}",
+            write_metadata(database_, "last_full_sync:" + owner_, std::to_string(snapshot_.syncTimestamp))));
         TRY(database_.execute("DELETE FROM temp.snapshot_keep_ids"));
         return outcome;
     }
