@@ -1,6 +1,7 @@
 #include "cache/secure_state/offline_permit.h"
 
 #include "crypto/ed25519.h"
+#include "crypto/length_prefixed.h"
 #include "utils/base64.h"
 #include "utils/log.h"
 #include "utils/text.h"
@@ -36,16 +37,11 @@ Result<crypto::Signature, CacheError> decode_signature(const std::string& text) 
 
 Bytes build_offline_permit_message(const OfflinePermitRecord& permit) {
     Bytes message;
-    const auto append_text = [&](const std::string& text) {
-        append_little_endian(message, std::uint64_t{text.size()});
-        message.insert(message.end(), text.begin(), text.end());
-    };
     append_little_endian(message, permit.version);
-    append_text(permit.userId);
-    append_text(permit.deviceId);
+    crypto::append_length_prefixed(message, {permit.userId, permit.deviceId});
     append_little_endian(message, permit.expiresAt);
     append_little_endian(message, permit.dekVersion);
-    append_text(permit.sessionId);
+    crypto::append_length_prefixed(message, {permit.sessionId});
     append_little_endian(message, permit.issuedAt);
     return message;
 }
