@@ -68,15 +68,11 @@ std::optional<std::string> trusted_selfhosted_url(const shell::App& app,
                  : std::nullopt;
 }
 
-bool same_origin(const Url& a, const Url& b) {
-    return a.scheme == b.scheme && a.host == b.host && a.effective_port() == b.effective_port();
-}
-
 bool is_at_server(const Url& target, const std::optional<std::string>& server_url) {
     if (!server_url)
         return false;
     const auto server = Url::parse(*server_url);
-    return server && same_origin(target, *server);
+    return server && server->origin() && server->origin() == target.origin();
 }
 
 Result<Target, std::string> classify_selfhosted_target(std::string_view url,

@@ -23,7 +23,6 @@ std::optional<std::string> single_selfhosted_issuer(std::vector<std::string> iss
 std::optional<std::string> trusted_selfhosted_url(const shell::App& app,
                                                   const std::optional<std::string>& signed_in);
 
-bool same_origin(const Url& a, const Url& b);
 // False also when the server's address is none.
 bool is_at_server(const Url& target, const std::optional<std::string>& server_url);
 
