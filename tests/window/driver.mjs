@@ -8,8 +8,8 @@ import { createInterface } from 'node:readline'
 export const program = process.env.VELITH_PROGRAM
 export const pause = time => new Promise(resolve => setTimeout(resolve, time))
 
-export async function freePort() {
-  const server = createServer().listen(0, '127.0.0.1')
+export async function freePort(address = '127.0.0.1') {
+  const server = createServer().listen(0, address)
   await once(server, 'listening')
   const { port } = server.address()
   server.close()
@@ -70,15 +70,18 @@ export async function anotherDevice() {
   }
 }
 
+/** Of the many tests that run at once, another could take a free port before the driver does. This address is ours. */
+const ownAddress = ['127', process.pid >> 16, (process.pid >> 8) & 255, process.pid & 255].join('.')
+
 async function openIn(env, binary, args) {
-  const port = await freePort()
-  const driver = spawn('WebKitWebDriver', [`--port=${port}`], {
+  const port = await freePort(ownAddress)
+  const driver = spawn('WebKitWebDriver', [`--host=${ownAddress}`, `--port=${port}`], {
     env,
     stdio: ['ignore', 'ignore', 'inherit'],
     detached: true, // a process group of its own
   })
   const send = async (method, path, body) => {
-    const answer = await fetch(`http://127.0.0.1:${port}${path}`, {
+    const answer = await fetch(`http://${ownAddress}:${port}${path}`, {
       method,
       body: body && JSON.stringify(body),
     })
