@@ -4,7 +4,10 @@ import { after, before, test } from 'node:test'
 import { openWindow } from './driver.mjs'
 
 let window
-const start = async () => void (window = await openWindow())
+const start = async () => {
+  window = await openWindow()
+  await window.canBeUsed() // a page that still starts would find the new vaults, and open one by itself
+}
 const restart = async () => {
   await window.close()
   await start()
