@@ -14,11 +14,11 @@ const call = (command, args) => window.call(command, args)
 const query = (method, sql, params) => call('cache_execute_sql', { method, sql, params })
 
 let owner
-const unlock = () => call('km_local_vault_unlock', { input: { userId: owner } })
-const restart = async () => {
+/** The page opens the vault by itself and reads its hosts, so a test that did it too would race with it. */
+const restart = async name => {
   await window.close()
   window = await openWindow()
-  assert.equal(await unlock(), null)
+  await window.sees(name)
 }
 
 const sealed = ['encryptedCek', 'cekNonce', 'encryptedPayload', 'payloadNonce', 'payloadAad']
@@ -82,10 +82,14 @@ const loaded = async () => {
 test('a host and its folder are there after a restart', async () => {
   assert.equal(await call('cache_init_device'), '"ready"')
   owner = (await call('km_local_vault_create', { input: {} })).userId
+  await call('cache_set_active_user_verified', { userId: owner })
   id = await store('cache_encrypted_host', host)
   const folder = await store('cache_encrypted_folder', { name: 'Lab', createdAt: 7, schemaVersion: 1 })
-  await restart()
-  assert.deepEqual(await call('host_list_cached'), [])
+  await restart(host.name)
+  assert.deepEqual(
+    (await call('host_list_cached')).map(cached => cached.id),
+    [id],
+  )
   const { metadata, password: opened } = await loaded()
   assert.deepEqual([metadata.id, metadata.name, opened], [id, host.name, host.password])
   assert.deepEqual(
@@ -105,13 +109,12 @@ test('an edited host keeps its password and its key', async () => {
   })
   assert.equal(edited.encryptedCek, before.encryptedCek)
   assert.equal((await replace(edited)).rowsAffected, 1)
-  await restart()
+  await restart('new-of-lab')
   const { metadata, password: opened } = await loaded()
   assert.deepEqual([metadata.name, opened], ['new-of-lab', host.password])
 })
 
 test('a forgotten host key is gone from the stored host as well', async () => {
-  await window.sees('new-of-lab') // the page reads its hosts too
   const forget = () => call('host_forget_host_key', { hostname: ' 127.0.0.1', port: 22 })
   assert.deepEqual(await forget(), [id])
   assert.deepEqual(await forget(), [])
