@@ -21,10 +21,12 @@ export async function chooseFile(title, path) {
     }
     return spawnSync('xclip', ['-o'], { encoding: 'utf8' }).stdout === path
   })
-  // It ignores its button until it has looked at the path. One Enter too many would reach the page.
+  // It ignores its button until it has looked at the path. One Enter too many would reach the page. Until the
+  // window behind it has the focus, keys reach nobody.
   await until(() => {
-    if (activeTitle() !== title) return true
-    press(title.startsWith('Save') ? 'alt+s' : 'alt+o')
+    const active = activeTitle()
+    if (active === title) press(title.startsWith('Save') ? 'alt+s' : 'alt+o')
+    return active !== title && active !== ''
   })
 }
 
