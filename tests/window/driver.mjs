@@ -8,12 +8,18 @@ import { createInterface } from 'node:readline'
 export const program = process.env.VELITH_PROGRAM
 export const pause = time => new Promise(resolve => setTimeout(resolve, time))
 
+let lastPort = 10_000 + (process.pid % 1000) * 20
+
+/** Below those that the system hands out by itself: such a one could be somebody else's before it is used. */
 export async function freePort(address = '127.0.0.1') {
-  const server = createServer().listen(0, address)
-  await once(server, 'listening')
-  const { port } = server.address()
+  const port = ++lastPort
+  const server = createServer().listen(port, address)
+  const isFree = await once(server, 'listening').then(
+    () => true,
+    () => false,
+  )
   server.close()
-  return port
+  return isFree ? port : freePort(address)
 }
 
 /** Asks again and again until the answer is as wanted; gives up after four minutes. */

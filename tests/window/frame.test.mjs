@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { execFileSync, spawnSync } from 'node:child_process'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
 import { openWindow, until } from './driver.mjs'
@@ -137,6 +137,7 @@ test('shortcuts work with real keys, and change', async () => {
   await window.click('button', 'Larger text: Ctrl+Plus')
   desktop('key', 'ctrl+shift+l')
   await window.find('button', 'Larger text: Ctrl+Shift+L')
+  await until(() => existsSync(`${folder}/shortcuts.local.json`)) // the page shows a change before it is stored
   assert.deepEqual(stored('shortcuts'), { largerText: 'Ctrl+Shift+L' })
   desktop('key', 'Escape')
   await until(isOpen, open => !open)

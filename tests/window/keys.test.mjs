@@ -12,6 +12,7 @@ after(() => window.close())
 const call = (command, args) => window.call(command, args)
 
 const passphrase = 'phrase-of-lab'
+const password = '12345678'
 let owner
 let pair
 let record
@@ -19,7 +20,8 @@ const bulkLoad = () => call('vm_load_key_entries', { encryptedEntries: [record] 
 const entryData = () => call('vm_get_entry_data', { entryId: 'k1', includeSensitive: true })
 
 test('a new key opens after a restart, parsed for the first connection', async () => {
-  owner = (await call('km_local_vault_create', { input: {} })).userId
+  // Without a password the page would open it by itself at the next start.
+  owner = (await call('km_local_vault_create', { input: { password } })).userId
   pair = await call('ssh_generate_keypair', { keyType: 'ED25519', passphrase })
   const payload = { ...pair, type: 'ssh-key', label: 'my key.v2', passphrase, createdAt: 1 }
   const sealed = await call('km_create_vault_entry', {
@@ -32,7 +34,7 @@ test('a new key opens after a restart, parsed for the first connection', async (
   await window.close()
   window = await openWindow()
   assert.equal((await bulkLoad())[0].error, 'Not logged in')
-  assert.equal(await call('km_local_vault_unlock', { input: { userId: owner } }), null)
+  assert.equal(await call('km_local_vault_unlock', { input: { userId: owner, password } }), null)
   assert.deepEqual((await bulkLoad())[0].metadata, {
     entryId: 'k1',
     entryType: 'ssh-key',
