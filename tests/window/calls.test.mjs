@@ -8,6 +8,7 @@ import { openWindow, until } from './driver.mjs'
 let window
 before(async () => {
   window = await openWindow()
+  await window.sees('Create local account') // the page goes there by itself as it starts
 })
 after(() => window.close())
 
