@@ -11,7 +11,7 @@ namespace velith::support {
 // password "secret", until its wishes say otherwise:
 //   questions=[...]    asks these in rounds, a list of lists of (text, whether the answer is shown)
 //   refuse={...}       says no to "shell", "exec" or "subsystem"
-//   goodbye="text"     hangs up with these words as soon as somebody is in
+//   goodbye="text"     hangs up with these words when it is asked for a command
 //   rude="text"        hangs up with these words when it is sent a password
 //   no_forwards=(9, "text")  refuses to connect on, with this code and these words
 //   ending=...         runs with the channel of a command
@@ -76,6 +76,8 @@ class Server(paramiko.ServerInterface):
     def allows(self, kind, channel):
         if kind in wish('refuse', ()):
             return False
+        if wish('goodbye'):
+            hang_up(self.transport, goodbye)
         threading.Thread(target=wish('ending', paramiko.Channel.close), args=[channel]).start()
         return True
 
@@ -112,9 +114,6 @@ def serve(peer):
     server.transport = transport = paramiko.Transport(peer)
     transport.add_server_key(key)
     transport.start_server(server=server)
-    while 'goodbye' in globals() and transport.is_active():
-        if transport.is_authenticated():
-            return hang_up(transport, goodbye)
 
 key = paramiko.ECDSAKey.generate()
 listener = socket.create_server(('127.0.0.1', 0))

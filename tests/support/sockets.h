@@ -5,16 +5,24 @@
 #include <arpa/inet.h>
 #include <string>
 #include <sys/socket.h>
+#include <vector>
 
 namespace velith::support {
 
-// On 127.0.0.1; without a port, on a free one.
-inline Descriptor listen_on_loopback(int backlog = 16, int port = 0) {
+// On 127.0.0.1; without a port, on a free one. While nobody listens there, others may bind it by its number.
+inline Descriptor bind_to_loopback(int port = 0) {
     const sockaddr_in address{.sin_family = AF_INET,
                               .sin_port = htons(static_cast<std::uint16_t>(port)),
                               .sin_addr = {htonl(INADDR_LOOPBACK)}};
-    Descriptor listener(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    ::bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address);
+    Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    const int yes = 1;
+    ::setsockopt(socket.get(), SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
+    ::bind(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address);
+    return socket;
+}
+
+inline Descriptor listen_on_loopback(int backlog = 16, int port = 0) {
+    auto listener = bind_to_loopback(port);
     ::listen(listener.get(), backlog);
     return listener;
 }
@@ -26,8 +34,11 @@ inline int port_of(int socket) {
     return ntohs(address.sin_port);
 }
 
+// Kept to the end, so that the system gives it to no other program before it is used, or while nobody may
+// listen there.
 inline int free_port() {
-    return port_of(listen_on_loopback().get());
+    static std::vector<Descriptor> kept;
+    return port_of(kept.emplace_back(bind_to_loopback()).get());
 }
 
 // None when nobody listens there.

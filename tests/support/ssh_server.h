@@ -40,7 +40,7 @@ class SshServer {
         write("pam.d/doas", read("pam.d/sshd"));
         write("sudoers", sudoers("ALL"));
         do {
-            port_ = port_of(listen_on_loopback().get());
+            port_ = free_port();
             write("config", fmt::format("{1}\n"
                                         "Port {2}\n"
                                         "ListenAddress 127.0.0.1\n"

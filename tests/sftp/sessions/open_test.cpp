@@ -130,7 +130,7 @@ TEST_F(FileSessions, SayWhichStepFailed) {
     without_route.jumpHostIds = {"gone"};
     const std::pair<hosts::DecryptedSshHost, std::string> cases[] = {
         {without_route, "A jump host of this host is not available here"},
-        {host_at(port_of(listen_on_loopback().get())), "Connection refused"},
+        {host_at(free_port()), "Connection refused"},
         {wrong_password, "Authentication failed: Password authentication failed"},
         {host_at(without_channels.port()), "Failed to open SSH channel: "},
         {host_at(without_files.port()), "Failed to request SFTP subsystem: "},

@@ -128,7 +128,9 @@ std::string printed(std::string_view history) {
 TEST_F(TerminalCommands, ShowANewViewEverythingOnce) {
     constexpr int lines = 300'000;
     const auto expected = numbered_lines(lines);
-    start(print_lines(lines))->credit().acknowledge(0);
+    const auto session = start("read line; " + print_lines(lines));
+    session->credit().acknowledge(0);
+    ASSERT_TRUE(session->send(as_bytes("\n")));
     int views = 0;
     for (; sessions_.find("s"); ++views) {
         HeardPage view(app_);

@@ -76,8 +76,10 @@ TEST_F(ChannelTest, GivesATerminal) {
 TEST(Channel, KeepsWhatCameBeforeTheLineWasLost) {
     SshServer server;
     const auto connection = sign_in(server);
-    const auto channel = connection->exec("seq 1000000000", {}).value();
-    std::this_thread::sleep_for(500ms);
+    const auto channel = connection->exec("seq 190000; touch sent; exec seq 190001 1000000000", {}).value();
+    // An answer comes behind all that was sent before it.
+    while (read_all(*connection->exec("ls", {}).value()).empty()) {
+    }
     server.kill();
     connection->wait_for_end({});
     std::string output;

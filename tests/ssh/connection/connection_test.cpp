@@ -200,6 +200,7 @@ TEST(Connection, TellsWhyItWasLost) {
     const OddSshServer polite("goodbye = 'Closed for today'");
     const auto other = connect(polite.port());
     EXPECT_EQ(text_of(other->sign_in_with_password(SecureString("secret"), {})), "signed in");
+    EXPECT_FALSE(other->exec("true", {}));
     EXPECT_TRUE(other->wait_for_end({}));
     EXPECT_EQ(other->loss(), (ConnectionLoss{LossKind::ClosedByHost, "Closed for today"}));
 }
@@ -224,7 +225,7 @@ TEST(Connection, NoticesADeadLine) {
     const auto connection = SshConnection::connect(Descriptor(ends[0]), "anna", {}).value();
     EXPECT_EQ(text_of(connection->sign_in_with_key(read_key(server.key_file()), {})), "signed in");
     auto channel = connection->exec("sleep 100", {}).value();
-    connection->keep_alive(20ms);
+    connection->keep_alive(500ms); // a busy server answers late
     const auto asked = [&] {
         const auto log = server.log();
         int times = 0;
@@ -232,10 +233,11 @@ TEST(Connection, NoticesADeadLine) {
             ++times;
         return times;
     };
-    while (asked() < 10)
+    while (asked() < 5 && connection->is_running())
         std::this_thread::sleep_for(10ms);
     EXPECT_TRUE(connection->is_running());
     wire.request_stop();
+    connection->keep_alive(20ms);
     EXPECT_EQ(all_events(*channel), (std::vector<std::string>{"lost"}));
     EXPECT_EQ(connection->loss(), (ConnectionLoss{LossKind::TimedOut, {}}));
 }

@@ -34,8 +34,8 @@ struct DeadPort {
 TEST(TcpDialer, TakesTheFirstAddressThatAnswers) {
     const DeadPort dead;
     const auto alive = listen_on_loopback();
-    const auto closed = address_of(listen_on_loopback());
-    const SocketAddress addresses[] = {address_of(dead.listener), closed, address_of(alive)};
+    const auto closed = bind_to_loopback();
+    const SocketAddress addresses[] = {address_of(dead.listener), address_of(closed), address_of(alive)};
     const auto socket = dial_tcp(addresses, {}, std::chrono::steady_clock::now() + 1min);
     ASSERT_TRUE(socket) << socket.error().text;
     const Descriptor peer(accept(alive.get(), nullptr, nullptr));
@@ -46,7 +46,7 @@ TEST(TcpDialer, TakesTheFirstAddressThatAnswers) {
 }
 
 TEST(TcpDialer, TellsWhyNobodyAnswered) {
-    const int closed = port_of(listen_on_loopback().get());
+    const int closed = free_port();
     EXPECT_EQ(dial_tcp("127.0.0.1", closed, {}).error().text, "Connection refused");
     EXPECT_EQ(dial_tcp("no..name", 22, {}).error().text, "Name or service not known");
 

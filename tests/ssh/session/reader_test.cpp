@@ -90,9 +90,10 @@ TEST_F(ReaderTest, LosesNothingAtTheEndToASilentPage) {
 }
 
 TEST_F(ReaderTest, WaitsForAPageThatAcknowledges) {
-    const auto session = start("sleep 0.2; " + print_lines(65536)); // 4 MiB
+    const auto session = start("read line; " + print_lines(65536)); // 4 MiB
     session->credit().timeout = std::chrono::milliseconds(5min);    // a busy machine may read slowly
     session->credit().acknowledge(0);
+    ASSERT_TRUE(session->send(as_bytes("\n")));
     const auto expected = numbered_lines(65536);
     std::string text;
     while (text.size() <= OutputCredit::window) {
@@ -162,24 +163,31 @@ TEST_F(ReaderTest, NeverWaitsForAPageThatDoesNotAcknowledge) {
 }
 
 TEST_F(ReaderTest, KeepsAFileOfTheSession) {
+    // The host still runs when its last piece comes: only then may the file be waited for.
+    const auto show_two_pieces = [&](SessionLog log) {
+        const auto session = start("printf one; read line; printf two; read line", std::move(log));
+        for (const char* piece : {"one", "two"}) {
+            EXPECT_EQ(page_.next().text, piece);
+            EXPECT_TRUE(session->send(as_bytes("\n")));
+        }
+        EXPECT_TRUE(heard(page_).starts_with("|"));
+    };
     std::string file;
     std::vector<bool> waits;
-    start("printf one; sleep 0.1; printf two", [&](ByteView output, bool may_wait) {
+    show_two_pieces([&](ByteView output, bool may_wait) {
         file += as_text(output);
         waits.push_back(may_wait);
         return true;
     });
-    heard(page_);
     EXPECT_EQ(file, "onetwo");
     EXPECT_EQ(waits, std::vector({true, true}));
 
     // One that takes no more isn't asked again, and the terminal goes on.
     file.clear();
-    start("printf one; sleep 0.1; printf two", [&](ByteView output, bool) {
+    show_two_pieces([&](ByteView output, bool) {
         file += as_text(output);
         return false;
     });
-    EXPECT_TRUE(heard(page_).starts_with("onetwo|"));
     EXPECT_EQ(file, "one");
 }
 
