@@ -1,6 +1,7 @@
 #include "local_vault.h"
 #include "support/written_log.h"
 #include "utils/json_members.h"
+#include "utils/log.h"
 #include "utils/tasks.h"
 #include "vault/backup/import.h"
 
@@ -77,6 +78,7 @@ TEST_F(Export, CountsForNothingWhenTheProgramEndsBeforeAnybodyCanSaveIt) {
         steps_.while_deriving = [&] { steps_.derivations == 2 ? void(tasks::end_program({})) : void(); };
         ::_exit(exported().contains("velith-vault-backup") && !exists(config_file()) ? 0 : 1);
     };
+    log::flush(); // the log's thread must not hold its lock when the process splits
     // In a process of its own: a program ends only once.
     EXPECT_EXIT(end_while_sealing(), testing::ExitedWithCode(0), "");
 }
