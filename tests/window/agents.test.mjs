@@ -291,7 +291,7 @@ test("an agent's terminal opens behind what shows, and can be taken over", async
   await answer('expr 6 + 36⏎', 'Allow once')
   assert.match(await sent, /^Sent/)
   await shows(window, '42')
-  await focusIsOn(window, 'terminal web')
+  await hasPrompt(window, 'web') // the menu opens at the cursor, and not while that moves
   press('Menu')
   await until(() => window.run(() => document.activeElement.closest('[role=menu]') !== null))
   await arrowTo('Take over')

@@ -229,10 +229,13 @@ function pageOf(running, handle) {
           return has('main') && !has('.splash-mark') && !isCovered
         }),
       ),
-    /** Where an element or the first match of a selector stands, once nothing moves it any more. */
+    /** Where an element or the first match of a selector that shows stands, once nothing moves it any more. */
     boxOf: wanted =>
       window.run(async wanted => {
-        const find = () => (typeof wanted === 'string' ? document.querySelector(wanted) : wanted)
+        const find = () =>
+          typeof wanted === 'string'
+            ? [...document.querySelectorAll(wanted)].find(found => found.checkVisibility())
+            : wanted
         // A hidden page draws no frames.
         const frame = () => new Promise(done => (requestAnimationFrame(done), setTimeout(done, 1000)))
         const isUnderWay = ({ playState, effect }) =>

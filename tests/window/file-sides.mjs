@@ -6,7 +6,7 @@ import { isDeepStrictEqual } from 'node:util'
 
 import { openWindow, until } from './driver.mjs'
 import { startLine } from './line.mjs'
-import { enter, focusIsOn, press, storeHost, write } from './person.mjs'
+import { enter, findHost, focusIsOn, press, storeHost } from './person.mjs'
 import { startServer } from './server.mjs'
 
 const anna = 1000
@@ -101,10 +101,7 @@ export async function startSides(prepare = async () => {}) {
 
 /** Those of a host, from a new tab. */
 export async function openFiles(window, host = 'lab') {
-  press('ctrl+shift+t')
-  await focusIsOn(window, 'Find a host')
-  write(host)
-  await becomes(() => window.run(() => document.activeElement.value), host)
+  await findHost(window, host)
   press('ctrl+Return')
   await paneOf(window, host).isIn('/home/anna')
 }

@@ -65,12 +65,22 @@ export async function hasPrompt(window, title) {
   )
 }
 
-/** Picks a host in the new tab or pane that these keys open. */
-export async function pick(window, name, keys = 'ctrl+shift+t') {
+/** Looks for a host in the new tab or pane that these keys open. Enter does nothing before the hosts are read. */
+export async function findHost(window, name, keys = 'ctrl+shift+t') {
   press(keys)
   await focusIsOn(window, 'Find a host')
   write(name)
-  await until(() => window.run(name => document.activeElement.value === name, name))
+  await until(() =>
+    window.run(name => {
+      const field = document.activeElement
+      return field.value === name && field.parentElement.nextElementSibling !== null
+    }, name),
+  )
+}
+
+/** Opens the terminal of the host that it finds. */
+export async function pick(window, name, keys) {
+  await findHost(window, name, keys)
   press('Return')
 }
 

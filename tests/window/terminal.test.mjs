@@ -188,6 +188,7 @@ test('a session that has ended says how, and Enter begins it anew', async () => 
   await window.sees('The connection was reset')
   await window.click('button', 'Close remote')
   await stripIs(window, 'lab*')
+  await focusIsOn(window, 'terminal lab')
 })
 
 test('a session that ends as soon as it begins shows its last words and its end', async () => {

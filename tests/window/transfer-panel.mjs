@@ -1,7 +1,6 @@
 // What the panel of transfers shows, and the ways to fill it.
 import { until } from './driver.mjs'
-import { becomes } from './file-sides.mjs'
-import { focusIsOn, pointer, press, write } from './person.mjs'
+import { findHost, pointer, press } from './person.mjs'
 
 /** Each row on one line: its name, its buttons and what it says. */
 export const rowsOf = window =>
@@ -19,10 +18,7 @@ export const panelShows = (window, ...patterns) =>
 
 /** Opens the host's files in a new tab, with each side in its folder; the keyboard stays with the server. */
 export async function openFiles({ window, here, there }, host = 'lab') {
-  press('ctrl+shift+t')
-  await focusIsOn(window, 'Find a host')
-  write(host)
-  await becomes(() => window.run(() => document.activeElement.value), host)
+  await findHost(window, host)
   press('ctrl+Return')
   await there.isIn('/home/anna')
   await there.goTo(there.folder)
