@@ -117,8 +117,7 @@ void start_crash_guard(Program& program, const shell::CommandLine& command_line)
 bool page_crashed(Program& program, const std::string& label, bool keeps_crashing) {
     if (keeps_crashing && label == "main")
         program.app.state<update::RunGuard>()->page_keeps_crashing();
-    const auto& hook = program.start_up.hooks.page_crashed;
-    return hook && hook(label, keeps_crashing);
+    return program.start_up.hooks.page_crashed(label, keeps_crashing);
 }
 
 } // namespace
@@ -164,14 +163,10 @@ void run(int count, char** arguments, const std::function<void(shell::App, shell
         .page_crashed = std::bind_front(page_crashed, std::ref(*program)),
         .ending =
             [&hooks] {
-                if (hooks.close_session_logs)
-                    hooks.close_session_logs();
-                if (hooks.end_transfers)
-                    hooks.end_transfers();
-                if (hooks.remove_edit_copies)
-                    hooks.remove_edit_copies();
-                if (hooks.confirm_run)
-                    hooks.confirm_run();
+                hooks.close_session_logs();
+                hooks.end_transfers();
+                hooks.remove_edit_copies();
+                hooks.confirm_run();
             },
         .ended =
             [program] {

@@ -8,7 +8,7 @@
 
 namespace velith::lib {
 
-// What runs when a window closes and when the program ends. Each hook is empty until a feature sets it.
+// What runs when a window closes and when the program ends. make_shared_state sets them all.
 struct Hooks {
     std::function<bool(shell::Window&)> may_close; // false holds the window back
     std::function<void(const std::string& label)> window_destroyed;
