@@ -41,20 +41,8 @@ AgentConnection::open(const shell::App& app, const std::string& host_id, std::ui
                       const PreparedHost& prepared, const Clock& clock, const std::stop_token& stop) {
     if (!app.state<hosts::HostManagerState>()->lock()->find(host_id))
         return Fail("velith could not load this server.");
-    const ssh::ConnectOptions options{
-        .verifier =
-            [](ssh::known_hosts::KnownHostsAccess access, ssh::ConnectAs connect_as,
-               ssh::HostKeyPolicy policy) {
-                return ssh::UnattendedVerifier(std::move(access), std::move(connect_as), policy);
-            },
-        .keepalive_when_off = {30s},
-        .timeout = 120s,
-        .check_logins =
-            [](const hosts::DecryptedSshHost& host, const ssh::RouteCredentials& logins) {
-                return ssh::refuse_security_keys(host, logins, "Use open_terminal for it.");
-            },
-        .tells_causes = true,
-    };
+    auto options = ssh::unattended_options("Use open_terminal for it.");
+    options.tells_causes = true;
     auto connected = ssh::connect_host(
         app, epoch,
         {host_id, prepared.overrideIdentityId, prepared.jumpOverrideIdentityIds, prepared.hardwareKeyTeamIds},

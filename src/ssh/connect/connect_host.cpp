@@ -10,6 +10,7 @@ namespace velith::ssh {
 
 namespace {
 
+using namespace std::chrono_literals;
 using jump::ConnectFailure;
 
 struct Found {
@@ -57,8 +58,8 @@ Result<ConnectedHost, ConnectFailure> connect(const shell::App& app, std::uint64
         *app.state<account_scope::KeyManagerState>(), device.keys, device.folder, epoch)));
     auto [host, hops] = TRY(needing_user(find_host(*app.state<hosts::HostManagerState>(), choice.host_id)));
     const auto credentials = TRY(needing_user(route_credentials(vault, choice, host, hops)));
-    if (options.check_logins)
-        if (auto checked = options.check_logins(host, credentials); !checked)
+    if (options.advice_for_touch)
+        if (auto checked = refuse_security_keys(host, credentials, *options.advice_for_touch); !checked)
             return Fail(ConnectFailure{std::move(checked).error(), true});
     auto keepalive = Keepalive::from_settings(app);
     const auto policy = HostKeyPolicy::from_settings(app);
@@ -108,6 +109,18 @@ Result<ConnectedHost, ConnectFailure> connect(const shell::App& app, std::uint64
 }
 
 } // namespace
+
+ConnectOptions unattended_options(std::string advice_for_touch) {
+    return {
+        .verifier =
+            [](known_hosts::KnownHostsAccess access, ConnectAs connect_as, HostKeyPolicy policy) {
+                return UnattendedVerifier(std::move(access), std::move(connect_as), policy);
+            },
+        .keepalive_when_off = {30s},
+        .timeout = 120s,
+        .advice_for_touch = std::move(advice_for_touch),
+    };
+}
 
 Result<ConnectedHost, ConnectFailure> connect_host(const shell::App& app, std::uint64_t epoch,
                                                    const HostChoice& choice, const ConnectOptions& options,

@@ -20,11 +20,14 @@ struct ConnectOptions {
     Keepalive keepalive_when_off = {};
     // For the whole connect, where no user can cancel it.
     std::optional<std::chrono::milliseconds> timeout = {};
-    // May refuse the logins of the route, before anything connects.
-    std::function<Result<void, std::string>(const hosts::DecryptedSshHost&, const RouteCredentials&)>
-        check_logins = {};
+    // Where nobody can touch a security key: a route that needs one is refused with this, before anything
+    // connects.
+    std::optional<std::string> advice_for_touch = {};
     bool tells_causes = false; // of a refused sign-in
 };
+
+// For connections that are made without the user.
+ConnectOptions unattended_options(std::string advice_for_touch);
 
 struct ConnectedHost {
     jump::HostConnection connection; // signed in

@@ -390,11 +390,8 @@ TEST_F(Connecting, GoesWithoutTheUser) {
     load("lost", free_port());
     load("silent", port_of(silent.get()));
     const auto connect_alone = [this](const std::string& id, std::chrono::milliseconds timeout = 1min) {
-        const ConnectOptions options{
-            .verifier = [](auto access, auto connect_as,
-                           auto policy) { return UnattendedVerifier(access, connect_as, policy); },
-            .timeout = timeout,
-        };
+        auto options = unattended_options("");
+        options.timeout = timeout;
         const auto connected = connect_host(app_, sessions_.owner_epoch(), {.host_id = id}, options, {});
         return connected ? "connected"
                          : (connected.error().needs_user ? "user: " : "") + connected.error().text;
