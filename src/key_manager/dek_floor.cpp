@@ -2,8 +2,8 @@
 
 #include "cache/store/metadata.h"
 #include "utils/log.h"
+#include "utils/number.h"
 
-#include <charconv>
 #include <fmt/format.h>
 
 namespace velith::account_scope::dek_floor {
@@ -17,14 +17,9 @@ std::string row_key(const std::string& user_id) {
 }
 
 std::optional<std::int64_t> parse(std::string_view text) {
-    if (text.starts_with('+') && !text.starts_with("+-"))
-        text.remove_prefix(1);
-    std::int64_t floor = 0;
-    const auto [end, failure] = std::from_chars(text.data(), text.data() + text.size(), floor);
-    if (failure != std::errc() || end != text.data() + text.size()) {
+    const auto floor = text::read_number_after_plus<std::int64_t>(text);
+    if (!floor)
         log::warn("[DekFloor] record unreadable; no floor");
-        return std::nullopt;
-    }
     return floor;
 }
 

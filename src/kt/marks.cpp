@@ -4,6 +4,7 @@
 #include "crypto/decode_exact.h"
 #include "kt/state.h"
 #include "utils/log.h"
+#include "utils/number.h"
 #include "utils/text.h"
 
 namespace velith::kt::safety {
@@ -28,7 +29,7 @@ std::optional<SafetyMark> decode(std::string_view person, std::string_view value
     const auto parts = text::split(value, ':');
     if (person.empty() || parts.size() != 3 || (parts[0] != "0" && parts[0] != "1"))
         return std::nullopt;
-    const auto time = state::parse_number<std::uint64_t>(parts[2]);
+    const auto time = text::read_number_after_plus<std::uint64_t>(parts[2]);
     if (!time)
         return std::nullopt;
     const auto key = parts[1].empty() ? std::nullopt : std::optional(std::string(parts[1]));

@@ -3,6 +3,7 @@
 #include "crypto/decode_exact.h"
 #include "crypto/primitives.h"
 #include "utils/log.h"
+#include "utils/number.h"
 #include "utils/text.h"
 
 namespace velith::kt::state {
@@ -37,7 +38,7 @@ Result<void, CacheError> write_raw(Database& database, const std::string& key, c
 
 template <class Number>
 Result<std::optional<Number>, CacheError> read_number_in(Database& database, const std::string& key) {
-    return read_parsed(database, key, parse_number<Number>);
+    return read_parsed(database, key, text::read_number_after_plus<Number>);
 }
 
 template <class Number>
@@ -50,7 +51,7 @@ Result<void, CacheError> raise_number_in(Database& database, const std::string& 
 // "12", or "12:" and the hash.
 std::optional<Seen> parse_seen(std::string_view text) {
     const auto colon = text.find(':');
-    const auto revision = parse_number<std::uint32_t>(text.substr(0, colon));
+    const auto revision = text::read_number_after_plus<std::uint32_t>(text.substr(0, colon));
     const auto hash = colon == text.npos ? std::nullopt : crypto::hex32(text.substr(colon + 1));
     if (!revision || (colon != text.npos && !hash))
         return std::nullopt;
@@ -71,9 +72,9 @@ std::optional<Promise> parse_promise(std::string_view person_and_hash, std::stri
     if (colon == 0 || colon == person_and_hash.npos || numbers.size() != 3)
         return std::nullopt;
     const auto hash = crypto::hex32(person_and_hash.substr(colon + 1));
-    const auto from_revision = parse_number<std::uint32_t>(numbers[0]);
-    const auto epoch_id = parse_number<std::uint64_t>(numbers[1]);
-    const auto made_at = parse_number<std::uint64_t>(numbers[2]);
+    const auto from_revision = text::read_number_after_plus<std::uint32_t>(numbers[0]);
+    const auto epoch_id = text::read_number_after_plus<std::uint64_t>(numbers[1]);
+    const auto made_at = text::read_number_after_plus<std::uint64_t>(numbers[2]);
     if (!hash || !from_revision || !epoch_id || !made_at)
         return std::nullopt;
     return Promise{std::string(person_and_hash.substr(0, colon)), *hash, *epoch_id, *made_at, *from_revision};

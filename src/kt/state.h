@@ -3,22 +3,11 @@
 #include "cache/store/metadata.h"
 #include "crypto/types.h"
 
-#include <charconv>
-
 // What this device has seen of a log, so that the log can't take it back. A row that doesn't read back is a
 // failure, never a missing row: else damaging it would be a way to make the device forget.
 namespace velith::kt::state {
 
 using cache::Database;
-
-// Digits, which a plus sign may lead.
-template <std::unsigned_integral Number>
-std::optional<Number> parse_number(std::string_view text) {
-    text.remove_prefix(text.starts_with('+'));
-    Number number = 0;
-    const auto [end, failure] = std::from_chars(text.data(), text.data() + text.size(), number);
-    return failure == std::errc() && end == text.data() + text.size() ? std::optional(number) : std::nullopt;
-}
 
 // The row of a number that only ever rises. Its type keeps it from being read with another width.
 template <std::unsigned_integral Number>

@@ -1,10 +1,10 @@
 #include "ssh_keys/derivation_cost.h"
 
 #include "ssh_keys/container.h"
+#include "utils/number.h"
 #include "utils/text.h"
 
 #include <algorithm>
-#include <charconv>
 #include <fmt/core.h>
 #include <limits>
 
@@ -36,7 +36,8 @@ std::uint64_t ppk_cost(std::string_view text) {
     const auto largest_of = [&](std::string_view name) -> std::optional<std::uint64_t> {
         std::optional<std::uint64_t> most;
         for (const auto value : ppk_values(text, name))
-            most = std::max(most.value_or(0), read_unsigned(text::trim(value)).value_or(largest));
+            most = std::max(most.value_or(0),
+                            text::read_number_after_plus<std::uint64_t>(text::trim(value)).value_or(largest));
         return most;
     };
     const auto memory = largest_of("Argon2-Memory");
@@ -51,14 +52,6 @@ std::uint64_t ppk_cost(std::string_view text) {
 }
 
 } // namespace
-
-std::optional<std::uint64_t> read_unsigned(std::string_view text) {
-    if (text.starts_with('+'))
-        text.remove_prefix(1);
-    std::uint64_t value = 0;
-    const auto [end, fault] = std::from_chars(text.data(), text.data() + text.size(), value);
-    return fault == std::errc() && end == text.data() + text.size() ? std::optional(value) : std::nullopt;
-}
 
 bool is_ppk(std::string_view text) {
     return text::trim_start(text).starts_with("PuTTY-User-Key-File");
@@ -76,7 +69,7 @@ Result<void, std::string> check_ppk_argon2_cost(std::string_view text) {
     constexpr std::string_view names[] = {"Argon2-Memory", "Argon2-Passes", "Argon2-Parallelism"};
     for (int i = 0; i < 3; ++i) {
         for (const auto digits : ppk_values(text, names[i])) {
-            const auto value = read_unsigned(digits);
+            const auto value = text::read_number_after_plus<std::uint64_t>(digits);
             if (!value)
                 return Fail(fmt::format("Invalid {} in PPK key", names[i]));
             most[i] = std::max(most[i], *value);

@@ -22,7 +22,4 @@ bool is_ppk(std::string_view text);
 // What opening the key costs, in rounds of bcrypt. Nothing is derived.
 std::uint64_t kdf_cost(std::string_view text, bool has_passphrase);
 
-// Decimal digits after at most one "+".
-std::optional<std::uint64_t> read_unsigned(std::string_view text);
-
 } // namespace velith::ssh::keys

@@ -7,10 +7,10 @@
 #include "ssh_keys/openssl.h"
 #include "utils/base64.h"
 #include "utils/hex.h"
+#include "utils/number.h"
 #include "utils/text.h"
 
 #include <array>
-#include <charconv>
 
 namespace velith::ssh::keys {
 
@@ -32,10 +32,10 @@ class Lines {
     }
 
     std::uint32_t number(std::string_view name) {
-        const auto number = read_unsigned(value(name));
-        if (!number || *number > UINT32_MAX)
+        const auto number = text::read_number_after_plus<std::uint32_t>(value(name));
+        if (!number)
             failed_ = true;
-        return failed_ ? 0 : static_cast<std::uint32_t>(*number);
+        return number.value_or(0);
     }
 
     // Lines of Base64 behind a line with their number.

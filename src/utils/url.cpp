@@ -1,11 +1,11 @@
 #include "utils/url.h"
 
+#include "utils/number.h"
 #include "utils/text.h"
 
 #include <algorithm>
 #include <arpa/inet.h>
 #include <array>
-#include <charconv>
 #include <fmt/format.h>
 
 namespace velith {
@@ -155,10 +155,8 @@ Result<void, std::string> read_authority(Url& url, std::string_view text) {
     const auto colon = text.find(':', text.starts_with('[') ? text.find(']') : 0);
     const auto* scheme = find_scheme(url.scheme);
     if (colon != text.npos && colon + 1 < text.size()) {
-        const auto digits = text.substr(colon + 1);
-        std::uint16_t port = 0;
-        const auto [end, fault] = std::from_chars(digits.begin(), digits.end(), port);
-        if (fault != std::errc() || end != digits.end())
+        const auto port = text::read_number<std::uint16_t>(text.substr(colon + 1));
+        if (!port)
             return Fail("invalid port number");
         if (!scheme || port != scheme->port)
             url.port = port;

@@ -1,3 +1,4 @@
+#include "utils/number.h"
 #include "utils/text.h"
 
 #include <gtest/gtest.h>
@@ -57,6 +58,19 @@ TEST(Text, DecomposesForComparison) {
     EXPECT_EQ(text::decompose("").view(), "");
     EXPECT_EQ(text::decompose("\u00e9\ufb01\u3000\uff21\xff").view(), "e\u0301fi A\ufffd");
     EXPECT_EQ(text::compose("e\u0301\ufb01\u3000\uff21\xff"), "\u00e9fi A\ufffd");
+}
+
+TEST(Text, IsANumberOnlyAsAWhole) {
+    for (const auto* text : {"", "+", "x", " 1", "1 ", "1x", "0x1", "++1", "+-1", "65536"}) {
+        EXPECT_FALSE(text::read_number<std::uint16_t>(text)) << text;
+        EXPECT_FALSE(text::read_number_after_plus<std::uint16_t>(text)) << text;
+    }
+    EXPECT_EQ(text::read_number<std::uint16_t>("065535"), 65535);
+    EXPECT_EQ(text::read_number<int>("+1"), std::nullopt);
+    EXPECT_EQ(text::read_number_after_plus<int>("+1"), 1);
+    EXPECT_EQ(text::read_number_after_plus<int>("-1"), -1);
+    EXPECT_EQ(text::read_number_after_plus<int>("+-1"), std::nullopt);
+    EXPECT_EQ(text::read_number_after_plus<unsigned>("-1"), std::nullopt);
 }
 
 } // namespace

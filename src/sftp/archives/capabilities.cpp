@@ -1,8 +1,7 @@
 #include "sftp/archives/capabilities.h"
 
+#include "utils/number.h"
 #include "utils/text.h"
-
-#include <charconv>
 
 namespace velith::sftp::archives {
 
@@ -16,12 +15,6 @@ constexpr std::pair<std::string_view, bool Host::*> flags[] = {
     {"python3", &Host::python3}, {"python", &Host::python}, {"proc", &Host::proc},
 };
 
-std::optional<std::uint32_t> read_uid(std::string_view number) {
-    std::uint32_t uid = 0;
-    const auto [end, fault] = std::from_chars(number.begin(), number.end(), uid);
-    return fault == std::errc() && end == number.end() ? std::optional(uid) : std::nullopt;
-}
-
 } // namespace
 
 SftpArchiveCapabilities parse_capabilities(std::string_view probe_output, SftpRootKind root_kind) {
@@ -33,7 +26,7 @@ SftpArchiveCapabilities parse_capabilities(std::string_view probe_output, SftpRo
         const auto name = text::trim(line.substr(0, equals));
         const auto value = text::trim(line.substr(equals + 1));
         if (name == "uid")
-            host.uid = read_uid(value);
+            host.uid = text::read_number<std::uint32_t>(value);
         for (const auto& [flag_name, flag] : flags)
             if (name == flag_name)
                 host.*flag = value == "1";

@@ -1,8 +1,8 @@
 #include "sftp/elevation/shell_script.h"
 
+#include "utils/number.h"
 #include "utils/text.h"
 
-#include <charconv>
 #include <fmt/format.h>
 
 namespace velith::sftp::elevation {
@@ -19,14 +19,6 @@ export PATH
 )
 status=$?
 printf '\n{}%s' "$status")sh";
-
-std::optional<std::int32_t> read_status(std::string_view number) {
-    if (number.starts_with('+') && !number.starts_with("+-"))
-        number.remove_prefix(1);
-    std::int32_t status = 0;
-    const auto [end, fault] = std::from_chars(number.begin(), number.end(), status);
-    return fault == std::errc() && end == number.end() ? std::optional(status) : std::nullopt;
-}
 
 } // namespace
 
@@ -51,7 +43,8 @@ Result<ScriptEnd, AppError> split_status(std::string_view output, std::string_vi
     const auto at = output.rfind(tag);
     if (at == std::string_view::npos)
         return Fail(AppError::Internal(fmt::format("Missing remote exit marker while running {}.", label)));
-    const auto status = read_status(text::trim(output.substr(at + tag.size())));
+    const auto status =
+        text::read_number_after_plus<std::int32_t>(text::trim(output.substr(at + tag.size())));
     if (!status)
         return Fail(AppError::Internal(fmt::format("Invalid remote exit status for {}.", label)));
     return ScriptEnd{std::string(text::trim(output.substr(0, at))), *status};

@@ -1,9 +1,9 @@
 #include "ssh/config_import/config_line.h"
 
+#include "utils/number.h"
 #include "utils/text.h"
 
 #include <algorithm>
-#include <charconv>
 
 namespace velith::ssh::config_import {
 
@@ -111,9 +111,8 @@ std::optional<ConfigLine> split_line(std::string_view text) {
 }
 
 std::optional<std::uint16_t> read_port(std::string_view text) {
-    std::uint16_t port = 0;
-    const auto [end, error] = std::from_chars(text.begin(), text.end(), port);
-    return error == std::errc() && end == text.end() && port != 0 ? std::optional(port) : std::nullopt;
+    const auto port = text::read_number<std::uint16_t>(text);
+    return port != 0 ? port : std::nullopt;
 }
 
 } // namespace velith::ssh::config_import
