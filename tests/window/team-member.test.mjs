@@ -10,7 +10,7 @@ import { enter, focusIsOn, hasPrompt, press, shows } from './person.mjs'
 import { chooseServer, isOpen, signUp } from './server-account.mjs'
 import { startServer } from './server.mjs'
 import { startRelay } from './stand-in.mjs'
-import { detachedPageOf } from './windows.mjs'
+import { detachedPageOf, hasTheFocus } from './windows.mjs'
 
 const anna = { email: 'anna@example.com', password: 'Quagga!4711' }
 const teamName = 'Night shift <b>'
@@ -71,6 +71,7 @@ test('a viewer joins a team, connects to its host and can change nothing', async
 test('another window finds the host under the name of its team', async () => {
   press('ctrl+shift+n')
   const other = await detachedPageOf(window, hostName)
+  await hasTheFocus(other)
   await hasPrompt(other, hostName)
   press('ctrl+shift+t')
   await focusIsOn(other, 'Find a host')
