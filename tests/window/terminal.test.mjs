@@ -112,7 +112,20 @@ test('the keys paste the clipboard, the middle button only ever the selection', 
   pointer.click(2)
   await shows(window, 'selected')
   await pointer.moveTo(window, '[data-tab-strip]', [0.9, 0.5])
-  pointer.click(2)
+  // A key between press and release must not turn it into a paste of the clipboard.
+  await window.run(() => {
+    globalThis.heard = []
+    for (const name of ['mousedown', 'keydown', 'mouseup'])
+      addEventListener(name, () => heard.push(name), { capture: true, once: true })
+  })
+  for (const [name, ...action] of [
+    ['mousedown', 'mousedown', '2'],
+    ['keydown', 'key', 'Shift_L'],
+    ['mouseup', 'mouseup', '2'],
+  ]) {
+    execFileSync('xdotool', action)
+    await until(() => window.run(name => heard.includes(name), name))
+  }
   enter('-end')
   await shows(window, '\nclipboard-9selected-end')
 })

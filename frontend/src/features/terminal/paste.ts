@@ -1,10 +1,16 @@
 import type { Terminal } from '@xterm/xterm'
 
-/** The press of the middle button, until something else is pressed. */
+/** The press of the middle button, until something else is pressed after its release, which is what pastes. */
 let middlePress: MouseEvent | undefined
+let isHeld = false
 
-addEventListener('mousedown', event => (middlePress = event.button === 1 ? event : undefined), true)
-addEventListener('keydown', () => (middlePress = undefined), true)
+addEventListener(
+  'mousedown',
+  event => (middlePress = (isHeld = event.button === 1) ? event : undefined),
+  true,
+)
+addEventListener('mouseup', event => (isHeld &&= event.button !== 1), true)
+addEventListener('keydown', () => isHeld || (middlePress = undefined), true)
 
 /** An escape in the text could end the bracketed paste, and the shell would run what follows. */
 export const pasteText = (term: Terminal, text: string) => term.paste(text.replace(/[^\P{Cc}\t\r\n]/gu, ''))
