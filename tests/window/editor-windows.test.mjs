@@ -8,7 +8,7 @@ import { until } from './driver.mjs'
 import { becomes, fill, paneOf, startSides } from './file-sides.mjs'
 import { changeSetting, connect, focusIsOn, press, stripIs, write } from './person.mjs'
 import { makeProgram, saveProgramFor, textOf } from './programs.mjs'
-import { onRow, openFiles, panelShows, rowsOf, transfer } from './transfer-panel.mjs'
+import { onRow, openFiles, panelShows, transfer } from './transfer-panel.mjs'
 import {
   answerQuestion,
   closeWindow,
@@ -100,7 +100,7 @@ test('a file tab takes its upload along', async () => {
   const other = await detachedPageOf(main, 'lab')
   await paneOf(other, 'lab').isIn(there.folder)
   await panelShows(other, /large/)
-  assert.deepEqual(await rowsOf(main), [])
+  await panelShows(main)
 
   await closeWindow(other)
   await other.sees('1 unfinished transfer will be cancelled.')

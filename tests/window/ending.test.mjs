@@ -6,6 +6,7 @@ import { test } from 'node:test'
 
 import { isRunning } from './device.mjs'
 import { openWindow, program, until } from './driver.mjs'
+import { answerQuestion } from './windows.mjs'
 
 const output = (...command) => spawnSync(command[0], command.slice(1), { encoding: 'utf8' }).stdout.trim()
 const windows = () =>
@@ -28,7 +29,7 @@ test('a page whose process dies is loaded again, but not for ever', async () => 
     ++ends
   }
   assert.ok(ends >= 3)
-  output('xdotool', 'key', 'Return')
+  await answerQuestion('Return')
   assert.deepEqual(await ended, [1, null])
 })
 

@@ -104,7 +104,7 @@ test('of two renames the first wins, and the other can be restored', async () =>
   setDown(true)
   await rename(a, 'zebu', 'zebu of A')
   await rename(b, 'zebu', 'zebu of B')
-  await b.find('button', 'Synced')
+  await until(async () => (await b.call('accounts_list'))[0].pendingChanges === 0)
   setDown(false)
   await shows(a, 'okapi', 'zebu of B')
   await a.click('button', 'Sync needs attention')
