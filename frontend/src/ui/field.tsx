@@ -110,16 +110,15 @@ export function TextInput({ className, onBlur, ...rest }: ComponentProps<'input'
 export function EmailField({
   value,
   onChange,
-  hint,
   autoFocus,
+  ...note
 }: {
   value: string
   onChange: (email: string) => void
-  hint?: ReactNode
   autoFocus?: boolean
-}) {
+} & Pick<FieldProps, 'hint' | 'error'>) {
   return (
-    <Field label="Email" hint={hint}>
+    <Field label="Email" {...note}>
       <TextInput
         value={value}
         inputMode="email"

@@ -3,10 +3,11 @@ import { useState } from 'react'
 import { Navigate, useLocation, useNavigate, useSearchParams } from 'react-router'
 
 import { errorText } from '@/bridge'
+import { EmailField } from '@/ui/field'
 import { useLeftFields } from '@/ui/use-left-fields'
 
 import { AuthCard } from '@/features/account/auth-card'
-import { CodeField, EmailField, isCode, ResendCode, unsentCode } from '@/features/account/auth-fields'
+import { CodeField, isCode, ResendCode, unsentCode } from '@/features/account/auth-fields'
 import { useNewPassword } from '@/features/account/new-password'
 import { finishSignIn, signInWithPassword, withQuery } from '@/features/account/sign-in'
 import {

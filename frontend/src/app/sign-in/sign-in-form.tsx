@@ -1,9 +1,8 @@
 import { useState } from 'react'
 
-import { Field, PasswordInput } from '@/ui/field'
+import { EmailField, Field, PasswordInput } from '@/ui/field'
 import { useLeftFields } from '@/ui/use-left-fields'
 
-import { EmailField } from '@/features/account/auth-fields'
 import { signInWithPassword } from '@/features/account/sign-in'
 import { emailFault, normalEmail } from '@/features/server/auth'
 

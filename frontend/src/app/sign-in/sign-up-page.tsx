@@ -1,11 +1,11 @@
 import { useState } from 'react'
 import { Navigate } from 'react-router'
 
-import { Field, TextInput } from '@/ui/field'
+import { EmailField, Field, TextInput } from '@/ui/field'
 import { useLeftFields } from '@/ui/use-left-fields'
 
 import { AuthCard } from '@/features/account/auth-card'
-import { EmailField, TermsNotice } from '@/features/account/auth-fields'
+import { TermsNotice } from '@/features/account/auth-fields'
 import { useNewPassword } from '@/features/account/new-password'
 import { signInWithPassword } from '@/features/account/sign-in'
 import { useCurrentServer } from '@/features/server/address'

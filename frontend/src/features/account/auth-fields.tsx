@@ -7,33 +7,10 @@ import { useDialogState } from '@/ui/use-dialog-state'
 
 import type { Server } from '../server/address'
 
-interface TextProps {
-  value: string
-  onChange: (value: string) => void
-}
-
-export function EmailField({
-  value,
-  onChange,
-  autoFocus,
-  error,
-}: TextProps & { autoFocus?: boolean; error?: string }) {
-  return (
-    <Field label="Email" error={error}>
-      <TextInput
-        autoFocus={autoFocus}
-        inputMode="email"
-        value={value}
-        onChange={event => onChange(event.target.value)}
-      />
-    </Field>
-  )
-}
-
 export const isCode = (code: string) => /^\d{6}$/.test(code)
 
 /** Takes the digits of whatever is pasted. */
-export function CodeField({ value, onChange }: TextProps) {
+export function CodeField({ value, onChange }: { value: string; onChange: (value: string) => void }) {
   return (
     <Field label="Verification code">
       <TextInput
