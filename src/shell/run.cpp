@@ -14,6 +14,7 @@
 
 #include <csignal>
 #include <cstdio>
+#include <filesystem>
 #include <glib-unix.h>
 #include <libsoup/soup.h>
 #include <linux/close_range.h>
@@ -69,12 +70,23 @@ static WebKitWebContext* make_context(const Paths& paths, const Setup& setup) {
     return context;
 }
 
+/** Without one WebKit puts the page's layers together on the processor, which costs time and memory. */
+static bool has_graphics_card() {
+    std::error_code failure;
+    for (const auto& device : std::filesystem::directory_iterator("/dev/dri", failure))
+        if (device.path().filename().string().starts_with("renderD"))
+            return true;
+    return false;
+}
+
 static WebKitSettings* make_settings() {
     auto* settings = webkit_settings_new();
 #ifndef NDEBUG
     // A page that fails before it can forward its console shows why.
     webkit_settings_set_enable_write_console_messages_to_stdout(settings, TRUE);
 #endif
+    if (!has_graphics_card())
+        webkit_settings_set_hardware_acceleration_policy(settings, WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
     // A page that came back from this cache would have lost its subscriptions without knowing it.
     webkit_settings_set_enable_page_cache(settings, FALSE);
     // Terminals go on in minimised windows.
