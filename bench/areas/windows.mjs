@@ -9,7 +9,7 @@ const { connect, enter, pointer, shows, storeHost, stripIs, tabCalled } =
   await import('../../tests/window/person.mjs')
 const { startServer } = await import('../../tests/window/server.mjs')
 const desktop = await import('../../tests/window/windows.mjs')
-const { detachedPageOf, holdAt, isThere, modelHasWindows, placeOf, tab, takeHold } = desktop
+const { detachedPageOf, holdAt, modelHasWindows, placeOf, tab, takeHold } = desktop
 
 const rounds = Number(process.env.ROUNDS ?? 11)
 const desk = [1100, 200]
@@ -67,7 +67,7 @@ async function pullOut(type) {
 /** From the drop until the last line is drawn. */
 async function dropBack() {
   await takeHold(await detachedPageOf(main, 'moving'), tab('moving'))
-  await holdAt(await placeOf(main, tab('staying'), [1, 0.5]), () => isThere(main, '[data-drop-gap]'))
+  await holdAt(await placeOf(main, tab('staying'), [1, 0.5]), () => main.has('[data-drop-gap]'))
   const time = untilPainted([540, 210], 'mouseup', 1)
   await stripIs(main, 'staying', 'moving*')
   await modelHasWindows(main, 1)

@@ -1,19 +1,18 @@
 // Agents on a team's server: what the team says holds, whatever its member has shared.
 import assert from 'node:assert/strict'
-import { writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
 import { allowOnce, connectAgent, letAgentsIn } from './agent-client.mjs'
 import { openWindow, until } from './driver.mjs'
-import { hasPrompt, pick, press } from './person.mjs'
+import { dialogIsGone } from './lists.mjs'
+import { focusIsIn, hasPrompt, pick, press } from './person.mjs'
 import { chooseServer, signUp } from './server-account.mjs'
 import { startServer } from './server.mjs'
-import { startStandIn } from './stand-in.mjs'
+import { startStandIn, trustArgument } from './stand-in.mjs'
 
 let window, standIn, server, agent, hostId, teamId
 
 const state = () => window.call('agents_get_state')
-const dialogIsGone = () => until(() => window.run(() => !document.querySelector('.dialog')))
 const run = () => agent.use('run_command', { server: 'web', command: 'id -un' })
 const forbidden = "!This server's team does not allow AI agents."
 
@@ -28,7 +27,7 @@ async function allow(agents) {
 }
 
 async function openShareDialog() {
-  await until(() => window.run(() => document.activeElement.role === 'listbox'))
+  await focusIsIn(window, '[role=listbox]')
   press('Home', 'Menu')
   await window.click('menuitem', 'AI agent')
   await window.sees('What agents may do')
@@ -36,9 +35,8 @@ async function openShareDialog() {
 
 before(async () => {
   standIn = await startStandIn('--log')
-  const trust = `${process.env.HOME}/trust.json`
-  writeFileSync(trust, JSON.stringify(await standIn.test('trust')))
-  ;[window, server] = await Promise.all([openWindow(`--log-trust=${trust}`), startServer()])
+  const trust = await standIn.test('trust')
+  ;[window, server] = await Promise.all([openWindow(trustArgument(trust)), startServer()])
   await chooseServer(window, standIn.url)
   await signUp(window, standIn, { email: 'anna@example.com', password: 'Quagga!4711' })
 
@@ -46,14 +44,14 @@ before(async () => {
   await window.click('button', 'New team')
   await window.type('Name', 'Ops')
   await window.click('button', 'Create team')
-  await dialogIsGone()
+  await dialogIsGone(window)
   await window.click('button', 'Switch team')
   await window.click('menuitem', 'Ops')
   await window.click('button', 'New host')
   const login = { Name: 'web', Address: '127.0.0.1', Port: server.port, User: 'anna', Password: 'secret' }
   for (const [field, text] of Object.entries(login)) await window.type(field, String(text))
   await window.click('button', 'Add host')
-  await dialogIsGone()
+  await dialogIsGone(window)
   await pick(window, 'web')
   await window.click('button', 'Trust and connect')
   await hasPrompt(window, 'web')
@@ -73,7 +71,7 @@ test('a team that allows no agents is named where its server is shared, and no c
   await window.click('radio', 'Run freely')
   await window.click('radio', 'Read and write')
   await window.click('button', 'Save')
-  await dialogIsGone()
+  await dialogIsGone(window)
   const [[id, { label }]] = Object.entries((await state()).hosts)
   ;[hostId, teamId] = [id, label.teamId]
   assert.equal(label.teamName, 'Ops')
@@ -94,7 +92,7 @@ test("the team's caps lower a share, and both show", async () => {
     ),
   )
   await window.click('button', 'Cancel')
-  await dialogIsGone()
+  await dialogIsGone(window)
 
   const running = run()
   await window.sees('wants to run a command')
@@ -121,7 +119,7 @@ test('a team that takes its permission back ends what agents have there', async 
   assert.equal(await ask('confirm-route'), null)
 
   await allow(null)
-  await until(() => window.run(() => !document.body.innerText.includes('is using this terminal')))
+  await window.seesNoMore('is using this terminal')
   assert.match(await agent.use('terminal_read', { terminal_id }), /^!No such terminal/)
   assert.equal(await run(), forbidden)
   for (const event of ['confirm-route', 'prepare-host', 'open-terminal'])

@@ -3,6 +3,7 @@ import { hash } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
+import { data, logs } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 
 let window
@@ -11,13 +12,6 @@ before(async () => {
   await window.sees('Create local account') // the page goes there by itself as it starts
 })
 after(() => window.close())
-
-const logs = () => {
-  const folder = `${process.env.HOME}/.local/share/com.morbask.velith/logs`
-  return readdirSync(folder)
-    .map(name => readFileSync(`${folder}/${name}`, 'utf8'))
-    .join('')
-}
 
 test('commands answer, and refuse wrong arguments in words', async () => {
   assert.match(await window.call('system_os_label'), /^Debian GNU\/Linux/)
@@ -152,7 +146,7 @@ test('addresses without a file lead to the document', async () => {
 
 test('the stores are open, and a change is on the disk at once', async () => {
   const store = 'shortcuts.local.json'
-  const path = `${process.env.HOME}/.local/share/com.morbask.velith/${store}`
+  const path = `${data}/${store}`
   const changes = await window.run(async store => {
     const changes = []
     await velith.listen('store-changed', ({ payload }) => payload.store === store && changes.push(payload))
@@ -171,7 +165,7 @@ test('the stores are open, and a change is on the disk at once', async () => {
   ])
     assert.deepEqual(await window.call(`plugin:store|${command}`, { store, ...args }), answer, command)
   assert.equal(await window.call('plugin:store|get_store', { store: 'other.json' }), null)
-  assert.ok(!existsSync(`${process.env.HOME}/.local/share/com.morbask.velith/other.json`))
+  assert.ok(!existsSync(`${data}/other.json`))
 })
 
 test('requests and links go only where they may', async () => {

@@ -1,25 +1,31 @@
-// The desktop around the window: its file chooser, and dragging.
-import { execFileSync, spawn, spawnSync } from 'node:child_process'
+// The desktop around the window: its clipboard and file chooser, and dragging.
+import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 
+import { output, xdotool } from './device.mjs'
 import { pause, until } from './driver.mjs'
 import { pointer, press } from './person.mjs'
 
-const activeTitle = () =>
-  spawnSync('xdotool', ['getactivewindow', 'getwindowname'], { encoding: 'utf8' }).stdout.trim()
+/** Puts a text on the clipboard, or in the selection "primary". */
+export const copy = (text, selection = 'clipboard') =>
+  spawnSync('xclip', ['-selection', selection], { input: text, stdio: ['pipe', 'ignore', 'ignore'] })
+
+export const copied = (selection = 'clipboard') => output('xclip', '-selection', selection, '-o')
+
+const activeTitle = () => output('xdotool', 'getactivewindow', 'getwindowname')
 
 /** Answers the file chooser with that title. */
 export async function chooseFile(title, path) {
   await until(activeTitle, now => now === title)
   // Typed, the path would race with the chooser's own completion.
-  spawnSync('xclip', ['-selection', 'clipboard'], { input: path, stdio: ['pipe', 'ignore', 'ignore'] })
+  copy(path)
   // It loses keys while it builds its field: the selection tells what has arrived there.
   await until(async () => {
     for (const key of ['ctrl+a', 'ctrl+v', 'ctrl+a']) {
       press(key)
       await pause(200)
     }
-    return spawnSync('xclip', ['-o'], { encoding: 'utf8' }).stdout === path
+    return copied('primary') === path
   })
   // It ignores its button until it has looked at the path. One Enter too many would reach the page. Until the
   // window behind it has the focus, keys reach nobody.
@@ -29,8 +35,6 @@ export async function chooseFile(title, path) {
     return active !== title && active !== ''
   })
 }
-
-const xdotool = (...args) => execFileSync('xdotool', args.map(String))
 
 /** Drags what is under the pointer to wherever `move` leads, and lets go once that has noticed. */
 export async function drag(move, isNoticed) {

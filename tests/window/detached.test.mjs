@@ -1,9 +1,9 @@
 // Detached windows without the pointer: their commands, the spare, moves by menu and keys, and how they end.
 // Desktop wide: SESSION_SCREEN=2400x1400
 import assert from 'node:assert/strict'
-import { spawnSync } from 'node:child_process'
 import { after, before, test } from 'node:test'
 
+import { output } from './device.mjs'
 import { freePort, pause, until } from './driver.mjs'
 import { chooseItem } from './file-sides.mjs'
 import { startLine } from './line.mjs'
@@ -11,6 +11,7 @@ import {
   connect,
   enter,
   focusIsOn,
+  openShells,
   pick,
   press,
   screensOf,
@@ -25,7 +26,6 @@ import {
   closeWindow,
   detachedPageOf,
   hasTheFocus,
-  isThere,
   makeRoom,
   modelHasWindows,
   openWatched,
@@ -45,20 +45,13 @@ before(async () => {
   line = await startLine(server)
   ;({ window: main, exitCode } = await openWatched())
   await main.openVault()
-  for (const name of ['one', 'two', 'three']) await storeHost(main, line, name)
-  await main.reload()
-  await main.sees('anna@127.0.0.1')
-  for (const name of ['one', 'two']) {
-    await connect(main, name)
-    enter(`name=${name}`)
-  }
+  await storeHost(main, line, 'three')
+  await openShells(main, line, 'one', 'two')
 })
 after(async () => {
   server.stop()
   await main.close()
 })
-
-const output = (command, ...args) => spawnSync(command, args, { encoding: 'utf8' }).stdout.trim()
 
 /** A window of the model with a new tab of that title. */
 async function modelWindow(title) {
@@ -144,7 +137,7 @@ test('a tab and a pane move to another window and back with the keyboard alone, 
   const spareCalls = await (await sparePage(main)).watchCalls()
   const byMenu = async (page, item) => {
     // The menu opens at the cursor, and not while that moves.
-    await until(async () => (await isThere(page, '[role=menu]')) || (press('Menu'), await pause(500)))
+    await until(async () => (await page.has('[role=menu]')) || (press('Menu'), await pause(500)))
     await chooseItem(page, item)
   }
   await main.call('show_main_window')

@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
 import { once } from 'node:events'
+import { readdirSync, readFileSync } from 'node:fs'
 import { connect } from 'node:net'
 
 export const data = `${process.env.HOME}/.local/share/com.morbask.velith`
@@ -12,12 +13,34 @@ export function run(command, args, input) {
   return stdout.trim()
 }
 
+/** What a command prints, also one that fails. */
+export const output = (command, ...args) =>
+  spawnSync(command, args.map(String), { encoding: 'utf8' }).stdout.trim()
+
+export const xdotool = (...args) => run('xdotool', args.map(String))
+
+/** The windows that show, by their ids. */
+export const windowIds = () =>
+  output('xdotool', 'search', '--onlyvisible', '--name', '^velith$').split('\n').filter(Boolean)
+
+/** All that the program has logged here. */
+export const logs = () =>
+  readdirSync(`${data}/logs`)
+    .map(name => readFileSync(`${data}/logs/${name}`, 'utf8'))
+    .join('')
+
 export const isRunning = pid => /^[^Z]/.test(spawnSync('ps', ['-o', 'state=', '-p', pid]).stdout)
 
 const item = ['service', 'com.velith.vault', 'account', 'vault']
 export const keyringDocument = () => Buffer.from(run('secret-tool', ['lookup', ...item]), 'base64').toString()
 export const storeKeyringDocument = document =>
   run('secret-tool', ['store', '--label=x', ...item], Buffer.from(document).toString('base64'))
+
+/** Gives a new device a seed of 32 zero bytes: `queryCache` knows the key of its cache. */
+export const useKnownSeed = () => storeKeyringDocument(`{"device_seed":"${'A'.repeat(43)}=","version":3}`)
+const cacheKey = '12dc1c9152054e535952fbb7c88e1c8671f50b21caa9d8c1258a4debf7250571'
+export const queryCache = (...sql) =>
+  run(process.env.QUERY, [`${data}/cache.db`, cacheKey, ...sql]).split('\n')
 
 export function lockKeyring() {
   const service = ['--session', '--print-reply', '--dest=org.freedesktop.secrets', '/org/freedesktop/secrets']

@@ -7,15 +7,14 @@ import { after, afterEach, before, test } from 'node:test'
 
 import { openWindow, until } from './driver.mjs'
 import {
-  connect,
   enter,
   focusIsOn,
   hasPrompt,
+  openShells,
   pointer,
   press,
   screensOf,
   shows,
-  storeHost,
   stripIs,
   tabCalled,
 } from './person.mjs'
@@ -26,7 +25,6 @@ import {
   goToDesktop,
   hasTheFocus,
   holdAt,
-  isThere,
   listenTo,
   makeRoom,
   modelHasWindows,
@@ -58,14 +56,7 @@ before(async () => {
   server = await startServer()
   main = await openWindow()
   await main.openVault()
-  const names = ['one', 'two', 'count']
-  for (const name of names) await storeHost(main, server, name)
-  await main.reload()
-  await main.sees('anna@127.0.0.1')
-  for (const name of names) {
-    await connect(main, name)
-    enter(`name=${name}`)
-  }
+  await openShells(main, server, 'one', 'two', 'count')
 })
 afterEach(pointer.up)
 after(async () => {
@@ -109,7 +100,7 @@ async function dropInStrip(page, selector, part) {
   const mark = '[data-drop-gap]'
   await holdAt(
     place,
-    async () => (await isThere(page, mark)) && Math.abs((await placeOf(page, mark))[0] - place[0]) < 5,
+    async () => (await page.has(mark)) && Math.abs((await placeOf(page, mark))[0] - place[0]) < 5,
   )
   pointer.up()
 }
@@ -210,7 +201,7 @@ test('a tab docks beside a terminal of another window, but not in its middle', a
   await holdOver(other, await placeOf(other, pane('count')), undefined)
   await other.sees('In a window of its own')
   await holdOver(other, await placeOf(other, pane('count'), [0.87, 0.5]), 'beside')
-  await until(() => isThere(other, '[data-placement-preview]'))
+  await other.appears('[data-placement-preview]')
   pointer.up()
   assert.deepEqual(
     (await heardUntilEnd(heard)).slice(-2).map(([name]) => name),
@@ -263,7 +254,7 @@ test('a tab leaves a maximised window over the edge of the screen', async () => 
   await until(() => other.run(() => innerWidth === 2400))
   await takeHold(other, tab('two'))
   await holdAt([2399, 700], () => modelHasWindows(main, 3))
-  await holdAt([1200, 720], () => isThere(other, '[data-drag-title] p'))
+  await holdAt([1200, 720], () => other.has('[data-drag-title] p'))
   await other.call('session_get_state')
   pointer.up()
   const { width, height } = await windowAt(1200 - 93, 720 - 24)

@@ -43,6 +43,19 @@ const whenRedrawn = answer => failure => {
   throw failure
 }
 
+/**
+ * Notes in the page what its notices say, which go by themselves after some seconds. The next key or press begins anew:
+ * what was said before is no answer to it.
+ */
+function noteNotices() {
+  const notices = document.querySelector('section[aria-label^=Notifications]')
+  if (!notices || 'noted' in globalThis) return
+  globalThis.noted = ''
+  const observer = new MutationObserver(() => (noted += `\n${notices.innerText}`))
+  observer.observe(notices, { childList: true, subtree: true, characterData: true })
+  for (const event of ['keydown', 'pointerdown']) addEventListener(event, () => (noted = ''), true)
+}
+
 const asArgument = element => ({ 'element-6066-11e4-a52e-4f735466cecf': element.split('/').at(-1) })
 
 const candidates = {
@@ -142,7 +155,8 @@ function pageOf(running, handle) {
     /** Runs the function in the page and gives what it resolves to. */
     run: async (script, ...args) => {
       const { ok, no } = await window.ask('POST', '/execute/async', {
-        script: `const done = arguments[arguments.length - 1]
+        script: `;(${noteNotices})()
+          const done = arguments[arguments.length - 1]
           const run = async () => (${script})(...[...arguments].slice(0, -1))
           run().then(ok => done({ ok: ok ?? null }), no => done({ no: String(no?.message ?? no) }))`,
         args,
@@ -182,9 +196,7 @@ function pageOf(running, handle) {
         await velith.call('cache_set_active_user_verified', { userId })
         location.href = '/hosts'
       })
-      await until(() =>
-        window.run(() => document.querySelector('section[aria-label=Hosts]') !== null).catch(() => false),
-      )
+      await window.appears('section[aria-label=Hosts]')
       await window.canBeUsed()
     },
     /** Seals a payload as the page does and stores it, with more columns if any; gives the record's id. */
@@ -213,6 +225,8 @@ function pageOf(running, handle) {
         payload,
         columns,
       ),
+    /** The rows that a query finds in the cache. */
+    query: async sql => (await window.call('cache_execute_sql', { sql, params: [], method: 'all' })).rows,
     /** Loads the page anew, so that it reads what was stored behind its back. */
     reload: async () => {
       await window.ask('POST', '/refresh', {})
@@ -278,11 +292,16 @@ function pageOf(running, handle) {
         await runOn(field, "arguments[0].focus(); arguments[0].select(); document.execCommand('delete')")
         if (text) await window.ask('POST', `${field}/value`, { text })
       }),
+    has: selector => window.run(selector => document.querySelector(selector) !== null, selector),
+    appears: selector => until(() => window.has(selector).catch(() => false)),
+    vanishes: selector => until(async () => !(await window.has(selector))),
+    /** The text shows, or a notice has said it since the last key or press. */
     sees: text =>
       until(
-        () => window.run(() => document.body.innerText).catch(() => ''),
+        () => window.run(() => `${document.body.innerText}\n${globalThis.noted ?? ''}`).catch(() => ''),
         shown => shown.includes(text),
       ),
+    seesNoMore: text => until(() => window.run(text => !document.body.innerText.includes(text), text)),
     picture: async () => {
       await window.run(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))))
       return Buffer.from(await window.ask('GET', '/screenshot'), 'base64')

@@ -8,13 +8,13 @@ import { until } from './driver.mjs'
 import { becomes, fill, paneOf, startSides } from './file-sides.mjs'
 import { changeSetting, connect, focusIsOn, press, stripIs, write } from './person.mjs'
 import { makeProgram, saveProgramFor, textOf } from './programs.mjs'
+import { fromAccountMenu } from './server-account.mjs'
 import { onRow, openFiles, panelShows, transfer } from './transfer-panel.mjs'
 import {
   answerQuestion,
   closeWindow,
   detachedPageOf,
   hasTheFocus,
-  isThere,
   makeRoom,
   modelHasWindows,
   pullOut,
@@ -53,7 +53,7 @@ test('files open in one window for editors, which has no button for new tabs', a
   await inEditor(editor)
   await hasText(editor, 'first')
   assert.match(await editor.run(() => location.search), /type=file-editor/)
-  assert.equal(await isThere(editor, '[aria-label="New tab"]'), false)
+  assert.equal(await editor.has('[aria-label="New tab"]'), false)
   await stripIs(main, 'lab*')
 
   for (const [name, ...strip] of [
@@ -78,7 +78,7 @@ test('a save shows in the file pane of the other window, and an editor connects 
   write('b')
   press('ctrl+s')
   await editor.click('button', 'Reconnect')
-  await until(async () => !(await isThere(editor, '[role=alert]')))
+  await editor.vanishes('[role=alert]')
   await inEditor(editor)
   press('ctrl+s')
   await stripIs(editor, 'hosts*', 'motd')
@@ -93,7 +93,7 @@ test('a file tab takes its upload along', async () => {
   press('ctrl+shift+w')
   await stripIs(main)
   await openFiles(sides)
-  line.rate.up = 400_000
+  line.rate.up = 200_000
   await transfer(main, here, 'large')
   await panelShows(main, /large.* of /)
   press('ctrl+shift+n')
@@ -200,14 +200,13 @@ test('leaving the vault closes the other windows, unless one is kept for its tex
   await hasTheFocus(await detachedPageOf(main, 'lab'))
   const leave = async () => {
     await toMain()
-    await main.click('button', 'Account Test')
-    await main.click('menuitem', 'Other accounts')
+    await fromAccountMenu(main, 'Other accounts')
     await main.sees('Close 1 open terminal?')
     await main.click('button', 'Lock')
   }
   await leave()
   await answerQuestion('Escape')
-  await until(async () => !(await isThere(main, '[role=alertdialog]')))
+  await main.vanishes('[role=alertdialog]')
   await modelHasWindows(main, 3)
   await hasText(editor, 'a123bfirst')
   assert.equal(line.open(), 2)

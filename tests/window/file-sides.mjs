@@ -6,7 +6,7 @@ import { isDeepStrictEqual } from 'node:util'
 
 import { openWindow, until } from './driver.mjs'
 import { startLine } from './line.mjs'
-import { enter, findHost, focusIsOn, press, storeHost } from './person.mjs'
+import { enter, findHost, focusIsIn, focusIsOn, press, storeHost } from './person.mjs'
 import { startServer } from './server.mjs'
 
 const anna = 1000
@@ -106,6 +106,9 @@ export async function openFiles(window, host = 'lab') {
   await paneOf(window, host).isIn('/home/anna')
 }
 
+export const sessionIsClosed = (window, sessionId) =>
+  until(async () => /Not found/.test(await window.call('sftp_get_session_state', { sessionId })))
+
 /** Walks down the open menu to that item and takes it. */
 export async function chooseItem(window, name) {
   const labels = () =>
@@ -113,7 +116,7 @@ export async function chooseItem(window, name) {
       [...document.querySelectorAll('[role=menuitem]')].map(item => item.innerText.split('\n')[0]),
     )
   const place = (await until(labels, labels => labels.includes(name))).indexOf(name)
-  await until(() => window.run(() => document.activeElement.closest('[role=menu]') !== null))
+  await focusIsIn(window, '[role=menu]')
   const focusedPlace = () =>
     window.run(() => [...document.querySelectorAll('[role=menuitem]')].indexOf(document.activeElement))
   for (let at = await focusedPlace(); at < place;) {

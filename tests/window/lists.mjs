@@ -5,7 +5,7 @@ import { until } from './driver.mjs'
 import { focusIsOn, press, write } from './person.mjs'
 
 /** The names in its rows; a star marks the selected ones. */
-const rowsOf = window =>
+export const rowsOf = window =>
   window.run(() =>
     [...document.querySelectorAll('main [role=option]')].map(
       row => row.innerText.trim().split('\n')[0] + (row.ariaSelected === 'true' ? '*' : ''),
@@ -36,10 +36,31 @@ export async function answer(window, name, text) {
   press('Return')
 }
 
+export const dialogIsGone = window => window.vanishes('.dialog')
+
 export async function choose(window, field, option) {
   await window.click('combobox', field)
   await window.click('option', option)
 }
+
+/** Clicks the button on the line that begins so: on other lines it can have the same name. */
+export const clickInRow = (window, line, button) =>
+  until(() =>
+    window.run(
+      (line, button) => {
+        const row = [...document.querySelectorAll('li')].find(({ ariaLabel, innerText }) =>
+          (ariaLabel ?? innerText).startsWith(line),
+        )
+        const found = [...(row?.querySelectorAll('button') ?? [])].find(
+          ({ innerText }) => innerText === button,
+        )
+        found?.click()
+        return found !== undefined
+      },
+      line,
+      button,
+    ),
+  )
 
 export async function fromRowMenu(window, name, item) {
   await window.type('Search hosts', name)

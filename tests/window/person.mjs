@@ -1,12 +1,9 @@
 // What a person does with terminals, by real keys and a real pointer.
-import { execFileSync } from 'node:child_process'
-
+import { xdotool } from './device.mjs'
 import { until } from './driver.mjs'
 
-const desktop = (...args) => execFileSync('xdotool', args.map(String), { encoding: 'utf8' })
-
-export const press = (...keys) => desktop('key', ...keys)
-export const write = text => desktop('type', '--delay', 2, '--', text)
+export const press = (...keys) => xdotool('key', ...keys)
+export const write = text => xdotool('type', '--delay', 2, '--', text)
 export const enter = line => {
   write(line)
   press('Return')
@@ -28,6 +25,17 @@ export const focusIsOn = (window, name) =>
     () => focusOf(window),
     focus => focus === name,
   )
+
+/** What has the keyboard is such an element, or lies in one. */
+export const focusIsIn = (window, selector) =>
+  until(() => window.run(selector => document.activeElement.closest(selector) !== null, selector))
+
+/** Presses a key that moves the keyboard elsewhere, and waits until it has. */
+export async function step(window, key) {
+  await window.run(() => void (globalThis.left = document.activeElement))
+  press(key)
+  await until(() => window.run(() => document.activeElement !== left))
+}
 
 /** Presses a key, and waits until the page has had it. */
 export async function pressWhole(window, key) {
@@ -106,6 +114,17 @@ export async function connect(window, name, keys) {
   await hasPrompt(window, name)
 }
 
+/** Stores these hosts of the server and opens their terminals, whose shells then know their names as $name. */
+export async function openShells(window, server, ...names) {
+  for (const name of names) await storeHost(window, server, name)
+  await window.reload()
+  await window.sees('anna@127.0.0.1')
+  for (const name of names) {
+    await connect(window, name)
+    enter(`name=${name}`)
+  }
+}
+
 /** The strip as it is read out; the active tab has a star. */
 export const stripOf = window =>
   window.run(() =>
@@ -127,15 +146,30 @@ export const tabCalled = async (window, title) =>
 export const changeSetting = (window, key, value) =>
   window.call('plugin:store|set', { store: 'settings.local.json', key, value })
 
+export const settingOf = (window, key) =>
+  window.call('plugin:store|get', { store: 'settings.local.json', key })
+
+export async function openSettings(window, section) {
+  press('ctrl+comma')
+  await window.click('tab', section)
+}
+
+/** Notices stay, as while nobody looks at the page, so that somebody slow can press on them. */
+export const holdNotices = (window, isHeld = true) =>
+  window.run(isHeld => {
+    Object.defineProperty(document, 'hidden', { value: isHeld, configurable: true })
+    document.dispatchEvent(new Event('visibilitychange'))
+  }, isHeld)
+
 export const pointer = {
   /** Moves to a place in an element, given in parts of its width and height. */
   async moveTo(window, selector, [across, down] = [0.5, 0.5]) {
     const box = await window.boxOf(selector)
     const place = [box.x + box.width * across, box.y + box.height * down]
-    desktop('getactivewindow', 'mousemove', '--window', '%1', ...place.map(Math.round))
+    xdotool('getactivewindow', 'mousemove', '--window', '%1', ...place.map(Math.round))
   },
-  down: () => desktop('mousedown', 1),
-  up: () => desktop('mouseup', 1),
-  clickWith: key => desktop('keydown', key, 'click', 1, 'keyup', key),
-  click: (button = 1, times = 1) => desktop('click', '--repeat', times, '--delay', 30, button),
+  down: () => xdotool('mousedown', 1),
+  up: () => xdotool('mouseup', 1),
+  clickWith: key => xdotool('keydown', key, 'click', 1, 'keyup', key),
+  click: (button = 1, times = 1) => xdotool('click', '--repeat', times, '--delay', 30, button),
 }

@@ -1,5 +1,6 @@
 // What a person does to get into an account of a server, screen by screen.
 import { until } from './driver.mjs'
+import { dialogIsGone } from './lists.mjs'
 
 export const pathOf = window => window.run(() => location.pathname).catch(() => '')
 
@@ -10,9 +11,7 @@ export const isAt = (window, path) =>
   )
 
 export async function isOpen(window) {
-  await until(() =>
-    window.run(() => document.querySelector('section[aria-label=Hosts]') !== null).catch(() => false),
-  )
+  await window.appears('section[aria-label=Hosts]')
   await window.canBeUsed()
 }
 
@@ -134,6 +133,6 @@ export async function addHost(window, name, address = '10.77.0.1') {
   await window.type('Name', name)
   await window.type('Address', address)
   await window.click('button', 'Add host')
-  await until(() => window.run(() => document.querySelector('[role=dialog]') === null))
+  await dialogIsGone(window)
   await window.sees(name)
 }

@@ -1,6 +1,7 @@
 // The stand-in server of tests/server, and a relay in front of it in which a test makes the faults.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { writeFileSync } from 'node:fs'
 import { createServer, request as send } from 'node:http'
 import { createServer as createSecureServer } from 'node:https'
 import { connect } from 'node:net'
@@ -40,6 +41,13 @@ export async function startStandIn(...args) {
       return ended
     },
   }
+}
+
+/** Lets a program trust that log. Takes what a stand-in says under /test/trust. */
+export function trustArgument(trust) {
+  const file = `${process.env.HOME}/trust.json`
+  writeFileSync(file, JSON.stringify(trust))
+  return `--log-trust=${file}`
 }
 
 /**

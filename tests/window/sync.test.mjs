@@ -1,11 +1,11 @@
 // One account on two devices, each in its real window.
 import assert from 'node:assert/strict'
-import { mkdtempSync, readdirSync, readFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
-import { data } from './device.mjs'
+import { logs } from './device.mjs'
 import { anotherDevice, openWindow, until } from './driver.mjs'
-import { fromRowMenu, rowsAre } from './lists.mjs'
+import { dialogIsGone, fromRowMenu, rowsOf } from './lists.mjs'
 import { hasPrompt, pick, press } from './person.mjs'
 import { chooseServer, isAt, isOpen, signIn, signUp } from './server-account.mjs'
 import { startServer } from './server.mjs'
@@ -47,20 +47,16 @@ async function rename(window, from, to) {
   await showAll(window)
 }
 
-const dialogIsGone = window => until(() => window.run(() => !document.querySelector('.dialog')))
-
 async function showAll(window) {
   await dialogIsGone(window)
   await window.click('link', 'Hosts')
 }
 
+/** Whichever is selected. */
 const shows = (window, ...names) =>
   until(
-    () =>
-      window.run(() =>
-        [...document.querySelectorAll('main [role=option]')].map(row => row.innerText.trim().split('\n')[0]),
-      ),
-    rows => rows.join() === names.join(),
+    () => rowsOf(window),
+    rows => rows.join().replaceAll('*', '') === names.join(),
   )
 
 function setDown(isDown) {
@@ -138,8 +134,8 @@ test('the server never hears a secret, and no log holds a session token', () => 
   const heard = state + JSON.stringify(line.requests)
   for (const secret of ['okapi', 'zebra.example', 'secret', anna.password, words.slice(0, 20)])
     assert.ok(!heard.includes(secret), secret)
-  const logs = readdirSync(`${data}/logs`).map(name => readFileSync(`${data}/logs/${name}`, 'utf8'))
-  for (const token of Object.keys(JSON.parse(state).sessions)) assert.ok(!logs.join().includes(token))
+  const logged = logs()
+  for (const token of Object.keys(JSON.parse(state).sessions)) assert.ok(!logged.includes(token))
 })
 
 test('a session that the server has ended leads to the sign-in page', async () => {

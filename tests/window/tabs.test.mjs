@@ -4,19 +4,18 @@ import { after, before, test } from 'node:test'
 
 import { openWindow, until } from './driver.mjs'
 import {
-  connect,
   enter,
   focusIsOn,
+  openShells,
   pointer,
   press,
   shows,
-  storeHost,
   stripIs,
   stripOf,
   tabCalled,
 } from './person.mjs'
 import { startServer } from './server.mjs'
-import { refuse } from './windows.mjs'
+import { pane, refuse, tab } from './windows.mjs'
 
 let window
 let server
@@ -25,30 +24,19 @@ before(async () => {
   server = await startServer()
   window = await openWindow()
   await window.openVault()
-  const names = ['one', 'two', 'three', 'four']
-  for (const name of names) await storeHost(window, server, name)
-  await window.reload()
-  await window.sees('anna@127.0.0.1')
-  for (const name of names) {
-    await connect(window, name)
-    enter(`name=${name}`)
-  }
+  await openShells(window, server, 'one', 'two', 'three', 'four')
 })
 after(async () => {
   server.stop()
   await window.close()
 })
 
-const tab = title => `[role=tab][aria-label^="${title},"]`
-const pane = title => `section[aria-label="${title}"]`
-const isThere = selector => window.run(selector => document.querySelector(selector) !== null, selector)
-
 /** Takes hold of something and pulls until it hangs on the pointer. */
 async function lift(selector) {
   await pointer.moveTo(window, selector, [0.3, 0.5])
   pointer.down()
   await pointer.moveTo(window, selector, [0.5, 0.5])
-  await until(() => isThere('.cursor-grabbing'))
+  await window.appears('.cursor-grabbing')
 }
 
 async function drag(from, to, place) {
@@ -79,9 +67,9 @@ test('a tab is dragged along the strip; dropped elsewhere or given up, it stays'
   await drag(tab('two'), 'nav', [0.5, 0.5])
   await lift(tab('three'))
   await pointer.moveTo(window, pane('four'), [0.9, 0.5])
-  await until(() => isThere('[data-placement-preview]'))
+  await window.appears('[data-placement-preview]')
   press('Escape')
-  await until(async () => !(await isThere('[data-placement-preview]')))
+  await window.vanishes('[data-placement-preview]')
   pointer.up()
   await focusIsOn(window, 'terminal four')
   assert.deepEqual(await stripOf(window), ['four*', 'two', 'three', 'one'])
@@ -89,7 +77,7 @@ test('a tab is dragged along the strip; dropped elsewhere or given up, it stays'
 
 test('while a dialog is open the tabs wait for it, and the window still moves and grows', async () => {
   press('ctrl+comma')
-  await until(() => isThere('[role=dialog]'))
+  await window.appears('[role=dialog]')
   const strip = await stripOf(window)
   for (const [selector, place, wanted] of [
     [tab('two'), [0.5, 0.5], 'start_dragging'],
@@ -110,7 +98,7 @@ test('while a dialog is open the tabs wait for it, and the window still moves an
     )
     assert.equal(answers[0][0], `plugin:window|${wanted}`, selector)
   }
-  assert.ok(await isThere('[role=dialog]'))
+  assert.ok(await window.has('[role=dialog]'))
   assert.deepEqual(await stripOf(window), strip)
   await refuse(window, null)
   press('Escape')

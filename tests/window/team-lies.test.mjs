@@ -1,22 +1,21 @@
 // What an owner sees when the server lies about their team.
 import assert from 'node:assert/strict'
-import { writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
 import { act, catchUp, detailsOn, newPeople, standIn, versionOn } from '../sync/people.mjs'
 import { openWindow, until } from './driver.mjs'
+import { clickInRow, dialogIsGone } from './lists.mjs'
 import { chooseServer, signUp } from './server-account.mjs'
-import { startRelay } from './stand-in.mjs'
+import { startRelay, trustArgument } from './stand-in.mjs'
 
 const anna = { email: 'anna@example.com', password: 'Quagga!4711' }
 
 const ends = []
 let window, line, bob, carla, dmitri, teamId
 before(async () => {
-  const trust = `${process.env.HOME}/trust.json`
-  writeFileSync(trust, JSON.stringify(await standIn.test('trust')))
+  const trust = await standIn.test('trust')
   ;[window, [bob, carla, dmitri]] = await Promise.all([
-    openWindow(`--log-trust=${trust}`),
+    openWindow(trustArgument(trust)),
     newPeople({ after: end => ends.push(end) }, 3, i => `${['bob', 'carla', 'dmitri'][i]}@example.com`),
   ])
   line = await startRelay(standIn)
@@ -29,15 +28,13 @@ before(async () => {
   teamId = await until(() => window.run(() => location.pathname.split('/teams/')[1]))
   for (const person of [bob, carla]) {
     await invite(person)
-    await dialogIsGone()
+    await dialogIsGone(window)
     await act(person, 'acceptInvitation', teamId)
   }
 })
 after(() => Promise.all([window.close(), ...ends.map(end => end())]))
 
 const lie = (lie, { email }) => standIn.test('lie', { lie, email })
-const dialogIsGone = () => until(() => window.run(() => !document.querySelector('.dialog')))
-const isGone = text => until(() => window.run(text => !document.body.innerText.includes(text), text))
 
 async function invite({ email }) {
   await window.click('button', 'Invite…')
@@ -45,27 +42,10 @@ async function invite({ email }) {
   await window.click('button', 'Send invitation')
 }
 
-/** Each button of a member has the same name, so the row is found first. */
-async function clickOn({ email }, button) {
-  await until(() =>
-    window.run(
-      (email, button) => {
-        const found = [...document.querySelectorAll(`li[aria-label="${email}"] button`)].find(
-          ({ innerText }) => innerText === button,
-        )
-        found?.click()
-        return found !== undefined
-      },
-      email,
-      button,
-    ),
-  )
-}
-
 async function remove(person) {
-  await clickOn(person, 'Remove…')
+  await clickInRow(window, person.email, 'Remove…')
   await window.click('button', 'Remove member')
-  await dialogIsGone()
+  await dialogIsGone(window)
 }
 
 test('nobody is invited on false keys, or in place of somebody else', async () => {
@@ -77,7 +57,7 @@ test('nobody is invited on false keys, or in place of somebody else', async () =
     await invite(dmitri)
     await window.sees(refusal)
     await window.click('button', 'Cancel')
-    await dialogIsGone()
+    await dialogIsGone(window)
   }
   await catchUp(bob)
   assert.equal(detailsOn(bob).chains[teamId].length, 3)
@@ -91,7 +71,7 @@ test('a key for one more than the members is never made', async () => {
   assert.ok(!line.requests.some(({ path }) => path.endsWith('/rotate')))
   await lie('none', dmitri)
   await window.click('button', 'Try again')
-  await isGone('This team needs a new key')
+  await window.seesNoMore('This team needs a new key')
   assert.equal(await versionOn(window, teamId), 2)
 })
 
@@ -99,13 +79,13 @@ test('a team as it was before somebody was removed is refused, until the server 
   await lie('roll-back', anna)
   await window.sees('This team could not be verified')
   await lie('none', anna)
-  await isGone('This team could not be verified')
+  await window.seesNoMore('This team could not be verified')
 })
 
 test('a changed key of somebody who was verified shows, and gets no new key of the team', async () => {
   await invite(dmitri)
-  await dialogIsGone()
-  await clickOn(bob, 'Safety number…')
+  await dialogIsGone(window)
+  await clickInRow(window, bob.email, 'Safety number…')
   await window.click('button', 'Mark as verified')
   await window.sees('Verified')
   await lie('swap-key-in-log', bob)

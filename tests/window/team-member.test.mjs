@@ -1,15 +1,14 @@
 // A member of somebody else's team, in a real window. The owner has a device without one.
 import assert from 'node:assert/strict'
-import { writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
 import { act, newPeople, standIn, storedByServer, versionOn } from '../sync/people.mjs'
-import { openWindow, until } from './driver.mjs'
+import { openWindow } from './driver.mjs'
 import { rowsAre } from './lists.mjs'
 import { enter, focusIsOn, hasPrompt, press, shows } from './person.mjs'
 import { chooseServer, isOpen, signUp } from './server-account.mjs'
 import { startServer } from './server.mjs'
-import { startRelay } from './stand-in.mjs'
+import { startRelay, trustArgument } from './stand-in.mjs'
 import { detachedPageOf, hasTheFocus } from './windows.mjs'
 
 const anna = { email: 'anna@example.com', password: 'Quagga!4711' }
@@ -18,10 +17,8 @@ const hostName = 'web <1>'
 
 const ends = []
 let window, line, ssh, bob, teamId
-const trust = `${process.env.HOME}/trust.json`
-const start = () => openWindow(`--log-trust=${trust}`)
+const start = async () => openWindow(trustArgument(await standIn.test('trust')))
 before(async () => {
-  writeFileSync(trust, JSON.stringify(await standIn.test('trust')))
   ;[window, ssh, [bob]] = await Promise.all([
     start(),
     startServer(),
@@ -95,16 +92,15 @@ test('whoever is removed loses the team and its key, and keeps the open terminal
   line.isDown = false
   await window.run(() => dispatchEvent(new Event('online')))
   await act(bob, 'removeMember', teamId, await window.call('km_get_user_id'))
-  await until(() => window.run(() => !document.querySelector('[aria-label="Switch team"]')))
+  await window.vanishes('[aria-label="Switch team"]')
   assert.deepEqual([await versionOn(window, teamId), await versionOn(bob, teamId)], [null, 2])
   assert.deepEqual(await window.call('host_list_cached'), [])
   await hasPrompt(window, hostName)
   enter('echo still $((40 + 2))')
   await shows(window, 'still 42')
   // A viewer's connections would have written the key and the system of the host, and the server refused them.
-  const sql = 'SELECT "entityId" FROM sync_queue UNION ALL SELECT "entityId" FROM dead_letter_queue'
-  const { rows } = await window.call('cache_execute_sql', { sql, params: [], method: 'all' })
-  assert.deepEqual(rows, [])
+  const queued = 'SELECT "entityId" FROM sync_queue UNION ALL SELECT "entityId" FROM dead_letter_queue'
+  assert.deepEqual(await window.query(queued), [])
   for (const secret of [teamName, hostName, '127.0.0.1', 'secret'])
     assert.ok(!storedByServer().includes(secret))
 })

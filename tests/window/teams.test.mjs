@@ -1,16 +1,15 @@
 // Teams and shares as one person sees them. The others have devices without a window.
 import assert from 'node:assert/strict'
-import { writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
 import { act, catchUp, newPeople, standIn, versionOn } from '../sync/people.mjs'
 import { namesOn } from '../sync/steps.mjs'
 import { openWindow, pause, until } from './driver.mjs'
-import { fromRowMenu, rowsAre } from './lists.mjs'
+import { dialogIsGone, fromRowMenu, rowsAre } from './lists.mjs'
 import { focusIsOn, hasPrompt, press, write } from './person.mjs'
 import { chooseServer, signUp } from './server-account.mjs'
 import { startServer } from './server.mjs'
-import { startRelay } from './stand-in.mjs'
+import { startRelay, trustArgument } from './stand-in.mjs'
 import { closeWindow, detachedPageOf, hasTheFocus, modelHasWindows } from './windows.mjs'
 
 const anna = { email: 'anna@example.com', password: 'Quagga!4711' }
@@ -18,10 +17,9 @@ const anna = { email: 'anna@example.com', password: 'Quagga!4711' }
 const ends = []
 let window, line, ssh, bob
 before(async () => {
-  const trust = `${process.env.HOME}/trust.json`
-  writeFileSync(trust, JSON.stringify(await standIn.test('trust')))
+  const trust = await standIn.test('trust')
   ;[window, ssh, [bob]] = await Promise.all([
-    openWindow(`--log-trust=${trust}`),
+    openWindow(trustArgument(trust)),
     startServer(),
     newPeople({ after: end => ends.push(end) }, 1),
   ])
@@ -34,19 +32,17 @@ after(async () => {
   await Promise.all([window.close(), ...ends.map(end => end())])
 })
 
-const dialogIsGone = () => until(() => window.run(() => !document.querySelector('.dialog')))
-
 async function answer(opener, fields, button) {
   await window.click('button', opener)
   for (const field of Object.entries(fields)) await window.type(...field)
   await window.click('button', button)
-  await dialogIsGone()
+  await dialogIsGone(window)
 }
 
 /** The row of the only one that belongs to no team. */
 async function ownHost() {
   const sql = 'SELECT * FROM cache_encrypted_host WHERE "teamId" IS NULL'
-  return (await window.call('cache_execute_sql', { sql, params: [], method: 'all' })).rows[0]
+  return (await window.query(sql))[0]
 }
 
 async function switchTo(name) {
@@ -132,12 +128,12 @@ test("an entry of one's own is shared until that is stopped, and then has a new 
   await shares.accept(bob.shareStore.useShares.getState().invitations[0].id)
   await window.sees('Has access')
   await window.click('button', 'Done')
-  await dialogIsGone()
+  await dialogIsGone(window)
 
   await fromRowMenu(window, 'mine', 'Edit')
   await window.type('Password', 'new')
   await window.click('button', 'Save')
-  await dialogIsGone()
+  await dialogIsGone(window)
   const { id: hostId, encryptedCek } = await ownHost()
   await until(async () => {
     await shares.refresh()

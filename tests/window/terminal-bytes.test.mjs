@@ -1,10 +1,9 @@
 // What reaches the server from keys and clipboard, and what a server's bytes can do to the terminal.
 import assert from 'node:assert/strict'
-import { execFileSync } from 'node:child_process'
-import { readdirSync, readFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
-import { data, run } from './device.mjs'
+import { copy } from './desktop.mjs'
+import { logs, run } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 import { connect, enter, pointer, press, screensOf, shows, storeHost } from './person.mjs'
 import { startServer } from './server.mjs'
@@ -41,8 +40,7 @@ async function received(input) {
 
 test('no way of pasting lets the text end its own brackets', async () => {
   const text = 'a\x1b[201~\x03\x15\x7f\u009b\tü'
-  for (const selection of ['clipboard', 'primary'])
-    execFileSync('xclip', ['-selection', selection], { input: text, stdio: ['pipe', 'ignore', 'ignore'] })
+  for (const selection of ['clipboard', 'primary']) copy(text, selection)
   await pointer.moveTo(window, '.xterm')
   for (const paste of [() => press('ctrl+shift+v'), () => press('shift+Insert'), () => pointer.click(2)]) {
     const line = await received(async () => {
@@ -73,11 +71,7 @@ test('stray bytes stay out of the log', async () => {
   enter(`clear; printf '\\e[\\303\\274m\\177 stray-%s\\n' bytes`)
   await shows(window, 'stray-bytes')
   await window.run(() => console.error('last line'))
-  const log = () =>
-    readdirSync(`${data}/logs`)
-      .map(name => readFileSync(`${data}/logs/${name}`, 'utf8'))
-      .join('')
-  assert.doesNotMatch(await until(log, text => text.includes('last line')), /xterm\.js/)
+  assert.doesNotMatch(await until(logs, text => text.includes('last line')), /xterm\.js/)
 })
 
 test('a huge repeat count neither ends nor freezes the terminal, and a small one holds', async () => {

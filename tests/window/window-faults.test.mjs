@@ -1,14 +1,13 @@
 // Whatever goes wrong with a detached window or a drag, the tab stands in a window that people can see.
 // Desktop wide: SESSION_SCREEN=2400x1400
 import assert from 'node:assert/strict'
-import { spawnSync } from 'node:child_process'
-import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { chmodSync, existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { after, before, test } from 'node:test'
 
-import { data } from './device.mjs'
+import { logs, output } from './device.mjs'
 import { pause, until } from './driver.mjs'
-import { connect, enter, pointer, press, storeHost, stripIs, tabCalled } from './person.mjs'
+import { enter, openShells, pointer, press, stripIs, tabCalled } from './person.mjs'
 import { startServer } from './server.mjs'
 import {
   holdAt,
@@ -31,12 +30,7 @@ let main, exitCode, server, pid
 const shared = mkdtempSync(`${tmpdir()}/served-`)
 chmodSync(shared, 0o777)
 
-const output = (command, ...args) => spawnSync(command, args, { encoding: 'utf8' }).stdout.trim()
-const log = () =>
-  readdirSync(`${data}/logs`)
-    .map(name => readFileSync(`${data}/logs/${name}`, 'utf8'))
-    .join('')
-const logged = text => log().split(text).length - 1
+const logged = text => logs().split(text).length - 1
 const starts = label => logged(`[Page ${label}] [Platform] Detected`)
 const newestPage = () => Number(output('pgrep', '--newest', '-P', pid, 'WebKitWebProces'))
 
@@ -45,13 +39,7 @@ before(async () => {
   server = await startServer()
   ;({ window: main, exitCode } = await openWatched())
   await main.openVault()
-  for (const name of ['one', 'two']) await storeHost(main, server, name)
-  await main.reload()
-  await main.sees('anna@127.0.0.1')
-  for (const name of ['one', 'two']) {
-    await connect(main, name)
-    enter(`name=${name}`)
-  }
+  await openShells(main, server, 'one', 'two')
   pid = output('xdotool', 'getwindowpid', shownWindows()[0].id)
 })
 after(async () => {
@@ -79,7 +67,9 @@ test('a tab whose move is refused is back in its place', async () => {
 
 /** The process of the spare with that number, once its page has started. */
 async function spareProcess(number) {
-  const label = await until(() => [...log().matchAll(/\[spare\] Built spare window (\S+)/g)][number - 1]?.[1])
+  const label = await until(
+    () => [...logs().matchAll(/\[spare\] Built spare window (\S+)/g)][number - 1]?.[1],
+  )
   await until(() => starts(label))
   return newestPage()
 }

@@ -1,15 +1,12 @@
 // Several windows on a wide screen, and the real pointer between them. Places are in logical pixels of the screen.
 import assert from 'node:assert/strict'
-import { execFileSync, spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 
-import { data } from './device.mjs'
+import { data, output, windowIds, xdotool } from './device.mjs'
 import { openProgram, program, until } from './driver.mjs'
 import { enter, focusIsOn, pointer, shows } from './person.mjs'
 
 const scale = Number(process.env.GDK_SCALE ?? 1)
-const output = (command, ...args) => spawnSync(command, args.map(String), { encoding: 'utf8' }).stdout
-const xdotool = (...args) => execFileSync('xdotool', args.map(String), { encoding: 'utf8' })
 
 /** The main window of the next start has its smallest size, at the upper left. */
 export function makeRoom() {
@@ -32,19 +29,16 @@ export async function openWatched() {
 
 /** The windows that show, as the X server has them. */
 export const shownWindows = () =>
-  output('xdotool', 'search', '--onlyvisible', '--name', '^velith$')
-    .split('\n')
-    .filter(Boolean)
-    .map(id => {
-      const info = output('xwininfo', '-id', id)
-      const [x, y, width, height] = ['upper-left X', 'upper-left Y', 'Width', 'Height'].map(
-        name => Number(new RegExp(`${name}: +(-?\\d+)`).exec(info)?.[1]) / scale,
-      )
-      const flags = output('xprop', '-id', id, '_NET_WM_STATE').match(
-        /(?<=_NET_WM_STATE_)(ABOVE|SKIP_TASKBAR)/g,
-      )
-      return { id, x, y, width, height, flags: flags?.sort().join(' ') ?? '' }
-    })
+  windowIds().map(id => {
+    const info = output('xwininfo', '-id', id)
+    const [x, y, width, height] = ['upper-left X', 'upper-left Y', 'Width', 'Height'].map(
+      name => Number(new RegExp(`${name}: +(-?\\d+)`).exec(info)?.[1]) / scale,
+    )
+    const flags = output('xprop', '-id', id, '_NET_WM_STATE').match(
+      /(?<=_NET_WM_STATE_)(ABOVE|SKIP_TASKBAR)/g,
+    )
+    return { id, x, y, width, height, flags: flags?.sort().join(' ') ?? '' }
+  })
 
 export const windowsShow = count => until(shownWindows, shown => shown.length === count)
 
@@ -111,8 +105,6 @@ export async function listenTo(page, ...events) {
   }, events)
   return () => page.run(() => heard.splice(0))
 }
-
-export const isThere = (page, selector) => page.run(selector => !!document.querySelector(selector), selector)
 
 export const tab = title => `[role=tab][aria-label^="${title}"]`
 export const pane = title => `section[aria-label="${title}"]`

@@ -19,7 +19,6 @@ import {
   detachedPageOf,
   hasTheFocus,
   holdAt,
-  isThere,
   pane,
   placeOf,
   tab,
@@ -78,10 +77,10 @@ await inWindow(async main => {
   await takeHold(other, tab('app-1'))
   for (const size of [large, small]) {
     const hold = async (place, selector) => {
-      await holdAt([300, 24], () => isThere(main, '[data-drop-gap]'))
+      await holdAt([300, 24], () => main.has('[data-drop-gap]'))
       await hasTheFocus(main)
       await resize(main, size)
-      await holdAt(await place(), () => isThere(main, selector))
+      await holdAt(await place(), () => main.has(selector))
     }
     await hold(() => placeOf(main, tab('cache'), [0, 0.5]), '[data-drop-gap]')
     await take(main, 'ghost', { themes, sizes: [size] })
@@ -90,7 +89,7 @@ await inWindow(async main => {
     await hold(() => placeOf(main, pane('cache')), '[data-drag-title] p')
     await take(main, 'over-the-middle', { themes, sizes: [size] })
   }
-  await holdAt([100, 24], () => isThere(main, '[data-drop-gap]'))
+  await holdAt([100, 24], () => main.has('[data-drop-gap]'))
   pointer.up()
   await hasTheFocus(main)
   await focusIsOn(main, 'terminal app-1')
