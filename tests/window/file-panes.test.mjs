@@ -6,7 +6,7 @@ import { after, before, test } from 'node:test'
 
 import { until } from './driver.mjs'
 import { becomes, chooseItem, fill, holds, numbered, openFiles, startSides } from './file-sides.mjs'
-import { enter, focusIsOn, pointer, press, write } from './person.mjs'
+import { enter, focusIsOn, holdNotices, pointer, press, write } from './person.mjs'
 
 let window, here, there, stop
 
@@ -132,11 +132,13 @@ test('one notice lists what could not be deleted, and the rest is gone', async (
   // The menu that has just closed leaves the keyboard to the question.
   await window.run(() => new Promise(done => requestAnimationFrame(() => setTimeout(done))))
   await focusIsOn(window, 'Cancel')
+  await holdNotices(window)
   await window.click('button', 'Delete')
   await window.sees('Could not delete 1 item')
   await window.sees('Permission denied')
   await there.shows(['locked'])
   await window.click('button', 'Dismiss')
+  await holdNotices(window, false)
 })
 
 test('permissions change only where a box was set, also behind a link', async () => {

@@ -6,7 +6,7 @@ import { after, before, test } from 'node:test'
 import { chooseFile, dropFile } from './desktop.mjs'
 import { until } from './driver.mjs'
 import { chooseItem, fill, holds, numbered, openFiles, startSides } from './file-sides.mjs'
-import { focusIsOn, pointer, press } from './person.mjs'
+import { focusIsOn, holdNotices, pointer, press } from './person.mjs'
 
 let window, here, there, stop
 
@@ -74,7 +74,7 @@ test('rows that are dragged are uploaded, downloaded, or moved and brought back'
 
   await drag(here.row('b.txt'), there.list, `Upload b.txt to ${name(served)}`)
   press('Escape')
-  await until(() => window.run(() => !document.body.innerText.includes('Upload b.txt')))
+  await window.seesNoMore('Upload b.txt')
   pointer.up()
 
   press('Home', 'shift+Down')
@@ -88,6 +88,7 @@ test('rows that are dragged are uploaded, downloaded, or moved and brought back'
   pointer.up()
   await here.shows(['site', 'a.txt', 'b.txt', 'log.txt'])
 
+  await holdNotices(window)
   await drag(there.row('log.txt'), there.row('inbox'), 'Move log.txt to inbox')
   pointer.up()
   await there.shows(['inbox'])
@@ -95,6 +96,7 @@ test('rows that are dragged are uploaded, downloaded, or moved and brought back'
   await window.sees('Undo')
   await window.run(() => document.querySelector('[data-sonner-toast] [data-action]').click())
   await there.shows(['inbox', 'log.txt'])
+  await holdNotices(window, false)
   assert.ok(!existsSync(`${served}/b.txt`))
 })
 

@@ -3,8 +3,7 @@ import assert from 'node:assert/strict'
 import { writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
-import { chooseFile } from './desktop.mjs'
-import { run } from './device.mjs'
+import { chooseFile, copied } from './desktop.mjs'
 import { openWindow, until } from './driver.mjs'
 import { choose, rowAt, rowsAre, valueOf } from './lists.mjs'
 import { enter, hasPrompt, pointer, press } from './person.mjs'
@@ -24,10 +23,9 @@ after(async () => {
 
 const hasChosen = (field, name) =>
   until(async () => (await window.ask('GET', `${await window.find('combobox', field)}/text`)) === name)
-const has = selector => window.run(selector => document.querySelector(selector) !== null, selector)
 
 async function pressOnRow(place, label) {
-  await until(async () => !(await has('[role=dialog], [role=menu]')))
+  await window.vanishes('[role=dialog], [role=menu]')
   await pointer.moveTo(window, rowAt(place))
   await pointer.moveTo(window, `${rowAt(place)} [aria-label="${label}"]`)
   pointer.click()
@@ -35,7 +33,7 @@ async function pressOnRow(place, label) {
 
 async function hasCopied(notice) {
   await window.sees(notice)
-  return run('xclip', ['-selection', 'clipboard', '-o'])
+  return copied()
 }
 
 test('a key from a file is added over the host dialog, and the row of the host connects', async () => {

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 
 import { openWindow, until } from './driver.mjs'
-import { fill, rowsAre, valueOf } from './lists.mjs'
-import { enter, focusIsOn, hasPrompt, press } from './person.mjs'
+import { dialogIsGone, fill, rowsAre, valueOf } from './lists.mjs'
+import { enter, focusIsOn, hasPrompt, press, settingOf } from './person.mjs'
 import { startServer } from './server.mjs'
 
 let window
@@ -35,8 +35,6 @@ async function hostNamed(name) {
   const { metadata, ...secrets } = await window.call('host_get_data', { hostId: id, includePassword: true })
   return { ...metadata, ...secrets }
 }
-
-const dialogIsGone = () => until(() => window.run(() => !document.querySelector('[role=dialog]')))
 
 async function edit(name) {
   await window.type('Search hosts', name)
@@ -71,7 +69,7 @@ test('a host is added with all that lies behind "More", once, and not before its
   await window.click('option', 'Off')
   await focusIsOn(window, 'Session log')
   await window.run(() => [1, 2].forEach(() => document.querySelector('[role=dialog] form').requestSubmit()))
-  await dialogIsGone()
+  await dialogIsGone(window)
   await rowsAre(window, 'gate', 'web*')
 
   await window.reload()
@@ -96,9 +94,8 @@ test('a host is added with all that lies behind "More", once, and not before its
     targetPort: 5432,
   })
   const user = await window.call('km_get_user_id')
-  const setting = key => window.call('plugin:store|get', { store: 'settings.local.json', key })
-  assert.deepEqual(await setting('tunnelStickToSessionByUser'), { [user]: { [id]: [forwardId] } })
-  assert.deepEqual(await setting('hostSessionLogs'), { [user]: { [id]: 'off' } })
+  assert.deepEqual(await settingOf(window, 'tunnelStickToSessionByUser'), { [user]: { [id]: [forwardId] } })
+  assert.deepEqual(await settingOf(window, 'hostSessionLogs'), { [user]: { [id]: 'off' } })
 })
 
 test('a stored password is dots until the eye asks for it, and stays through an edit and in a copy', async () => {
@@ -109,7 +106,7 @@ test('a stored password is dots until the eye asks for it, and stays through an 
   await until(async () => (await valueOf(window, 'Password')) === 'Quagga!4711')
   await window.type('Name', 'www')
   await window.click('button', 'Save')
-  await dialogIsGone()
+  await dialogIsGone(window)
   await window.reload()
 
   await focusIsOn(window, 'Hosts')
@@ -133,14 +130,14 @@ test('an edit that could not be stored is not kept for the next one, and its dia
     }
   })
   enter('lost')
-  await until(() => window.run(() => document.querySelector('[role=dialog] [role=alert]') !== null))
+  await window.appears('[role=dialog] [role=alert]')
   assert.equal(await valueOf(window, 'Name'), 'lost')
   assert.equal(
     (await window.call('host_get_data', { hostId: gate, includePassword: false })).metadata.name,
     'gate',
   )
   press('Escape')
-  await dialogIsGone()
+  await dialogIsGone(window)
 })
 
 test('a server whose key was forgotten is a stranger again, also after a new start', async () => {

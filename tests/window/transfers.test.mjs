@@ -4,7 +4,7 @@ import { randomBytes } from 'node:crypto'
 import { existsSync, readFileSync, statSync, symlinkSync, utimesSync } from 'node:fs'
 import { after, afterEach, before, test } from 'node:test'
 
-import { run } from './device.mjs'
+import { xdotool } from './device.mjs'
 import { until } from './driver.mjs'
 import { fill, holds, startSides } from './file-sides.mjs'
 import { focusIsOn, press, tabCalled } from './person.mjs'
@@ -12,6 +12,8 @@ import { onRow, openFiles, panelShows, rowsOf, transfer } from './transfer-panel
 
 let sides, window, line, here, there
 const large = randomBytes(16 << 20)
+/** More than five minutes at the slow pace: a busy machine, too, meets it on its way. */
+const larger = Buffer.concat(Array(4).fill(large))
 const slowly = 200_000
 
 before(async () => {
@@ -49,13 +51,13 @@ afterEach(async () => {
 })
 
 const read = path => readFileSync(path, 'utf8')
-const isWhole = path => assert.ok(readFileSync(path).equals(large), `${path} differs`)
+const isWhole = (path, content = large) => assert.ok(readFileSync(path).equals(content), `${path} differs`)
 
 test('an upload shows its pace, pauses, lets one browse, outlasts the page and is checked before it is done', async () => {
-  await begin({ large }, { 'other/inside': '' })
+  await begin({ large: larger }, { 'other/inside': '' })
   line.rate = { up: slowly, down: slowly }
   await transfer(window, here, 'large')
-  const running = /^large [\d.]+ [KM]B of 16\.0 MB [\d.]+ [KM]B\/s · \d+ (s|min) left$/
+  const running = /^large [\d.]+ [KM]B of 64\.0 MB [\d.]+ [KM]B\/s · \d+ (s|min) left$/
   await panelShows(window, running)
 
   await onRow(window, there, 'other', 'Return')
@@ -73,9 +75,9 @@ test('an upload shows its pace, pauses, lets one browse, outlasts the page and i
   line.rate.up = Infinity
   await panelShows(window, /^large Checking the copy$/)
   line.rate.down = Infinity
-  await panelShows(window, /^large Done 16\.0 MB$/)
+  await panelShows(window, /^large Done 64\.0 MB$/)
   await there.shows(['other', 'large'])
-  isWhole(`${remote}/large`)
+  isWhole(`${remote}/large`, larger)
 
   press('ctrl+shift+o')
   await window.find('button', 'Show transfers') // it covers no other page with what is done
@@ -105,7 +107,7 @@ test('after the server was killed, a retry on the new session replaces the halve
   await there.hasKeys()
   await window.click('button', 'Retry all')
   await panelShows(window, /^down Done/, /^up Done/)
-  halves.forEach(isWhole)
+  halves.forEach(path => isWhole(path))
 })
 
 test('a question can wait, and one answer serves the rest of a folder', async () => {
@@ -183,7 +185,7 @@ test('the end of the program leaves no half of an upload', async () => {
   line.rate.up = slowly
   await transfer(window, here, 'large')
   await until(() => statSync(`${remote}/large`, { throwIfNoEntry: false })?.size)
-  const pid = run('xdotool', ['getactivewindow', 'getwindowpid'])
+  const pid = xdotool('getactivewindow', 'getwindowpid')
   hasEnded = true
   process.kill(Number(pid), 'SIGTERM')
   line.rate.up = Infinity

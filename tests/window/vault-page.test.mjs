@@ -6,7 +6,7 @@ import { chooseFile, dropFile } from './desktop.mjs'
 import { run } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 import { answer, choose, rowsAre, valueOf } from './lists.mjs'
-import { focusIsOn, press } from './person.mjs'
+import { focusIsOn, holdNotices, press } from './person.mjs'
 
 const home = process.env.HOME
 
@@ -59,17 +59,13 @@ test('a notice takes the pointer over an open dialog, and dismissing it leaves t
   await focusIsOn(window, 'SSH keys')
   press('Return')
   await window.type('Name', 'typed')
-  // A notice goes by itself after some seconds, unless the page counts as hidden.
-  await window.run(() => {
-    Object.defineProperty(document, 'hidden', { value: true, configurable: true })
-  })
+  await holdNotices(window)
   await window.click('button', 'Copy')
   await window.sees('Public key copied')
-  await window.run(() => document.dispatchEvent(new Event('visibilitychange')))
   const glides = () => getComputedStyle(document.querySelector('[data-sonner-toaster]')).transitionProperty
   assert.match(await window.run(glides), /right, bottom, top/)
   await window.click('button', 'Dismiss')
-  await until(() => window.run(() => !document.body.innerText.includes('Public key copied')))
+  await window.seesNoMore('Public key copied')
   assert.equal(await valueOf(window, 'Name'), 'typed')
   await window.reload()
 })
@@ -85,7 +81,7 @@ test('a chosen file needs its passphrase, and brings the certificate beside it',
   await keyIsRead()
   await window.type('Passphrase', 'wrong')
   await window.click('button', 'Add key')
-  await until(() => window.run(() => document.querySelector('[role=dialog] [role=alert]') !== null))
+  await window.appears('[role=dialog] [role=alert]')
   assert.equal(await valueOf(window, 'Private key'), readFileSync(`${home}/signed`, 'utf8'))
   await window.type('Passphrase', 'open sesame')
   await window.click('button', 'Add key')
