@@ -3,74 +3,195 @@
 #include "local_fs/paths.h"
 #include "utils/archive_utils.h"
 #include "utils/descriptor.h"
+#include "utils/files.h"
 #include "utils/text.h"
+#include "utils/zip_records.h"
 
 #include <algorithm>
 #include <fcntl.h>
 #include <memory>
+#include <new>
 #include <sys/stat.h>
-#include <zip.h>
+#include <zlib.h>
 
 namespace velith::local_fs {
 
 namespace {
 
-using Archive = std::unique_ptr<zip_t, decltype([](zip_t* archive) { ::zip_discard(archive); })>;
+// Writes in large pieces, and can still change what it has written.
+class Output {
+  public:
+    explicit Output(Descriptor file) : file_(std::move(file)) {}
 
-AppError last_error(zip_t* archive) {
-    return IoError::other(::zip_strerror(archive));
-}
+    std::uint64_t size() const { return written_ + waiting_.size(); }
 
-// All members are of the first day that the format knows, so that the same files give the same archive.
-Result<void, AppError> describe(zip_t* archive, zip_int64_t index, mode_t mode) {
-    constexpr zip_uint16_t first_day = 1 << 5 | 1;
-    if (index < 0)
-        return Fail(last_error(archive));
-    const auto member = static_cast<zip_uint64_t>(index);
-    if (::zip_file_set_external_attributes(archive, member, 0, ZIP_OPSYS_UNIX, mode << 16) < 0 ||
-        ::zip_file_set_dostime(archive, member, 0, first_day, 0) < 0 ||
-        (S_ISREG(mode) && ::zip_set_file_compression(archive, member, ZIP_CM_DEFLATE, 0) < 0))
-        return Fail(last_error(archive));
-    return {};
-}
+    void push_back(std::uint8_t byte) { waiting_.push_back(static_cast<char>(byte)); }
 
-Result<void, AppError> add_file(zip_t* archive, const std::filesystem::path& path, const std::string& name,
-                                const struct stat& status) {
-    if (status.st_size >= 0xffffffff)
-        return Fail(IoError::other("Large file option has not been set"));
-    zip_source_t* source = ::zip_source_file(archive, path.c_str(), 0, -1);
-    const auto index = source ? ::zip_file_add(archive, name.c_str(), source, ZIP_FL_ENC_UTF_8) : -1;
-    if (source && index < 0)
-        ::zip_source_free(source);
-    return describe(archive, index, S_IFREG | (status.st_mode & 0777));
-}
+    Result<void, IoError> append(std::string_view bytes) {
+        waiting_ += bytes;
+        return waiting_.size() < piece ? Result<void, IoError>() : flush();
+    }
 
-Result<void, Refusal> add_path_to_zip(zip_t* archive, const std::filesystem::path& path, std::string name) {
-    const auto status = own_status(path);
-    if (!status)
-        return Fail(AppError(status.error()));
-    if (S_ISLNK(status->st_mode))
-        return Fail(Refusal("Symbolic links are not supported in local ZIP archives yet."));
-    std::ranges::replace(name, '\\', '/');
-    if (S_ISREG(status->st_mode)) {
-        TRY(add_file(archive, path, name, *status));
+    Result<void, IoError> replace(std::uint64_t at, std::string_view bytes) {
+        if (at >= written_) {
+            std::ranges::copy(bytes, waiting_.begin() + static_cast<std::ptrdiff_t>(at - written_));
+            return {};
+        }
+        TRY(flush());
+        if (::lseek(file_.get(), static_cast<off_t>(at), SEEK_SET) < 0)
+            return Fail(IoError::last());
+        TRY(write_all(file_.get(), bytes));
+        if (::lseek(file_.get(), 0, SEEK_END) < 0)
+            return Fail(IoError::last());
         return {};
     }
-    if (!S_ISDIR(status->st_mode)) // a pipe would never end
-        return Fail(AppError::InvalidInput("Not a regular file: " + name));
-    while (name.ends_with('/'))
-        name.pop_back();
-    const auto index = ::zip_dir_add(archive, (name + "/").c_str(), ZIP_FL_ENC_UTF_8);
-    TRY(describe(archive, index, S_IFDIR | (status->st_mode & 0777)));
-    const auto inner_names = names_in(path);
-    if (!inner_names)
-        return Fail(AppError(inner_names.error()));
-    for (const auto& inner : *inner_names) {
-        std::error_code unknown;
-        // Pipes, sockets and devices stay out, as they do when a folder is sent.
-        if (!std::filesystem::is_other(std::filesystem::symlink_status(path / inner, unknown)))
-            TRY(add_path_to_zip(archive, path / inner, name + "/" + text::to_utf8(inner)));
+
+    Result<void, IoError> flush() {
+        TRY(write_all(file_.get(), waiting_));
+        written_ += waiting_.size();
+        waiting_.clear();
+        return {};
     }
+
+  private:
+    static constexpr std::size_t piece = 1024 * 1024;
+
+    Descriptor file_;
+    std::string waiting_;
+    std::uint64_t written_ = 0;
+};
+
+class ZipWriter {
+  public:
+    explicit ZipWriter(Descriptor file) : out_(std::move(file)) {
+        if (deflateInit2(&stream_, 6, Z_DEFLATED, -MAX_WBITS, 8, Z_DEFAULT_STRATEGY) != Z_OK)
+            throw std::bad_alloc();
+    }
+
+    ZipWriter(const ZipWriter&) = delete;
+
+    ~ZipWriter() { deflateEnd(&stream_); }
+
+    Result<void, Refusal> add(const std::filesystem::path& path, std::string name, bool is_inner = false) {
+        const auto status = own_status(path);
+        if (!status)
+            return Fail(AppError(status.error()));
+        if (S_ISLNK(status->st_mode))
+            return Fail(Refusal("Symbolic links are not supported in local ZIP archives yet."));
+        std::ranges::replace(name, '\\', '/');
+        if (S_ISDIR(status->st_mode))
+            return add_folder(path, std::move(name), status->st_mode);
+        if (S_ISREG(status->st_mode)) {
+            TRY(add_file(path, std::move(name), status->st_mode));
+            return {};
+        }
+        if (is_inner) // pipes, sockets and devices stay out, as they do when a folder is sent
+            return {};
+        return Fail(AppError::InvalidInput("Not a regular file: " + name));
+    }
+
+    Result<void, AppError> finish() {
+        const auto directory_at = out_.size();
+        TRY(out_.append(directory_));
+        zip::put_end(out_, count_, directory_at, directory_.size());
+        TRY(out_.flush());
+        return {};
+    }
+
+  private:
+    Result<void, Refusal> add_folder(const std::filesystem::path& path, std::string name, mode_t mode) {
+        while (name.ends_with('/'))
+            name.pop_back();
+        TRY(begin({.name = name + "/", .mode = S_IFDIR | (mode & 0777)}));
+        end();
+        const auto inner_names = names_in(path);
+        if (!inner_names)
+            return Fail(AppError(inner_names.error()));
+        for (const auto& inner : *inner_names)
+            TRY(add(path / inner, name + "/" + text::to_utf8(inner), true));
+        return {};
+    }
+
+    Result<void, AppError> add_file(const std::filesystem::path& path, std::string name, mode_t mode) {
+        // It may have become a link or a pipe since the look.
+        const Descriptor file(::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+        if (!file)
+            return Fail(IoError::last());
+        TRY(begin({.name = std::move(name), .mode = S_IFREG | (mode & 0777)}));
+        TRY(pack(file));
+        std::string header;
+        zip::put_header(header, member_);
+        TRY(out_.replace(member_.offset, header));
+        end();
+        return {};
+    }
+
+    Result<void, AppError> begin(zip::Member member) {
+        if (member.name.size() >= zip::most_16)
+            return Fail(AppError::InvalidInput("The name is too long"));
+        member_ = std::move(member);
+        member_.offset = out_.size();
+        zip::put_header(out_, member_);
+        return {};
+    }
+
+    void end() {
+        zip::put_entry(directory_, member_);
+        ++count_;
+    }
+
+    Result<void, AppError> pack(const Descriptor& file) {
+        deflateReset(&stream_);
+        std::uint64_t size = 0, packed_size = 0;
+        for (int state = Z_OK; state != Z_STREAM_END;) {
+            const auto got = ::read(file.get(), content_.get(), piece);
+            if (got < 0 && errno == EINTR)
+                continue;
+            if (got < 0)
+                return Fail(IoError::last());
+            size += static_cast<std::uint64_t>(got);
+            member_.crc = static_cast<std::uint32_t>(
+                crc32_z(member_.crc, content_.get(), static_cast<std::size_t>(got)));
+            stream_.next_in = content_.get();
+            stream_.avail_in = static_cast<uInt>(got);
+            do {
+                stream_.next_out = packed_.get();
+                stream_.avail_out = piece;
+                state = deflate(&stream_, got ? Z_NO_FLUSH : Z_FINISH);
+                const std::size_t made = piece - stream_.avail_out;
+                packed_size += made;
+                TRY(out_.append({reinterpret_cast<const char*>(packed_.get()), made}));
+            } while (stream_.avail_out == 0);
+            if (size >= zip::most_32 || packed_size >= zip::most_32)
+                return Fail(IoError::other("Large file option has not been set"));
+        }
+        member_.size = static_cast<std::uint32_t>(size);
+        member_.packed_size = static_cast<std::uint32_t>(packed_size);
+        return {};
+    }
+
+    static constexpr std::size_t piece = 64 * 1024;
+
+    Output out_;
+    std::string directory_;
+    std::uint64_t count_ = 0;
+    zip::Member member_;
+    z_stream stream_{};
+    std::unique_ptr<Bytef[]> content_ = std::make_unique_for_overwrite<Bytef[]>(piece);
+    std::unique_ptr<Bytef[]> packed_ = std::make_unique_for_overwrite<Bytef[]>(piece);
+};
+
+Result<void, Refusal> write_zip(Descriptor file, const std::filesystem::path& folder,
+                                const std::vector<std::string>& names) {
+    ZipWriter writer(std::move(file));
+    for (const auto& name : names) {
+        TRY(archive_utils::validate_archive_component(name, "Archive source"));
+        struct stat status;
+        if (::stat((folder / name).c_str(), &status) < 0)
+            return Fail(AppError::NotFound(name));
+        TRY(writer.add(folder / name, name));
+    }
+    TRY(writer.finish());
     return {};
 }
 
@@ -78,28 +199,15 @@ Result<void, Refusal> add_path_to_zip(zip_t* archive, const std::filesystem::pat
 
 Result<void, Refusal> create_zip(const std::filesystem::path& path, const std::filesystem::path& folder,
                                  const std::vector<std::string>& names) {
-    int code = 0;
-    Archive archive(::zip_open(path.c_str(), ZIP_CREATE | ZIP_EXCL, &code));
-    if (!archive)
-        return Fail(AppError(code == ZIP_ER_EXISTS ? IoError::from_code(EEXIST) : IoError::last()));
-    for (const auto& name : names) {
-        TRY(archive_utils::validate_archive_component(name, "Archive source"));
-        struct stat status;
-        if (::stat((folder / name).c_str(), &status) < 0)
-            return Fail(AppError::NotFound(name));
-        TRY(add_path_to_zip(archive.get(), folder / name, name));
-    }
-    // The files are read only now, into a temporary file that takes this one's place.
-    if (!Descriptor(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666)))
+    Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+    if (!file)
         return Fail(AppError(IoError::last()));
-    if (::zip_close(archive.get()) < 0) {
-        const auto error = last_error(archive.get());
+    auto written = write_zip(std::move(file), folder, names);
+    if (!written) {
         std::error_code ignored;
         std::filesystem::remove(path, ignored);
-        return Fail(error);
     }
-    (void)archive.release();
-    return {};
+    return written;
 }
 
 } // namespace velith::local_fs

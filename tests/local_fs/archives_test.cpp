@@ -141,12 +141,17 @@ TEST_F(LocalArchives, LeaveTarsToTheSystem) {
 TEST_F(LocalArchives, PackWhatIsSelected) {
     for (const auto* name : {"docs/b", "docs/A", "docs/a", "colon:x"})
         put(name, name);
+    std::string large; // more than is written at a time, and hardly smaller when it is packed
+    for (std::uint32_t i = 1; large.size() < 3'000'000; i = i * 1664525 + 1013904223)
+        large += static_cast<char>(i >> 24);
+    put("large", large);
     std::filesystem::create_directory(path("empty"));
     ASSERT_EQ(::mkfifo(path("docs/pipe").c_str(), 0600), 0);
     ASSERT_EQ(::chmod(path("docs/a").c_str(), 04755), 0);
-    EXPECT_EQ(create({"docs", "empty", "colon:x"}, "new", "zip"), "null");
+    EXPECT_EQ(create({"docs", "large", "empty", "colon:x"}, "new", "zip"), "null");
     EXPECT_EQ(support::output_of("unzip -Z1 " + path("new.zip")),
-              "docs/\ndocs/A\ndocs/a\ndocs/b\nempty/\ncolon:x\n");
+              "docs/\ndocs/A\ndocs/a\ndocs/b\nlarge\nempty/\ncolon:x\n");
+    EXPECT_EQ(support::output_of("unzip -p " + path("new.zip") + " large"), large);
     const auto details = support::output_of("unzip -Z " + path("new.zip") + " docs/a");
     EXPECT_TRUE(details.starts_with("-rwxr-xr-x") && details.contains("80-Jan-01 00:00")) << details;
     EXPECT_EQ(support::output_of("unzip -p " + path("new.zip") + " docs/b"), "docs/b");

@@ -2,7 +2,9 @@
 #include "support/temporary_folder.h"
 #include "utils/files.h"
 #include "utils/zip.h"
+#include "utils/zip_records.h"
 
+#include <fstream>
 #include <gtest/gtest.h>
 
 namespace velith {
@@ -32,6 +34,26 @@ TEST(SecretZip, IsAnArchiveForOthers) {
         support::run(in_folder + "python3 -c 'import zipfile; print(zipfile.ZipFile(\"a.zip\").testzip())'")
             .output,
         "None\n");
+}
+
+TEST(ZipRecords, HoldManyMembersFarInTheFile) {
+    const support::TemporaryFolder folder;
+    constexpr std::uint64_t far = 5ULL << 30;
+    constexpr int count = 70'000;
+    const zip::Member member{.name = "d/", .mode = S_IFDIR | 0755, .offset = far};
+    std::string header, directory;
+    zip::put_header(header, member);
+    for (int i = 0; i < count; ++i)
+        zip::put_entry(directory, member);
+    std::string rest = header + directory;
+    zip::put_end(rest, count, far + header.size(), directory.size());
+    std::ofstream(folder / "a.zip").seekp(far) << rest;
+    EXPECT_EQ(support::run("python3 -c 'import sys, zipfile\n"
+                           "archive = zipfile.ZipFile(sys.argv[1])\n"
+                           "print(len(archive.infolist()), archive.testzip())' " +
+                           (folder / "a.zip").string())
+                  .output,
+              "70000 None\n");
 }
 
 } // namespace
