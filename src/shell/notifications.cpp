@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <gdk/gdkwayland.h>
 
 namespace velith::shell {
 
@@ -27,6 +28,17 @@ bool reads_markup(GDBusConnection* bus) {
     const GlibOwned<GVariant> list(g_variant_get_child_value(answer.get(), 0));
     const GlibOwned<const char*> capabilities(g_variant_get_strv(list.get(), nullptr));
     return g_strv_contains(capabilities.get(), "body-markup");
+}
+
+// Under Wayland a click brings a window forward only with the token that the desktop sends ahead of it. The
+// next window that asks for the focus uses it up.
+void keep_token(GVariant* parameters) {
+    GdkDisplay* display = gdk_display_get_default();
+    if (!GDK_IS_WAYLAND_DISPLAY(display))
+        return;
+    const char* token = nullptr;
+    g_variant_get_child(parameters, 1, "&s", &token);
+    gdk_wayland_display_set_startup_notification_id(display, token);
 }
 
 } // namespace
@@ -98,10 +110,12 @@ void Notifications::listen(Listener listener) {
 }
 
 void Notifications::take_signal(std::string_view name, GVariant* parameters) {
-    const bool clicked = name == "ActionInvoked" && g_variant_is_of_type(parameters, G_VARIANT_TYPE("(us)"));
+    const bool has_text = g_variant_is_of_type(parameters, G_VARIANT_TYPE("(us)"));
+    const bool announced = name == "ActivationToken" && has_text;
+    const bool clicked = name == "ActionInvoked" && has_text;
     const bool closed =
         name == "NotificationClosed" && g_variant_is_of_type(parameters, G_VARIANT_TYPE("(uu)"));
-    if (!clicked && !closed)
+    if (!announced && !clicked && !closed)
         return;
 
     std::uint32_t number = 0;
@@ -115,6 +129,8 @@ void Notifications::take_signal(std::string_view name, GVariant* parameters) {
         shown->erase(found);
     shown.unlock();
 
+    if (announced)
+        keep_token(parameters);
     if (clicked)
         for (const auto& listener : listeners_)
             listener(id, "tap");

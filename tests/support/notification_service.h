@@ -29,7 +29,10 @@ class NotificationService {
         return calls_;
     }
 
-    void click(guint number) { send("ActionInvoked", g_variant_new("(us)", number, "default")); }
+    void click(guint number) {
+        send("ActivationToken", g_variant_new("(us)", number, "token"));
+        send("ActionInvoked", g_variant_new("(us)", number, "default"));
+    }
 
     void close(guint number) { send("NotificationClosed", g_variant_new("(uu)", number, 2)); }
 
