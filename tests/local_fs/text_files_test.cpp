@@ -1,8 +1,7 @@
 #include "local_files.h"
 #include "local_fs/paths.h"
+#include "support/full_disk.h"
 
-#include <csignal>
-#include <sys/resource.h>
 #include <sys/stat.h>
 
 namespace velith::local_fs {
@@ -65,14 +64,8 @@ TEST_F(LocalTextFiles, WriteOverWhatIsThere) {
 
 TEST_F(LocalTextFiles, KeepTheOldTextWhenThereIsNoRoom) {
     put("file", "old");
-    rlimit before;
-    ::getrlimit(RLIMIT_FSIZE, &before);
-    const rlimit small = {4096, before.rlim_max};
-    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
-    ::setrlimit(RLIMIT_FSIZE, &small);
-    const auto answer = write(path("file"), std::string(5000, 'n'));
-    ::setrlimit(RLIMIT_FSIZE, &before);
-    std::signal(SIGXFSZ, handler);
+    const auto answer =
+        support::on_full_disk(4096, [&] { return write(path("file"), std::string(5000, 'n')); });
     EXPECT_EQ(answer, R"("Failed to write file: File too large")");
     EXPECT_EQ(content("file"), "old");
 }

@@ -1,9 +1,7 @@
 #include "publisher.h"
+#include "support/full_disk.h"
 #include "update/artifacts.h"
 #include "update/pending_folder.h"
-
-#include <csignal>
-#include <sys/resource.h>
 
 namespace velith::update {
 namespace {
@@ -115,14 +113,7 @@ TEST_F(Artifacts, TheInstallMakesEveryCheckAgain) {
 
 TEST_F(Artifacts, AnInstallWithoutRoomLeavesTheOldProgram) {
     const auto path = download().value().path;
-    rlimit before;
-    getrlimit(RLIMIT_FSIZE, &before);
-    const rlimit one_byte{1, before.rlim_max};
-    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
-    setrlimit(RLIMIT_FSIZE, &one_byte);
-    const auto outcome = refusal_of(install(path));
-    setrlimit(RLIMIT_FSIZE, &before);
-    std::signal(SIGXFSZ, handler);
+    const auto outcome = support::on_full_disk(1, [&] { return refusal_of(install(path)); });
     EXPECT_TRUE(outcome.starts_with("Failed to install downloaded update: ")) << outcome;
     EXPECT_EQ(content_of(installation_.program), "old");
     EXPECT_FALSE(fs::exists(home_ / "bin/.velith.part"));

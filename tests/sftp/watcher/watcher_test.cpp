@@ -5,6 +5,7 @@
 #include "ssh/connect/update_gate.h"
 #include "support/comes_true.h"
 #include "support/command.h"
+#include "support/full_disk.h"
 #include "support/kept_app.h"
 #include "support/program_end.h"
 #include "support/served_folder.h"
@@ -14,7 +15,6 @@
 #include <fcntl.h>
 #include <fmt/format.h>
 #include <list>
-#include <sys/resource.h>
 
 namespace velith::sftp {
 namespace {
@@ -218,11 +218,8 @@ TEST_F(OwnEditor, SaysWhyItDoesNotOpen) {
 }
 
 TEST_F(OwnEditor, LeavesNoHalfCopy) {
-    const rlimit small{3, RLIM_INFINITY}, usual{RLIM_INFINITY, RLIM_INFINITY};
-    ::signal(SIGXFSZ, SIG_IGN);
-    ::setrlimit(RLIMIT_FSIZE, &small);
-    const auto copy = create_edit_copy(*session_folder("s"), "notes", as_bytes("first"));
-    ::setrlimit(RLIMIT_FSIZE, &usual);
+    const auto copy = support::on_full_disk(
+        3, [&] { return create_edit_copy(*session_folder("s"), "notes", as_bytes("first")); });
     EXPECT_EQ(copy.error().code, EFBIG);
     EXPECT_TRUE(fs::is_empty(*session_folder("s")));
 }

@@ -1,10 +1,9 @@
 #include "shell/stores.h"
+#include "support/full_disk.h"
 #include "support/temporary_folder.h"
 #include "utils/files.h"
 
-#include <csignal>
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 
 using namespace velith;
 using shell::Stores;
@@ -72,14 +71,8 @@ TEST_F(StoresTest, KeepTheOldContentWhenTheDiskIsFull) {
     ASSERT_TRUE(stores.open(name));
     ASSERT_TRUE(stores.set(name, "a", 1));
     changes.clear();
-    signal(SIGXFSZ, SIG_IGN);
-    rlimit before;
-    getrlimit(RLIMIT_FSIZE, &before);
-    const rlimit small{100'000, before.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &small);
-    const auto saved = stores.set(name, "a", std::string(1'000'000, 'x'));
-    setrlimit(RLIMIT_FSIZE, &before);
-
+    const auto saved =
+        support::on_full_disk(100'000, [&] { return stores.set(name, "a", std::string(1'000'000, 'x')); });
     EXPECT_EQ(saved.error(), "File too large");
     EXPECT_EQ(on_disk(), R"({"a":1})");
     EXPECT_EQ(in_memory(), R"({"a":1})");
