@@ -3,6 +3,7 @@ import { createRequire } from 'node:module'
 
 import { freePort } from './driver.mjs'
 import { focusIsOn } from './person.mjs'
+import { openTerminal } from './server.mjs'
 
 const require = createRequire(new URL('../../tools/node/', import.meta.url))
 
@@ -75,13 +76,7 @@ export async function playUser(window) {
 }
 
 /** Agents reach only servers whose key the user has confirmed. */
-export const connectOnce = (window, hostEntryId) =>
-  window.run(async hostEntryId => {
-    await velith.listen('ssh-fingerprint-question-once', ({ payload: { connectionId, hostId } }) => {
-      void velith.call('ssh_confirm_fingerprint', { connectionId, accept: true, hostId })
-    })
-    await velith.call('ssh_connect_with_vault_entry', {
-      input: { hostEntryId, connectionId: 'once', sessionId: 'once' },
-    })
-    await velith.call('ssh_disconnect', { sessionId: 'once' })
-  }, hostEntryId)
+export async function connectOnce(window, hostEntryId) {
+  await openTerminal(window, hostEntryId, 'once')
+  await window.call('ssh_disconnect', { sessionId: 'once' })
+}

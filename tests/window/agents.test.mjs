@@ -9,15 +9,19 @@ import { connectAgent, letAgentsIn, shareHost } from './agent-client.mjs'
 import { counting } from './counting.mjs'
 import { chooseFile } from './desktop.mjs'
 import { freePort, openWindow, until } from './driver.mjs'
+import { chooseItem } from './file-sides.mjs'
+import { clickInRow, dialogIsGone } from './lists.mjs'
 import {
   connect,
   enter,
+  focusIsIn,
   focusIsOn,
   focusOf,
   hasPrompt,
   pick,
   press,
   shows,
+  step,
   storeHost,
   stripIs,
   stripOf,
@@ -33,8 +37,7 @@ let agent
 
 const state = () => window.call('agents_get_state')
 const run = command => agent.use('run_command', { server: 'web', command })
-const isClosed = role => until(() => window.run(role => !document.querySelector(`[role=${role}]`), role))
-const listHasFocus = () => until(() => window.run(() => document.activeElement.role === 'listbox'))
+const listHasFocus = () => focusIsIn(window, '[role=listbox]')
 const questionShows = text =>
   until(
     () => window.run(() => document.querySelector('[role=alertdialog]')?.innerText ?? ''),
@@ -45,9 +48,7 @@ const questionShows = text =>
 async function tabTo(name) {
   for (let steps = 0, focus; !(focus = await focusOf(window)).includes(name); ++steps) {
     assert.ok(steps < 60, `the Tab key doesn't reach "${name}"`)
-    await window.run(() => void (globalThis.left = document.activeElement))
-    press('Tab')
-    await until(() => window.run(() => left !== document.activeElement))
+    await step(window, 'Tab')
   }
 }
 
@@ -72,23 +73,21 @@ async function arrowTo(name, key = 'Down') {
 
 async function openSection() {
   press('ctrl+comma')
-  await until(() => window.run(() => document.activeElement.matches('[role=dialog] [role=tab]')))
+  await focusIsIn(window, '[role=dialog] [role=tab]')
   await arrowTo('AI agents')
   await window.sees('Let AI agents connect')
 }
 
 async function closeSection() {
   press('Escape')
-  await isClosed('dialog')
+  await dialogIsGone(window)
 }
 
 /** For the first row of the hosts page. */
 async function openShareDialog() {
   await listHasFocus()
   press('Down', 'Home', 'Menu')
-  await until(() => window.run(() => document.activeElement.closest('[role=menu]') !== null))
-  await arrowTo('AI agent')
-  press('Return')
+  await chooseItem(window, 'AI agent')
   await window.sees('What agents may do')
 }
 
@@ -156,14 +155,14 @@ test('the keyboard alone lets an agent in and shares a folder with it', async ()
   press('space')
   await choose('Also as root')
   await choose('Save')
-  await isClosed('dialog')
+  await dialogIsGone(window)
   const [{ name, username, rules, files_as_root }] = JSON.parse(await agent.use('list_servers')).servers
   assert.deepEqual([name, username, rules, files_as_root], ['web', 'anna', ['echo *'], true])
 
   const calls = await window.watchCalls()
   await openShareDialog()
   await choose('Save')
-  await isClosed('dialog')
+  await dialogIsGone(window)
   assert.ok(!(await calls()).some(([command]) => command === 'agents_set_folder_grant'))
 })
 
@@ -200,7 +199,7 @@ test('a command, a write and sudo wait for their answers, and stand in the activ
   }
   assert.match(JSON.parse(await result).content, /anna/)
 
-  await isClosed('alertdialog')
+  await window.vanishes('[role=alertdialog]')
   await openSection()
   await window.sees('Denied')
   await tabTo('/etc/sudoers')
@@ -238,7 +237,7 @@ test('only a server that the person put into a shared folder is shared without a
   await openShareDialog()
   await window.sees('Came into Production from elsewhere.')
   await choose('Confirm')
-  await isClosed('dialog')
+  await dialogIsGone(window)
   assert.equal((await state()).resolved[stranger].provisional, false)
 
   await listHasFocus()
@@ -254,7 +253,7 @@ test('only a server that the person put into a shared folder is shared without a
   press('Delete')
   await window.click('button', 'Delete host')
   await until(async () => !(await state()).resolved[copy])
-  await isClosed('alertdialog')
+  await window.vanishes('[role=alertdialog]')
 
   mkdirSync(`${process.env.HOME}/.ssh`, { recursive: true })
   writeFileSync(`${process.env.HOME}/.ssh/config`, 'Host mail shop\nUser anna')
@@ -262,7 +261,7 @@ test('only a server that the person put into a shared folder is shared without a
   await window.click('menuitem', 'Import from an SSH configuration…')
   await window.click('button', 'Import 2 hosts')
   await window.sees('AI agents now reach 2 more servers through their folders')
-  await isClosed('dialog')
+  await dialogIsGone(window)
   await window.run(() => document.querySelector('[role=listbox]').focus())
 })
 
@@ -293,10 +292,8 @@ test("an agent's terminal opens behind what shows, and can be taken over", async
   await shows(window, '42')
   await hasPrompt(window, 'web') // the menu opens at the cursor, and not while that moves
   press('Menu')
-  await until(() => window.run(() => document.activeElement.closest('[role=menu]') !== null))
-  await arrowTo('Take over')
-  press('Return')
-  await until(() => window.run(() => !document.body.innerText.includes('is using this terminal')))
+  await chooseItem(window, 'Take over')
+  await window.seesNoMore('is using this terminal')
   assert.match(await agent.use('terminal_read', { terminal_id: first }), /^!The user took this terminal over/)
 
   await agent.use('close_terminal', { terminal_id: second })
@@ -315,7 +312,7 @@ test("an agent's terminal can be taken over in a window of its own", async () =>
   await hasTheFocus(other)
   await other.sees('Shop agent is using this terminal')
   await other.click('button', 'Take over')
-  await until(() => other.run(() => !document.body.innerText.includes('is using this terminal')))
+  await other.seesNoMore('is using this terminal')
   assert.match(await agent.use('terminal_read', { terminal_id }), /^!The user took this terminal over/)
 
   await pick(other, 'anna@cellar.example')
@@ -375,7 +372,7 @@ test('questions that appear while somebody types take no key, and no early click
     await window.call('agents_answer_approval', { id, answer: 'deny' })
   }
   for (const result of await Promise.all(results)) assert.match(result, /denied|waiting_for_approval/)
-  await isClosed('alertdialog')
+  await window.vanishes('[role=alertdialog]')
   await window.run(() => presser.disconnect())
   if (!isAsTyped) return t.diagnostic('the keys paused by themselves, so what they typed was not compared')
   await focusIsOn(window, 'terminal web')
@@ -384,21 +381,6 @@ test('questions that appear while somebody types take no key, and no early click
   await until(typed, content => content === lines)
 })
 
-/** In the settings, the button on the line that begins so. */
-const pressOn = (line, button) =>
-  until(() =>
-    window.run(
-      (line, button) => {
-        const lines = [...document.querySelectorAll('[role=dialog] li')]
-        const buttons = lines.find(({ innerText }) => innerText.startsWith(line))?.querySelectorAll('button')
-        const found = [...(buttons ?? [])].find(({ innerText }) => innerText === button)
-        found?.click()
-        return found !== undefined
-      },
-      line,
-      button,
-    ),
-  )
 const commandsOf = async name => {
   const listed = await agent.use('list_servers')
   return listed.startsWith('{') && JSON.parse(listed).servers.find(server => server.name === name)?.commands
@@ -407,7 +389,7 @@ const commandsOf = async name => {
 test('what was shared is taken back, blocked and given again', async () => {
   await openSection()
   const share = async (line, button) => {
-    await pressOn(line, 'Change')
+    await clickInRow(window, line, 'Change')
     await window.click('button', button)
     await until(() => window.run(() => document.querySelectorAll('[role=dialog]').length === 1))
   }
@@ -440,7 +422,7 @@ test('an agent that asks without end loses its key', async () => {
   await focusIsOn(window, 'Cancel')
   await choose('Revoke key')
   for (const result of await Promise.all(asked)) assert.match(result, /^!velith withdrew the request/)
-  await isClosed('alertdialog')
+  await window.vanishes('[role=alertdialog]')
   await assert.rejects(eager.use('list_servers'), /Unknown access key/)
   // The agent hears of its key's end before the last of its actions is written down.
   await until(async () => {

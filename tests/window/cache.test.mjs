@@ -3,14 +3,10 @@ import { randomBytes } from 'node:crypto'
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
-import { data, isRunning, keyringDocument, run, storeKeyringDocument } from './device.mjs'
+import { data, isRunning, keyringDocument, queryCache, useKnownSeed, windowIds, xdotool } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 
 const cacheFiles = () => readdirSync(data).filter(name => name.startsWith('cache.db'))
-
-// The key that a device seed of 32 zero bytes leads to.
-const key = '12dc1c9152054e535952fbb7c88e1c8671f50b21caa9d8c1258a4debf7250571'
-const fromOutside = (...sql) => run(process.env.QUERY, [`${data}/cache.db`, key, ...sql]).split('\n')
 
 let window
 async function start(...args) {
@@ -98,16 +94,18 @@ test('a snapshot of the vault needs somebody signed in', async () => {
 test('the seed in the keyring decides the key of the cache', async () => {
   await window.close()
   rmSync(data, { recursive: true })
-  storeKeyringDocument(`{"device_seed":"${'A'.repeat(43)}=","version":3}`)
+  useKnownSeed()
   await start()
   assert.equal(await window.call('cache_init_device'), '"ready"')
   await window.close()
   const count = type =>
     `SELECT count(*) FROM sqlite_master WHERE type = '${type}' AND name NOT LIKE 'sqlite_%'`
-  assert.deepEqual(
-    fromOutside('PRAGMA user_version', count('table'), count('index'), 'PRAGMA journal_mode'),
-    ['3', '22', '47', 'wal'],
-  )
+  assert.deepEqual(queryCache('PRAGMA user_version', count('table'), count('index'), 'PRAGMA journal_mode'), [
+    '3',
+    '22',
+    '47',
+    'wal',
+  ])
 })
 
 const addHost = source =>
@@ -115,7 +113,7 @@ const addHost = source =>
     payloadNonce, payloadAad, createdAt, updatedAt) VALUES ('h1', 'u1', '${source}', '', '', '', '', '', 1, 1)`
 
 test('an outdated cache is rebuilt with what only this device has', async () => {
-  fromOutside(
+  queryCache(
     addHost('device'),
     `INSERT INTO sync_queue (cacheOwnerUserId, operation, entityType, entityId, createdAt)
       VALUES ('u1', 'create', 'host', 'h1', 1)`,
@@ -125,7 +123,7 @@ test('an outdated cache is rebuilt with what only this device has', async () => 
   assert.equal(await window.call('cache_init_device'), '"ready"')
   assert.deepEqual(cacheFiles(), ['cache.db', 'cache.db-shm', 'cache.db-wal'])
   const rows = ['SELECT id FROM cache_encrypted_host', 'SELECT entityId FROM sync_queue']
-  assert.deepEqual(fromOutside('PRAGMA user_version', ...rows), ['3', 'h1', 'h1'])
+  assert.deepEqual(queryCache('PRAGMA user_version', ...rows), ['3', 'h1', 'h1'])
 })
 
 test("a snapshot takes the place of the account's synced entries alone", async () => {
@@ -184,7 +182,7 @@ test('after a normal end the database file alone holds the vault', async () => {
     username: 'u',
     authType: 'none',
   })
-  const pid = run('xdotool', ['search', '--onlyvisible', '--name', '^velith$', 'getwindowpid'])
+  const pid = xdotool('getwindowpid', windowIds()[0])
   await window.run(() => void velith.call('plugin:process|exit')).catch(() => {}) // the driver loses its window
   await until(() => !isRunning(pid))
   await window.close()

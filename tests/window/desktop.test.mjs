@@ -1,14 +1,13 @@
 import assert from 'node:assert/strict'
-import { execFileSync, spawnSync } from 'node:child_process'
+import { spawnSync } from 'node:child_process'
 import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
-import { dropFile } from './desktop.mjs'
+import { copied, dropFile } from './desktop.mjs'
+import { data, output, windowIds, xdotool } from './device.mjs'
 import { openWindow, pause, program, until } from './driver.mjs'
 
-const data = `${process.env.HOME}/.local/share/com.morbask.velith`
 const oldLog = day => `velith_2020-01-${String(day).padStart(2, '0')}_00-00-00.log`
-const desktop = (command, ...args) => execFileSync(command, args, { encoding: 'utf8' }).trim()
 
 let window
 let id
@@ -20,14 +19,13 @@ before(async () => {
   const umask = process.umask(0)
   window = await openWindow()
   process.umask(umask)
-  const search = ['search', '--onlyvisible', '--name', '^velith$']
-  id = await until(() => spawnSync('xdotool', search, { encoding: 'utf8' }).stdout.trim())
+  ;[id] = await until(windowIds, ids => ids.length === 1)
 })
 after(() => window.close())
 
 const place = () => {
   const values = Object.fromEntries(
-    desktop('xdotool', 'getwindowgeometry', '--shell', id)
+    xdotool('getwindowgeometry', '--shell', id)
       .split('\n')
       .map(line => line.split('=')),
   )
@@ -39,12 +37,12 @@ const place = () => {
   }
 }
 
-const pointer = (...actions) => desktop('xdotool', ...actions.flat().map(String))
+const pointer = (...actions) => xdotool(...actions.flat())
 
 test('the window has its size and no frame', async () => {
   const { width, height } = place()
   assert.deepEqual([width, height], [1280, 800])
-  assert.match(desktop('xprop', '-id', id, '_MOTIF_WM_HINTS'), /0x2, 0x0, 0x0/)
+  assert.match(output('xprop', '-id', id, '_MOTIF_WM_HINTS'), /0x2, 0x0, 0x0/)
 })
 
 test('old logs go but the newest nine, and a damaged store keeps its bytes', () => {
@@ -111,16 +109,15 @@ test('a second start hands over its links and ends', async () => {
 
 test('a secret is on the clipboard, with the hint that nobody should keep it', async () => {
   await window.call('plugin:clipboard-manager|write_secret', { text: 's3' })
-  const clipboard = (...args) => desktop('xclip', '-selection', 'clipboard', '-o', ...args)
-  assert.equal(clipboard(), 's3')
-  assert.equal(clipboard('-t', 'x-kde-passwordManagerHint'), 'secret')
+  assert.equal(copied(), 's3')
+  assert.equal(output('xclip', '-selection', 'clipboard', '-o', '-t', 'x-kde-passwordManagerHint'), 'secret')
   await window.call('plugin:clipboard-manager|write_text', { text: 'plain ü' })
-  assert.equal(clipboard(), 'plain ü')
+  assert.equal(copied(), 'plain ü')
   assert.equal(await window.call('plugin:clipboard-manager|read_text'), 'plain ü')
 })
 
 test('a press at the corner resizes, one in the upper strip moves, two maximise', async () => {
-  await until(() => window.run(() => document.querySelector('header') !== null))
+  await window.appears('header')
   await window.run(() => velith.listen('window-resized', event => (globalThis.resized = event.payload)))
   /** The window manager takes over some time after the press, so the pointer goes on until it has. */
   const pull = async ([x, y], step, hasFollowed) => {

@@ -1,12 +1,12 @@
 // Files of both sides in the editor, typed into with real keys.
 import assert from 'node:assert/strict'
-import { spawnSync } from 'node:child_process'
 import { chmodSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
+import { windowIds } from './device.mjs'
 import { until } from './driver.mjs'
 import { becomes, fill, startSides } from './file-sides.mjs'
-import { changeSetting, focusIsOn, pointer, press, stripIs, write } from './person.mjs'
+import { changeSetting, focusIsIn, focusIsOn, pointer, press, stripIs, write } from './person.mjs'
 import { onRow, openFiles, panelShows } from './transfer-panel.mjs'
 
 let sides, window, line, here, there
@@ -112,7 +112,7 @@ test('a save that fails keeps the text, and one after a reconnect arrives', asyn
   await stripIs(window, 'lab, ended', 'hosts, unsaved*')
 
   await window.click('button', 'Reconnect')
-  await until(() => window.run(() => !document.body.innerText.includes('Not saved')))
+  await window.seesNoMore('Not saved')
   await inEditor()
   press('ctrl+s')
   await stripIs(window, 'lab', 'hosts*')
@@ -177,7 +177,7 @@ test('a local file opens in a dialog that finds, replaces, and asks before it dr
   await inEditor()
   press('ctrl+s')
   await becomes(() => readFileSync(`${here.folder}/notes.txt`, 'utf8'), '1 two 1\n')
-  await until(() => window.run(() => !document.querySelector('[role=dialog] [aria-label="Unsaved changes"]')))
+  await window.vanishes('[role=dialog] [aria-label="Unsaved changes"]')
   press('Escape')
   await here.hasKeys()
 })
@@ -194,7 +194,7 @@ test('the edit menu follows the selection', async () => {
         ),
       items => items.length > 0,
     )
-    await until(() => window.run(() => document.activeElement.closest('[role=menu]') !== null))
+    await focusIsIn(window, '[role=menu]')
     press('Escape')
     await inEditor()
     return items
@@ -210,9 +210,7 @@ test('the edit menu follows the selection', async () => {
 test('the window asks before it closes over unsaved changes', async () => {
   await edit(here, 'notes.txt')
   write('x')
-  await until(() =>
-    window.run(() => document.querySelector('[role=dialog] [aria-label="Unsaved changes"]') !== null),
-  )
+  await window.appears('[role=dialog] [aria-label="Unsaved changes"]')
   const ask = async () => {
     await window.call('plugin:window|close', { label: 'main' })
     await window.sees('The unsaved changes in notes.txt will be lost.')
@@ -226,5 +224,5 @@ test('the window asks before it closes over unsaved changes', async () => {
 
   await ask()
   press('Tab', 'Return')
-  await until(() => spawnSync('xdotool', ['search', '--onlyvisible', '--name', '^velith$']).status !== 0)
+  await until(() => windowIds().length === 0)
 })

@@ -4,13 +4,10 @@ import { once } from 'node:events'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { test } from 'node:test'
 
-import { isRunning } from './device.mjs'
+import { data, isRunning, output, windowIds } from './device.mjs'
 import { openWindow, program, until } from './driver.mjs'
 import { answerQuestion } from './windows.mjs'
 
-const output = (...command) => spawnSync(command[0], command.slice(1), { encoding: 'utf8' }).stdout.trim()
-const windows = () =>
-  output('xdotool', 'search', '--onlyvisible', '--name', '^velith$').split('\n').filter(Boolean)
 const pageProcess = parent => output('pgrep', '-P', String(parent), 'WebKitWebProces')
 
 test('a page whose process dies is loaded again, but not for ever', async () => {
@@ -19,7 +16,7 @@ test('a page whose process dies is loaded again, but not for ever', async () => 
   let log = ''
   velith.stdout.on('data', text => (log += text))
   let ends = 0
-  const isTold = () => windows().length === 2
+  const isTold = () => windowIds().length === 2
   // A page that has hardly started takes the program with it.
   const isLoaded = () => log.split('[Page main] [Platform] Detected').length > ends + 1
   // Three ends within ten seconds are too many. On a busy machine a page can take so long that it needs more.
@@ -40,7 +37,7 @@ test('a signal ends it in order, and the next start opens where it was', async (
   ]) {
     const velith = spawn(program, { stdio: 'ignore' })
     const ended = once(velith, 'exit')
-    const [id] = await until(windows, found => found.length === 1)
+    const [id] = await until(windowIds, found => found.length === 1)
     const now = () => output('xdotool', 'getwindowgeometry', id)
     await until(now, text => text.includes(`Geometry: ${size.join('x')}`))
     output('xdotool', 'windowsize', id, '900', '600')
@@ -52,14 +49,13 @@ test('a signal ends it in order, and the next start opens where it was', async (
 
 test('without a session bus, and with its screen gone, it opens all the same', async () => {
   const place = { x: 5000, y: 3000, width: 900, height: 600, isMaximised: false, isFullscreen: false }
-  const data = `${process.env.HOME}/.local/share/com.morbask.velith`
   writeFileSync(`${data}/.window-state.json`, JSON.stringify({ main: place }))
   const env = { ...process.env, DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' }
   const velith = spawn(program, { env, stdio: ['ignore', 'pipe', 'ignore'] })
   const ended = once(velith, 'exit')
   let log = ''
   velith.stdout.on('data', text => (log += text))
-  const [id] = await until(windows, found => found.length === 1)
+  const [id] = await until(windowIds, found => found.length === 1)
   assert.match(output('xdotool', 'getwindowgeometry', id), /Position: \d{1,3},\d{1,3} .*Geometry: 900x600/s)
   await until(() => log.includes("[Instance] Other starts can't be handed over: "))
   velith.kill('SIGINT')
@@ -70,7 +66,7 @@ test('the page can end the program, and start it again without the link that it 
   const tell = async command => {
     const window = await openWindow('velith://auth/callback?error=denied')
     t.after(window.close)
-    const [id] = await until(windows, found => found.length === 1)
+    const [id] = await until(windowIds, found => found.length === 1)
     const pid = output('xdotool', 'getwindowpid', id)
     const page = pageProcess(pid)
     // The driver loses its window meanwhile.
@@ -82,7 +78,7 @@ test('the page can end the program, and start it again without the link that it 
 
   const { pid, page } = await tell('restart')
   await until(() => ![page, ''].includes(output('pgrep', '--newest', '-P', pid, 'WebKitWebProces')))
-  await until(windows, found => found.length === 1)
+  await until(windowIds, found => found.length === 1)
   const args = () => readFileSync(`/proc/${pid}/cmdline`, 'utf8').split('\0').slice(1, -1)
   await until(args, found => found.join() === '--automation')
   process.kill(Number(pid))

@@ -1,10 +1,9 @@
 // The ways to a host's files, and what becomes of their tab.
 import assert from 'node:assert/strict'
-import { readFile } from 'node:fs/promises'
 import { after, before, test } from 'node:test'
 
 import { until } from './driver.mjs'
-import { becomes, chooseItem, fill, openFiles, paneOf, startSides } from './file-sides.mjs'
+import { becomes, chooseItem, fill, openFiles, paneOf, sessionIsClosed, startSides } from './file-sides.mjs'
 import {
   changeSetting,
   enter,
@@ -16,6 +15,8 @@ import {
   storeHost,
   write,
 } from './person.mjs'
+import { textOf } from './programs.mjs'
+import { fromAccountMenu } from './server-account.mjs'
 import { panelShows, rowsOf } from './transfer-panel.mjs'
 
 let window, line, here, there, stop
@@ -41,8 +42,6 @@ after(() => stop())
 const tabs = async () => Object.values((await window.call('session_get_state')).tabs)
 const tabTypes = async () => (await tabs()).map(({ type }) => type).sort()
 const filesTab = async () => (await tabs()).find(({ type }) => type === 'sftp')
-/** Nothing for the moment in which a save swaps the old file for the new one. */
-const read = path => readFile(path, 'utf8').catch(() => undefined)
 const statusesOf = async sessionId =>
   (await window.call('sftp_list_jobs', { sessionId })).map(({ status }) => status)
 
@@ -58,9 +57,6 @@ async function leaveQuestionOpen() {
   await here.hasKeys()
   return (await filesTab()).sftpSessionId
 }
-
-const isClosed = sessionId =>
-  until(async () => /Not found/.test(await window.call('sftp_get_session_state', { sessionId })))
 
 test('without a mouse: open the files, upload, decide, rename, edit, save, close', async () => {
   const www = `${there.folder}/www`
@@ -95,16 +91,16 @@ test('without a mouse: open the files, upload, decide, rename, edit, save, close
   await focusIsOn(window, 'Text of the file')
   write('edited ')
   press('ctrl+s')
-  await becomes(() => read(`${www}/notes.txt`), 'edited new a')
-  await until(() => window.run(() => !document.querySelector('[aria-label="Unsaved changes"]')))
+  await becomes(() => textOf(`${www}/notes.txt`), 'edited new a')
+  await window.vanishes('[aria-label="Unsaved changes"]')
   press('ctrl+shift+w')
   await there.hasKeys()
   await there.isOnRow('notes.txt')
 
   press('ctrl+shift+w')
   await becomes(tabTypes, [])
-  await isClosed(sftpSessionId)
-  assert.deepEqual([await read(`${www}/b.txt`), await read(`${www}/b (1).txt`)], ['old b', 'new b'])
+  await sessionIsClosed(window, sftpSessionId)
+  assert.deepEqual([await textOf(`${www}/b.txt`), await textOf(`${www}/b (1).txt`)], ['old b', 'new b'])
 })
 
 test('the area hands its folder to the tab, and a page that is loaded again finds both folders', async () => {
@@ -162,17 +158,17 @@ test('a lost session keeps its listing, and goes on in the same folder with its 
   await there.shows(['b (1).txt', 'b.txt', 'c.txt', 'meanwhile', 'notes.txt'])
   await there.hasKeys()
   await there.isOnRow('c.txt')
-  await isClosed(lost)
+  await sessionIsClosed(window, lost)
 
   press('alt+2')
   await focusIsOn(window, 'Text of the file')
   press('ctrl+s')
-  await becomes(() => read(`${there.folder}/www/c.txt`), 'later new c')
+  await becomes(() => textOf(`${there.folder}/www/c.txt`), 'later new c')
 })
 
 test('closing asks about the editors that would lose their session', async () => {
   write('unsaved')
-  await until(() => window.run(() => document.querySelector('[aria-label="Unsaved changes"]') !== null))
+  await window.appears('[aria-label="Unsaved changes"]')
   press('alt+1')
   await there.hasKeys()
   press('ctrl+shift+w')
@@ -193,7 +189,7 @@ test('closing asks while a transfer is unfinished, and leaves none behind', asyn
 
   press('ctrl+shift+w')
   await window.click('button', 'Close anyway')
-  await isClosed(sessionId)
+  await sessionIsClosed(window, sessionId)
   await until(async () => (await statusesOf(sessionId)).every(status => status === 'cancelled'))
 })
 
@@ -264,7 +260,7 @@ test('files go both ways over a jump host, which is lost, found again and left w
   const served = await inner.show({ down: 'here' })
   press('ctrl+Return')
   await panelShows(window, /^down Done/)
-  assert.equal(await read(`${local}/down`), 'here')
+  assert.equal(await textOf(`${local}/down`), 'here')
 
   line.cut()
   press('F5')
@@ -277,7 +273,7 @@ test('files go both ways over a jump host, which is lost, found again and left w
   await here.hasKeys()
   press('End', 'ctrl+Return')
   await panelShows(window, /^up Done/, /^down Done/)
-  assert.equal(await read(`${served}/up`), 'there')
+  assert.equal(await textOf(`${served}/up`), 'there')
 
   press('ctrl+shift+w')
   await becomes(tabTypes, [])
@@ -295,7 +291,7 @@ test('leaving the account asks about what is unfinished, and nothing of its file
   press('F4')
   await focusIsOn(window, 'Text of the file')
   write('private ')
-  await until(() => window.run(() => document.querySelector('[aria-label="Unsaved changes"]') !== null))
+  await window.appears('[aria-label="Unsaved changes"]')
   await openArea()
   await focusIsOn(window, 'Find a host')
   await here.show({ 'diary.txt': '' })
@@ -304,13 +300,12 @@ test('leaving the account asks about what is unfinished, and nothing of its file
   // A page that was loaded anew would be empty whatever its stores do.
   await window.run(() => (globalThis.isSamePage = true))
 
-  await window.click('button', 'Account Test')
-  await window.click('menuitem', 'Other accounts')
+  await fromAccountMenu(window, 'Other accounts')
   await window.sees('1 unfinished transfer will be cancelled.')
   await window.sees('The unsaved changes in notes.txt will be lost.')
   await window.click('button', 'Lock')
   await until(() => window.run(() => location.pathname === '/auth/sign-in'))
-  await isClosed(sessionId)
+  await sessionIsClosed(window, sessionId)
   await until(async () => (await statusesOf(sessionId)).every(status => status === 'cancelled'))
 
   const traces = () =>
@@ -323,5 +318,5 @@ test('leaving the account asks about what is unfinished, and nothing of its file
   await here.isIn(here.folder)
   assert.deepEqual([await traces(), await rowsOf(window), await tabTypes()], [[], [], []])
   assert.equal(await window.run(() => globalThis.isSamePage), true)
-  assert.equal(await read(`${there.folder}/www/notes.txt`), 'edited new a')
+  assert.equal(await textOf(`${there.folder}/www/notes.txt`), 'edited new a')
 })

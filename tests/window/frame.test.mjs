@@ -1,18 +1,19 @@
 import assert from 'node:assert/strict'
-import { execFileSync, spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
+import { copied, copy } from './desktop.mjs'
+import { data, windowIds, xdotool } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
+import { dialogIsGone } from './lists.mjs'
+import { changeSetting, pointer, press, write } from './person.mjs'
 
-const folder = `${process.env.HOME}/.local/share/com.morbask.velith`
-const stored = name => JSON.parse(readFileSync(`${folder}/${name}.local.json`, 'utf8'))
-const desktop = (...args) => execFileSync('xdotool', args.map(String), { encoding: 'utf8' }).trim()
+const stored = name => JSON.parse(readFileSync(`${data}/${name}.local.json`, 'utf8'))
 
 let window
 before(async () => {
-  mkdirSync(folder, { recursive: true })
-  writeFileSync(`${folder}/settings.local.json`, '{"theme":"icy-blue"}')
+  mkdirSync(data, { recursive: true })
+  writeFileSync(`${data}/settings.local.json`, '{"theme":"icy-blue"}')
   window = await openWindow()
   await window.openVault()
 })
@@ -23,7 +24,7 @@ const look = () =>
     [...document.documentElement.classList].sort().join(' '),
     localStorage.getItem('velith-theme'),
   ])
-const isOpen = () => window.run(() => document.querySelector('[role=dialog]') !== null)
+const isOpen = () => window.has('[role=dialog]')
 const openSettings = async section => {
   if (!(await isOpen())) await window.click('button', 'Settings')
   await window.click('tab', section)
@@ -36,12 +37,9 @@ const go = path =>
     dispatchEvent(new PopStateEvent('popstate'))
   }, path)
 
-/** Where the element is on the screen. */
-async function place(selector) {
-  const id = desktop('search', '--onlyvisible', '--name', '^velith$')
-  const [, x, y] = /X=(\d+)\nY=(\d+)/.exec(desktop('getwindowgeometry', '--shell', id))
-  const box = await window.boxOf(selector)
-  return [+x + box.left + box.width / 2, +y + box.top + box.height / 2].map(Math.round)
+async function clickOn(selector, button, times) {
+  await pointer.moveTo(window, selector)
+  pointer.click(button, times)
 }
 
 test('a retired theme is read as the one that replaced it, and another is there without a reload', async () => {
@@ -56,8 +54,8 @@ test('a retired theme is read as the one that replaced it, and another is there 
 })
 
 test('an address of the settings opens them over the hosts, and the active tab stays', async () => {
-  desktop('key', 'Escape')
-  await until(isOpen, open => !open)
+  press('Escape')
+  await dialogIsGone(window)
   const config = { title: 'a', tabType: 'ssh', status: 'connecting', metadata: {} }
   const { id } = await window.call('session_create_tab', { windowId: null, config })
   await go('/settings/general')
@@ -96,8 +94,8 @@ test('every section has something to say, and teams are nowhere', async () => {
     )
     assert.doesNotMatch(text, /team/i)
   }
-  desktop('key', 'Escape')
-  await until(isOpen, open => !open)
+  press('Escape')
+  await dialogIsGone(window)
   await go('/teams')
   await window.sees('Teams need a cloud account')
   await go('/hosts')
@@ -121,27 +119,27 @@ test('every place of the sidebar leads to its page, and the mark of this device 
   }
   await window.click('button', 'Only on this device')
   await window.sees('Nothing is ever sent.')
-  desktop('key', 'Escape')
-  await until(isOpen, open => !open)
+  press('Escape')
+  await dialogIsGone(window)
 })
 
 test('shortcuts work with real keys, and change', async () => {
-  desktop('key', 'ctrl+comma')
+  press('ctrl+comma')
   await until(isOpen)
   await openSettings('Keyboard')
   await window.click('button', 'Larger text: Ctrl+Plus')
-  desktop('key', 'ctrl+shift+o')
+  press('ctrl+shift+o')
   await until(() => window.run(() => document.querySelector('[role=alert]')?.textContent.includes('Hosts')))
-  desktop('key', 'Escape')
+  press('Escape')
   assert.ok(await isOpen())
   await window.click('button', 'Larger text: Ctrl+Plus')
-  desktop('key', 'ctrl+shift+l')
+  press('ctrl+shift+l')
   await window.find('button', 'Larger text: Ctrl+Shift+L')
-  await until(() => existsSync(`${folder}/shortcuts.local.json`)) // the page shows a change before it is stored
+  await until(() => existsSync(`${data}/shortcuts.local.json`)) // the page shows a change before it is stored
   assert.deepEqual(stored('shortcuts'), { largerText: 'Ctrl+Shift+L' })
-  desktop('key', 'Escape')
-  await until(isOpen, open => !open)
-  desktop('key', 'ctrl+shift+l')
+  press('Escape')
+  await dialogIsGone(window)
+  press('ctrl+shift+l')
   await until(() => stored('settings').terminal?.fontSize === 14)
 })
 
@@ -149,45 +147,44 @@ test('an open dialog leaves the frame of the window alone', async () => {
   await openSettings('Terminal')
   const height = () => window.run(() => innerHeight)
   const usual = await height()
-  const maximise = async () => desktop('mousemove', ...(await place('[aria-label=Maximize]')), 'click', 1)
+  const maximise = () => clickOn('[aria-label=Maximize]')
   await maximise()
   await until(height, now => now > usual)
   await maximise()
   await until(height, now => now === usual)
   await window.ask('POST', `${await window.find('spinbutton', 'Size')}/click`, {})
-  desktop('key', 'Up')
+  press('Up')
   await until(() => stored('settings').terminal.fontSize === 15)
-  desktop('key', 'Escape')
-  await until(isOpen, open => !open)
+  press('Escape')
+  await dialogIsGone(window)
 })
 
 test('empty places of the title bar move the window, and a double press there maximises and restores it', async () => {
-  const id = desktop('search', '--onlyvisible', '--name', '^velith$')
-  const corner = () => desktop('getwindowgeometry', id)
+  const [id] = windowIds()
+  const corner = () => xdotool('getwindowgeometry', id)
   const before = corner()
   let step = 40
-  desktop('mousemove', ...(await place('[data-tab-strip]')), 'mousedown', 1)
+  await pointer.moveTo(window, '[data-tab-strip]')
+  pointer.down()
   await until(() => {
-    desktop('mousemove_relative', '--', step, 0)
+    xdotool('mousemove_relative', '--', step, 0)
     step = -step
     return corner() !== before
   })
-  desktop('mouseup', 1)
+  pointer.up()
 
   const height = () => window.run(() => innerHeight)
   const usual = await height()
-  const pressTwice = async selector =>
-    desktop('mousemove', ...(await place(selector)), 'click', '--repeat', 2, 1)
   // In two places: a third press that follows quickly in the same one belongs to the first two.
-  await pressTwice('header [aria-label=velith]')
+  await clickOn('header [aria-label=velith]', 1, 2)
   await until(height, now => now > usual)
-  await pressTwice('[data-tab-strip]')
+  await clickOn('[data-tab-strip]', 1, 2)
   await until(height, now => now === usual)
 })
 
 /** Opens the menu of a text field and gives what can be chosen in it. */
 async function openEditMenu(selector) {
-  desktop('mousemove', ...(await place(selector)), 'click', 3)
+  await clickOn(selector, 3)
   return until(
     () =>
       window.run(() =>
@@ -209,13 +206,13 @@ test('a text field has a menu that cuts and pastes; a password can only be repla
     document.querySelector('#name').select()
   })
   assert.deepEqual(await openEditMenu('#name'), ['Cut', 'Copy', 'Paste', 'Select all'])
-  desktop('key', 'Down', 'Return')
+  press('Down', 'Return')
   await until(() => window.run(() => document.querySelector('#name').value === ''))
-  assert.equal(spawnSync('xclip', ['-selection', 'clipboard', '-o']).stdout.toString(), 'zebra')
+  assert.equal(copied(), 'zebra')
 
   await window.run(() => document.querySelector('#secret').select())
   assert.deepEqual(await openEditMenu('#secret'), ['Paste', 'Select all'])
-  desktop('key', 'Down', 'Return')
+  press('Down', 'Return')
   await until(() => window.run(() => document.querySelector('#secret').value === 'zebra'))
   assert.equal(await window.run(() => document.activeElement.id), 'secret')
   await window.run(() => document.querySelectorAll('#name, #secret').forEach(field => field.remove()))
@@ -225,9 +222,9 @@ test('a field keeps what was typed into it while its menu is open', async () => 
   const paste = async (selector, text) => {
     const value = () => window.run(selector => document.querySelector(selector)?.value, selector)
     const typed = await value()
-    spawnSync('xclip', ['-selection', 'clipboard'], { input: text, stdio: ['pipe', 'ignore', 'ignore'] })
+    copy(text)
     assert.deepEqual(await openEditMenu(selector), ['Paste', 'Select all'])
-    desktop('key', 'Down', 'Return')
+    press('Down', 'Return')
     await until(value, now => now === typed + text)
   }
   await go('/sftp')
@@ -235,10 +232,10 @@ test('a field keeps what was typed into it while its menu is open', async () => 
   await paste('[aria-label="Path on this computer"]', 'r')
 
   await window.run(() => document.querySelector('[data-tab-strip] [role=tab]').focus())
-  desktop('key', 'F2')
+  press('F2')
   await window.type('Name of the tab', 'build ')
   await paste('[aria-label="Name of the tab"]', 'server')
-  desktop('key', 'Return')
+  press('Return')
   const titles = async () =>
     Object.values((await window.call('session_get_state')).tabs).map(tab => tab.title)
   await until(titles, ([title]) => title === 'build server')
@@ -254,38 +251,34 @@ test('a click beside an open menu counts for what it falls on', async () => {
   })
   const values = () => window.run(() => ['first', 'second'].map(id => document.getElementById(id).value))
   await openEditMenu('#first')
-  desktop('mousemove', ...(await place('#second')), 'click', 1)
+  await clickOn('#second')
   await until(() => window.run(() => document.activeElement.id === 'second'))
-  desktop('type', 'web')
+  write('web')
   await until(values, ([first, second]) => first + second === 'web')
   assert.deepEqual(await values(), ['', 'web'])
 
-  spawnSync('xclip', ['-selection', 'clipboard'], { input: '1', stdio: ['pipe', 'ignore', 'ignore'] })
+  copy('1')
   await openEditMenu('#first')
-  desktop('mousemove', ...(await place('#second')), 'click', 3)
+  await clickOn('#second', 3)
   await until(() =>
     window.run(() => document.querySelector('[role=menu]')?.getBoundingClientRect().left > 600),
   )
-  desktop('key', 'Down', 'Return')
+  press('Down', 'Return')
   await until(values, ([, second]) => second === 'web1')
   await window.run(() => document.querySelectorAll('#first, #second').forEach(field => field.remove()))
 })
 
 test('the wheel scrolls at the speed of the settings', async () => {
   const turn = async speed => {
-    await window.call('plugin:store|set', {
-      store: 'settings.local.json',
-      key: 'scrolling',
-      value: { speed, smoothing: 'short' },
-    })
+    await changeSetting(window, 'scrolling', { speed, smoothing: 'short' })
     await window.run(() => document.querySelector('[role=radiogroup]').parentElement.scrollTo(0, 0))
     await until(async () => {
-      desktop('mousemove', ...(await place('[role=radiogroup]')))
+      await pointer.moveTo(window, '[role=radiogroup]')
       return window.run(
         () => document.querySelector('[role=radiogroup]:hover') && !document.getAnimations().length,
       )
     })
-    desktop('click', 5)
+    pointer.click(5)
     const top = () => window.run(() => document.querySelector('[role=radiogroup]').parentElement.scrollTop)
     let last = -1
     return until(top, now => (now > 0 && now === last) || void (last = now))

@@ -4,7 +4,7 @@ import { after, before, test } from 'node:test'
 import { drag } from './desktop.mjs'
 import { openWindow, until } from './driver.mjs'
 import { answer, rowAt, rowsAre, valueOf } from './lists.mjs'
-import { focusIsOn, pointer, press, write } from './person.mjs'
+import { changeSetting, focusIsIn, focusIsOn, pointer, press, write } from './person.mjs'
 
 const hostTable = 'cache_encrypted_host'
 const folderTable = 'cache_encrypted_folder'
@@ -16,17 +16,15 @@ const storeHost = (name, more = {}, columns = {}) =>
     { name, host: `${name}.example`, port: 22, username: 'root', authType: 'none', ...more },
     columns,
   )
-const count = async table =>
-  (await window.call('cache_execute_sql', { method: 'all', sql: `SELECT id FROM ${table}`, params: [] })).rows
-    .length
-const listHasFocus = () => until(() => window.run(() => document.activeElement.role === 'listbox'))
+const count = async table => (await window.query(`SELECT id FROM ${table}`)).length
+const listHasFocus = () => focusIsIn(window, '[role=listbox]')
 
 /** Opens the menu of the selected rows by its key, and goes along these items. */
 async function byMenu(...items) {
   await listHasFocus()
   press('Menu')
   for (const item of items) await window.click('menuitem', item)
-  await until(() => window.run(() => !document.querySelector('[role=menu]')))
+  await window.vanishes('[role=menu]')
 }
 
 before(async () => {
@@ -58,7 +56,7 @@ test('the keys lead into a folder and back, and what is typed searches through a
 
 test('addresses stand in the font that was chosen for the terminal', async () => {
   const value = { fontFamily: '"Fira Code", monospace' }
-  await window.call('plugin:store|set', { store: 'settings.local.json', key: 'terminal', value })
+  await changeSetting(window, 'terminal', value)
   const fontOfAddress = () =>
     window.run(() => {
       const parts = [...document.querySelectorAll('[role=option] *')]
@@ -69,7 +67,7 @@ test('addresses stand in the font that was chosen for the terminal', async () =>
 
 test('a search without a match becomes a new host, and the focus comes back from its dialog', async () => {
   await window.type('Search hosts', 'me@new.example:2222')
-  await until(() => window.run(() => !document.querySelector('[role=listbox]')))
+  await window.vanishes('[role=listbox]')
   press('Tab', 'Tab', 'Tab', 'Tab', 'Return')
   assert.equal(await valueOf(window, 'Address'), 'new.example')
   assert.deepEqual([await valueOf(window, 'User'), await valueOf(window, 'Port')], ['me', '2222'])
@@ -96,7 +94,7 @@ test('a folder is made and renamed, and as a favourite it stands in the sidebar'
 })
 
 test('several rows are dragged into a folder, and one back onto the breadcrumb', async () => {
-  const isOver = () => window.run(() => document.querySelector('[data-drop]') !== null)
+  const isOver = () => window.has('[data-drop]')
   await listHasFocus()
   press('End', 'shift+Up')
   await rowsAre(window, 'Lab', 'Prod', 'gate', 'web2*', 'web10*')

@@ -2,7 +2,8 @@ import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 
 import { openWindow, until } from './driver.mjs'
-import { enter, focusIsOn, focusOf, hasPrompt, press, shows, stripIs, write } from './person.mjs'
+import { dialogIsGone } from './lists.mjs'
+import { enter, focusIsOn, focusOf, hasPrompt, press, shows, step, stripIs, write } from './person.mjs'
 import { startServer } from './server.mjs'
 
 // No step here uses the pointer, or moves the focus from outside.
@@ -20,18 +21,12 @@ after(async () => {
   await window.close()
 })
 
-async function step(key) {
-  await window.run(() => void (globalThis.left = document.activeElement))
-  press(key)
-  await until(() => window.run(() => document.activeElement !== left))
-}
-
 /** Presses the key until that has the focus. */
 async function walkTo(name, key = 'Tab') {
   const way = [await until(() => focusOf(window))]
   while (way.at(-1) !== name) {
     assert.ok(way.length < 30, `no way to ${name}: ${way.join(', ')}`)
-    await step(key)
+    await step(window, key)
     way.push(await focusOf(window))
   }
 }
@@ -71,7 +66,7 @@ test('a host is added and connected', async () => {
   await fill('Password', 'secret')
   press('Return')
   await window.sees('anna@127.0.0.1')
-  await until(() => window.run(() => !document.querySelector('[role=dialog]')))
+  await dialogIsGone(window)
   await walkTo('Hosts')
   press('Return')
   await window.sees('Trust this server?')
@@ -116,7 +111,7 @@ test('the vault is locked over its terminals and opened again', async () => {
   press('ctrl+shift+o')
   await focusIsOn(window, 'Hosts')
   const isInSidebar = () => window.run(() => document.activeElement.closest('nav[aria-label=Areas]') !== null)
-  while (!(await isInSidebar())) await step('shift+Tab')
+  while (!(await isInSidebar())) await step(window, 'shift+Tab')
   await walkTo('Account Laptop', 'Down')
   press('Return')
   await focusIsOn(window, 'Account settings')

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
-import { data, run } from './device.mjs'
+import { logs, run } from './device.mjs'
 import { openWindow } from './driver.mjs'
+import { encryptionData, exportKey, sealedIdentity } from './known-account.mjs'
 
 let window
 before(async () => void (window = await openWindow()))
@@ -43,9 +44,8 @@ test('a new key opens after a restart, parsed for the first connection', async (
     keyType: 'ED25519',
     createdAt: 1,
   })
-  const logs = readdirSync(`${data}/logs`).map(name => readFileSync(`${data}/logs/${name}`, 'utf8'))
-  assert.ok(logs.join().includes('[VaultManager] store_parsed_key: Caching pre-parsed key for k1'))
-  assert.ok(!logs.join().includes(passphrase))
+  assert.ok(logs().includes('[VaultManager] store_parsed_key: Caching pre-parsed key for k1'))
+  assert.ok(!logs().includes(passphrase))
 })
 
 test('its files are of use to other programs', async () => {
@@ -71,29 +71,7 @@ test('a renamed key is the same key', async () => {
 })
 
 test('what another device has sealed opens here', async () => {
-  const account = {
-    userId: 'u1',
-    exportKey: 'AAECAwQFBgcICQoLDA0ODxAREhMUFRYXGBkaGxwdHh8',
-    encryptionData: {
-      encryptedDek: 'JuY6bN3sVGmyCQ5AIqGVac1djYO0sQISUBooY1e2ZZzNS6AZMuxW43Hg4wGIkdhY',
-      dekNonce: 'AAAAAAAAAAAAAAAA',
-      argon2Salt: '',
-      argon2Params: { memoryKb: 0, iterations: 0, parallelism: 0 },
-      dekVersion: 1,
-      encryptedSigningKey: '5g4AMZg0Fg4DSD3f+/JkDel5aF7EHezpG1atQHUJvrYp8qDF9psXgQ+HlqDKagwA',
-      signingKeyNonce: 'AQEBAQEBAQEBAQEB',
-    },
-  }
-  const identity = {
-    id: 'k1',
-    encryptedCek: 'Js7A8Vj01s7DiP0fOzKkzSm5qJ4E3Swp25ZtgLXJfnYnNKvPxYMk7al9FHGFk8fz',
-    cekNonce: 'AQEBAQEBAQEBAQEB',
-    encryptedPayload:
-      'MdZs3wm5NJfdzd8t+5YIUB9N0+cNcKrLJ4+t7ACX5+IvZeLDUpgBYDGR0milewW0d+IjGP+hcQJZFdShHtz3JoWoniU4I7/yYtrDavqH+Hl3FIBbmDQbpTV2NjFilMM=',
-    payloadNonce: 'AgICAgICAgICAgIC',
-    payloadAad: 'user_id:u1|entry_id:k1|type:identity|version:1',
-    personalWorkspaceId: 'u1',
-  }
+  const identity = { id: 'k1', ...sealedIdentity, personalWorkspaceId: 'u1' }
   const metadata = { entryId: 'k1', entryType: 'identity', label: 'L', username: 'root', createdAt: 1 }
   const inspect = payload =>
     call('inspect_parked_payload', {
@@ -102,7 +80,7 @@ test('what another device has sealed opens here', async () => {
       payload: JSON.stringify(payload),
     })
   assert.equal(await inspect(identity), 'Please log in first.')
-  await call('km_login_with_export_key', account)
+  await call('km_login_with_export_key', { userId: 'u1', exportKey, encryptionData })
   assert.deepEqual(await call('vm_load_identity_entry', { encryptedEntry: identity }), metadata)
   assert.deepEqual(await inspect(identity), {
     kind: 'vaultEntry',

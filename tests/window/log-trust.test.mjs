@@ -1,13 +1,12 @@
 // The program against a log that shares no code with it: that of the stand-in, with its certificates.
 import assert from 'node:assert/strict'
 import { createCipheriv, createPrivateKey } from 'node:crypto'
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { test } from 'node:test'
 
 import { keyListData, keyListMessage, publicKeyOf, signed } from '../server/signatures.mjs'
-import { data, run, storeKeyringDocument } from './device.mjs'
+import { logs, queryCache, useKnownSeed } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
-import { startStandIn } from './stand-in.mjs'
+import { startStandIn, trustArgument } from './stand-in.mjs'
 
 // Its start installs what its log needs.
 await (await startStandIn()).stop()
@@ -17,8 +16,6 @@ const log = await import('../server/log/log.mjs')
 // The first two keys of RFC 8032.
 const alicesSeed = Buffer.from('9d61b19deffd5a60ba844af492ec2cc44449c5697b326919703bac031cae7f60', 'hex')
 const bobsSeed = Buffer.from('4ccd089b28ff96da9db6c346ec114e0f5b8a319f35aba624da8cf6ed4fb8a6fb', 'hex')
-// The key of the cache that a device seed of 32 zero bytes leads to.
-const cacheKey = '12dc1c9152054e535952fbb7c88e1c8671f50b21caa9d8c1258a4debf7250571'
 
 function publishBob() {
   const pkcs8 = Buffer.concat([Buffer.from('302e020100300506032b657004220420', 'hex'), bobsSeed])
@@ -44,17 +41,15 @@ async function asAlice(args, work) {
     assert.equal(await window.call('km_set_signing_key', key), null)
     const { vrfPublicKey, domain } = log.announcedLog()
     const pin = `REPLACE INTO cache_metadata VALUES ('kt_pin:alice', '${vrfPublicKey}:${domain}')`
-    run(process.env.QUERY, [`${data}/cache.db`, cacheKey, 'PRAGMA busy_timeout = 60000', pin])
+    queryCache('PRAGMA busy_timeout = 60000', pin)
     await work(window)
   } finally {
     await window.close()
   }
 }
 
-const logged = () => readdirSync(`${data}/logs`).map(name => readFileSync(`${data}/logs/${name}`, 'utf8'))
-
 test("a log's certificates count only under the roots that the program is given", async () => {
-  storeKeyringDocument(`{"device_seed":"${'A'.repeat(43)}=","version":3}`)
+  useKnownSeed()
   state.accounts = {}
   log.startLog()
   const request = { userId: 'alice', people: [publishBob()] }
@@ -62,12 +57,10 @@ test("a log's certificates count only under the roots that the program is given"
   await asAlice([], async window => {
     const [answer] = await window.call('km_safety_numbers', request)
     assert.equal(answer.state, 'refused')
-    await until(() => logged().join().includes("the certificate's chain does not lead to a trusted root"))
+    await until(() => logs().includes("the certificate's chain does not lead to a trusted root"))
   })
 
-  const file = `${process.env.HOME}/trust.json`
-  writeFileSync(file, JSON.stringify(log.trust()))
-  await asAlice([`--log-trust=${file}`], async window => {
+  await asAlice([trustArgument(log.trust())], async window => {
     const [answer] = await window.call('km_safety_numbers', request)
     assert.equal(answer.safetyNumber, '333409184758558485946722830274541498762500658115594563449487')
   })

@@ -2,7 +2,6 @@
 import { existsSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
-import { until } from './driver.mjs'
 import { becomes, openFiles, startSides } from './file-sides.mjs'
 import { enter, focusIsOn, press } from './person.mjs'
 import { makeProgram, saveProgramFor, textOf } from './programs.mjs'
@@ -23,7 +22,7 @@ test("quitting leaves neither the copy of root's file in another program nor a s
   press('F9')
   await focusIsOn(window, 'Password')
   enter('secret')
-  await until(() => window.run(() => document.querySelector('[aria-label=Elevated]') !== null))
+  await window.appears('[aria-label=Elevated]')
   await there.hasKeys()
   press('Home', 'Return')
   const { copy, save } = await editor.started()

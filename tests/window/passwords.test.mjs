@@ -4,7 +4,8 @@ import { after, before, test } from 'node:test'
 
 import { data } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
-import { press } from './person.mjs'
+import { press, settingOf } from './person.mjs'
+import { fromAccountMenu, saveWords } from './server-account.mjs'
 
 let window
 let words
@@ -50,12 +51,8 @@ test('a vault gets a password and a recovery key later', async () => {
   await window.type('Confirm with your password', 'eight888')
   press('Return')
   await window.sees('Save these 24 words.')
-  words = await window.run(() =>
-    [...document.querySelectorAll('[role=dialog] li')].map(item => item.lastChild.data),
-  )
-  await window.click('checkbox', 'I have saved my recovery key.')
-  await window.click('button', 'Done')
-  await until(() => window.run(() => !document.body.innerText.includes('Not saved')))
+  words = await saveWords(window, 'Done')
+  await window.seesNoMore('Not saved')
 })
 
 test('auto-unlock opens the vault at the start, but not after it was locked', async () => {
@@ -63,8 +60,7 @@ test('auto-unlock opens the vault at the start, but not after it was locked', as
   const file = `${data}/settings.local.json`
   await until(() => existsSync(file) && readFileSync(file, 'utf8').includes('autoUnlockByUser'))
   await restart()
-  await window.click('button', 'Account Test')
-  await window.click('menuitem', 'Lock')
+  await fromAccountMenu(window, 'Lock')
   await window.click('button', 'Other accounts')
   await window.click('button', 'Test')
   await window.sees('Unlock Test')
@@ -73,7 +69,7 @@ test('auto-unlock opens the vault at the start, but not after it was locked', as
 
 test('the words open it, however they are written, and it opens by itself as before', async () => {
   await window.click('link', 'Use recovery key')
-  await window.type('Recovery key', ` ${words.join('  ').toUpperCase()} `)
+  await window.type('Recovery key', ` ${words.replaceAll(' ', '  ').toUpperCase()} `)
   await choosePassword('nine99999')
   await window.sees('No hosts yet')
   await restart()
@@ -90,8 +86,7 @@ test('auto-unlock shows as on, and can be turned off, when its setting was lost'
   assert.equal(await isOn(), 'true')
   press('Escape')
 
-  await window.click('button', 'Account Test')
-  await window.click('menuitem', 'Lock')
+  await fromAccountMenu(window, 'Lock')
   await window.click('checkbox', 'Unlock by itself when velith starts')
   await window.type('Password', 'nine99999')
   press('Return')
@@ -116,9 +111,5 @@ test('only the password removes itself, and auto-unlock goes with it', async () 
   await window.sees('Password removed')
   const [{ userId, hasPassword }] = await window.call('local_vault_list')
   assert.equal(hasPassword, false)
-  const choices = await window.call('plugin:store|get', {
-    store: 'settings.local.json',
-    key: 'autoUnlockByUser',
-  })
-  assert.equal(choices[userId], false)
+  assert.equal((await settingOf(window, 'autoUnlockByUser'))[userId], false)
 })

@@ -5,6 +5,7 @@ import { after, before, test } from 'node:test'
 
 import { freePort, openWindow, until } from './driver.mjs'
 import { startLine } from './line.mjs'
+import { rowAt } from './lists.mjs'
 import {
   changeSetting,
   connect,
@@ -17,6 +18,7 @@ import {
   storeHost,
   stripIs,
 } from './person.mjs'
+import { fromAccountMenu } from './server-account.mjs'
 import { startServer } from './server.mjs'
 
 let window
@@ -76,7 +78,7 @@ const popover = () => window.run(() => document.querySelector('[role=dialog]')?.
 const popoverSays = pattern => until(popover, text => pattern.test(text))
 
 async function startFromMenu(row) {
-  await pointer.moveTo(window, `[role=option][aria-posinset="${row}"]`)
+  await pointer.moveTo(window, rowAt(row))
   pointer.click(3)
   await window.click('menuitem', 'Start port forwards')
 }
@@ -158,8 +160,7 @@ test('a host without a login asks for one, and for its key', async () => {
 })
 
 test('leaving the account asks first, and ends its forwards', async () => {
-  await window.click('button', 'Account Test')
-  await window.click('menuitem', 'Other accounts')
+  await fromAccountMenu(window, 'Other accounts')
   await window.sees('Close 1 port forward?')
   await window.click('button', 'Lock')
   await isShut(ports.asked)

@@ -28,7 +28,7 @@ export function makeProgram(name, stays = 'exec sleep 900 </dev/null >/dev/null 
   }
 }
 
-/** Nothing for a file that isn't there. */
+/** Nothing for a file that isn't there, as in the moment in which a save swaps the old one for the new one. */
 export const textOf = path => readFile(path, 'utf8').catch(() => undefined)
 
 export const saveProgramFor = (window, ending, { path }) =>

@@ -12,10 +12,11 @@ import {
 import { after, before, test } from 'node:test'
 
 import { chooseFile } from './desktop.mjs'
-import { until } from './driver.mjs'
-import { becomes, openFiles, startSides } from './file-sides.mjs'
-import { changeSetting, focusIsOn, press, tabCalled, write } from './person.mjs'
+import { becomes, openFiles, sessionIsClosed, startSides } from './file-sides.mjs'
+import { dialogIsGone } from './lists.mjs'
+import { changeSetting, focusIsOn, openSettings, press, tabCalled, write } from './person.mjs'
 import { makeProgram, saveProgramFor, textOf } from './programs.mjs'
+import { fromAccountMenu } from './server-account.mjs'
 import { rowsOf } from './transfer-panel.mjs'
 import { refuse } from './windows.mjs'
 
@@ -36,12 +37,9 @@ async function openInEditor(name, prepare) {
   return { path, ...(await editor.started()) }
 }
 
-const isClosed = sessionId =>
-  until(async () => /Not found/.test(await window.call('sftp_get_session_state', { sessionId })))
-
 async function stopCopy() {
   await window.click('button', 'Stop')
-  await until(() => window.run(() => !document.querySelector('[role=dialog]')))
+  await dialogIsGone(window)
 }
 
 test('a chosen program gets the file, each save is one upload, and the built-in editor keeps in step', async () => {
@@ -70,7 +68,7 @@ test('a chosen program gets the file, each save is one upload, and the built-in 
   write('my ')
   press('ctrl+s')
   await becomes(program.text, 'my third')
-  await until(() => window.run(() => !document.querySelector('[aria-label="Unsaved changes"]')))
+  await window.vanishes('[aria-label="Unsaved changes"]')
   press('ctrl+shift+w')
   await window.click('button', '1 open in other programs')
   await window.sees('Saved ')
@@ -109,7 +107,7 @@ test('a save that fills the disk of the server says what may have become of its 
   save('x'.repeat(100_000))
   await window.sees("The server's file may be half written.")
   save('less')
-  await until(() => window.run(() => !document.body.innerText.includes('is not on the server')))
+  await window.seesNoMore('is not on the server')
   await there.hasKeys()
   await window.click('button', '1 open in other programs')
   await stopCopy()
@@ -165,7 +163,7 @@ test('after a lost line the copy stays, and its saves go up through the new sess
   save('afterwards')
   await becomes(() => textOf(path), 'afterwards')
   process.kill(pid)
-  await isClosed(lost)
+  await sessionIsClosed(window, lost)
 })
 
 test('a file that the built-in editor refuses is offered to programs, and one that ends at once is named', async () => {
@@ -184,8 +182,7 @@ test('a file that the built-in editor refuses is offered to programs, and one th
   press('ctrl+shift+w')
   await there.hasKeys()
 
-  press('ctrl+comma')
-  await window.click('tab', 'Files')
+  await openSettings(window, 'Files')
   await window.click('button', 'Remove the program for .bin')
   await becomes(
     () => window.call('plugin:store|entries', { store: 'file-associations.json' }),
@@ -198,10 +195,9 @@ test('locking names the save that it would cost, and leaves no copy', async () =
   const { save } = await openInEditor('b.txt', folder => chmodSync(`${folder}/b.txt`, 0o444))
   save('mine')
   await window.sees('Your save of b.txt is not on the server')
-  await window.click('button', 'Account Test')
-  await window.click('menuitem', 'Other accounts')
+  await fromAccountMenu(window, 'Other accounts')
   await window.sees('What you saved of b.txt is not on the server and will be lost.')
   await window.click('button', 'Lock')
   await becomes(() => readdirSync(`${process.env.XDG_RUNTIME_DIR}/velith-edit`), [])
-  await until(() => window.run(() => !document.body.innerText.includes('b.txt')))
+  await window.seesNoMore('b.txt')
 })

@@ -26,7 +26,6 @@ const privilegeIs = title =>
     () => window.run(() => document.querySelector('[aria-label=Standard], [aria-label=Elevated]')?.title),
     title,
   )
-const isThere = selector => window.run(selector => document.querySelector(selector) !== null, selector)
 const isStandard = () => privilegeIs('Standard – click to elevate')
 const isRoot = () => privilegeIs('Root via sudo – click to drop root')
 
@@ -72,7 +71,7 @@ test("without a mouse: become root, edit root's file here and in another program
   write('edited ')
   press('ctrl+s')
   await becomes(() => textOf(`${folder}/private/a.txt`), 'edited one\n')
-  await until(() => window.run(() => !document.querySelector('[aria-label="Unsaved changes"]')))
+  await window.vanishes('[aria-label="Unsaved changes"]')
   press('ctrl+shift+w')
 
   const editor = makeProgram('editor')
@@ -141,7 +140,7 @@ test('a session that is becoming root keeps its tab here, and is root for a page
   await there.show({})
   line.signal('SIGSTOP')
   press('F9')
-  await until(() => isThere('[title="Elevating…"]'))
+  await window.appears('[title="Elevating…"]')
   press('ctrl+shift+n')
   await window.sees("The tab is busy, and can't change windows just now")
   line.signal('SIGCONT')

@@ -3,9 +3,9 @@ import { once } from 'node:events'
 import { createServer } from 'node:net'
 import { after, before, test } from 'node:test'
 
-import { run } from './device.mjs'
+import { copied } from './desktop.mjs'
 import { openWindow, until } from './driver.mjs'
-import { answer, choose, fill, rowAt, rowsAre } from './lists.mjs'
+import { answer, choose, dialogIsGone, fill, rowAt, rowsAre } from './lists.mjs'
 import { focusIsOn, hasPrompt, pick, pointer, press, pressWhole, storeHost, tabUntil } from './person.mjs'
 import { keysArgument, plugInKey } from './security-key.mjs'
 import { startServer } from './server.mjs'
@@ -28,7 +28,6 @@ after(async () => {
   key?.stop()
 })
 
-const clipboard = () => run('xclip', ['-o', '-selection', 'clipboard'])
 const canGenerate = () =>
   until(() =>
     window.run(() => [...document.querySelectorAll('[role=dialog] [type=submit]')].at(-1).disabled === false),
@@ -76,13 +75,13 @@ test('by keyboard alone, a security key is made, put on a host and signs in', as
   await focusIsOn(window, 'Copy')
   press('Return')
   await window.sees('Public key copied')
-  assert.match(clipboard(), /^sk-ssh-ed25519@openssh.com \S+ desk$/)
-  server.authorize(`verify-required ${clipboard()}`)
+  assert.match(copied(), /^sk-ssh-ed25519@openssh.com \S+ desk$/)
+  server.authorize(`verify-required ${copied()}`)
   press('Escape')
   await focusIsOn(window, 'New security key')
   await tabUntil(window, 'Save')
   press('Return')
-  await until(() => window.run(() => document.querySelector('[role=dialog]') === null))
+  await dialogIsGone(window)
 
   await key.tell('wait for touches')
   await pick(window, 'web')
@@ -107,7 +106,7 @@ test("a jump host's touch prompt goes once it has signed in", async () => {
   await window.sees('Please touch your security key to authenticate')
   await key.tell('touch')
   const [socket] = await connection
-  await until(() => window.run(() => document.querySelector('[role=alertdialog]') === null))
+  await dialogIsGone(window)
   await window.sees('Connecting to behind')
   press('ctrl+shift+w')
   socket.destroy()
@@ -126,12 +125,8 @@ test('a key without Ed25519 is offered ECDSA, and a credential that could not be
   await window.sees("This security key can't make Ed25519 keys.")
 
   // The new entry gets an id that is taken.
-  const { rows } = await window.call('cache_execute_sql', {
-    sql: 'SELECT "id" FROM cache_encrypted_keys',
-    params: [],
-    method: 'all',
-  })
-  await window.run(id => void (crypto.randomUUID = () => id), rows[0].id)
+  const [{ id }] = await window.query('SELECT "id" FROM cache_encrypted_keys')
+  await window.run(id => void (crypto.randomUUID = () => id), id)
   await window.click('button', 'Generate key')
   await window.sees('The key was made, but not stored')
   await window.run(() => delete crypto.randomUUID)

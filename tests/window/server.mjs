@@ -74,6 +74,31 @@ function signal(pid, name) {
   } catch {} // it has ended meanwhile
 }
 
+/**
+ * Opens a terminal as the page does, and trusts the host's key. What it prints comes into the page's `output`. Gives the
+ * back end's answer, and what it asked.
+ */
+export const openTerminal = (window, hostEntryId, sessionId, more = {}) =>
+  window.run(
+    async (hostEntryId, sessionId, more) => {
+      const connectionId = `to-${sessionId}`
+      const questions = []
+      globalThis.output = ''
+      await velith.listen(`ssh-data-${sessionId}`, ({ payload }) => {
+        globalThis.output += new TextDecoder().decode(new Uint8Array(payload))
+      })
+      await velith.listen(`ssh-fingerprint-question-${connectionId}`, ({ payload }) => {
+        questions.push(payload)
+        void velith.call('ssh_confirm_fingerprint', { connectionId, accept: true, hostId: payload.hostId })
+      })
+      const input = { hostEntryId, connectionId, sessionId, ...more }
+      return { answer: JSON.parse(await velith.call('ssh_connect_with_vault_entry', { input })), questions }
+    },
+    hostEntryId,
+    sessionId,
+    more,
+  )
+
 /** Gives the back end a host that leads there, as the page does before it connects; answers with its id. */
 export async function loadHost(window, { port }, name) {
   const owner = await window.call('km_get_user_id')

@@ -1,19 +1,15 @@
 // The shell's own commands, as far as no screen shows what they do.
 import assert from 'node:assert/strict'
-import { spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { after, before, test } from 'node:test'
 
 import { chooseFile } from './desktop.mjs'
+import { data, output, windowIds } from './device.mjs'
 import { openWindow, pause, until } from './driver.mjs'
 
 const home = process.env.HOME
-const data = `${home}/.local/share/com.morbask.velith`
-const output = (command, ...args) => spawnSync(command, args, { encoding: 'utf8' }).stdout.trim()
-const shown = () =>
-  output('xdotool', 'search', '--onlyvisible', '--name', '^velith$').split('\n').filter(Boolean)
 
 let window
 let id
@@ -34,13 +30,13 @@ before(async () => {
     '[Default Applications]\nx-scheme-handler/https=note.desktop\ninode/directory=note.desktop\n',
   )
   window = await openWindow()
-  ;[id] = await until(shown, found => found.length === 1)
+  ;[id] = await until(windowIds, found => found.length === 1)
   await window.canBeUsed()
 })
 after(() => window.close())
 
 test('a window that is left alone says nothing and hears nothing', async () => {
-  await until(() => window.run(() => document.querySelector('main input') !== null))
+  await window.appears('main input')
   const calls = await window.watchCalls()
   // Whatever a script brings, the page parses.
   await window.run(() => {
@@ -83,9 +79,9 @@ test('the window has its icon, tells its place, and is never smaller than it may
   await becomes('outer_size', { width: 800, height: 500 })
 
   await call('window|minimize')
-  await until(shown, found => found.length === 0)
+  await until(windowIds, found => found.length === 0)
   output('xdotool', 'windowactivate', id)
-  await until(shown, found => found.length === 1)
+  await until(windowIds, found => found.length === 1)
 })
 
 test('a page that listens decides whether its window closes', async () => {
@@ -96,7 +92,7 @@ test('a page that listens decides whether its window closes', async () => {
     await promise
     await release()
   })
-  assert.deepEqual(shown(), [id])
+  assert.deepEqual(windowIds(), [id])
 })
 
 test('dialogs answer with the button or the paths that were chosen', async () => {

@@ -42,9 +42,8 @@ after(async () => {
   server.stop()
 })
 
-const sql = (sql, method = 'run') => window.call('cache_execute_sql', { sql, params: [], method })
 const stored = async () => {
-  const count = async table => (await sql(`SELECT "id" FROM cache_encrypted_${table}`, 'all')).rows.length
+  const count = async table => (await window.query(`SELECT "id" FROM cache_encrypted_${table}`)).length
   return { keys: await count('keys'), hosts: await count('host') }
 }
 const ticks = () =>
@@ -94,7 +93,7 @@ test('an export is read by ssh, and comes back as the hosts that are here', asyn
   await window.sees('The file has 2 hosts, 1 of them because others jump through it.')
   await window.click('button', 'Save…')
   await chooseFile('Save the SSH configuration', '/proc/velith.conf')
-  await until(() => window.run(() => document.querySelector('[role=dialog] [role=alert]') !== null))
+  await window.appears('[role=dialog] [role=alert]')
   await window.click('button', 'Save…')
   await chooseFile('Save the SSH configuration', file)
   await window.sees('2 hosts exported')

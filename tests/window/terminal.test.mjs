@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
-import { execFileSync, spawnSync } from 'node:child_process'
-
 import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
+import { copied, copy } from './desktop.mjs'
+import { xdotool } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 import { startLine } from './line.mjs'
 import {
@@ -12,6 +12,7 @@ import {
   enter,
   focusIsOn,
   hasPrompt,
+  openSettings,
   pick,
   pointer,
   press,
@@ -92,19 +93,18 @@ test('what has scrolled away is found, and goes to the clipboard', async () => {
   await focusIsOn(window, 'terminal lab')
   await pointer.moveTo(window, '.xterm-rows > div', [0.02, 0.5])
   pointer.click(1, 2)
-  await until(() => window.run(() => document.querySelector('.xterm-selection div') !== null))
+  await window.appears('.xterm-selection div')
   press('ctrl+shift+c')
   await until(
     () => window.call('plugin:clipboard-manager|read_text'),
     text => text === 'copied-16',
   )
-  const selection = () => spawnSync('xclip', ['-o', '-selection', 'primary'], { encoding: 'utf8' }).stdout
-  await until(selection, text => text === 'copied-16')
+  await until(() => copied('primary') === 'copied-16')
 })
 
 test('the keys paste the clipboard, the middle button only ever the selection', async () => {
   await window.call('plugin:clipboard-manager|write_text', { text: 'clipboard-$((3*3))' })
-  execFileSync('xclip', ['-selection', 'primary'], { input: 'selected', stdio: ['pipe', 'ignore', 'ignore'] })
+  copy('selected', 'primary')
   write('echo ')
   press('ctrl+shift+v')
   await shows(window, 'echo clipboard-')
@@ -123,7 +123,7 @@ test('the keys paste the clipboard, the middle button only ever the selection', 
     ['keydown', 'key', 'Shift_L'],
     ['mouseup', 'mouseup', '2'],
   ]) {
-    execFileSync('xdotool', action)
+    xdotool(...action)
     await until(() => window.run(name => heard.includes(name), name))
   }
   enter('-end')
@@ -218,8 +218,7 @@ test('a session that ends as soon as it begins shows its last words and its end'
 })
 
 test('a logged session carries the path of its file, and a log that fails stops nothing', async () => {
-  press('ctrl+comma')
-  await window.click('tab', 'Terminal')
+  await openSettings(window, 'Terminal')
   await window.click('switch', 'Log every terminal')
   const folder = (await window.call('session_log_folder')).path
   await window.sees(folder)
