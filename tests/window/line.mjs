@@ -4,7 +4,8 @@ import { connect, createServer } from 'node:net'
 import { Transform } from 'node:stream'
 
 export async function startLine(server) {
-  const sockets = new Set()
+  /** What has connected, and where each leads. */
+  const sockets = new Map()
   let gate = Promise.withResolvers()
   gate.resolve()
   const line = {
@@ -18,12 +19,14 @@ export async function startLine(server) {
     release: () => gate.resolve(),
     /** Bytes a second to the server and from it. */
     rate: { up: Infinity, down: Infinity },
-    cut: () => sockets.forEach(socket => socket.resetAndDestroy()),
+    /** Whoever is connected hears nothing more, not even the end. */
+    mute: () => sockets.forEach(far => far.unpipe()),
+    cut: () => sockets.forEach((_, near) => near.resetAndDestroy()),
   }
   const listener = createServer({ noDelay: true }, near => {
     ++line.connections
-    sockets.add(near.unref())
     const far = connect({ port: line.target.port, host: '127.0.0.1', noDelay: true }).unref()
+    sockets.set(near.unref(), far)
     near.pipe(paced(() => line.rate.up)).pipe(far)
     void gate.promise.then(() => far.pipe(paced(() => line.rate.down)).pipe(near))
     far.on('error', () => near.destroy())

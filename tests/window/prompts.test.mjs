@@ -3,6 +3,7 @@ import { after, before, test } from 'node:test'
 
 import { openWindow, until } from './driver.mjs'
 import { startLine } from './line.mjs'
+import { dialogIsGone } from './lists.mjs'
 import {
   connect,
   enter,
@@ -37,14 +38,13 @@ before(async () => {
     stale: password('old'),
     asks: { authType: 'none', sshKeyId: undefined },
     shell: {},
-    silent: {},
+    silent: password('secret'),
   }
   for (const [name, login] of Object.entries(hosts)) {
     lines[name] = await startLine(server)
     ids[name] = await storeHost(window, lines[name], name, login)
   }
   await storeHost(window, server, 'behind', { jumpHostIds: [ids.asks] })
-  lines.silent.hold()
   await window.reload()
   await window.sees('anna@127.0.0.1')
 })
@@ -56,7 +56,6 @@ after(async () => {
 
 const fingerprints = () =>
   window.run(() => [...document.querySelectorAll('[role=alertdialog] code')].map(code => code.textContent))
-const noQuestion = () => until(() => window.run(() => !document.querySelector('[role=alertdialog]')))
 
 async function trust(title, button = 'Trust and connect') {
   await window.sees(title)
@@ -64,7 +63,7 @@ async function trust(title, button = 'Trust and connect') {
 }
 
 async function closeTab() {
-  await noQuestion()
+  await dialogIsGone(window)
   press('ctrl+shift+w')
   await stripIs(window)
 }
@@ -169,25 +168,28 @@ test('a new password replaces the stored one only once it has worked', async () 
 
 test('a question that opens while somebody types takes none of their keys', async () => {
   await connect(window, 'shell')
+  await pick(window, 'late', 'ctrl+shift+d')
+  await window.sees('Trust this server?')
+  await focusIsOn(window, 'Cancel')
+  press('Return')
+  await focusIsOn(window, 'Try again')
+  press('ctrl+shift+Left')
+  await focusIsOn(window, 'terminal shell')
   enter('echo reading-$((2*2)); cat -v')
   await shows(window, 'reading-4')
-  lines.late.hold()
-  await pick(window, 'late')
-  await stripIs(window, 'shell', 'late, connecting*')
-  press('alt+1')
-  await focusIsOn(window, 'terminal shell')
   // From within the page, where a busy machine makes no pauses between the keys.
   await window.run(() => {
     globalThis.typing = setInterval(() => dispatchEvent(new KeyboardEvent('keydown')), 50)
+    const buttons = [...document.querySelectorAll('button')]
+    buttons.find(({ textContent }) => textContent === 'Try again').click()
   })
-  lines.late.release()
   await window.sees('Trust this server?')
   press('a', 'space', 'Escape', 'b', 'Return')
   await shows(window, 'a ^[b\na ^[b')
   await window.run(() => clearInterval(typing))
   await focusIsOn(window, 'Cancel')
-  await trust('Trust this server?')
-  await stripIs(window, 'shell*', 'late')
+  await window.click('button', 'Trust and connect')
+  await stripIs(window, 'shell, 2 panes*')
   await focusIsOn(window, 'terminal shell')
   press('ctrl+shift+w')
   await stripIs(window, 'late*')
@@ -195,16 +197,20 @@ test('a question that opens while somebody types takes none of their keys', asyn
 })
 
 test('a security key asks for its PIN and its touch, and cancelling leaves no question behind', async () => {
+  // A server that is silent before its key is trusted would soon be given up.
   await pick(window, 'silent')
-  await until(() => lines.silent.open() === 1)
+  await window.sees('Trust this server?')
+  lines.silent.mute()
+  await window.click('button', 'Trust and connect')
+  await dialogIsGone(window)
   const { sshSessionId: sessionId } = await tabCalled(window, 'silent')
   const emit = (event, payload) =>
     window.call('plugin:event|emit', { event, payload: { sessionId, deviceName: 'Blue key', ...payload } })
 
+  const calls = await window.watchCalls()
   await emit('fido2-pin-required', { promptId: 7, retries: 2 })
   await window.sees('2 tries left')
   await focusIsOn(window, 'PIN')
-  const calls = await window.watchCalls()
   enter('123')
   await window.sees('A security key PIN is 4 to 63 characters long.')
   enter('4')
@@ -217,10 +223,11 @@ test('a security key asks for its PIN and its touch, and cancelling leaves no qu
   press('Return')
   await window.sees('Not connected to silent')
   await until(() => lines.silent.open() === 0)
-  await noQuestion()
+  await dialogIsGone(window)
 })
 
 test('closing its tab, or loading the page again, ends a connect', async () => {
+  lines.silent.hold()
   await window.click('button', 'Try again')
   await until(() => lines.silent.open() === 1)
   await window.reload()
