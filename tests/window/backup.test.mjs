@@ -17,7 +17,7 @@ import { chooseFile } from './desktop.mjs'
 import { data, run } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 import { answer, fill, rowsAre } from './lists.mjs'
-import { connect, focusIsOn, press } from './person.mjs'
+import { connect, focusIsOn, openSettings, press } from './person.mjs'
 import { startServer } from './server.mjs'
 
 const home = process.env.HOME
@@ -63,15 +63,13 @@ after(async () => {
   server.stop()
 })
 
-const rows = async table =>
-  (await window.call('cache_execute_sql', { sql: `SELECT * FROM ${table}`, params: [], method: 'all' })).rows
+const rows = table => window.query(`SELECT * FROM ${table}`)
 
 const dialogsAre = count =>
   until(() => window.run(count => document.querySelectorAll('[role=dialog]').length === count, count))
 
 async function openSection() {
-  press('ctrl+comma')
-  await window.click('tab', 'Backup & import')
+  await openSettings(window, 'Backup & import')
   await window.sees('Daily while you use velith')
 }
 

@@ -8,6 +8,7 @@ import { data } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 import { answer } from './lists.mjs'
 import { focusIsOn, press, tabUntil, write } from './person.mjs'
+import { fromAccountMenu } from './server-account.mjs'
 
 let window
 const start = async () => {
@@ -75,8 +76,7 @@ test('after a restart the vault asks for its password, and the host is there', a
 })
 
 test('a locked vault shows nothing and opens again', async () => {
-  await window.click('button', 'Account Laptop')
-  await window.click('menuitem', 'Lock')
+  await fromAccountMenu(window, 'Lock')
   await window.sees('Unlock Laptop')
   assert.equal(await window.call('km_get_user_id'), 'Not logged in')
   assert.ok(!(await window.run(() => document.body.innerText.includes('zebra-host-77'))))

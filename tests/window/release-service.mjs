@@ -10,6 +10,8 @@ import { readKeys } from '../../tools/release/keys.mjs'
 import { publish } from '../../tools/release/publish.mjs'
 import { data } from './device.mjs'
 import { openProgram, program, until } from './driver.mjs'
+import { connect, openSettings, press, storeHost } from './person.mjs'
+import { startServer } from './server.mjs'
 
 /** Nothing while the file is missing or half written. */
 export function readJson(path) {
@@ -88,4 +90,28 @@ export async function startReleaseService() {
     runs: version => until(() => marker()?.version === version && record()?.currentVersion === version),
     stop: () => server.close().closeAllConnections(),
   }
+}
+
+/** An installation that is up to date, with a terminal of the host "web". */
+export async function openWithTerminal(t) {
+  const [service, server] = await Promise.all([startReleaseService(), startServer()])
+  t.after(() => (service.stop(), server.stop()))
+  service.publish('1.4.1')
+  const window = await service.openWindow()
+  t.after(() => window.kill())
+  await window.openVault()
+  await until(() => record()?.lastAutomaticCheckDay)
+  const hostId = await storeHost(window, server, 'web')
+  await window.reload()
+  await connect(window, 'web')
+  return { service, server, window, hostId }
+}
+
+/** Publishes one and lets the program find it, which then waits for what is named. */
+export async function bringMandatoryUpdate({ service, window }, awaited) {
+  service.publish('1.4.2', { mandatory: true })
+  await openSettings(window, 'Version')
+  await window.click('button', 'Check for updates')
+  await window.sees(`velith restarts as 1.4.2 once your ${awaited}.`)
+  press('Escape')
 }

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
-import { readdirSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
-import { data } from './device.mjs'
+import { logs } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 import { press } from './person.mjs'
 import {
@@ -149,7 +149,7 @@ test('the server has learnt no secret, and no token is with the page or in a log
     JSON.stringify(answer),
     await window.run(() => JSON.stringify([localStorage, sessionStorage])),
     await window.call('cache_load_offline_session', { userId }),
-    ...readdirSync(`${data}/logs`).map(name => readFileSync(`${data}/logs/${name}`, 'utf8')),
+    logs(),
   ].join()
   for (const secret of [...tokens, ...secrets]) assert.ok(!onDevice.includes(secret), secret)
 })

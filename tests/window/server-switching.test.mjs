@@ -62,13 +62,8 @@ test('an address that is no velith server locks nobody out', async () => {
 })
 
 test('each account shows its own hosts, and the server hears nothing while the local one is open', async () => {
-  // On a busy machine the notice can have gone before anybody looks.
-  await window.run(() => {
-    const look = () => (globalThis.wasTold ||= document.body.textContent.includes('Account added'))
-    new MutationObserver(look).observe(document.body, { childList: true, subtree: true })
-  })
   await signUp(window, standIn, anna)
-  await until(() => window.run(() => globalThis.wasTold))
+  await window.sees('Account added')
   await addHost(window, 'server-host')
   await showsOnly('server-host', 'local-host')
 

@@ -4,13 +4,8 @@ import { test } from 'node:test'
 
 import { data } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
-import { press } from './person.mjs'
+import { openSettings } from './person.mjs'
 import { marker, record, startReleaseService } from './release-service.mjs'
-
-async function openVersionSettings(window) {
-  press('ctrl+comma')
-  await window.click('tab', 'Version')
-}
 
 test('a server that needs a newer velith leads to it', async t => {
   const service = await startReleaseService()
@@ -37,7 +32,7 @@ test('"Install when I quit" restarts nothing, and the next start is the new vers
   const before = await service.openWindow()
   t.after(before.close)
   await before.openVault()
-  await openVersionSettings(before)
+  await openSettings(before, 'Version')
   await before.click('button', 'Install when I quit')
   await before.sees('velith 1.4.2 takes over when you next start velith.')
   await until(() => service.isInstalled('1.4.2'))
@@ -59,7 +54,7 @@ test('a build without keys asks no service, and still starts nothing that an ove
   t.after(window.close)
   assert.equal(await window.call('plugin:app|bundle_type'), null)
   await window.openVault()
-  await openVersionSettings(window)
+  await openSettings(window, 'Version')
   await window.sees("Updates aren't set up in this build.")
 
   const pendingUpdate = { targetVersion: '2.4.0', installScheduled: true, installMode: 'deadline' }

@@ -2,9 +2,8 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 
 import { until } from './driver.mjs'
-import { connect, enter, focusIsOn, pick, press, shows, storeHost } from './person.mjs'
-import { record, startReleaseService } from './release-service.mjs'
-import { startServer } from './server.mjs'
+import { enter, focusIsIn, focusIsOn, pick, press, shows } from './person.mjs'
+import { bringMandatoryUpdate, openWithTerminal, record } from './release-service.mjs'
 import {
   closeWindow,
   detachedPageOf,
@@ -18,24 +17,10 @@ const refusal = what =>
   `A mandatory update to version 1.4.2 is ready to install. Finish current work and let the update install before starting a new ${what}.`
 
 test('a mandatory update lets a terminal go on, refuses the next, and comes when it has ended', async t => {
-  const [service, server] = await Promise.all([startReleaseService(), startServer()])
-  t.after(() => (service.stop(), server.stop()))
-  service.publish('1.4.1')
-  const window = await service.openWindow()
-  t.after(() => window.kill())
-  await window.openVault()
-  await until(() => record()?.lastAutomaticCheckDay)
-  await storeHost(window, server, 'web')
-  await window.reload()
-  await connect(window, 'web')
+  const { service, server, window } = await openWithTerminal(t)
 
-  service.publish('1.4.2', { mandatory: true })
-  press('ctrl+comma')
-  await window.click('tab', 'Version')
-  await window.click('button', 'Check for updates')
-  await window.sees('velith restarts as 1.4.2 once your terminals are closed.')
-  press('Escape')
-  await until(() => window.run(() => document.activeElement.closest('.xterm') !== null))
+  await bringMandatoryUpdate({ service, window }, 'terminals are closed')
+  await focusIsIn(window, '.xterm')
   assert.equal((await window.call('update_get_runtime_activity_snapshot')).activeSshSessions, 1)
   const upload = { sessionId: 's', localPath: '/a', remotePath: '/b' }
   assert.equal(await window.call('sftp_enqueue_upload', upload), refusal('file upload'))

@@ -7,7 +7,7 @@ import { after, before, test } from 'node:test'
 
 import { data } from './device.mjs'
 import { until } from './driver.mjs'
-import { press } from './person.mjs'
+import { openSettings } from './person.mjs'
 import { marker, readJson, record, startReleaseService } from './release-service.mjs'
 
 let service, window, velith
@@ -19,11 +19,6 @@ after(async () => {
   await window?.close()
   service.stop()
 })
-
-async function openVersionSettings() {
-  press('ctrl+comma')
-  await window.click('tab', 'Version')
-}
 
 async function checkEndsIn(text) {
   const before = record().lastCheckedAt
@@ -44,7 +39,7 @@ test('a release that was tampered with changes nothing', async () => {
   )
   await window.openVault()
   await until(() => record()?.lastAutomaticCheckDay)
-  await openVersionSettings()
+  await openSettings(window, 'Version')
 
   service.publish('1.4.2')
   for (const [file, from, to] of [
@@ -94,7 +89,7 @@ test('after three crashes the version that worked is back, and stays', async () 
   window = await service.openWindow()
   await window.sees('velith 1.4.2 kept failing, so velith went back to 1.4.1.')
   await window.canBeUsed()
-  await until(() => window.run(() => document.querySelector('section[aria-label=Hosts]') !== null))
-  await openVersionSettings()
+  await window.appears('section[aria-label=Hosts]')
+  await openSettings(window, 'Version')
   await checkEndsIn('velith is up to date.')
 })
