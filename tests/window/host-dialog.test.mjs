@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 
 import { openWindow, until } from './driver.mjs'
-import { dialogIsGone, fill, rowsAre, valueOf } from './lists.mjs'
+import { dialogIsGone, fill, rowsAre, searchHost, valueOf } from './lists.mjs'
 import { enter, focusIsOn, hasPrompt, press, settingOf } from './person.mjs'
 import { startServer } from './server.mjs'
 
@@ -37,8 +37,7 @@ async function hostNamed(name) {
 }
 
 async function edit(name) {
-  await window.type('Search hosts', name)
-  await rowsAre(window, `${name}*`)
+  await searchHost(window, name)
   press('Down', 'F2')
   await focusIsOn(window, 'Name')
 }
@@ -142,8 +141,7 @@ test('an edit that could not be stored is not kept for the next one, and its dia
 
 test('a server whose key was forgotten is a stranger again, also after a new start', async () => {
   const connect = async () => {
-    await window.type('Search hosts', 'gate')
-    await rowsAre(window, 'gate*')
+    await searchHost(window, 'gate')
     press('Return')
     await window.sees('Trust this server?')
   }

@@ -62,9 +62,14 @@ export const clickInRow = (window, line, button) =>
     ),
   )
 
-export async function fromRowMenu(window, name, item) {
+/** Leaves only that host in the list, and selected. */
+export async function searchHost(window, name) {
   await window.type('Search hosts', name)
   await rowsAre(window, `${name}*`)
+}
+
+export async function fromRowMenu(window, name, item) {
+  await searchHost(window, name)
   await window.run(() =>
     document
       .querySelector('main [role=option]')

@@ -4,7 +4,7 @@ import { after, before, test } from 'node:test'
 
 import { data } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
-import { press, settingOf } from './person.mjs'
+import { openSettings, press, settingOf } from './person.mjs'
 import { fromAccountMenu, saveWords } from './server-account.mjs'
 
 let window
@@ -21,11 +21,6 @@ const restart = async () => {
   await window.canBeUsed()
 }
 
-async function openSecurity() {
-  await window.click('button', 'Settings')
-  await window.click('tab', 'Security')
-}
-
 async function choosePassword(password) {
   await window.type('New password', password)
   await window.type('Confirm new password', password)
@@ -33,7 +28,7 @@ async function choosePassword(password) {
 }
 
 test('a vault gets a password and a recovery key later', async () => {
-  await openSecurity()
+  await openSettings(window, 'Security')
   await window.click('button', 'Set password…')
   await choosePassword('seven77')
   await window.sees('A password needs at least 8 characters.')
@@ -82,7 +77,7 @@ test('auto-unlock shows as on, and can be turned off, when its setting was lost'
   await window.close()
   rmSync(`${data}/settings.local.json`)
   await restart()
-  await openSecurity()
+  await openSettings(window, 'Security')
   assert.equal(await isOn(), 'true')
   press('Escape')
 
@@ -93,7 +88,7 @@ test('auto-unlock shows as on, and can be turned off, when its setting was lost'
   await window.sees('No hosts yet')
   await window.canBeUsed()
   assert.equal((await window.call('accounts_list'))[0].remembered, false)
-  await openSecurity()
+  await openSettings(window, 'Security')
   assert.equal(await isOn(), 'false')
   await window.click('switch', 'Auto-unlock')
   await until(isOn, on => on === 'true')
@@ -101,7 +96,7 @@ test('auto-unlock shows as on, and can be turned off, when its setting was lost'
 })
 
 test('only the password removes itself, and auto-unlock goes with it', async () => {
-  await openSecurity()
+  await openSettings(window, 'Security')
   await window.click('button', 'Remove…')
   await window.type('Current password', 'eight888')
   press('Return')

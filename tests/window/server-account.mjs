@@ -15,13 +15,17 @@ export async function isOpen(window) {
   await window.canBeUsed()
 }
 
+export async function useServer(window, address) {
+  await window.type('Server address', address)
+  await window.click('button', 'Use this server')
+}
+
 /** From the first screen of a fresh device to the sign-in form. */
 export async function chooseServer(window, url) {
   await window.canBeUsed()
   await window.click('link', 'Sign in to an account')
   await window.click('button', 'Choose a server')
-  await window.type('Server address', url)
-  await window.click('button', 'Use this server')
+  await useServer(window, url)
   await window.find('button', 'Sign in')
 }
 
@@ -39,6 +43,13 @@ export async function mailedCode(standIn, email, type, action) {
 export async function enterCode(window, code) {
   await window.type('Verification code', code)
   await window.click('button', 'Verify and continue')
+}
+
+/** A recovery key is made only for somebody who knows the password. */
+export async function givePassword(window, password) {
+  await window.find('button', 'Continue')
+  await window.type('Password', password)
+  await window.click('button', 'Continue')
 }
 
 /** Gives the 24 words, and promises that they are saved. */

@@ -11,6 +11,7 @@ import {
   enterCode,
   fillSignIn,
   fillSignUp,
+  givePassword,
   isAt,
   isOpen,
   mailedCode,
@@ -42,19 +43,13 @@ async function killAt(path, action) {
   await window.canBeUsed()
 }
 
-async function givePassword() {
-  await window.find('button', 'Continue')
-  await window.type('Password', anna.password)
-  await window.click('button', 'Continue')
-}
-
 test('a set-up that was killed goes on at the next sign-in', async () => {
   await chooseServer(window, relay.url)
   const code = await mailedCode(standIn, anna.email, 'email-verification', () => fillSignUp(window, anna))
   await killAt('/api/encryption/complete-setup', () => enterCode(window, code))
   await fillSignIn(window, anna)
   await isAt(window, '/recovery/generate')
-  await givePassword()
+  await givePassword(window, anna.password)
   words = await saveWords(window)
   await answerAutoUnlock(window, true)
   await isOpen(window)

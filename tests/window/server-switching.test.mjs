@@ -11,10 +11,12 @@ import {
   enterCode,
   fillSignUp,
   fromAccountMenu,
+  givePassword,
   isAt,
   isOpen,
   mailedCode,
   signUp,
+  useServer,
 } from './server-account.mjs'
 import { startRelay, startStandIn } from './stand-in.mjs'
 
@@ -30,11 +32,6 @@ before(async () => {
 })
 after(() => window.close())
 
-async function useServer(address) {
-  await window.type('Server address', address)
-  await window.click('button', 'Use this server')
-}
-
 async function showsOnly(host, other) {
   await window.sees(host)
   await window.canBeUsed()
@@ -44,20 +41,20 @@ async function showsOnly(host, other) {
 test('an address that is no velith server locks nobody out', async () => {
   await fromAccountMenu(window, 'Add account')
   await window.click('button', 'Choose a server')
-  await useServer('http://example.com')
+  await useServer(window, 'http://example.com')
   await window.sees('Use https://, or http:// only on this computer.')
-  await useServer('http://127.0.0.1:1')
+  await useServer(window, 'http://127.0.0.1:1')
   await window.sees('No velith server answers at http://127.0.0.1:1. Failed to connect')
 
   const other = await startRelay(standIn)
   other.fault = ({ path }) => path === '/api/version' && { status: 404 }
-  await useServer(other.url)
+  await useServer(window, other.url)
   await window.sees('Can’t connect yet')
   await window.click('button', 'Open Test')
   await showsOnly('local-host', 'Can’t connect yet')
   await fromAccountMenu(window, 'Add account')
   await window.click('button', 'Choose another server')
-  await useServer(relay.url)
+  await useServer(window, relay.url)
   await window.find('button', 'Sign in')
 })
 
@@ -135,8 +132,7 @@ test('a vault without a password gets one, and a recovery key, when it moves to 
     await mailedCode(standIn, email, 'email-verification', () => fill(email, 'Tapir!2024')),
   )
   await isAt(window, '/recovery/generate')
-  await window.type('Password', 'Tapir!2024')
-  await window.click('button', 'Continue')
+  await givePassword(window, 'Tapir!2024')
   await saveWords(window)
   await answerAutoUnlock(window, false)
   await window.sees('local-host')

@@ -8,6 +8,7 @@ import {
   beginUpgrade,
   chooseServer,
   fromAccountMenu,
+  givePassword,
   signIn,
   enterCode,
   fillUpgrade,
@@ -16,6 +17,7 @@ import {
   mailedCode,
   makeLocalVault,
   saveWords,
+  useServer,
 } from './server-account.mjs'
 import { startRelay, startStandIn } from './stand-in.mjs'
 
@@ -34,8 +36,7 @@ const asked = route => relay.requests.filter(({ path }) => path === `/api/encryp
 
 test('the vault stays on the device when the server says yes and keeps nothing', async () => {
   await beginUpgrade(window)
-  await window.type('Server address', relay.url)
-  await window.click('button', 'Use this server')
+  await useServer(window, relay.url)
   await fillUpgrade(window, { ...anna, password: 'not this one' })
   await window.sees('This is not the password of this account.')
 
@@ -76,9 +77,7 @@ test('after "Stop upgrade" and a new recovery key, the old one on the server is 
   await fillUpgrade(window, anna)
   await isAt(window, '/recovery/generate')
   assert.equal(asked('confirm-recovery-key').length, confirmations)
-  await window.find('button', 'Continue')
-  await window.type('Password', anna.password)
-  await window.click('button', 'Continue')
+  await givePassword(window, anna.password)
   await saveWords(window)
 })
 

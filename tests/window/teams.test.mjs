@@ -5,7 +5,7 @@ import { after, before, test } from 'node:test'
 import { act, catchUp, newPeople, standIn, versionOn } from '../sync/people.mjs'
 import { namesOn } from '../sync/steps.mjs'
 import { openWindow, pause, until } from './driver.mjs'
-import { dialogIsGone, fromRowMenu, rowsAre } from './lists.mjs'
+import { dialogIsGone, fromRowMenu, rowsAre, searchHost } from './lists.mjs'
 import { focusIsOn, hasPrompt, press, write } from './person.mjs'
 import { chooseServer, signUp } from './server-account.mjs'
 import { startServer } from './server.mjs'
@@ -93,8 +93,7 @@ test('a shared host is accepted and connects', async () => {
   )
   await window.click('link', 'Hosts')
   await rowsAre(window, 'Shared with you*')
-  await window.type('Search hosts', 'lent')
-  await rowsAre(window, 'lent*')
+  await searchHost(window, 'lent')
   press('Return')
   await window.click('button', 'Trust and connect')
   await hasPrompt(window, 'lent')

@@ -5,7 +5,7 @@ import { after, before, test } from 'node:test'
 import { copy } from './desktop.mjs'
 import { logs, run } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
-import { connect, enter, pointer, press, screensOf, shows, storeHost } from './person.mjs'
+import { enter, openShells, pointer, press, screensOf, shows } from './person.mjs'
 import { startServer } from './server.mjs'
 
 let window
@@ -14,9 +14,7 @@ before(async () => {
   server = await startServer()
   window = await openWindow()
   await window.openVault()
-  await storeHost(window, server, 'lab')
-  await window.reload()
-  await connect(window, 'lab')
+  await openShells(window, server, 'lab')
 })
 after(async () => {
   server.stop()

@@ -4,7 +4,7 @@ import { createHash } from 'node:crypto'
 import { test } from 'node:test'
 
 import { openWindow, pause, until } from './driver.mjs'
-import { connect, enter, press, screensOf, shows, storeHost } from './person.mjs'
+import { enter, openShells, press, screensOf, shows } from './person.mjs'
 import { startServer } from './server.mjs'
 
 test('every key arrives, and in its order, however fast they come', async t => {
@@ -13,9 +13,7 @@ test('every key arrives, and in its order, however fast they come', async t => {
   t.after(server.stop)
   t.after(window.close)
   await window.openVault()
-  await storeHost(window, server, 'lab')
-  await window.reload()
-  await connect(window, 'lab')
+  await openShells(window, server, 'lab')
 
   // Line by line: without a graphics card, a frame for each key takes minutes.
   enter('stty -echo; echo reading-$((2*2)); tee typed')

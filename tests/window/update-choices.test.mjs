@@ -6,6 +6,7 @@ import { data } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 import { openSettings } from './person.mjs'
 import { marker, record, startReleaseService } from './release-service.mjs'
+import { useServer } from './server-account.mjs'
 
 test('a server that needs a newer velith leads to it', async t => {
   const service = await startReleaseService()
@@ -17,8 +18,7 @@ test('a server that needs a newer velith leads to it', async t => {
   await window.canBeUsed()
   await window.click('link', 'Sign in to an account')
   await window.click('button', 'Choose a server')
-  await window.type('Server address', service.origin)
-  await window.click('button', 'Use this server')
+  await useServer(window, service.origin)
   await window.click('button', 'Update now')
   await service.runs('1.4.2')
   assert.ok(service.isInstalled('1.4.2'))
