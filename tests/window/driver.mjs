@@ -303,8 +303,20 @@ function pageOf(running, handle) {
       ),
     seesNoMore: text => until(() => window.run(text => !document.body.innerText.includes(text), text)),
     picture: async () => {
-      await window.run(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))))
-      return Buffer.from(await window.ask('GET', '/screenshot'), 'base64')
+      // The driver waits until the page is drawn again, which one that stands still never is.
+      await window.run(() => {
+        const dot = document.body.appendChild(document.createElement('i'))
+        dot.id = 'redrawn'
+        dot.style = 'position: fixed; top: 0; left: 0; width: 1px; height: 1px; z-index: 999'
+        const redraw = () => {
+          dot.style.background = `#0000000${performance.now() & 1}`
+          if (dot.isConnected) requestAnimationFrame(redraw)
+        }
+        return new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))).then(redraw)
+      })
+      const picture = await window.ask('GET', '/screenshot')
+      await window.run(() => document.getElementById('redrawn').remove())
+      return Buffer.from(picture, 'base64')
     },
     /** As a power cut does: the program gets no chance to finish anything. */
     kill: running.kill,
