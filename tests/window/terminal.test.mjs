@@ -130,6 +130,20 @@ test('the keys paste the clipboard, the middle button only ever the selection', 
   await shows(window, '\nclipboard-9selected-end')
 })
 
+test('a selection that is gone stays gone when the window gets narrower', async () => {
+  const isMarked = () => window.run(() => document.querySelector('.xterm-selection div') !== null)
+  await pointer.moveTo(window, '.xterm-rows > div', [0.02, 0.5])
+  pointer.click(1, 2)
+  await until(isMarked)
+  enter('clear; width=$(tput cols); echo wide-$((4*5))')
+  await shows(window, 'wide-20')
+  assert.equal(await isMarked(), false)
+  execFileSync('xdotool', ['getactivewindow', 'windowsize', '1000', '800'])
+  enter('until [ $(tput cols) -lt $width ]; do sleep 0.1; done; echo narrow-$((5*5))')
+  await shows(window, 'narrow-25')
+  assert.equal(await isMarked(), false)
+})
+
 test('an open terminal follows the theme and the size of the text', async () => {
   const background = () =>
     window.run(() => getComputedStyle(document.querySelector('.xterm-scrollable-element')).backgroundColor)

@@ -16,6 +16,7 @@ import { takeOverPasting } from './paste'
 import { boundRepeatCounts } from './repeat-counts'
 import './screen.css'
 import { useScreens } from './screens'
+import { forgetSelection } from './selection'
 import { Typing } from './typing'
 
 const ignore = () => {}
@@ -69,6 +70,7 @@ export class TerminalScreen {
       logLevel: 'off', // it would write every stray byte of a binary file into velith's log
     })
     boundRepeatCounts(this.term)
+    forgetSelection(this.term)
     for (const addon of [this.#fit, this.search, new Unicode11Addon()]) this.term.loadAddon(addon)
     this.term.unicode.activeVersion = '11'
     this.#typing = new Typing(data => callCommand('ssh_send_data', { sessionId, data }))
