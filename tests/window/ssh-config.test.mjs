@@ -1,13 +1,15 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
 import { chooseFile } from './desktop.mjs'
-import { run } from './device.mjs'
+import { data, run } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 import { answer, rowAt, rowsAre } from './lists.mjs'
 import { focusIsOn, hasPrompt, pick, pointer, press, tabUntil } from './person.mjs'
+import { isOpen } from './server-account.mjs'
 import { startServer } from './server.mjs'
+import { closeWindow } from './windows.mjs'
 
 const ssh = `${process.env.HOME}/.ssh`
 let window
@@ -137,4 +139,37 @@ test('500 hosts are one batch, and when it fails nothing is imported and every c
   assert.equal(await count('cache_execute_sql_batch'), 1)
   assert.equal(await count('ssh_config_seal_key'), 0)
   assert.deepEqual(await stored(), { keys: 1, hosts: 502 })
+})
+
+test('closing velith during an import asks first, and a kill leaves all of it or nothing', async () => {
+  const begin = async name => {
+    const names = Array.from({ length: 2000 }, (_, i) => name + i)
+    writeFileSync(`${ssh}/config`, `IdentityFile ~/.ssh/work\nHost ${names.join(' ')}`)
+    await fromMenu('Import from an SSH configuration…')
+    await window.click('button', 'Import 2000 hosts')
+  }
+  // As while a vault from the server takes the records' place.
+  await window.run(() => {
+    const released = new Promise(release => Object.assign(globalThis, { release }))
+    void navigator.locks.request('records', () => released)
+  })
+  await begin('kept')
+  await closeWindow(window)
+  await window.sees('An import or a backup is not finished yet and may be lost.')
+  await focusIsOn(window, 'Cancel')
+  press('Return')
+  await window.run(() => release())
+  await window.sees('2000 hosts imported')
+  assert.deepEqual(await stored(), { keys: 1, hosts: 2502 })
+
+  const lastWrite = () => statSync(`${data}/cache.db-wal`).mtimeMs
+  const before = lastWrite()
+  await begin('cut')
+  await until(() => lastWrite() !== before)
+  await window.kill()
+  window = await openWindow()
+  await isOpen(window)
+  const { keys, hosts } = await stored()
+  assert.equal(keys, 1)
+  assert.ok([2502, 4502].includes(hosts), `${hosts} hosts`)
 })

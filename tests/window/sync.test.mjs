@@ -1,12 +1,15 @@
 // One account on two devices, each in its real window.
 import assert from 'node:assert/strict'
-import { mkdtempSync, readFileSync } from 'node:fs'
+import { spawnSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { after, before, test } from 'node:test'
+import { isDeepStrictEqual } from 'node:util'
 
-import { logs } from './device.mjs'
+import { chooseFile } from './desktop.mjs'
+import { data, logs, run } from './device.mjs'
 import { anotherDevice, openWindow, until } from './driver.mjs'
-import { dialogIsGone, fromRowMenu, rowsOf } from './lists.mjs'
-import { hasPrompt, pick, press } from './person.mjs'
+import { answer, dialogIsGone, fromRowMenu, rowsOf } from './lists.mjs'
+import { focusIsOn, hasPrompt, openSettings, pick, press } from './person.mjs'
 import { chooseServer, isAt, isOpen, signIn, signUp } from './server-account.mjs'
 import { startServer } from './server.mjs'
 import { startRelay, startStandIn } from './stand-in.mjs'
@@ -14,8 +17,10 @@ import { startRelay, startStandIn } from './stand-in.mjs'
 const anna = { email: 'anna@example.com', password: 'Quagga!4711' }
 const stateFolder = mkdtempSync(`${process.env.HOME}/server-`)
 
-let standIn, line, other, ssh, words, a, b
+let standIn, line, other, ssh, words, a, b, canBeFull
 before(async () => {
+  mkdirSync(data, { recursive: true })
+  canBeFull = spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=150m', 'tmpfs', data]).status === 0
   ;[standIn, other, ssh] = await Promise.all([
     startStandIn(`--state=${stateFolder}`),
     anotherDevice(),
@@ -30,6 +35,7 @@ after(async () => {
   ssh.stop()
   await Promise.all([a.close(), b.close()])
   await other.close()
+  if (canBeFull) run('umount', ['-l', data])
 })
 
 async function addHost(window, name, address = 'zebra.example') {
@@ -127,6 +133,57 @@ test('a host key that one device has trusted is listed on the other, and can be 
   await b.click('button', 'Remove')
   await b.sees('No fingerprints yet')
   await until(async () => (await a.call('fingerprint_list_all')).length === 0)
+})
+
+test('a restore that finds the disk full stores nothing, and the next one reaches both devices', async t => {
+  if (!canBeFull) return t.skip('no disk can be mounted here')
+  const hosts = window =>
+    window.query('SELECT "id", "payloadNonce", "source" FROM cache_encrypted_host ORDER BY "id"')
+  // More than fits into the room that the database already has.
+  const large = {
+    host: 'large.example',
+    port: 22,
+    username: 'anna',
+    authType: 'none',
+    notes: 'x'.repeat(100_000),
+  }
+  for (let i = 0; i < 60; ++i) await a.storeRecord('cache_encrypted_host', { name: `large ${i}`, ...large })
+  await a.reload()
+  await openSettings(a, 'Backup & import')
+  await a.click('button', 'Export…')
+  await a.click('radio', 'Only entries on this device')
+  const password = 'a long password'
+  await a.type('Backup password', password)
+  await a.type('Confirm backup password', password)
+  await a.type('Your account password', anna.password)
+  press('Return')
+  await a.sees('Backup of 60 entries saved')
+  const before = await hosts(a)
+
+  await a.click('button', 'Import…')
+  await focusIsOn(a, 'Choose file…')
+  press('Return')
+  const downloads = `${process.env.HOME}/Downloads`
+  await chooseFile('Choose an velith backup', `${downloads}/${readdirSync(downloads)[0]}`)
+  await answer(a, 'Backup password', password)
+  await focusIsOn(a, 'Import 60 entries')
+  spawnSync('dd', ['if=/dev/zero', `of=${data}/filler`, 'bs=64k'])
+  press('Return')
+  await a.sees('The disk is full.')
+  assert.deepEqual(await hosts(a), before)
+
+  rmSync(`${data}/filler`)
+  await a.click('button', 'Import 60 entries')
+  await a.sees('60 entries imported')
+  const synced = (await hosts(a)).filter(({ source }) => source === 'cloud')
+  assert.equal(synced.length, before.length)
+  await until(
+    () => hosts(b),
+    now => isDeepStrictEqual(now, synced),
+  )
+  await a.find('button', 'Synced')
+  press('Escape')
+  await dialogIsGone(a)
 })
 
 test('the server never hears a secret, and no log holds a session token', () => {

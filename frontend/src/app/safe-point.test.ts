@@ -2,9 +2,9 @@ import { expect, test, vi } from 'vitest'
 
 import { fakeShell } from '@/bridge/fake-shell'
 
-import { whileWorking } from '@/features/backup/work'
 import { useFileEditorStore } from '@/features/editor/store'
 import { useCopies } from '@/features/programs/copies'
+import { whileWorking } from '@/features/records/work'
 import { useSessionStore } from '@/features/session/store'
 
 import { findObstacle } from './safe-point'

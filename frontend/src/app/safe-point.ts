@@ -1,8 +1,8 @@
 import { callCommand } from '@/bridge'
 
-import { isWorking } from '@/features/backup/work'
 import { useFileEditorStore } from '@/features/editor/store'
 import { unsentCopies } from '@/features/programs/copies'
+import { isWorking } from '@/features/records/work'
 import { useSessionStore } from '@/features/session/store'
 
 const delicatePages = /^\/(auth\/|recovery\/|encryption-setup|switching)/
@@ -24,7 +24,7 @@ export async function findObstacle(isPressed: boolean): Promise<string | undefin
   if (running.activeAgentActions) return 'your AI agents are done'
   if (tabs.some(({ status }) => status === 'connecting')) return 'no tab is connecting'
   if (files.some(({ isDirty, busy }) => isDirty || busy === 'saving')) return 'your files are saved'
-  if (isWorking()) return 'your backup is saved or imported'
+  if (isWorking()) return 'your import or backup is done'
   if (unsentCopies().length > 0) return 'what you saved in other programs is on the server'
   // Only its own page knows whether an editor holds changes.
   if (tabs.some(({ id, type }) => type === 'file-editor' && !ownTabs.some(own => own.id === id)))

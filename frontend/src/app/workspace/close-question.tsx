@@ -13,6 +13,7 @@ import {
   useHasUnsentCopies,
   type Copy,
 } from '@/features/programs/copies'
+import { isWorking, useIsWorking } from '@/features/records/work'
 import { nameOf } from '@/features/sftp/paths'
 import { allQueued, cancelUnfinished, unfinishedCount, useHasUnfinished } from '@/features/transfers/store'
 import { useSessionStore } from '@/features/session/store'
@@ -106,6 +107,7 @@ function useWindowGuard() {
     useHasUnsentCopies(),
     leavesCopies,
     useHasUnfinished(),
+    useIsWorking(),
     useHasParkedUnsaved(),
     hasUnsaved,
     isConnecting,
@@ -129,7 +131,8 @@ function useWindowGuard() {
       const saves =
         describeSaves(unsentCopies()) ||
         (isUnwatched ? "What you save in other programs won't reach the server while it is closed." : '')
-      const losses = describe(livesOn ? 0 : unfinishedCount(), unsavedFiles(), saves)
+      const work = isWorking() ? 'An import or a backup is not finished yet and may be lost.' : ''
+      const losses = `${describe(livesOn ? 0 : unfinishedCount(), unsavedFiles(), saves)} ${work}`.trim()
       if (losses) useQuestion.setState({ question: { what: 'the window', losses, close, onGone: tellKept } })
       else close().catch(reportFailure('Could not close the window')).finally(tellKept)
     })

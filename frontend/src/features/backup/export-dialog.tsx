@@ -8,13 +8,13 @@ import { reportFailure, toast } from '@/ui/notices'
 
 import { useWorkspaceStore } from '../account/server-stores'
 import { canCopyFrom, useTeamStore } from '../account/team-store'
+import { whileWorking } from '../records/work'
 import { countEntries, type BackupScope } from './counts'
 import { notDownloaded, saveAs, saveAsDownload, sealBackup, type SealedBackup } from './exporting'
 import { keepFailure } from './last-failure'
 import { focusPassword, usePasswordFields } from './password-fields'
 import { useLongWork, type BackupDialogProps } from './use-long-work'
 import { entries } from './words'
-import { whileWorking } from './work'
 
 const failureTitle = 'Could not export the backup'
 

@@ -5,8 +5,8 @@ import { fakeShell } from '@/bridge/fake-shell'
 
 import { useAccount, type Account } from '../account/store'
 import type { Statement } from '../records/records'
+import { isWorking } from '../records/work'
 import { storeImport, type OpenedBackup } from './importing'
-import { isWorking } from './work'
 
 const opened = {
   userId: 'u1',

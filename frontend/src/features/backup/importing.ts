@@ -7,8 +7,8 @@ import { announceRecords } from '../records/changes'
 import { batch, eachOf, inserting, list, requireAccount, seal, sourceOf } from '../records/records'
 import type { SyncMode } from '../records/records'
 import { loadVault } from '../records/vault-store'
+import { whileWorking } from '../records/work'
 import { currentWorkspaceId, keepsAllOnDevice, workspaceOf } from './counts'
-import { whileWorking } from './work'
 
 /** The records of a file, with new ids and sealed for this account and workspace. None is stored yet. */
 export interface OpenedBackup extends BackupImportResult {

@@ -13,6 +13,7 @@ import { counted } from '@/ui/words'
 
 import type { Host } from '../hosts/types'
 import { useVault } from '../records/vault-store'
+import { whileWorking } from '../records/work'
 import { HostTicks } from './host-ticks'
 import { KeysRefused, ownOf, runImport } from './import'
 import { KeyRow } from './key-row'
@@ -101,7 +102,7 @@ export default function ImportDialog({
     count > 0 &&
     handleSubmit(async () => {
       try {
-        await runImport(plan, passphrases, { teamId, folderId })
+        await whileWorking(() => runImport(plan, passphrases, { teamId, folderId }))
         toast.success(`${counted(count, 'host')} imported`)
       } catch (failure) {
         const isAboutKeys = failure instanceof KeysRefused

@@ -13,6 +13,9 @@ export function stateOf({ kept, failure, isSyncing, mode, pending }: SyncStatus)
       icon: CloudAlert,
       detail: `${counted(kept, 'copy was', 'copies were')} kept aside.`,
     }
+  // Such as on a full disk. The server has no part in it.
+  if (failure.startsWith('Cache operation failed.'))
+    return { name: 'Sync needs attention', icon: CloudAlert, detail: "This device can't store what changes." }
   if (failure)
     return { name: 'Offline', icon: CloudOff, detail: waiting || 'velith keeps trying to reach the server.' }
   if (isSyncing || pending > 0) return { name: 'Syncing', icon: RefreshCw, detail: waiting }

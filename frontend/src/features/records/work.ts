@@ -1,0 +1,19 @@
+// Imports, and exports of backups. Their dialog may be closed by then, and a page that ends cuts them off: the close
+// of the window asks first, and a restart for an update waits.
+import { create } from 'zustand'
+
+const useRunning = create(() => 0)
+
+export const isWorking = () => useRunning.getState() > 0
+
+export const useIsWorking = () => useRunning(running => running > 0)
+
+/** Not for work that waits for a folder: a drive that has gone would hold up the update for ever. */
+export async function whileWorking<T>(work: () => Promise<T>): Promise<T> {
+  useRunning.setState(running => running + 1)
+  try {
+    return await work()
+  } finally {
+    useRunning.setState(running => running - 1)
+  }
+}
