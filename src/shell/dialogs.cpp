@@ -16,8 +16,8 @@ GtkWindow* native(const std::shared_ptr<WindowState>& parent) {
     return parent && parent->window ? parent->window->native() : nullptr;
 }
 
-// Shows a dialog on the main thread and waits for its answer here. `make` gives the dialog, `read` takes its
-// answer before it goes.
+// Shows a dialog on the main thread and waits for its answer here. `make` gives the dialog or nothing, `read`
+// takes its answer before it goes.
 template <class Answer, class Make, class Read>
 Answer wait_for_answer(const App& app, const Window* parent, Answer unanswered, Make make, Read read) {
     struct Shared {
@@ -28,6 +28,10 @@ Answer wait_for_answer(const App& app, const Window* parent, Answer unanswered, 
     auto shared = std::make_shared<Shared>(std::move(unanswered));
     app.post_to_main([shared, make, read, parent = parent ? parent->state() : nullptr] {
         auto* dialog = make(native(parent));
+        if (!dialog) {
+            shared->given.set();
+            return;
+        }
         on(dialog, "response", [shared, read, dialog](int response) {
             shared->answer = read(dialog, response);
             shared->given.set();
@@ -61,8 +65,13 @@ void add_filter(GtkFileChooser* chooser, const FileFilter& filter) {
     gtk_file_chooser_add_filter(chooser, added);
 }
 
+constexpr char has_chooser[] = "velith-has-chooser";
+
 GtkFileChooserNative* make_chooser(const FileChoice& choice, GtkWindow* parent) {
     using enum FileChoice::Kind;
+    // The page can still be pressed until the first one shows.
+    if (parent && g_object_get_data(G_OBJECT(parent), has_chooser))
+        return nullptr;
     const auto action = choice.kind == save          ? GTK_FILE_CHOOSER_ACTION_SAVE
                         : choice.kind == open_folder ? GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER
                                                      : GTK_FILE_CHOOSER_ACTION_OPEN;
@@ -83,6 +92,8 @@ GtkFileChooserNative* make_chooser(const FileChoice& choice, GtkWindow* parent) 
     }
     for (const auto& filter : choice.filters)
         add_filter(chooser, filter);
+    if (parent)
+        g_object_set_data(G_OBJECT(parent), has_chooser, dialog);
     return dialog;
 }
 
@@ -117,6 +128,8 @@ std::vector<std::filesystem::path> Dialogs::choose_files(const FileChoice& choic
         app_, parent, std::vector<std::filesystem::path>(),
         [choice](GtkWindow* parent) { return make_chooser(choice, parent); },
         [](GtkFileChooserNative* dialog, int response) {
+            if (auto* parent = gtk_native_dialog_get_transient_for(GTK_NATIVE_DIALOG(dialog)))
+                g_object_set_data(G_OBJECT(parent), has_chooser, nullptr);
             return response == GTK_RESPONSE_ACCEPT ? chosen_paths(GTK_FILE_CHOOSER(dialog))
                                                    : std::vector<std::filesystem::path>();
         });

@@ -4,7 +4,7 @@ import { readFileSync, statSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
 import { chooseFile } from './desktop.mjs'
-import { data } from './device.mjs'
+import { data, output } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 import { answer } from './lists.mjs'
 import { focusIsOn, press, tabUntil, write } from './person.mjs'
@@ -35,9 +35,16 @@ test('someone without an account makes a vault and keeps its recovery key', asyn
     Array.from({ length: 24 }, (_, i) => i + 1),
   )
   const file = `${process.env.HOME}/words.txt`
-  await window.click('button', 'Save as a file…')
+  await window.run(() => {
+    const save = [...document.querySelectorAll('button')].find(
+      button => button.innerText === 'Save as a file…',
+    )
+    save.click()
+    save.click()
+  })
   await chooseFile('Save the recovery key', file)
   await window.sees(file)
+  assert.equal(output('xdotool', 'search', '--onlyvisible', '--name', 'Save the recovery key'), '')
   assert.equal(readFileSync(file, 'utf8'), `${numbered.join(' ').replace(/\d/g, '')}\n`)
   assert.equal(statSync(file).mode & 0o777, 0o600)
 
