@@ -3,7 +3,8 @@ import { createServer } from 'node:net'
 
 import { connectAgent, letAgentsIn, shareHost } from '../../../tests/window/agent-client.mjs'
 import { until } from '../../../tests/window/driver.mjs'
-import { connect, press, storeHost } from '../../../tests/window/person.mjs'
+import { dialogIsGone } from '../../../tests/window/lists.mjs'
+import { connect, openSettings, press, storeHost } from '../../../tests/window/person.mjs'
 import { startServer } from '../../../tests/window/server.mjs'
 import { inWindow, large, small, take } from '../camera.mjs'
 
@@ -14,14 +15,10 @@ await once(other, 'listening')
 await inWindow(async window => {
   const both = scene => take(window, scene, { themes: ['dark'], sizes: [large, small] })
   const all = scene => take(window, scene, { sizes: [large, small] })
-  const isClosed = () => until(() => window.run(() => !document.querySelector('.dialog')))
-  const openSection = async () => {
-    press('ctrl+comma')
-    await window.click('tab', 'AI agents')
-  }
+  const openSection = () => openSettings(window, 'AI agents')
   const close = async () => {
     await window.run(() => document.querySelector('.dialog [aria-label=Close]').click())
-    await isClosed()
+    await dialogIsGone(window)
   }
   const openSharing = async () => {
     press('Down', 'Home', 'Menu')
@@ -55,7 +52,7 @@ await inWindow(async window => {
   await window.click('radio', 'Read')
   await all('share-folder')
   await window.click('button', 'Save')
-  await isClosed()
+  await dialogIsGone(window)
   const login = { host: 'db.example.org', port: 22, username: 'anna', authType: 'none' }
   await window.storeRecord('cache_encrypted_host', { name: 'db1', ...login }, { folderId })
   await window.reload()
@@ -99,7 +96,7 @@ await inWindow(async window => {
     for (const { id } of (await window.call('agents_get_state')).approvals)
       await window.call('agents_answer_approval', { id, answer: 'deny' })
     await Promise.all(calls)
-    await isClosed()
+    await dialogIsGone(window)
   }
 
   await openSection()

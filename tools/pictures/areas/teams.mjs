@@ -1,15 +1,10 @@
-import { writeFileSync } from 'node:fs'
-
-import { act, catchUp, newPeople, runOf, standIn } from '../../../tests/sync/people.mjs'
-import { until } from '../../../tests/window/driver.mjs'
-import { fromRowMenu } from '../../../tests/window/lists.mjs'
+import { act, newPeople, standIn } from '../../../tests/sync/people.mjs'
+import { clickInRow, dialogIsGone, fromRowMenu } from '../../../tests/window/lists.mjs'
 import { chooseServer, signUp } from '../../../tests/window/server-account.mjs'
-import { startRelay } from '../../../tests/window/stand-in.mjs'
+import { startRelay, trustArgument } from '../../../tests/window/stand-in.mjs'
 import { inWindow, large, resize, small, take } from '../camera.mjs'
 
 const anna = { email: 'anna@example.com', password: 'correct horse', name: 'Anna' }
-const trust = `${process.env.HOME}/trust.json`
-writeFileSync(trust, JSON.stringify(await standIn.test('trust')))
 const ends = []
 const people = await newPeople(
   { after: end => ends.push(end) },
@@ -24,26 +19,12 @@ const lie = (lie, { email }) => standIn.test('lie', { lie, email })
 
 await inWindow(
   async window => {
-    const isClosed = () => until(() => window.run(() => !document.querySelector('.dialog')))
     const answer = async (opener, field, text, button) => {
       await window.click('button', opener)
       await window.type(field, text)
       await window.click('button', button)
-      await isClosed()
+      await dialogIsGone(window)
     }
-    const clickOn = ({ email }, name) =>
-      until(() =>
-        window.run(
-          (email, name) => {
-            const buttons = [...document.querySelectorAll(`li[aria-label="${email}"] button`)]
-            const found = buttons.find(({ innerText }) => innerText === name)
-            found?.click()
-            return found !== undefined
-          },
-          email,
-          name,
-        ),
-      )
     await chooseServer(window, line.url)
     await signUp(window, standIn, anna)
     await window.click('link', 'Teams')
@@ -57,16 +38,16 @@ await inWindow(
     await window.sees('Nobody with this email')
     await take(window, 'invite-refused', { themes, sizes: [small] })
     await window.click('button', 'Cancel')
-    await isClosed()
+    await dialogIsGone(window)
     for (const { email } of people) await answer('Invite…', 'Email', email, 'Send invitation')
     const teamId = await window.run(() => location.pathname.split('/').at(-1))
     for (const person of people.slice(0, 3)) await act(person, 'acceptInvitation', teamId)
-    await clickOn(bob, 'Safety number…')
+    await clickInRow(window, bob.email, 'Safety number…')
     await take(window, 'safety-number', everywhere)
     await window.click('button', 'Mark as verified')
     await window.sees('Verified')
     await take(window, 'team', everywhere)
-    await clickOn(eve, 'Remove…')
+    await clickInRow(window, eve.email, 'Remove…')
     await take(window, 'remove', { themes })
 
     const directoryWork = [{ email: 'frank@example.com', change: 'add' }]
@@ -75,11 +56,11 @@ await inWindow(
     await window.sees('directory asks for')
     await take(window, 'directory', { themes })
     await standIn.test('team', { teamId, directoryWork: [] })
-    await clickOn(eve, 'Remove…')
+    await clickInRow(window, eve.email, 'Remove…')
 
     await lie('extra-member', eve)
     await window.click('button', 'Remove member')
-    await isClosed()
+    await dialogIsGone(window)
     await lie('swap-key-in-log', bob)
     await window.sees('Safety number changed')
     await window.sees('This team needs a new key')
@@ -90,7 +71,7 @@ await inWindow(
     await window.click('link', 'Teams')
     await take(window, 'refused-in-list', { themes })
     await lie('none', anna)
-    await until(() => window.run(() => !document.body.innerText.includes('could not be verified')))
+    await window.seesNoMore('could not be verified')
 
     const databases = await act(carla, 'createTeam', 'Databases')
     await act(carla, 'invite', databases, anna.email, 'viewer')
@@ -123,14 +104,12 @@ await inWindow(
     for (const field of Object.entries({ Name: 'web-1', Address: '10.0.0.5', Password: 'secret' }))
       await window.type(...field)
     await window.click('button', 'Add host')
-    await isClosed()
+    await dialogIsGone(window)
     await fromRowMenu(window, 'web-1', 'Share…')
     for (const { email } of people.slice(1, 3)) {
       await window.type('Email', email)
       await window.click('button', 'Share')
-      await until(() =>
-        window.run(email => document.querySelector(`li[aria-label="${email}"]`) !== null, email),
-      )
+      await window.appears(`li[aria-label="${email}"]`)
     }
     await carla.shares.currentShares().refresh()
     const [{ id }] = carla.shareStore.useShares.getState().invitations
@@ -154,5 +133,5 @@ await inWindow(
     await window.find('button', 'Check now')
     await take(window, 'warning', { themes, sizes: [small, large] })
   },
-  { args: [`--log-trust=${trust}`] },
+  { args: [trustArgument(await standIn.test('trust'))] },
 ).finally(() => Promise.all(ends.map(end => end())))
