@@ -42,9 +42,10 @@ test('someone without an account makes a vault and keeps its recovery key', asyn
     save.click()
     save.click()
   })
+  const choosers = () => output('xdotool', 'search', '--onlyvisible', '--name', 'Save the recovery key')
+  assert.match(await until(choosers), /^\d+$/)
   await chooseFile('Save the recovery key', file)
   await window.sees(file)
-  assert.equal(output('xdotool', 'search', '--onlyvisible', '--name', 'Save the recovery key'), '')
   assert.equal(readFileSync(file, 'utf8'), `${numbered.join(' ').replace(/\d/g, '')}\n`)
   assert.equal(statSync(file).mode & 0o777, 0o600)
 
