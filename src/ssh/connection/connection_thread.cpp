@@ -9,6 +9,7 @@
 #include <charconv>
 #include <csignal>
 #include <fcntl.h>
+#include <thread>
 
 namespace velith::ssh {
 
@@ -208,7 +209,22 @@ bool ConnectionThread::write_in_turn() {
     return wrote;
 }
 
+// Whether the server has sent packet after packet while nothing went out.
+bool ConnectionThread::only_listens() {
+    const auto [received, sent] = packets_at_wait_;
+    packets_at_wait_[0] = session_->received_packets();
+    packets_at_wait_[1] = session_->sent_packets();
+    const bool now = packets_at_wait_[0] != received && packets_at_wait_[1] == sent;
+    waits_only_listening_ = now ? waits_only_listening_ + 1 : 0;
+    return waits_only_listening_ > 8;
+}
+
 void ConnectionThread::wait() {
+    // To wake this thread and its readers for every packet of a long output takes longer than the output.
+    if (only_listens()) {
+        std::this_thread::sleep_for(std::chrono::microseconds(250));
+        return;
+    }
     int timeout = -1;
     if (heartbeat_) {
         const auto now = Clock::now();

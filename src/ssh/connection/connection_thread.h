@@ -119,6 +119,7 @@ class ConnectionThread {
     bool turn();
     bool write_in_turn();
     void wait();
+    bool only_listens();
     void end();
     bool is_alive();
 
@@ -133,6 +134,8 @@ class ConnectionThread {
     std::size_t share_;
     bool is_signed_in_ = false;
     std::optional<Heartbeat> heartbeat_;
+    std::uint64_t packets_at_wait_[2] = {}; // received and sent
+    int waits_only_listening_ = 0;
     std::optional<ConnectionLoss> loss_;
     std::string reason_; // of the loss
 };

@@ -43,6 +43,8 @@ class ProtocolSession {
     // Counts the packets. When it changes, any channel or pending request may have changed.
     std::uint64_t received_packets() const { return packets_.in_packets; }
 
+    std::uint64_t sent_packets() const { return packets_.out_packets; }
+
     void send_keepalive();
     void say_goodbye(const std::string& text);
 
