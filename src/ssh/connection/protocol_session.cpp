@@ -118,15 +118,17 @@ bool ProtocolSession::is_identified() const {
 }
 
 bool ProtocolSession::pump() {
+    bool has_more = true;
+    // Each call reads 4 KiB.
+    for (int call = 0; call < 64 && has_more; ++call)
+        has_more = ssh_event_dopoll(event_, 0) == SSH_OK && is_alive();
     // Servers hold small packets back until the one before was acknowledged, and the system takes its time
     // with that unless it is told again and again.
-    const int yes = 1;
-    setsockopt(socket_.get(), IPPROTO_TCP, TCP_QUICKACK, &yes, sizeof yes);
-    // Each call reads 4 KiB.
-    for (int call = 0; call < 64; ++call)
-        if (ssh_event_dopoll(event_, 0) != SSH_OK || !is_alive())
-            return true;
-    return false;
+    if (!has_more) {
+        const int yes = 1;
+        setsockopt(socket_.get(), IPPROTO_TCP, TCP_QUICKACK, &yes, sizeof yes);
+    }
+    return !has_more;
 }
 
 bool ProtocolSession::is_alive() const {
