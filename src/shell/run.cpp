@@ -70,7 +70,7 @@ static WebKitWebContext* make_context(const Paths& paths, const Setup& setup) {
     return context;
 }
 
-/** Without one WebKit puts the page's layers together on the processor, which costs time and memory. */
+// Without one WebKit puts the page's layers together on the processor, which costs time and memory.
 static bool has_graphics_card() {
     std::error_code failure;
     for (const auto& device : std::filesystem::directory_iterator("/dev/dri", failure))
