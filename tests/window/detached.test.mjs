@@ -61,9 +61,9 @@ async function modelWindow(title) {
   return windowId
 }
 
-/** A page that shows its first frame may still have been reading the settings and asking to be shown. */
+/** A page that shows its first frame may still read the settings and the port forwards, and ask to be shown. */
 const isMoreThanStarting = ([command]) =>
-  !/^plugin:(store|event|log)|^plugin:window\|show$|_ready$/.test(command)
+  !/^plugin:(store|event|log)|^plugin:window\|show$|^tunnel_list$|_ready$/.test(command)
 
 async function closeLast(page) {
   await closeWindow(page)

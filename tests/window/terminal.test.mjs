@@ -138,7 +138,7 @@ test('a selection that is gone stays gone when the window gets narrower', async 
   enter('clear; width=$(tput cols); echo wide-$((4*5))')
   await shows(window, 'wide-20')
   assert.equal(await isMarked(), false)
-  execFileSync('xdotool', ['getactivewindow', 'windowsize', '1000', '800'])
+  xdotool('getactivewindow', 'windowsize', 1000, 800)
   enter('until [ $(tput cols) -lt $width ]; do sleep 0.1; done; echo narrow-$((5*5))')
   await shows(window, 'narrow-25')
   assert.equal(await isMarked(), false)
