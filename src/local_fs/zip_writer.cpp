@@ -37,7 +37,6 @@ class Output {
             std::ranges::copy(bytes, waiting_.begin() + static_cast<std::ptrdiff_t>(at - written_));
             return {};
         }
-        TRY(flush());
         if (::lseek(file_.get(), static_cast<off_t>(at), SEEK_SET) < 0)
             return Fail(IoError::last());
         TRY(write_all(file_.get(), bytes));
