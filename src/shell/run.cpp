@@ -215,14 +215,15 @@ void run(App app, Setup setup) {
             gtk_main_quit();
         });
     };
+    // After the events that wait: what they tell of the windows' places is to be kept.
     for (int signal : {SIGTERM, SIGINT})
-        g_unix_signal_add(
-            signal,
+        g_unix_signal_add_full(
+            G_PRIORITY_HIGH_IDLE, signal,
             [](gpointer program) -> gboolean {
                 static_cast<Program*>(program)->app.exit(0);
                 return G_SOURCE_CONTINUE;
             },
-            program);
+            program, nullptr);
 
     watch_desktops([program] {
         for (const auto& window : program->windows)
