@@ -1,6 +1,15 @@
 import assert from 'node:assert/strict'
 import { randomBytes } from 'node:crypto'
-import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  closeSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs'
 import { after, before, test } from 'node:test'
 
 import { data, isRunning, keyringDocument, queryCache, useKnownSeed, windowIds, xdotool } from './device.mjs'
@@ -189,4 +198,17 @@ test('after a normal end the database file alone holds the vault', async () => {
   for (const suffix of ['-wal', '-shm']) rmSync(`${data}/cache.db${suffix}`, { force: true })
   await start()
   await window.sees('kept')
+})
+
+test('a damaged cache says what to do, and the way it names leads on', async () => {
+  await window.close()
+  const page = Number(queryCache("SELECT rootpage FROM sqlite_master WHERE name = 'cache_metadata'")[0])
+  const file = openSync(`${data}/cache.db`, 'r+')
+  writeSync(file, randomBytes(100), 0, 100, (page - 1) * 4096 + 100)
+  closeSync(file)
+  window = await openWindow()
+  await window.sees('cache.db in')
+  renameSync(`${data}/cache.db`, `${data}/damaged`)
+  await window.click('button', 'Try again')
+  await window.sees('Use velith without an account')
 })
