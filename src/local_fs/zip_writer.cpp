@@ -12,6 +12,7 @@
 #include <memory>
 #include <new>
 #include <sys/stat.h>
+#include <unordered_set>
 #include <zlib.h>
 
 namespace velith::local_fs {
@@ -52,6 +53,14 @@ class Output {
         return {};
     }
 
+    // A network drive may say only now that it is full.
+    Result<void, IoError> close() {
+        TRY(flush());
+        if (::close(file_.release()) < 0 && errno != EINTR)
+            return Fail(IoError::last());
+        return {};
+    }
+
   private:
     static constexpr std::size_t piece = 1024 * 1024;
 
@@ -81,6 +90,8 @@ class ZipWriter {
         if (S_ISDIR(status->st_mode))
             return add_folder(path, std::move(name), status->st_mode);
         if (S_ISREG(status->st_mode)) {
+            if (status->st_size >= zip::most_32)
+                return Fail(too_large());
             TRY(add_file(path, std::move(name), status->st_mode));
             return {};
         }
@@ -92,8 +103,8 @@ class ZipWriter {
     Result<void, AppError> finish() {
         const auto directory_at = out_.size();
         TRY(out_.append(directory_));
-        zip::put_end(out_, count_, directory_at, directory_.size());
-        TRY(out_.flush());
+        zip::put_end(out_, names_.size(), directory_at, directory_.size());
+        TRY(out_.close());
         return {};
     }
 
@@ -128,16 +139,19 @@ class ZipWriter {
     Result<void, AppError> begin(zip::Member member) {
         if (member.name.size() >= zip::most_16)
             return Fail(AppError::InvalidInput("The name is too long"));
+        // Names that aren't UTF-8 or have a "\" are changed. Unpacked, a file could replace one of the same
+        // name, or become an empty folder.
+        if (member.name.ends_with('/') != S_ISDIR(member.mode) || !names_.insert(member.name).second)
+            return Fail(IoError::other("ZIP archives can't hold this name: " + member.name));
         member_ = std::move(member);
         member_.offset = out_.size();
         zip::put_header(out_, member_);
         return {};
     }
 
-    void end() {
-        zip::put_entry(directory_, member_);
-        ++count_;
-    }
+    void end() { zip::put_entry(directory_, member_); }
+
+    static AppError too_large() { return IoError::other("Large file option has not been set"); }
 
     Result<void, AppError> pack(const Descriptor& file) {
         deflateReset(&stream_);
@@ -162,7 +176,7 @@ class ZipWriter {
                 TRY(out_.append({reinterpret_cast<const char*>(packed_.get()), made}));
             } while (stream_.avail_out == 0);
             if (size >= zip::most_32 || packed_size >= zip::most_32)
-                return Fail(IoError::other("Large file option has not been set"));
+                return Fail(too_large());
         }
         member_.size = static_cast<std::uint32_t>(size);
         member_.packed_size = static_cast<std::uint32_t>(packed_size);
@@ -173,7 +187,7 @@ class ZipWriter {
 
     Output out_;
     std::string directory_;
-    std::uint64_t count_ = 0;
+    std::unordered_set<std::string> names_;
     zip::Member member_;
     z_stream stream_{};
     std::unique_ptr<Bytef[]> content_ = std::make_unique_for_overwrite<Bytef[]>(piece);

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-// Writes ZIP archives (PKWARE's APPNOTE.TXT) with libzip.
+// Writes ZIP archives (PKWARE's APPNOTE.TXT).
 namespace velith::local_fs {
 
 // Packs these entries of the folder, each with all that is in it. The archive stands there whole or not at

@@ -204,6 +204,11 @@ TEST_F(LocalArchives, LeaveNothingThatIsNotWhole) {
     put("folder/file", "x");
     std::filesystem::create_symlink("file", path("folder/link"));
     std::filesystem::create_symlink("gone", path("dangling"));
+    put("latin/\xe4", "x");
+    put("latin/\xf6", "x");
+    put("slash/x\\", "x");
+    put("large", "x");
+    std::filesystem::resize_file(path("large"), 0xffff'ffff);
 
     struct Case {
         std::vector<std::string> names;
@@ -212,6 +217,7 @@ TEST_F(LocalArchives, LeaveNothingThatIsNotWhole) {
     };
 
     const std::string component = "Invalid input: Archive source must be a single file or folder name.";
+    const std::string name = "Filesystem error: ZIP archives can't hold this name: ";
     const std::string link = "Symbolic links are not supported in local ZIP archives yet.";
     for (const auto& [names, format, refusal] : std::vector<Case>{
              {{}, "zip", "Invalid input: Select at least one item."},
@@ -220,6 +226,9 @@ TEST_F(LocalArchives, LeaveNothingThatIsNotWhole) {
              {{"file", "folder/file"}, "tar.gz", component},
              {{"file", "dangling"}, "zip", "dangling not found."},
              {{"file", "folder"}, "zip", link},
+             {{"file", "latin"}, "zip", name + "latin/\ufffd"},
+             {{"file", "slash"}, "zip", name + "slash/x/"},
+             {{"file", "large"}, "zip", "Filesystem error: Large file option has not been set"},
          })
         EXPECT_EQ(create(names, "new", format), quoted(refusal));
     EXPECT_TRUE(create({"file", "gone"}, "new", "tar.gz").starts_with("\"Filesystem error: "));
