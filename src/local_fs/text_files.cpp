@@ -46,7 +46,7 @@ Result<void, IoError> reserve(int file, off_t old_length, std::size_t size) {
 
 Result<void, IoError> write_over(const std::filesystem::path& path, std::string_view content) {
     // A pipe that nobody reads fails at once.
-    const Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_NONBLOCK | O_CLOEXEC, 0666));
+    Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_NONBLOCK | O_CLOEXEC, 0666));
     if (!file)
         return Fail(IoError::last());
     struct stat status;
@@ -56,7 +56,8 @@ Result<void, IoError> write_over(const std::filesystem::path& path, std::string_
         return write_all(file.get(), content);
     TRY(reserve(file.get(), status.st_size, content.size()));
     TRY(write_all(file.get(), content));
-    return cut(file.get(), static_cast<off_t>(content.size()));
+    TRY(cut(file.get(), static_cast<off_t>(content.size())));
+    return close_written(std::move(file));
 }
 
 } // namespace

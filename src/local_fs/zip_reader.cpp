@@ -116,12 +116,13 @@ Result<std::uint64_t, Refusal> extract_member(zip_t* archive, zip_uint64_t index
         return 0;
     }
     TRY(as_app_error(create_parents(path)));
-    const Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0666));
+    Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0666));
     if (!file)
         return Fail(AppError(IoError::last()));
     const auto copied = TRY(copy(member.get(), file.get(), left));
     if (copied <= left && mode && ::fchmod(file.get(), *mode & 0777) < 0)
         return Fail(AppError(IoError::last()));
+    TRY(as_app_error(close_written(std::move(file))));
     return copied;
 }
 

@@ -53,12 +53,9 @@ class Output {
         return {};
     }
 
-    // A network drive may say only now that it is full.
     Result<void, IoError> close() {
         TRY(flush());
-        if (::close(file_.release()) < 0 && errno != EINTR)
-            return Fail(IoError::last());
-        return {};
+        return close_written(std::move(file_));
     }
 
   private:

@@ -1,7 +1,5 @@
 #include "utils/files.h"
 
-#include "utils/descriptor.h"
-
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -69,6 +67,12 @@ Result<void, IoError> write_all(int file, std::string_view content) {
             return Fail(IoError::last());
         content.remove_prefix(static_cast<std::size_t>(written));
     }
+    return {};
+}
+
+Result<void, IoError> close_written(Descriptor file) {
+    if (::close(file.release()) < 0 && errno != EINTR)
+        return Fail(IoError::last());
     return {};
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "error/io_error.h"
+#include "utils/descriptor.h"
 #include "utils/result.h"
 #include "utils/secret.h"
 
@@ -13,6 +14,8 @@ namespace velith {
 
 // Goes on until everything is written or it fails.
 Result<void, IoError> write_all(int file, std::string_view content);
+// Ends the writing of a file. A network drive may say only now that it is full.
+Result<void, IoError> close_written(Descriptor file);
 
 Result<std::string, IoError> read_file(const std::filesystem::path& path);
 // The same for a text that may be secret, and no more than its first bytes.

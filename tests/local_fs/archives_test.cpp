@@ -36,11 +36,9 @@ class LocalArchives : public test::LocalFilesTest {
 
     std::string create(const std::vector<std::string>& names, const std::string& output,
                        const std::string& format) {
-        const auto arguments =
-            fmt::format(R"({{"baseDir":{},"sourceNames":{},"outputName":{},"format":{}}})", quoted(path("")),
-                        json::to_text(names), quoted(output), quoted(format));
-        const std::string name = "local_create_archive";
-        return commands_.run(*commands_.find(name), name, app_, window_, arguments).text.reveal();
+        return run("local_create_archive",
+                   fmt::format(R"({{"baseDir":{},"sourceNames":{},"outputName":{},"format":{}}})",
+                               quoted(path("")), json::to_text(names), quoted(output), quoted(format)));
     }
 
     mode_t mode(const std::string& name) const {

@@ -18,9 +18,11 @@ class LocalFilesTest : public testing::Test {
         json::Object object;
         for (std::size_t i = 0; i + 1 < arguments.size(); i += 2)
             object[arguments[i]] = json::Value(arguments[i + 1]);
-        return commands_
-            .run(*commands_.find(name), name, app_, window_, json::to_text(json::Value(std::move(object))))
-            .text.reveal();
+        return run(name, json::to_text(json::Value(std::move(object))));
+    }
+
+    std::string run(const std::string& name, const std::string& arguments) {
+        return commands_.run(*commands_.find(name), name, app_, window_, arguments).text.reveal();
     }
 
     static std::string quoted(const std::string& text) { return json::to_text(text); }

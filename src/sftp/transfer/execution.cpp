@@ -86,13 +86,6 @@ Result<std::size_t, IoError> read_local(const Descriptor& file, Bytes& buffer) {
     }
 }
 
-// A network drive may say only now that it is full.
-Result<void, IoError> close_local(Descriptor file) {
-    if (::close(file.release()) < 0 && errno != EINTR)
-        return Fail(IoError::last());
-    return {};
-}
-
 Reader reader_of(RemoteFile& file, const JobRun& run, std::string_view where) {
     return [&file, &run, where](Bytes& buffer) {
         return logged(file.read(buffer, run.stalled), where, "Failed to read remote file");
@@ -243,7 +236,7 @@ Result<void, AppError> execute_job_download(JobRun& run) {
             run.set_owns_destination(false);
         return Fail(cancellation("Transfer cancelled"));
     }
-    TRY(logged(close_local(std::move(target)), in_download, "Failed to flush"));
+    TRY(logged(close_written(std::move(target)), in_download, "Failed to flush"));
     run.set_owns_destination(false);
     log::info("[SFTP Queue] Download job {} completed ({} bytes)", run.job.jobId, transferred);
     return {};

@@ -22,10 +22,11 @@ std::optional<fs::path> absolute_from(const char* variable) {
 }
 
 Result<void, IoError> write_copy(const fs::path& copy, ByteView content, int flags) {
-    const Descriptor file(::open(copy.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | flags, 0600));
+    Descriptor file(::open(copy.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | flags, 0600));
     if (!file)
         return Fail(IoError::last());
-    return write_all(file.get(), as_text(content));
+    TRY(write_all(file.get(), as_text(content)));
+    return close_written(std::move(file));
 }
 
 } // namespace
