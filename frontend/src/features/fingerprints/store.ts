@@ -2,7 +2,7 @@
 // of known hosts; these are what other devices and backups get.
 import { create } from 'zustand'
 
-import { callCommand, errorText } from '@/bridge'
+import { AccountChangedError, callCommand, errorText } from '@/bridge'
 import type { FingerprintEncryptInput, FingerprintInfo, ImportedFingerprint } from '@/bridge/commands.gen'
 
 import { currentUserId } from '../account/store'
@@ -75,7 +75,10 @@ export const loadFingerprints = (): Promise<void> =>
     ),
   ).then(
     loaded => set({ status: 'ready', error: '', ...loaded }),
-    failure => set({ ...nothing, status: 'failed', error: errorText(failure) }),
+    failure => {
+      if (failure instanceof AccountChangedError) return
+      set({ ...nothing, status: 'failed', error: errorText(failure) })
+    },
   )
 
 /** Opens rows that came from a server, and drops the records that went. */

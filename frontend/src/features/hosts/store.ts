@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 
-import { callCommand, errorText } from '@/bridge'
+import { AccountChangedError, callCommand, errorText } from '@/bridge'
 
 import { announceRecords, replaced, without } from '../records/changes'
 import { withRecords } from '../records/lock'
@@ -79,7 +79,7 @@ async function loadAll() {
     })
     set({ status: 'ready', ...loaded })
   } catch (failure) {
-    set({ status: 'failed', error: errorText(failure) })
+    if (!(failure instanceof AccountChangedError)) set({ status: 'failed', error: errorText(failure) })
   }
 }
 

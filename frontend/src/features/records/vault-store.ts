@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 
-import { callCommand, errorText } from '@/bridge'
+import { AccountChangedError, callCommand, errorText } from '@/bridge'
 import type { GeneratedFido2Key } from '@/bridge/commands.gen'
 
 import { byName } from '@/ui/words'
@@ -155,7 +155,7 @@ async function loadBothKinds() {
       unreadable: kinds.flatMap(({ unreadable }) => unreadable),
     })
   } catch (failure) {
-    set({ status: 'failed', error: errorText(failure) })
+    if (!(failure instanceof AccountChangedError)) set({ status: 'failed', error: errorText(failure) })
   }
 }
 
