@@ -18,6 +18,7 @@ import { data, run } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 import { answer, fill, rowsAre } from './lists.mjs'
 import { connect, focusIsOn, openSettings, press } from './person.mjs'
+import { fromAccountMenu } from './server-account.mjs'
 import { startServer } from './server.mjs'
 
 const home = process.env.HOME
@@ -295,4 +296,38 @@ test('the same file again adds its entries again, but no second fingerprint', as
   await typePasswords(password, password)
   await window.sees('Backup of 14 entries saved')
   await window.sees(' (2).velith-vault”.')
+})
+
+test('a lock during an import asks first, and what is stored by then is told as imported', async () => {
+  const hostCount = async () => (await rows('cache_encrypted_host')).length
+  const before = await hostCount()
+  const last = readdirSync(`${home}/Downloads`).find(name => name.endsWith(' (2).velith-vault'))
+  await importFile(`${home}/Downloads/${last}`)
+  await focusIsOn(window, 'Import 8 entries')
+  // What reads the new rows has to wait, as for a large import.
+  await window.run(() => {
+    const port = Object.getPrototypeOf(webkit.messageHandlers.velith)
+    const post = port.postMessage
+    const released = new Promise(release => Object.assign(globalThis, { release }))
+    port.postMessage = function (message) {
+      if (message.includes('INSERT INTO')) void navigator.locks.request('records', () => released)
+      return post.call(this, message)
+    }
+  })
+  press('Return')
+  await until(hostCount, count => count === before + 4)
+  press('Escape')
+  await dialogsAre(1)
+  press('Escape')
+  await dialogsAre(0)
+
+  await fromAccountMenu(window, 'Other accounts')
+  await window.sees('An import or a backup is not finished yet and may be lost.')
+  await window.click('button', 'Lock')
+  await until(() => window.run(() => location.pathname === '/auth/sign-in'))
+  await window.run(() => release())
+  await window.sees('8 entries imported')
+  await window.click('button', 'Test')
+  await window.sees('gate')
+  assert.equal(await hostCount(), before + 4)
 })

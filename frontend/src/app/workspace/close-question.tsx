@@ -24,7 +24,7 @@ import { handedOver, useHasParkedUnsaved } from '@/features/windows/hand-over'
 /** What closing these tabs and panes would cost, in sentences; nothing when it is harmless. */
 export function lossesOf(panes: readonly Tab[], { isLocking = false } = {}): string {
   const transfers = panes.reduce((sum, { sftpSessionId: id }) => sum + (id ? unfinishedCount(id) : 0), 0)
-  return describe(
+  const losses = describe(
     transfers,
     panes.flatMap(({ id }) => getFile(id) ?? []),
     describeSaves(
@@ -32,7 +32,10 @@ export function lossesOf(panes: readonly Tab[], { isLocking = false } = {}): str
       isLocking,
     ),
   )
+  return isLocking ? `${losses} ${describeWork()}`.trim() : losses
 }
+
+const describeWork = () => (isWorking() ? 'An import or a backup is not finished yet and may be lost.' : '')
 
 /** Of saves in other programs. Their copies stay on this computer, but not for the next account. */
 function describeSaves(copies: readonly Copy[], isLocking = false): string {
@@ -131,8 +134,8 @@ function useWindowGuard() {
       const saves =
         describeSaves(unsentCopies()) ||
         (isUnwatched ? "What you save in other programs won't reach the server while it is closed." : '')
-      const work = isWorking() ? 'An import or a backup is not finished yet and may be lost.' : ''
-      const losses = `${describe(livesOn ? 0 : unfinishedCount(), unsavedFiles(), saves)} ${work}`.trim()
+      const losses =
+        `${describe(livesOn ? 0 : unfinishedCount(), unsavedFiles(), saves)} ${describeWork()}`.trim()
       if (losses) useQuestion.setState({ question: { what: 'the window', losses, close, onGone: tellKept } })
       else close().catch(reportFailure('Could not close the window')).finally(tellKept)
     })

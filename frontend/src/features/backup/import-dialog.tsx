@@ -10,6 +10,7 @@ import { dayAndTime } from '@/ui/time'
 import { counted, listed } from '@/ui/words'
 
 import { useServerStore } from '../account/server-stores'
+import { openUserId } from '../account/store'
 import { openBackup, storeImport, type OpenedBackup } from './importing'
 import { clearFailure } from './last-failure'
 import { PathField } from './path'
@@ -48,8 +49,9 @@ export function ImportDialog({ account, home, onClose }: BackupDialogProps) {
 
   const store = async (backup: OpenedBackup) => {
     await storeImport(backup, syncs ? 'synced' : 'device')
+    const place = syncs ? 'Syncing to your other devices.' : 'Kept only on this device.'
     toast.success(`${entries(backup.entries.length)} imported`, {
-      description: syncs ? 'Syncing to your other devices.' : 'Kept only on this device.',
+      description: openUserId() === backup.userId ? place : 'They are in the account that was open before.',
     })
     clearFailure()
     close()

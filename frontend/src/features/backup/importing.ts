@@ -1,6 +1,7 @@
 import { callCommand } from '@/bridge'
 import type { BackupImportResult } from '@/bridge/commands.gen'
 
+import { openUserId } from '../account/store'
 import { addingNew, loadFingerprints } from '../fingerprints/store'
 import { folderTable, hostTable, loadHosts } from '../hosts/store'
 import { announceRecords } from '../records/changes'
@@ -82,10 +83,8 @@ async function store(opened: OpenedBackup, syncMode: SyncMode): Promise<void> {
     ...fingerprints,
   ])
 
-  for (const load of [loadVault, loadHosts, loadFingerprints]) {
-    checkAccount()
-    await load()
-  }
+  // The rows are stored. Told as a failure, an account change from here on would have them imported twice.
+  for (const load of [loadVault, loadHosts, loadFingerprints]) if (openUserId() === userId) await load()
   announceRecords(
     'folder',
     folders.map(({ id }) => id),

@@ -1,8 +1,9 @@
 import { useEffect, useRef } from 'react'
 
+import { toast } from '@/ui/notices'
 import { useDialogState } from '@/ui/use-dialog-state'
 
-import type { Account } from '../account/store'
+import { openUserId, type Account } from '../account/store'
 import { reportAndKeep } from './last-failure'
 
 export interface BackupDialogProps {
@@ -27,12 +28,15 @@ export function useLongWork(failureTitle: string, onClose: () => void) {
     isShown: () => shown.current,
     /** Never another dialog that was opened since. */
     close: () => shown.current && onClose(),
-    run: (work: () => Promise<unknown>) =>
+    run(work: () => Promise<unknown>) {
+      const user = openUserId()
       void handleSubmit(() =>
         work().catch(failure => {
           if (shown.current) throw failure
-          reportAndKeep(failureTitle)(failure)
+          if (openUserId() === user) reportAndKeep(failureTitle)(failure)
+          else toast.error(failureTitle, { description: 'Its account was closed meanwhile.' })
         }),
-      ),
+      )
+    },
   }
 }
