@@ -265,6 +265,9 @@ test('only a server that the person put into a shared folder is shared without a
   await window.run(() => document.querySelector('[role=listbox]').focus())
 })
 
+// Once a minute velith forgets the terminals that agents have lost.
+const isLost = /^!(The user took this terminal over|No such terminal)/
+
 test("an agent's terminal opens behind what shows, and can be taken over", async () => {
   await shareHost(window, hostId, { commands: 'ask' })
   const open = async () => {
@@ -294,7 +297,7 @@ test("an agent's terminal opens behind what shows, and can be taken over", async
   press('Menu')
   await chooseItem(window, 'Take over')
   await window.seesNoMore('is using this terminal')
-  assert.match(await agent.use('terminal_read', { terminal_id: first }), /^!The user took this terminal over/)
+  assert.match(await agent.use('terminal_read', { terminal_id: first }), isLost)
 
   await agent.use('close_terminal', { terminal_id: second })
   press('alt+2')
@@ -313,7 +316,7 @@ test("an agent's terminal can be taken over in a window of its own", async () =>
   await other.sees('Shop agent is using this terminal')
   await other.click('button', 'Take over')
   await other.seesNoMore('is using this terminal')
-  assert.match(await agent.use('terminal_read', { terminal_id }), /^!The user took this terminal over/)
+  assert.match(await agent.use('terminal_read', { terminal_id }), isLost)
 
   await pick(other, 'anna@cellar.example')
   await other.click('button', 'New host')
