@@ -24,15 +24,15 @@ import { handedOver, useHasParkedUnsaved } from '@/features/windows/hand-over'
 /** What closing these tabs and panes would cost, in sentences; nothing when it is harmless. */
 export function lossesOf(panes: readonly Tab[], { isLocking = false } = {}): string {
   const transfers = panes.reduce((sum, { sftpSessionId: id }) => sum + (id ? unfinishedCount(id) : 0), 0)
-  const losses = describe(
+  return describe(
     transfers,
     panes.flatMap(({ id }) => getFile(id) ?? []),
     describeSaves(
       panes.flatMap(({ sftpSessionId: id }) => (id ? unsentCopies(id) : [])),
       isLocking,
     ),
+    isLocking ? describeWork() : '',
   )
-  return isLocking ? `${losses} ${describeWork()}`.trim() : losses
 }
 
 const describeWork = () => (isWorking() ? 'An import or a backup is not finished yet and may be lost.' : '')
@@ -47,13 +47,13 @@ function describeSaves(copies: readonly Copy[], isLocking = false): string {
   return `What you saved of ${names} is not on the server${fate}.`
 }
 
-function describe(transfers: number, open: readonly EditorFile[], saves = ''): string {
+function describe(transfers: number, open: readonly EditorFile[], ...others: string[]): string {
   const unsaved = open.filter(file => file.isDirty)
   const files = unsaved.length === 1 ? nameOf(unsaved[0]!.path) : `${unsaved.length} files`
   return [
     transfers > 0 && `${counted(transfers, 'unfinished transfer')} will be cancelled.`,
     unsaved.length > 0 && `The unsaved changes in ${files} will be lost.`,
-    saves,
+    ...others,
   ]
     .filter(Boolean)
     .join(' ')
@@ -134,8 +134,7 @@ function useWindowGuard() {
       const saves =
         describeSaves(unsentCopies()) ||
         (isUnwatched ? "What you save in other programs won't reach the server while it is closed." : '')
-      const losses =
-        `${describe(livesOn ? 0 : unfinishedCount(), unsavedFiles(), saves)} ${describeWork()}`.trim()
+      const losses = describe(livesOn ? 0 : unfinishedCount(), unsavedFiles(), saves, describeWork())
       if (losses) useQuestion.setState({ question: { what: 'the window', losses, close, onGone: tellKept } })
       else close().catch(reportFailure('Could not close the window')).finally(tellKept)
     })
