@@ -82,7 +82,7 @@ async function widgetAlone() {
   const { sshSessionId } = await tabCalled(main, 'moving')
   return main.run(async sessionId => {
     const { chunks } = await velith.call('ssh_get_session_history', { sessionId })
-    const bytes = Uint8Array.from(chunks.flat())
+    const bytes = await new Blob(chunks.map(chunk => Uint8Array.fromBase64(chunk))).bytes()
     const place = document.body.appendChild(document.createElement('div'))
     place.style = 'position: fixed; inset: 48px 0 0; z-index: 99'
     const term = new Terminal({ cols: 92, rows: 24, scrollback: 10_000 })

@@ -2121,7 +2121,7 @@ export interface SessionEnd {
 }
 
 export interface SessionHistory {
-  chunks: number[][]
+  chunks: string[]
   ended: SessionEnd | null
 }
 

@@ -1,6 +1,7 @@
 #include "ssh/commands/terminals.h"
 
 #include "ssh/os_detect/detect.h"
+#include "utils/base64.h"
 
 namespace velith::ssh {
 
@@ -51,7 +52,7 @@ Result<void, SshError> ssh_disconnect(SshSessionManager& sessions, const std::st
 }
 
 struct SessionHistory {
-    std::vector<Bytes> chunks;
+    std::vector<std::string> chunks; // Base64: as lists of numbers, 5 MB would keep the page waiting twice as long
     std::optional<SessionEnd> ended;
 };
 BOOST_DESCRIBE_STRUCT(SessionHistory, (), (chunks, ended))
@@ -65,8 +66,10 @@ Result<shell::Held<SessionHistory>, SshError> ssh_get_session_history(SshSession
     };
 
     const auto guard = std::make_shared<Guard>(TRY(find_record(sessions, session_id)));
-    const auto& record = *guard->record;
-    return shell::Held<SessionHistory>{{record.history.chunks(), record.end}, guard};
+    SessionHistory history{{}, guard->record->end};
+    for (const auto& chunk : guard->record->history.chunks())
+        history.chunks.push_back(base64::encode(chunk));
+    return shell::Held<SessionHistory>{std::move(history), guard};
 }
 
 Result<void, SshError> ssh_clear_session_history(SshSessionManager& sessions, const std::string& session_id) {

@@ -2,8 +2,8 @@
 #include "ssh/os_detect/detect.h"
 #include "ssh/session/terminals.h"
 #include "support/odd_ssh_server.h"
+#include "utils/base64.h"
 
-#include <charconv>
 #include <fmt/ranges.h>
 #include <random>
 
@@ -66,7 +66,7 @@ TEST_F(TerminalCommands, CarryWhatTheUserDoes) {
 TEST_F(TerminalCommands, TellWhatIsKnownOfASession) {
     start("echo one; read line; exit 7");
     EXPECT_EQ(next_output(), "one\n");
-    EXPECT_EQ(call("ssh_get_session_history"), R"({"chunks":[[111,110,101,10]],"ended":null})");
+    EXPECT_EQ(call("ssh_get_session_history"), R"({"chunks":["b25lCg=="],"ended":null})");
     EXPECT_EQ(call("ssh_get_server_key"), '"' + server_.host_key() + '"');
     EXPECT_EQ(call("ssh_clear_session_history"), "null");
     EXPECT_EQ(call("ssh_get_session_history"), R"({"chunks":[],"ended":null})");
@@ -114,11 +114,11 @@ TEST_F(TerminalCommands, DisconnectFromAFrozenHost) {
 // The bytes of a history's chunks, out of a JSON text that is too long for the slow parser of this build.
 std::string printed(std::string_view history) {
     std::string text;
-    for (const auto number : text::split(history.substr(0, history.find("]]")), ',')) {
-        const auto digits = number.substr(std::min(number.size(), number.find_first_of("0123456789")));
-        int byte = 0;
-        if (std::from_chars(digits.data(), digits.data() + digits.size(), byte).ec == std::errc())
-            text += static_cast<char>(byte);
+    bool is_chunk = false;
+    for (const auto part : text::split(history.substr(0, history.find(']')), '"')) {
+        if (is_chunk && part != "chunks")
+            text += as_text(base64::decode(part).value());
+        is_chunk = !is_chunk;
     }
     return text;
 }

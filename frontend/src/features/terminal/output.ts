@@ -9,10 +9,20 @@ const leastFlood = 100_000
 const fullPiece = 1_000_000
 const longestGathering = 40
 
+/** xterm.js lets the page draw between two pieces, and a frame costs as much as the text of many screens. */
+export function joined(pieces: readonly Uint8Array[]): Uint8Array {
+  const whole = new Uint8Array(pieces.reduce((size, piece) => size + piece.length, 0))
+  let end = 0
+  for (const piece of pieces) {
+    whole.set(piece, end)
+    end += piece.length
+  }
+  return whole
+}
+
 /**
- * What a session prints, on its way into the terminal. Between two pieces xterm.js lets the page draw, and a frame
- * costs as much as the text of many screens: so all that has come meanwhile goes in as one piece, and a flood is
- * gathered for a moment more.
+ * What a session prints, on its way into the terminal. All that has come while it was busy goes in as one piece, and a
+ * flood is gathered for a moment more.
  */
 export class Output {
   #waiting: Uint8Array[] = []
@@ -42,12 +52,7 @@ export class Output {
   #handOver() {
     clearTimeout(this.#gathering)
     this.#gathering = undefined
-    const piece = new Uint8Array(this.#size)
-    let end = 0
-    for (const bytes of this.#waiting.splice(0)) {
-      piece.set(bytes, end)
-      end += bytes.length
-    }
+    const piece = joined(this.#waiting.splice(0))
     // While the terminal works on it, the next is on its way.
     if (this.#owed > 0) this.onTaken(this.#owed)
     this.#size = this.#owed = 0

@@ -11,7 +11,7 @@ import { reportFailure } from '@/ui/notices'
 import { isReport, listenersOf } from './broadcast'
 import { takeOverComposition } from './composition'
 import { Credit } from './credit'
-import { Output } from './output'
+import { joined, Output } from './output'
 import { takeOverPasting } from './paste'
 import { boundRepeatCounts } from './repeat-counts'
 import './screen.css'
@@ -105,8 +105,7 @@ export class TerminalScreen {
       const { chunks, ended } = await callCommand('ssh_get_session_history', { sessionId: this.sessionId })
       if (this.#isClosed) return
       this.#history = 'replaying'
-      for (const chunk of chunks) this.term.write(new Uint8Array(chunk))
-      this.term.write('', () => this.#endReplay())
+      this.term.write(joined(chunks.map(chunk => Uint8Array.fromBase64(chunk))), () => this.#endReplay())
       if (ended) return this.#finish(ended)
     } catch (failure) {
       console.error('[Terminal] Could not read the history:', failure)
