@@ -52,7 +52,8 @@ Result<void, SshError> ssh_disconnect(SshSessionManager& sessions, const std::st
 }
 
 struct SessionHistory {
-    std::vector<std::string> chunks; // Base64: as lists of numbers, 5 MB would keep the page waiting twice as long
+    // In Base64. Lists of numbers would keep the page waiting twice as long.
+    std::vector<std::string> chunks;
     std::optional<SessionEnd> ended;
 };
 BOOST_DESCRIBE_STRUCT(SessionHistory, (), (chunks, ended))
