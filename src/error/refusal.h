@@ -8,20 +8,24 @@
 
 namespace velith {
 
-// The failure of a command, as the text that the page gets. Errors convert to it with their user message.
+// The failure of a command, as the text that the page gets. Errors convert to it with their user message, and
+// keep their display text for the log.
 class Refusal {
   public:
     template <std::convertible_to<std::string> Text>
-    Refusal(Text&& text) : text_(std::forward<Text>(text)) {}
+    Refusal(Text&& text) : text_(std::forward<Text>(text)), display_(text_) {}
 
-    Refusal(const error::Described& error) : text_(error.user_message()) {}
+    Refusal(const error::Described& error) : text_(error.user_message()), display_(error.display()) {}
 
     const std::string& user_message() const { return text_; }
 
-    bool operator==(const Refusal&) const = default;
+    const std::string& display() const { return display_; }
+
+    bool operator==(const Refusal& other) const { return text_ == other.text_; }
 
   private:
     std::string text_;
+    std::string display_;
 };
 
 } // namespace velith

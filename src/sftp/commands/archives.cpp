@@ -71,7 +71,7 @@ Result<T, Refusal> logged(Result<T, Refusal> result, std::string_view command,
                           const std::string& session_id) {
     if (!result)
         log::error("[SFTP] Command: {} failed for session {}: {}", command, session_id,
-                   result.error().user_message());
+                   result.error().display());
     return result;
 }
 

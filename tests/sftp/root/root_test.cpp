@@ -1,5 +1,6 @@
 #include "sftp/sessions/file_sessions.h"
 #include "support/ssh_server.h"
+#include "support/written_log.h"
 
 namespace velith::sftp::test {
 namespace {
@@ -156,7 +157,9 @@ TEST_F(RemoteArchives, UseWhatTheHostHas) {
     EXPECT_EQ(pack("/home/anna", "docs", "zip"), "null");
     EXPECT_EQ(server_.as_root("unzip -Z1 /home/anna/docs.zip | xargs"),
               "docs/ docs/lnk docs/A docs/b docs/sub/ docs/sub/x\n");
+    const support::WrittenLog log;
     EXPECT_EQ(pack("/home/anna", "docs", "zip"), "Filesystem error: Archive already exists: docs.zip");
+    EXPECT_EQ(log.count("failed for session " + id_ + ": IO error: Archive already exists: docs.zip"), 1);
 
     server_.hide("bzip2 xz unzip python3 python");
     EXPECT_EQ(
