@@ -164,9 +164,9 @@ void run(int count, char** arguments, const std::function<void(shell::App, shell
         .ending =
             [&hooks] {
                 hooks.close_session_logs();
+                hooks.confirm_run(); // the desktop may not wait for the rest, and that is no crash
                 hooks.end_transfers();
                 hooks.remove_edit_copies();
-                hooks.confirm_run();
             },
         .ended =
             [program] {
