@@ -119,7 +119,8 @@ Result<void, std::string> ConnectionManager::confirm_fingerprint(const std::stri
 }
 
 void ConnectionManager::cancel_all() {
-    for (auto& [id, attempt] : std::exchange(table_.lock()->attempts, {})) {
+    const auto attempts = std::exchange(table_.lock()->attempts, {});
+    for (const auto& [id, attempt] : attempts) {
         log::info("[ConnectionManager] cancel_all: Cancelling connection: {}", id);
         attempt.stop.request_stop();
     }
