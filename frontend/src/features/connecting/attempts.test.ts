@@ -1,12 +1,12 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 
 import { fakeShell } from '@/bridge/fake-shell'
 
 import { useAccount } from '../account/store'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
-import { useVault } from '../records/vault-store'
-import { connectInput, wasRefused } from './attempts'
+import { useVault, type Entry } from '../records/vault-store'
+import { connectInput, recordUse, wasRefused } from './attempts'
 
 const files = 'Failed to open SFTP session: SSH error: Connection failed: '
 const password = 'Authentication failed: Password authentication failed'
@@ -42,4 +42,30 @@ test('a jump host without a login gets the identity that somebody has chosen for
   useHosts.setState({ hosts: new Map(hosts.map(host => [host.id, host])) })
   useVault.setState({ entries: new Map([['mine', { entryId: 'mine' } as never]]) })
   expect((await connectInput(hosts[0]!, 'c', undefined)).jumpOverrideIdentityIds).toEqual({ gate: 'mine' })
+})
+
+test.each([
+  [undefined, ['gate', 'web', 'own']],
+  ['ada', ['gate', 'web', 'ada', 'key']],
+])('a sign-in with %s counts as a use of %j', async (identityId, used) => {
+  vi.stubGlobal('navigator', {
+    locks: { request: async (_name: string, _mode: object, work: () => void) => work() },
+  })
+  const { calls } = fakeShell(() => [])
+  const hosts = [{ id: 'web', sshKeyId: 'own', jumpHostIds: ['gate'] }, { id: 'gate' }] as Host[]
+  const entries = [
+    { entryId: 'own', entryType: 'ssh-key' },
+    { entryId: 'key', entryType: 'ssh-key' },
+    { entryId: 'ada', entryType: 'identity', sshKeyId: 'key' },
+  ] as Entry[]
+  useAccount.setState({ account: { userId: 'u' } as never })
+  useHosts.setState({ hosts: new Map(hosts.map(host => [host.id, host])) })
+  useVault.setState({ entries: new Map(entries.map(entry => [entry.entryId, entry])) })
+  recordUse(hosts[0]!, identityId)
+  const noted = () =>
+    calls
+      .filter(({ command }) => command === 'cache_execute_sql_batch')
+      .flatMap(({ args }) => (args as { statements: { params: unknown[] }[] }).statements)
+      .map(({ params }) => params[1])
+  await vi.waitFor(() => expect(noted()).toEqual(used))
 })

@@ -7,6 +7,7 @@ import { routeOf } from '../hosts/route'
 import { placeHosts, updateHost, useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { ask, dropPromptsOf } from '../prompts/store'
+import { recordEntryUse } from '../records/vault-store'
 import { chosenForJumpHosts } from './logins'
 import { canWrite, teamIdsWhere } from '../account/team-store'
 
@@ -88,10 +89,14 @@ export function cancelAttempt(connectionId: string) {
   callCommand('ssh_cancel_connection', { connectionId }).catch(ignore)
 }
 
-export function recordUse(host: Host) {
+/** With its jump hosts, and what it signed in with: its own entries, unless another identity was chosen. */
+export function recordUse(host: Host, identityId: string | undefined) {
   const { hosts } = useHosts.getState()
   const ids = routeOf(host, hosts).filter(id => hosts.has(id))
-  placeHosts(ids, { lastUsedAt: Date.now() }).catch(ignore)
+  const lastUsedAt = Date.now()
+  placeHosts(ids, { lastUsedAt }).catch(ignore)
+  const entryIds = identityId ? [identityId] : [host.identityId, host.sshKeyId, host.fido2KeyId]
+  recordEntryUse(entryIds, lastUsedAt).catch(ignore)
 }
 
 const isAboutJumpHost = (failure: string) => /Jump host \d+\/\d+ /.test(failure)

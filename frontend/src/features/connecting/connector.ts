@@ -117,7 +117,7 @@ async function connectTab(kind: SessionKind, tabId: string, host: Host, login?: 
       step => noteStep(tabId, step),
     )
     if (!isWanted()) return
-    recordUse(host)
+    recordUse(host, identityId)
     if (login) saveLogin(host, login)
   } catch (failure) {
     if (!isWanted()) return

@@ -19,6 +19,7 @@ import {
   removing,
   removingOverrides,
   sameAccount,
+  updating,
   type RecordTable,
   type SealedRow,
 } from './records'
@@ -253,6 +254,15 @@ export const updateEntry = (
 
 export const renewEntryKey = (entryType: EntryType, entryId: string) =>
   updateEntry({ entryId, entryType }, {}, true)
+
+/** An identity's key was used with it. */
+export async function recordEntryUse(ids: readonly (string | undefined)[], lastUsedAt: number) {
+  const { entries } = useVault.getState()
+  const known = (id: string | undefined) => entries.get(id ?? '') ?? []
+  const used = ids.flatMap(known)
+  const all = [...used, ...used.flatMap(({ sshKeyId }) => known(sshKeyId))]
+  await batch(all.map(({ entryId, entryType }) => updating(tables[entryType], entryId, { lastUsedAt })))
+}
 
 export async function removeEntries(entryType: EntryType, ids: readonly string[]): Promise<void> {
   // A host that remembered one of them asks again.

@@ -152,7 +152,7 @@ async function start(host: Host, request: Request, login?: Login): Promise<boole
     if (failed.length > 0) noteOutcome(host.id, { failed: [...otherFailures(), ...failed] })
     for (const { localPort, message } of failed)
       toast.error(`Could not forward port ${localPort}`, { description: message })
-    if (opened) recordUse(host)
+    if (opened) recordUse(host, identityId)
     if (opened && login) saveLogin(host, login)
     return true
   } catch (failure) {
