@@ -47,8 +47,7 @@ Result<void, CacheError> advance_pin_in(Database& database, std::string_view use
 }
 
 Result<void, CacheError> forget_in(Database& database, std::string_view user_id, std::string_view team_id) {
-    TRY(explained(cache::delete_metadata(database, pin_key(user_id, team_id))));
-    return explained(cache::delete_metadata(database, fmt::format("team_chain:{}:{}", user_id, team_id)));
+    return explained(cache::delete_metadata(database, pin_key(user_id, team_id)));
 }
 
 } // namespace

@@ -16,7 +16,7 @@ Result<std::optional<PinnedHead>, std::string> read_pin(cache::DeviceCache& devi
 // Only forward. A failure is logged.
 void advance_pin(cache::DeviceCache& device, std::string_view user_id, std::string_view team_id,
                  const ChainVerification& verified);
-// With the page's copy of the chain.
+// The page's copy of the chain stays: without it, the team would not open until the server answers.
 Result<void, std::string> forget(cache::DeviceCache& device, std::string_view user_id,
                                  std::string_view team_id);
 

@@ -141,6 +141,45 @@ test("a viewer's device opens what it has, without the server, after the team go
   assert.deepEqual([await versionOn(b, teamId), namesOn(b), teamOn(b, teamId).role], [2, ['web'], 'viewer'])
 })
 
+test('wherever a device is killed while a team changes, it opens the team without the server', async t => {
+  const [a, b, c] = await newPeople(t, 3)
+  const { teamId } = await newTeam(a, b)
+  const invite = async () => {
+    const { members } = detailsOn(a).chains[teamId].at(-1)
+    if (!members.some(({ userId }) => userId === c.userId)) await act(a, 'invite', teamId, c.email, 'viewer')
+  }
+  const withdraw = () => act(a, 'removeMember', teamId, c.userId)
+  const work = {
+    "takes another member's key": [
+      b,
+      () => invite().then(withdraw),
+      () => b.teamLoading.teamsOf(runOf(b)).loadTeams(),
+    ],
+    'makes the new key': [a, invite, withdraw],
+  }
+  for (const [name, [device, before, change]] of Object.entries(work))
+    for (let step = 0, isKilled = true; isKilled; ++step) {
+      await before()
+      let left = step
+      isKilled = await new Promise((resolve, reject) => {
+        // The page of a program that was killed never hears its answer.
+        device.beforeCall = called =>
+          ['cache_execute_sql_batch', 'tm_pin_team_chain'].includes(called) &&
+          left-- === 0 &&
+          new Promise(() => resolve(called))
+        change().then(() => resolve(false), reject)
+      })
+      device.beforeCall = undefined
+      cutOff(device)
+      await device.restart()
+      const where = `${name}, killed before write ${step}: ${isKilled}`
+      assert.equal(teamOn(device, teamId).refusal, undefined, where)
+      assert.deepEqual([namesOn(device), device.hosts.useHosts.getState().unreadable], [['web'], []], where)
+      mend(device)
+      await catchUp(a, b)
+    }
+})
+
 test('a device that saw a team before the links that the server dropped asks whether to trust it anew', async t => {
   const [a, b] = await newPeople(t, 2)
   const { teamId } = await newTeam(a, b)
@@ -182,6 +221,12 @@ test('a device that saw a team before the links that the server dropped asks whe
   await catchUp(b)
   assert.ok(b.chain.isStalePin(teamOn(b, teamId).refusal))
   assert.deepEqual(namesOn(b), ['web'])
+  cutOff(b)
+  await act(b, 'trustAsNewDevice', teamId)
+  await b.restart()
+  assert.deepEqual([teamOn(b, teamId).refusal, namesOn(b)], [undefined, ['web']])
+  b.line.fault = withoutOldLinks
+  await catchUp(b)
   await act(b, 'trustAsNewDevice', teamId)
   assert.deepEqual([teamOn(b, teamId).refusal, await versionOn(b, teamId)], [undefined, 2])
 })

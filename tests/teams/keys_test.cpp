@@ -76,7 +76,8 @@ TEST_F(TeamCommands, RefuseYesterdaysChainAlsoAfterARestart) {
     add(sign_grant(bob_));
     const auto yesterday = chain_;
     add(sign(RevokedMember{"bob"}));
-    EXPECT_TRUE(rows("team_").contains(R"("seq":1,)")); // signing pins nothing
+    act("tm_load_team_key", with(wraps_["ann"], {{"role", "owner"}})).value();
+    EXPECT_TRUE(rows("team_").contains(R"("seq":1,)")); // neither signing nor loading pins
     EXPECT_EQ(act("tm_pin_team_chain")["head"].find("seq")->whole(), 3u);
     chain_ = yesterday;
     EXPECT_EQ(rotate({keys_of(bob_)}).refusal(), does_not_extend);
@@ -157,7 +158,7 @@ TEST_F(TeamCommands, ForgetAPinOnlyOnceAfterItWasInTheWay) {
     EXPECT_EQ(forget(), "Cache operation failed.");
     run_sql("DROP TRIGGER broken");
     EXPECT_EQ(forget(), passed);
-    EXPECT_EQ(rows("team_chain:") + rows("team_chain_pin:bob"), "");
+    EXPECT_EQ(rows("team_chain:") + rows("team_chain_pin:bob"), "team_chain:bob:t1=[]");
     EXPECT_EQ(forget(), may_not_forget);
     EXPECT_TRUE(accept().text.ends_with(R"("firstUse":true}})"));
     EXPECT_EQ(load()["firstUse"], true);

@@ -49,13 +49,22 @@ class TeamCommands : public PeopleCommandsTest {
         return ask(command, with(usual(), more));
     }
 
+    // As the page does once it has stored the team.
+    Reply pinned(Reply loaded, const json::Object& changes) {
+        if (loaded.ok)
+            act("tm_pin_team_chain", changes).value();
+        return loaded;
+    }
+
     Reply load(const json::Object& changes = {}) {
-        return act("tm_load_team_key", with(with(wraps_[me_->id], {{"role", "OWNER"}}), changes));
+        return pinned(act("tm_load_team_key", with(with(wraps_[me_->id], {{"role", "OWNER"}}), changes)),
+                      changes);
     }
 
     Reply open(const json::Object& changes = {}) {
-        return act("tm_load_team_and_get_name",
-                   with(with(with(wraps_[me_->id], payload_), {{"role", "maintainer"}}), changes));
+        return pinned(act("tm_load_team_and_get_name",
+                          with(with(with(wraps_[me_->id], payload_), {{"role", "maintainer"}}), changes)),
+                      changes);
     }
 
     json::Value version() { return act("tm_get_team_status")["tekVersion"]; }

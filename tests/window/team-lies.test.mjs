@@ -4,7 +4,8 @@ import { after, before, test } from 'node:test'
 
 import { act, catchUp, detailsOn, newPeople, standIn, versionOn } from '../sync/people.mjs'
 import { openWindow, until } from './driver.mjs'
-import { clickInRow, dialogIsGone } from './lists.mjs'
+import { clickInRow, dialogIsGone, rowAt, rowsOf } from './lists.mjs'
+import { pointer, press, pressWhole } from './person.mjs'
 import { chooseServer, signUp } from './server-account.mjs'
 import { startRelay, trustArgument } from './stand-in.mjs'
 
@@ -93,4 +94,52 @@ test('a changed key of somebody who was verified shows, and gets no new key of t
   await remove(dmitri)
   await window.sees("You verified this person's safety number, and the key the server handed out is not")
   assert.equal(await versionOn(window, teamId), 2)
+})
+
+test('what may only lack the key of its team is not offered for deletion', async () => {
+  await lie('none', anna)
+  await window.click('link', 'Hosts')
+  const hostId = await window.storeRecord('cache_encrypted_host', { name: 'x' }, { teamId, userId: null })
+  const columns =
+    '"id", "cacheOwnerUserId", "source", "teamId", "encryptedCek", "cekNonce", "encryptedPayload", "payloadNonce", "payloadAad", "createdAt", "updatedAt"'
+  for (const [table, more, value] of [
+    ['cache_encrypted_folder'],
+    ['cache_encrypted_keys'],
+    ['cache_encrypted_fingerprint', ', "hostnameHash"', `, 'x'`],
+  ])
+    await window.query(
+      `INSERT INTO ${table} (${columns}${more ?? ''}) SELECT ${columns}${value ?? ''} FROM cache_encrypted_host WHERE "id" = '${hostId}' RETURNING "id"`,
+    )
+  await window.reload()
+  await window.click('button', 'Switch team')
+  await window.click('menuitem', 'Ops')
+
+  /** By the button in the row, and by the key. */
+  const offered = async page => {
+    await window.click('link', page)
+    await until(
+      () => rowsOf(window),
+      rows => rows.length > 0 && rows.every(row => row.startsWith("Can't be read")),
+    )
+    await pointer.moveTo(window, rowAt(1))
+    pointer.click()
+    await pressWhole(window, 'Delete')
+    return window.run(() => [
+      [...document.querySelectorAll('main [role=option] button')].some(
+        ({ innerText }) => innerText === 'Delete',
+      ),
+      document.querySelector('.dialog') !== null,
+    ])
+  }
+  const pages = ['Hosts', 'Vault', 'Fingerprints']
+  await lie('roll-back', anna)
+  await window.sees('Its team could not be verified')
+  for (const page of pages) assert.deepEqual(await offered(page), [false, false], page)
+  await lie('none', anna)
+  await window.seesNoMore('Its team could not be verified')
+  for (const page of pages) {
+    assert.deepEqual(await offered(page), [true, true], page)
+    press('Escape')
+    await dialogIsGone(window)
+  }
 })

@@ -37,7 +37,8 @@ struct LoadedTeam {
     Text name; // with a payload
 };
 
-// The account stays until the key is loaded and the chain is pinned.
+// The account stays until the key is loaded. The page pins the chain once it has stored what the key opens:
+// a pin that came first would refuse the older copy at a start without the server.
 Result<LoadedTeam, Refusal> load_team(KeyManagerState& account, TeamKeyManagerState& teams,
                                       DeviceCache& device, StalePinRefusals& refusals, const KeyLoad& load) {
     const auto& team_id = load.team_id;
@@ -65,9 +66,6 @@ Result<LoadedTeam, Refusal> load_team(KeyManagerState& account, TeamKeyManagerSt
                     chain.key_links.back().hash, role))
         return Fail(account_scope::StaleOwner());
     team_keys->set_first_use(team_id, first_use);
-    team_keys.unlock();
-
-    chain_pin::advance_pin(device, session->user_id, team_id, loaded.verification);
     log::info("[Teams] {}: Successfully loaded TEK for team {} (v{})", load.command, team_id, version);
     return loaded;
 }

@@ -15,7 +15,7 @@ using account_scope::KeyManagerState;
 using cache::DeviceCache;
 using Text = std::string;
 
-// For a link that this device has signed, once the server has taken it.
+// For the chain of the loaded key, once the page has stored it.
 Result<ChainVerification, Refusal> tm_pin_team_chain(KeyManagerState& account, TeamKeyManagerState& teams,
                                                      DeviceCache& device, const Text& team_id,
                                                      const KeyChain& entries, const Text& user_id) {

@@ -5,15 +5,16 @@ import type { FingerprintInfo } from '@/bridge/commands.gen'
 import { loadFingerprints, removeFingerprints, useFingerprints } from '@/features/fingerprints/store'
 import { wordsOf } from '@/features/hosts/search'
 import { forgetHostKey } from '@/features/hosts/store'
+import { UnreadableRecord } from '@/features/records/unreadable-record'
 import { classes } from '@/ui/classes'
 import { ConfirmDialog } from '@/ui/confirm-dialog'
 import { CutText } from '@/ui/cut-text'
 import { EmptyState, NoItems } from '@/ui/empty-state'
-import { ListPage, quietLook, UnreadableRow } from '@/ui/list-page'
+import { ListPage, quietLook } from '@/ui/list-page'
 import { timeAgo } from '@/ui/time'
 import { useSelection } from '@/ui/use-selection'
 import { byName } from '@/ui/words'
-import { liesInVault, useCurrentVault } from '@/features/account/team-store'
+import { canDiscard, liesInVault, useCurrentVault } from '@/features/account/team-store'
 
 type Item = { key: string; known?: FingerprintInfo; reason?: string }
 
@@ -25,8 +26,9 @@ export default function FingerprintsPage() {
   const [removing, askToRemove] = useState<Item[]>()
   const items = useItems(text)
   const selection = useSelection(items)
-  const { isWritable } = useCurrentVault()
-  const remove = () => isWritable && askToRemove(selection.chosen)
+  const { teamId, isWritable } = useCurrentVault()
+  const canRemove = isWritable && (selection.chosen.every(({ known }) => known) || canDiscard(teamId))
+  const remove = () => canRemove && askToRemove(selection.chosen)
   return (
     <>
       <ListPage
@@ -41,14 +43,15 @@ export default function FingerprintsPage() {
           item.known ? (
             <Row known={item.known} />
           ) : (
-            <UnreadableRow
+            <UnreadableRecord
+              teamId={teamId}
               reason={item.reason ?? ''}
-              onDelete={isWritable ? () => askToRemove([item]) : undefined}
+              onDelete={() => askToRemove([item])}
             />
           )
         }
         menuOf={() => [
-          isWritable && { label: 'Remove', icon: Trash2, shortcut: 'Delete', danger: true, onSelect: remove },
+          canRemove && { label: 'Remove', icon: Trash2, shortcut: 'Delete', danger: true, onSelect: remove },
         ]}
         actionsOf={() => []}
         onOpen={() => {}}

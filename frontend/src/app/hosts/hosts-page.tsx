@@ -5,12 +5,13 @@ import { useLocation } from 'react-router'
 import { Button, IconButton } from '@/ui/button'
 import { EmptyState, NoItems } from '@/ui/empty-state'
 import { focusPage } from '@/ui/focus'
-import { ListPage, UnreadableRow } from '@/ui/list-page'
+import { ListPage } from '@/ui/list-page'
 import { Menu } from '@/ui/menu'
 import { reportFailure } from '@/ui/notices'
 import { useSelection } from '@/ui/use-selection'
 
 import { openTerminal } from '@/features/terminal/connect'
+import { UnreadableRecord } from '@/features/records/unreadable-record'
 import { useVault } from '@/features/records/vault-store'
 import { Breadcrumb } from '@/features/hosts/breadcrumb'
 import { DeleteDialog } from '@/features/hosts/delete-dialog'
@@ -128,9 +129,10 @@ export function HostsPage() {
         selection={selection}
         render={item =>
           item.kind === 'unreadable' ? (
-            <UnreadableRow
+            <UnreadableRecord
+              teamId={item.teamId}
               reason={item.reason}
-              onDelete={canChange([item]) ? () => ask({ kind: 'delete', ids: [item.key] }) : undefined}
+              onDelete={() => ask({ kind: 'delete', ids: [item.key] })}
             />
           ) : (
             <Row item={item} />

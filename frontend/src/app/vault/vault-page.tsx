@@ -7,7 +7,7 @@ import { Button } from '@/ui/button'
 import { classes } from '@/ui/classes'
 import { CutText } from '@/ui/cut-text'
 import { EmptyState, NoItems } from '@/ui/empty-state'
-import { LastCell, ListPage, quietLook, rowLook, TagsCell, UnreadableRow } from '@/ui/list-page'
+import { LastCell, ListPage, quietLook, rowLook, TagsCell } from '@/ui/list-page'
 import type { MenuEntries } from '@/ui/menu'
 import { useSelection } from '@/ui/use-selection'
 
@@ -19,8 +19,15 @@ import { KeyDetails } from './key-details'
 import { copying } from '@/features/vault/copying'
 import { exportKey, keyTypeName } from '@/features/vault/keys'
 import { NewKeyDialog } from '@/features/vault/new-key-dialog'
+import { UnreadableRecord } from '@/features/records/unreadable-record'
 import { kindOf, loadVault, useVault, type Entry, type EntryType } from '@/features/records/vault-store'
-import { canWrite, liesInVault, useCurrentVault, useTeamStore } from '@/features/account/team-store'
+import {
+  canDiscard,
+  canWrite,
+  liesInVault,
+  useCurrentVault,
+  useTeamStore,
+} from '@/features/account/team-store'
 import { shareItem } from '@/features/shares/menu'
 
 const kinds = {
@@ -58,7 +65,7 @@ export function VaultPage() {
   const selection = useSelection(items)
   const kind = kinds[type]
   const { isWritable } = useCurrentVault()
-  const canChange = selection.chosen.every(({ teamId }) => canWrite(teamId))
+  const canChange = selection.chosen.every(({ teamId, entry }) => (entry ? canWrite : canDiscard)(teamId))
 
   useSubscription(
     () =>
@@ -128,9 +135,10 @@ export function VaultPage() {
           entry ? (
             <Row entry={entry} />
           ) : (
-            <UnreadableRow
+            <UnreadableRecord
+              teamId={teamId}
               reason={reason}
-              onDelete={canWrite(teamId) ? () => ask({ kind: 'delete', ids: [key] }) : undefined}
+              onDelete={() => ask({ kind: 'delete', ids: [key] })}
             />
           )
         }

@@ -51,6 +51,12 @@ export const liesInVault = (teamId: TeamId, vault: string | null) =>
 
 export const canWrite = (teamId: TeamId) => !teamId || (teamOf(teamId)?.role ?? 'viewer') !== 'viewer'
 
+/** This device may lack the team's present key. What it can't read is then whole for everybody else. */
+export const mayLackKey = (teamId: TeamId) => teamOf(teamId)?.refusal !== undefined
+
+/** Whether an entry that can't be read may be deleted. */
+export const canDiscard = (teamId: TeamId) => canWrite(teamId) && !mayLackKey(teamId)
+
 /** The vault that the lists show. */
 export function useCurrentVault() {
   const teamId = useTeamStore(({ currentTeamId }) => currentTeamId)

@@ -1,6 +1,6 @@
 import { folderPath, inOrder, parentOf, searchHosts } from './search'
 import type { Folder, Host, Unreadable } from './types'
-import { canWrite } from '../account/team-store'
+import { canDiscard, canWrite } from '../account/team-store'
 
 /** A row of the hosts page. */
 export type Item = { key: string } & (
@@ -56,4 +56,5 @@ const teamIdOf = (item: Item) =>
   (item.kind === 'host' ? item.host : item.kind === 'folder' ? item.folder : item).teamId
 
 /** Not what others share, and nothing of a team in which the account only views. */
-export const canChange = (items: readonly Item[]) => items.every(item => canWrite(teamIdOf(item)))
+export const canChange = (items: readonly Item[]) =>
+  items.every(item => (item.kind === 'unreadable' ? canDiscard : canWrite)(teamIdOf(item)))

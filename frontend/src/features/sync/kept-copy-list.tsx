@@ -9,6 +9,7 @@ import { timeAgo } from '@/ui/time'
 import { useDialogState } from '@/ui/use-dialog-state'
 import { counted } from '@/ui/words'
 
+import { mayLackKey, useTeamStore } from '../account/team-store'
 import { currentRun, syncNow } from './engine'
 import {
   discardCopy,
@@ -66,6 +67,7 @@ function Copy({ copy }: { copy: KeptCopy }) {
     () => void inspect(copy).then(setInspected, failure => setUnreadable(errorText(failure))),
     [copy.payload],
   )
+  const isKeyMissing = useTeamStore(() => !inspected && mayLackKey(JSON.parse(copy.payload).teamId))
   const name = inspected ? nameOf(inspected) : nouns[copy.entityType]
   const decide = async (how: typeof restoreCopy) => {
     const run = currentRun()
@@ -91,9 +93,11 @@ function Copy({ copy }: { copy: KeptCopy }) {
             Restore
           </Button>
         )}
-        <Button variant="ghost" onClick={() => ask(true)}>
-          Discard
-        </Button>
+        {!isKeyMissing && (
+          <Button variant="ghost" onClick={() => ask(true)}>
+            Discard
+          </Button>
+        )}
       </div>
       {inspected && <Details inspected={inspected} />}
       {(error || unreadable) && <ErrorLine>{error || unreadable}</ErrorLine>}

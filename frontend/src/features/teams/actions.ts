@@ -10,7 +10,7 @@ import { noteEmail, prepareKeys, type PersonKeys } from '../transparency/own-key
 import { storingChain } from './cache'
 import { headOf, lists, type KeyChain } from './chain'
 import { takeKey, teamPath } from './invitations'
-import { openTeam } from './keys'
+import { openTeam, pinChain } from './keys'
 import { teamsOf } from './loading'
 import { useTeamDetails } from './store'
 
@@ -194,6 +194,6 @@ async function sendWithLink(
   if (!keyLink) throw new Error('The server asked for no signature, so the members have not changed.')
   // The pin comes before a rotation, or the server could leave the removal out of the chain that it hands over.
   keyChain = [...keyChain, keyLink]
-  await callCommand('tm_pin_team_chain', { teamId, keyChain, expectedUserId })
   await run.write([storingChain(run.userId, teamId, keyChain)])
+  await pinChain(run.userId, { id: teamId, keyChain })
 }

@@ -6,7 +6,7 @@ import { recordTables } from '../records/kinds'
 import type { SyncRun } from '../sync/run'
 import { storingTeam, type StoredTeam } from './cache'
 
-/** Verifies the chain, and gives the team's name. A failure loads nothing. */
+/** Verifies the chain, and gives the team's name. A failure loads nothing. Nothing is pinned yet. */
 export async function openTeam({
   id: teamId,
   role,
@@ -34,6 +34,12 @@ export async function reopenStoredTeam(team: StoredTeam) {
   return openTeam(team)
 }
 
+/** From now on no older chain of the team is accepted, so the device must have stored this one. */
+export const pinChain = (
+  expectedUserId: string,
+  { id: teamId, keyChain }: Pick<StoredTeam, 'id' | 'keyChain'>,
+) => callCommand('tm_pin_team_chain', { teamId, keyChain, expectedUserId })
+
 /**
  * Stores a team whose key is loaded, for whoever holds the records alone. After a rotation all of its rows on this
  * device move to the new key in the same batch: retired keys don't outlive the run.
@@ -48,6 +54,7 @@ export async function storeTeam(run: SyncRun, team: StoredTeam, before: StoredTe
       keyChain: team.keyChain,
     }).catch(run.warn('[Teams] The earlier key was not kept:'))
   await run.write([...(hasNewKey ? await rewrapping(run, team) : []), ...storingTeam(run.userId, team)])
+  await pinChain(run.userId, team)
 }
 
 type Wrapped = Sealed & { id: string | number; hostnameHash?: string | null }

@@ -12,7 +12,7 @@ import type { SyncRun } from '../sync/run'
 import { readPolicy, readRole, readStoredTeams, removingTeam, type StoredTeam } from './cache'
 import { headOf, isRotationDue } from './chain'
 import { readInvitation, takeKey } from './invitations'
-import { openTeam, reopenStoredTeam, storeTeam } from './keys'
+import { openTeam, pinChain, reopenStoredTeam, storeTeam } from './keys'
 import { rotate } from './rotation'
 import { useTeamDetails } from './store'
 import { Turns } from '../sync/turns'
@@ -41,7 +41,10 @@ export async function loadTeamsFromCache(userId: string): Promise<void> {
   const teams: Team[] = []
   for (const team of await readStoredTeams(userId)) {
     try {
-      teams.push(shownAs(team, await reopenStoredTeam(team)))
+      const name = await reopenStoredTeam(team)
+      // The program may have ended between storing the team and pinning its chain.
+      await pinChain(userId, team)
+      teams.push(shownAs(team, name))
       noteChain(team)
     } catch (failure) {
       teams.push({ ...shownAs(team), refusal: errorText(failure) })

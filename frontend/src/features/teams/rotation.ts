@@ -64,7 +64,6 @@ async function rotateOnce(run: SyncRun, team: StoredTeam) {
       payloadNonce: rotated.payloadNonce,
       keyChain: [...keyChain, keyLink],
     }
-    await callCommand('tm_pin_team_chain', { teamId, keyChain: next.keyChain, expectedUserId: run.userId })
     await storeTeam(run, next, team)
   })
 }
