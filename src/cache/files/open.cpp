@@ -34,17 +34,39 @@ Result<void, CacheError> take_back(const path& copy, const path& file) {
     return move_into_place(copy, file, "Failed to move the cache set aside back");
 }
 
-Result<void, CacheError> take_back_newest_copy(const path& file) {
+// More than a cache has from its first start on.
+Result<bool, CacheError> holds_anything(Database& database) {
+    for (const std::string& table :
+         TRY(database.rows<std::string>("SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT "
+                                        "IN ('cache_metadata', 'device_state', 'sqlite_sequence')")))
+        if (TRY(database.row<std::int64_t>(fmt::format("SELECT 1 FROM \"{}\" LIMIT 1", table))))
+            return true;
+    return false;
+}
+
+// The newest that this key opens and that holds something: an empty one would hide the vault in an older one.
+std::optional<path> newest_filled_copy(const path& file, const CacheKey& key) {
+    for (const path& copy : set_aside_files(file) | std::views::reverse)
+        if (auto database = open_existing_with_key(copy, key); database && holds_anything(*database) == true)
+            return copy;
+    return std::nullopt;
+}
+
+Result<void, CacheError> take_back_newest_copy(const path& file, const CacheKey& key) {
     const auto copies = set_aside_files(file);
     if (copies.empty())
         return {};
-    log::warn("[CacheConnection] No cache, but one set aside at \"{}\"; moving it back",
-              copies.back().native());
-    return take_back(copies.back(), file);
+    // One of another key takes the way of every file that can't be read.
+    const path copy = newest_filled_copy(file, key).value_or(copies.back());
+    log::warn("[CacheConnection] No cache, but one set aside at \"{}\"; moving it back", copy.native());
+    return take_back(copy, file);
 }
 
-Result<void, CacheError> finish_interrupted_moves(const path& file) {
+Result<void, CacheError> finish_interrupted_moves(const path& file, const CacheKey& key) {
     const path rebuild = with_suffix(file, ".rebuild");
+    std::error_code failure;
+    if (std::filesystem::file_size(file, failure) == 0 && !failure)
+        std::filesystem::remove(file, failure); // SQLite would take it for a new cache
     if (file_exists(file)) {
         if (file_exists(rebuild))
             log::warn(
@@ -55,7 +77,7 @@ Result<void, CacheError> finish_interrupted_moves(const path& file) {
                   "finishing it");
         TRY(move_into_place(rebuild, file, "Failed to move the rebuilt cache in"));
     } else {
-        TRY(take_back_newest_copy(file));
+        TRY(take_back_newest_copy(file, key));
     }
     remove_orphans(file);
     return {};
@@ -155,12 +177,9 @@ Result<Database, CacheError> replace_unreadable(const path& file, const CacheKey
     log::warn("[CacheConnection] Key mismatch detected - setting database aside and recreating");
     if (const auto copy = TRY(set_aside_database_files(file)))
         log::warn("[CacheConnection] Unreadable database kept at \"{}\"", copy->native());
-    for (const path& copy : set_aside_files(file) | std::views::reverse) {
-        if (!open_existing_with_key(copy, key))
-            continue;
-        log::warn("[CacheConnection] \"{}\" opens with this key; moving it back", copy.native());
-        TRY(take_back(copy, file));
-        break;
+    if (const auto copy = newest_filled_copy(file, key)) {
+        log::warn("[CacheConnection] \"{}\" opens with this key; moving it back", copy->native());
+        TRY(take_back(*copy, file));
     }
     auto database = TRY(open_with_key(file, key));
     log::info("[CacheConnection] Database recovered successfully");
@@ -186,7 +205,7 @@ bool holds_database_of_another_key(const path& file, const CacheKey& key) {
 
 Result<OpenCache, CacheError> open_device_scoped(const path& file, const CacheKey& key) {
     log::info("[CacheConnection] Opening device-scoped encrypted database at \"{}\"", file.native());
-    TRY(finish_interrupted_moves(file));
+    TRY(finish_interrupted_moves(file, key));
     auto database = open_with_key(file, key);
     const bool replaced = !database;
     if (!database) {

@@ -78,6 +78,8 @@ Result<void, IoError> move_database(const path& from, const path& to) {
     const path log = with_suffix(from, "-wal");
     const path moved_log = with_suffix(to, "-wal");
     ::unlink(moved_log.c_str());
+    // SQLite would roll the journal of an earlier file back into this one, down to nothing.
+    ::unlink(with_suffix(to, "-journal").c_str());
     const bool has_both_names = ::link(log.c_str(), moved_log.c_str()) == 0;
     const bool is_left_behind = !has_both_names && errno != ENOENT; // some file systems know no second names
     if (std::rename(from.c_str(), to.c_str()) < 0) {

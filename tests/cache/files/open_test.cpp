@@ -158,6 +158,28 @@ TEST_F(Opening, TakesTheNewestCopyBackWhenThereIsNoCache) {
                                                "cache.db.set-aside-1-wal"}));
 }
 
+TEST_F(Opening, TakesACopyOnlyForWhatItHolds) {
+    const auto write_nothing = [](const path& file) { ASSERT_TRUE(replace_file(file, "")); };
+    const auto write_noise = [](const path& file) {
+        ASSERT_TRUE(replace_file(file, std::string(5000, 'x')));
+    };
+    const auto make_empty_cache = [](const path& file) { make_cache(file, 3, ""); };
+    using Make = std::function<void(const path&)>;
+    const Make without_file = [](const path&) {};
+    for (const auto& [name, make_live] : {std::pair("unreadable", Make(write_noise)),
+                                          {"absent", without_file},
+                                          {"cut to nothing", write_nothing}})
+        for (const auto& [newest, make_newest] :
+             {std::pair("without a byte", Make(write_nothing)), {"without a row", make_empty_cache}}) {
+            SCOPED_TRACE(fmt::format("the cache is {}, the newest copy {}", name, newest));
+            make_cache(with_suffix(file_, ".set-aside-1"), 3);
+            make_newest(with_suffix(file_, ".set-aside-2"));
+            make_live(file_);
+            EXPECT_EQ(device_rows(open(file_)), (Texts{"h1", "h1"}));
+            ASSERT_TRUE(delete_database_files(file_));
+        }
+}
+
 TEST_F(Opening, NeverBringsBackAnAccountThatWasRemoved) {
     for (const bool has_cache : {true, false}) {
         SCOPED_TRACE(has_cache);
