@@ -72,12 +72,15 @@ Result<void, CacheError> install_backend_only_guards(Database& database) {
                                        writer_flag_table)));
     const std::string old_key = backend_only_key_condition("OLD");
     const std::string new_key = backend_only_key_condition("NEW");
+    // A row that gets another one's number can take its place, and SQLite doesn't always run the trigger for
+    // deletions then.
+    const std::string takes_place =
+        fmt::format("EXISTS (SELECT 1 FROM main.cache_metadata AS held WHERE held.rowid = NEW.rowid AND {})",
+                    backend_only_key_condition("held"));
     const std::pair<const char*, std::string> guards[] = {
-        {"insert", new_key},
-        // A row that moves onto the number of another one takes its place.
-        {"update", fmt::format("({} OR {} OR (NEW.rowid IS NOT OLD.rowid AND EXISTS (SELECT 1 FROM "
-                               "main.cache_metadata AS held WHERE held.rowid = NEW.rowid AND {})))",
-                               old_key, new_key, backend_only_key_condition("held"))},
+        {"insert", fmt::format("({} OR {})", new_key, takes_place)},
+        {"update",
+         fmt::format("({} OR {} OR (NEW.rowid IS NOT OLD.rowid AND {}))", old_key, new_key, takes_place)},
         {"delete", old_key},
     };
     for (const auto& [action, condition] : guards)

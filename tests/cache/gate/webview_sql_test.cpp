@@ -137,6 +137,9 @@ TEST_F(WebviewSql, GuardsOwnersAndWhatTheBackEndKeeps) {
          false},
         {"DELETE FROM cache_metadata", false},
         {"INSERT OR REPLACE INTO cache_metadata (rowid, key) VALUES (12, 'new')", false},
+        {"INSERT OR REPLACE INTO cache_metadata (rowid, key, value) VALUES (12, 'a', 'b') "
+         "ON CONFLICT (key) DO NOTHING ON CONFLICT (key) DO NOTHING",
+         false},
         {"UPDATE sync_queue SET cacheOwnerUserId = 'u2' WHERE id = 1", false},
         {"INSERT OR REPLACE INTO sync_queue (id, cacheOwnerUserId, operation, entityType, entityId, "
          "createdAt) "
