@@ -7,6 +7,7 @@ import {
   catchUp,
   detailsOn,
   failsWith,
+  join,
   newPeople,
   newTeam,
   runOf,
@@ -84,4 +85,50 @@ test('a false list in the log gets no new key, though nobody has compared safety
   await act(a, 'removeMember', teamId, c.userId)
   assert.match(detailsOn(a).rotationFailures[teamId], /are not the ones the team knows them by/)
   assert.equal(await versionOn(a, teamId), 1)
+})
+
+test('whatever a server answers, both audits end with an outcome that counts', async t => {
+  const [a, b] = await newPeople(t, 2)
+  const { teamId } = await newTeam(a)
+  await lie('broken-promise', b)
+  await act(a, 'invite', teamId, b.email, 'viewer')
+  const nested = '['.repeat(200) + ']'.repeat(200)
+  for (const [route, outcome, answer] of [
+    [
+      '/api/encryption/data',
+      'deferred',
+      answer => JSON.stringify({ ...JSON.parse(answer), encryptedPrivateKey: null }),
+    ],
+    ['/api/kt/self', 'deferred', () => nested],
+    ['/api/kt/self', 'deferred', () => '{"label": "\\ud800"}'],
+    ['/api/kt/label', 'clean', () => nested],
+  ]) {
+    a.line.afterServer = request => {
+      if (request.path.split('?')[0] === route) request.answer = answer(request.answer)
+    }
+    await a.restart()
+    a.calls.length = 0
+    await a.audits.runAudits(runOf(a))
+    assert.equal(a.auditStore.useAudits.getState().last.outcome, outcome, route)
+    assert.ok(a.calls.includes('km_kt_promise_audit'))
+  }
+})
+
+test("a team whose new key the server doesn't hand out keeps no other team from loading", async t => {
+  const [a, b, c] = await newPeople(t, 3)
+  const { teamId } = await newTeam(b, a)
+  const other = await act(b, 'createTeam', 'Old')
+  await join(b, other, a)
+  await act(b, 'renameTeam', other, 'New')
+  await act(b, 'invite', teamId, c.email, 'viewer')
+  await act(b, 'removeMember', teamId, c.userId)
+  for (const body of ['{}', '']) {
+    a.line.fault = ({ path }) => path.endsWith('/join-data') && { status: 200, body }
+    await a.restart()
+    await catchUp(a)
+    assert.deepEqual(
+      [teamOn(a, teamId).refusal, teamOn(a, other).name],
+      ["The server's record of this team can't be read.", 'New'],
+    )
+  }
 })

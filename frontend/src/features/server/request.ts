@@ -142,8 +142,20 @@ function within<T>(timeout: number, work: Promise<T>): Promise<T> {
 
 function parse(text: string): unknown {
   try {
-    return JSON.parse(text)
+    const body: unknown = JSON.parse(text)
+    return isReadable(body) ? body : undefined
   } catch {
     return undefined
   }
+}
+
+/** For the back end as well, which would refuse all arguments of a command that passes on anything else. */
+function isReadable(value: unknown, levels = 64): boolean {
+  if (typeof value === 'string') return value.isWellFormed()
+  if (typeof value !== 'object' || value === null) return true
+  if (levels === 0) return false
+  // A large vault has hundreds of thousands of members, and a list of them would take its time.
+  for (const name in value)
+    if (!name.isWellFormed() || !isReadable(value[name as never], levels - 1)) return false
+  return true
 }

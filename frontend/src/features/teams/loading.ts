@@ -6,6 +6,7 @@ import { requireAccount } from '../records/records'
 import { isAtLeast, teamOf, useTeamStore, type Team } from '../account/team-store'
 import { withRecordsAlone } from '../records/lock'
 import { ensureDeviceAttested } from '../server/device-attestation'
+import { ServerError } from '../server/request'
 import { pauseAfter } from '../sync/pauses'
 import { changeRows, reopenTeamRows } from '../sync/rows'
 import type { SyncRun } from '../sync/run'
@@ -59,6 +60,17 @@ export async function loadTeamsFromCache(userId: string): Promise<void> {
 interface Served extends Omit<StoredTeam, 'wrap'> {
   inviteStatus: string
   wrap: StoredTeam['wrap'] | null
+}
+
+const unreadable = "The server's record of this team can't be read."
+
+/** Throws what is the line's fault, and says nothing of the team. */
+function refusalIn(failure: unknown): string {
+  // The back end refuses in plain texts.
+  if (typeof failure === 'string') return failure
+  if (failure instanceof TypeError || (failure instanceof ServerError && failure.status < 300))
+    return unreadable
+  throw failure
 }
 
 /** The work on teams of one run. It is done one piece at a time: a load that overtook a link would refuse the chain. */
@@ -119,12 +131,10 @@ export class Teams {
       try {
         verified.push(await this.#take(team, before))
       } catch (failure) {
-        // The back end refuses in plain texts. Anything else is the line's fault, and says nothing of the team.
         run.check()
-        if (typeof failure !== 'string') throw failure
         this.#show({
           ...(teamOf(team.id) ?? { id: team.id, name: unnamed, role: 'viewer' }),
-          refusal: failure,
+          refusal: refusalIn(failure),
         })
       }
     }
@@ -144,7 +154,7 @@ export class Teams {
     const { run } = this
     return withRecordsAlone(async () => {
       const { id, wrap, keyChain, encryptedPayload, payloadNonce } = served
-      if (!wrap || !Array.isArray(keyChain)) throw "The server's record of this team can't be read."
+      if (!wrap || !Array.isArray(keyChain)) throw unreadable
       let team = {
         id,
         wrap,

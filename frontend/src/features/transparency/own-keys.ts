@@ -59,6 +59,8 @@ async function publishKeyList(run: SyncRun): Promise<OwnKey> {
   const { encryptedPrivateKey, privateKeyNonce, signedKeyList } = await run.ask<
     OwnKey & { signedKeyList?: unknown }
   >('/api/encryption/data')
+  if (typeof encryptedPrivateKey !== 'string' || typeof privateKeyNonce !== 'string')
+    throw new Error("The server did not give this account's own key.")
   if (!signedKeyList) {
     const list = await callCommand('km_signed_key_list', {
       userId: run.userId,
