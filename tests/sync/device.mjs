@@ -126,7 +126,7 @@ function newShell(device, backEnd) {
     async call(name, args = {}) {
       device.calls.push(name)
       await device.beforeCall?.(name, args)
-      return (own[name] ?? (args => backEnd.call(name, args)))(args)
+      return (device.answers[name] ?? own[name] ?? (args => backEnd.call(name, args)))(args)
     },
   }
 }
@@ -140,6 +140,8 @@ export async function newDevice(context, standIn, ...args) {
   const device = {
     line: await startRelay(standIn),
     calls: [],
+    /** Functions that answer commands in the back end's place, by the command's name. */
+    answers: {},
     password,
 
     /** With a page that knows nothing, as after a kill. */

@@ -132,3 +132,15 @@ test("a team whose new key the server doesn't hand out keeps no other team from 
     )
   }
 })
+
+test('the warning about keys that the log never showed names the person, also after a restart', async t => {
+  const [a, b] = await newPeople(t, 2)
+  const { teamId } = await newTeam(a)
+  await lie('broken-promise', b)
+  await act(a, 'invite', teamId, b.email, 'viewer')
+  a.answers.km_kt_promise_audit = () => [{ outcome: 'broken', since: 1 }] // as three days later
+  await a.restart()
+  assert.deepEqual(await warningsOn(a), [
+    `The server handed out keys for ${b.email} that its log never showed.`,
+  ])
+})

@@ -203,6 +203,14 @@ export const storingMetadata = (key: string, value: string) =>
     value,
   )
 
+/** Unless there is a value already. */
+export const storingMetadataOnce = (key: string, value: string) =>
+  statement(
+    'INSERT INTO cache_metadata ("key", "value") VALUES (?1, ?2) ON CONFLICT("key") DO NOTHING',
+    key,
+    value,
+  )
+
 /** Which identity signs in to a host that has none of its own. */
 export const overridesTable = 'cache_user_host_auth_overrides'
 

@@ -6,7 +6,7 @@ import { deleteMetadata, readMetadata, writeMetadata } from '../account/metadata
 import { find, query } from '../records/records'
 import { syncNow } from '../sync/engine'
 import type { SyncRun } from '../sync/run'
-import { noteEmail, prepareKeys, type PersonKeys } from '../transparency/own-keys'
+import { noteEmails, prepareKeys, type PersonKeys } from '../transparency/own-keys'
 import { nameOf, renewKey, sharedTables } from './entries'
 import { addressHash, firstList, nextList, noteList } from './lists'
 import type { Sent, Sharing } from './store'
@@ -78,7 +78,7 @@ async function ownersInput(run: SyncRun, sent: Sent) {
 
 async function recipientOf(run: SyncRun, shareId: string) {
   const person = await run.ask<PersonKeys>(sharePath(shareId, 'recipient-key'))
-  noteEmail(person)
+  await noteEmails(run, [person])
   return person
 }
 

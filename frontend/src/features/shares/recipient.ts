@@ -6,7 +6,7 @@ import { withRecords } from '../records/lock'
 import { query, statement } from '../records/records'
 import { listShared, loadShared, type SharedRow } from '../records/shared'
 import type { SyncRun } from '../sync/run'
-import { noteEmail, prepareKeys, type PersonKeys } from '../transparency/own-keys'
+import { noteEmails, prepareKeys, type PersonKeys } from '../transparency/own-keys'
 import { reopen, sharedTables } from './entries'
 import type { SharedType } from './store'
 
@@ -48,7 +48,7 @@ const deleting = ({ userId }: SyncRun, entryId: string) =>
 export async function takeShare(run: SyncRun, share: Received) {
   const { entryId, entityType, owner, generation, entry } = share
   const own = await prepareKeys(run)
-  noteEmail(owner)
+  await noteEmails(run, [owner])
   const wrap = await callCommand('share_open_received', {
     input: {
       expectedUserId: run.userId,

@@ -6,7 +6,7 @@ import { isAtLeast, teamOf, type Role } from '../account/team-store'
 import { hasCode, ServerError } from '../server/request'
 import type { SyncRun } from '../sync/run'
 import { ask } from '../sync/wire'
-import { noteEmail, prepareKeys, type PersonKeys } from '../transparency/own-keys'
+import { noteEmails, prepareKeys, type PersonKeys } from '../transparency/own-keys'
 import { storingChain } from './cache'
 import { headOf, lists, type KeyChain } from './chain'
 import { takeKey, teamPath } from './invitations'
@@ -103,7 +103,7 @@ const sendInvitation = (
           ? new Error('Nobody with this email has set up velith on this server.')
           : failure
       })
-    noteEmail(person)
+    await noteEmails(run, [person])
     const { userId, signingPublicKey } = person
     // A server that names a member here would have the chain replace their key and their rights.
     if (isListed(teamId, userId)) throw new Error('This person is in the team already, or invited.')

@@ -3,7 +3,7 @@ import { callCommand, errorText } from '@/bridge'
 import type { OwnKeyWrap } from '@/bridge/commands.gen'
 
 import type { SyncRun } from '../sync/run'
-import { noteEmail, prepareKeys, type PersonKeys } from '../transparency/own-keys'
+import { noteEmails, prepareKeys, type PersonKeys } from '../transparency/own-keys'
 import type { KeyChain } from './chain'
 import type { Invitation } from './store'
 
@@ -22,7 +22,7 @@ async function joinData(run: SyncRun, teamId: string) {
   const own = await prepareKeys(run)
   const { inviteBlob, inviteBlobNonce, inviter, keyChain, encryptedPayload, payloadNonce } =
     await run.ask<JoinData>(teamPath(teamId, '/join-data'))
-  noteEmail(inviter)
+  await noteEmails(run, [inviter])
   const sealedKey = {
     teamId,
     inviteBlob,

@@ -4,7 +4,7 @@ import { readMetadata } from '../account/metadata'
 import type { Role } from '../account/team-store'
 import { storingMetadata } from '../records/records'
 import type { SyncRun } from '../sync/run'
-import { noteEmail, prepareKeys, type PersonKeys } from '../transparency/own-keys'
+import { noteEmails, prepareKeys, type PersonKeys } from '../transparency/own-keys'
 import { namesKey, readRole } from './cache'
 import { headOf, type KeyChain } from './chain'
 import { teamPath } from './invitations'
@@ -46,7 +46,7 @@ const requestFor = ({ userId, served }: Member) => ({
 
 export async function loadMembers(run: SyncRun, teamId: string, chain: KeyChain): Promise<Member[]> {
   const served = await run.ask<ServedMember[]>(teamPath(teamId, '/members'))
-  served.forEach(noteEmail)
+  await noteEmails(run, served)
   const names = served.map(({ userId, email, name, role, inviteStatus }): Named => {
     return { userId, email, name, role, inviteStatus }
   })

@@ -5,13 +5,14 @@ import type { RotateTeamTekInput } from '@/bridge/commands.gen'
 import { withRecordsAlone } from '../records/lock'
 import { hasCode } from '../server/request'
 import type { SyncRun } from '../sync/run'
-import { prepareKeys } from '../transparency/own-keys'
+import { noteEmails, prepareKeys, type PersonKeys } from '../transparency/own-keys'
 import { reopenStoredTeam, storeTeam } from './keys'
 import type { StoredTeam } from './cache'
 import { isRotationDue, type KeyChain } from './chain'
 import { teamPath } from './invitations'
 
-type Material = Pick<RotateTeamTekInput, 'entries' | 'members' | 'encryptedPayload' | 'payloadNonce'> & {
+type Material = Pick<RotateTeamTekInput, 'entries' | 'encryptedPayload' | 'payloadNonce'> & {
+  members: (RotateTeamTekInput['members'][number] & Pick<PersonKeys, 'email'>)[]
   stamp: number
   keyChain: KeyChain
 }
@@ -34,6 +35,7 @@ async function rotateOnce(run: SyncRun, team: StoredTeam) {
   )
   // Another admin was first. The next load adopts their key.
   if (!isRotationDue(keyChain)) return
+  await noteEmails(run, members)
 
   // The new key is installed before anybody else has it: nothing may be sealed with it until the server has answered.
   await withRecordsAlone(async () => {

@@ -5,7 +5,7 @@ import type { KtAuditProgress, SafetyMark } from '@/bridge/commands.gen'
 import { readMetadata, writeMetadata } from '../account/metadata'
 import type { SyncRun } from '../sync/run'
 import { useAudits } from './audit-store'
-import { knownEmails, prepareKeys } from './own-keys'
+import { nameOf, prepareKeys } from './own-keys'
 
 const outcomeKey = ({ userId }: SyncRun) => `audit_outcome:${userId}`
 
@@ -47,7 +47,7 @@ export async function runAudits(run: SyncRun): Promise<boolean> {
       `/api/kt/label?userId=${encodeURIComponent(person)}&fromRevision=${fromRevision}`,
     )
     const verdicts = await callCommand('km_kt_promise_audit', { userId, person, answer })
-    if (verdicts.some(({ outcome }) => outcome === 'broken')) broken.push(knownEmails.get(person) ?? person)
+    if (verdicts.some(({ outcome }) => outcome === 'broken')) broken.push(await nameOf(run, person))
   }
   run.check()
   useAudits.setState({ broken })

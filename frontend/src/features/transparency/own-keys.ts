@@ -2,6 +2,8 @@
 import { callCommand } from '@/bridge'
 import type { KeyTransparencyLookup, SignedKeyList } from '@/bridge/commands.gen'
 
+import { readMetadata } from '../account/metadata'
+import { storingMetadataOnce } from '../records/records'
 import { currentServer } from '../server/address'
 import type { SyncRun } from '../sync/run'
 
@@ -22,11 +24,23 @@ export interface OwnKey {
   privateKeyNonce: string
 }
 
-/** For naming people of whom an audit knows only the id. */
-export const knownEmails = new Map<string, string>()
+const emailKey = ({ userId }: SyncRun, person: string) => `person_email:${userId}:${person}`
 
-export const noteEmail = ({ userId, email }: Pick<PersonKeys, 'userId' | 'email'>) =>
-  void knownEmails.set(userId, email)
+/**
+ * For naming people of whom an audit knows only the id. The first email stays: a server that is found out could point
+ * to somebody else.
+ */
+export const noteEmails = (run: SyncRun, people: readonly Pick<PersonKeys, 'userId' | 'email'>[]) =>
+  run
+    .write(
+      people
+        .filter(({ email }) => email)
+        .map(({ userId, email }) => storingMetadataOnce(emailKey(run, userId), email)),
+    )
+    .catch(run.warn('[KT] Could not note who a person is:'))
+
+export const nameOf = async (run: SyncRun, person: string) =>
+  (await readMetadata(emailKey(run, person))) ?? person
 
 const prepared = new WeakMap<SyncRun, Promise<OwnKey>>()
 
