@@ -25,6 +25,7 @@ namespace {
 
 constexpr int most_redirects = 10;
 constexpr std::size_t largest_announcement = 16 << 20;
+constexpr std::size_t largest_program = 1 << 30;
 
 struct AnnouncedRelease {
     std::string version;
@@ -155,7 +156,7 @@ Result<Bytes, UpdaterError> Updater::download(const Update& update) const {
         auto response = TRY(get(url, "application/octet-stream"));
         if (response.status / 100 != 2)
             return Fail(unexpected_status(response));
-        return response.read_all(PTRDIFF_MAX, tasks::program_end());
+        return response.read_all(largest_program, tasks::program_end());
     };
     auto file = fetch(update.url);
     if (!file)

@@ -286,6 +286,20 @@ TEST_F(ProxyCommands, ProveTheDeviceWithASignedChallenge) {
                                  *crypto::as_fixed<crypto::Signature>(*base64::decode(proof.str(2)))));
 }
 
+TEST_F(ProxyCommands, EndAnAnswerThatHasNoEnd) {
+    const test::HttpServer endless([piece = std::string(1 << 20, ' ')](auto&, const auto& send) {
+        send("HTTP/1.1 200 OK\r\n\r\n");
+        for (int i = 0; i < 300; ++i)
+            send(piece);
+        return false;
+    });
+    choose(endless.url());
+    sign_in_at(endless.url(""));
+    EXPECT_EQ(fetch(endless.url()), "Failed to read response: the answer is longer than 268435456 bytes");
+    EXPECT_EQ(ask("device_attest", {{"server", endless.url()}, {"expectedUserId", "u1"}}),
+              "Failed to read response: the answer is longer than 1048576 bytes");
+}
+
 TEST_F(ProxyCommands, GiveUpAProofThatTakesTooLong) {
     // The test ends only when the request was really given up.
     const ScriptedPeer silent([](Line& line) { line.wait_for_end(); });

@@ -16,6 +16,8 @@ namespace {
 
 using account_scope::KeyManagerState;
 
+constexpr std::size_t largest_answer = 1 << 20;
+
 struct Challenge {
     std::string challenge;
 };
@@ -77,7 +79,7 @@ Result<DeviceAttestResult, std::string> prove_device(const shell::App& app, KeyM
     auto asked = TRY(post("/api/devices/challenge", {}, ""));
     if (asked.status / 100 != 2)
         return DeviceAttestResult{static_cast<std::uint16_t>(asked.status)};
-    const auto challenge_text = asked.read_all(SIZE_MAX, stop);
+    const auto challenge_text = asked.read_all(largest_answer, stop);
     if (!challenge_text)
         return Fail("Failed to read response: " + challenge_text.error());
     const auto given = json::read<Challenge>(text::to_utf8(as_text(*challenge_text)));
@@ -91,7 +93,7 @@ Result<DeviceAttestResult, std::string> prove_device(const shell::App& app, KeyM
                       .signature = attestation.signature};
     auto answer =
         TRY(post("/api/devices/attest", {{"Content-Type", "application/json"}}, json::to_text(proof)));
-    const auto body = answer.read_all(SIZE_MAX, stop).value_or(Bytes());
+    const auto body = answer.read_all(largest_answer, stop).value_or(Bytes());
     return DeviceAttestResult{static_cast<std::uint16_t>(answer.status),
                               json::parse(text::to_utf8(as_text(body))).value_or(nullptr)};
 }

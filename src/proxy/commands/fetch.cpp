@@ -18,6 +18,9 @@ namespace {
 
 using account_scope::KeyManagerState;
 
+// An account's records come in one answer.
+constexpr std::size_t largest_answer = 256 << 20;
+
 // A request whose target was found to be allowed.
 struct Fetch {
     std::string url;
@@ -51,7 +54,7 @@ Result<ProxyResponse, std::string> exchange(const http::Client& client, std::str
             log::debug("[{}] dropped non-UTF-8 header value: {}", log_tag, name);
         answer.headers[name] = is_text ? value : "";
     }
-    const auto body = response->read_all(SIZE_MAX, tasks::program_end());
+    const auto body = response->read_all(largest_answer, tasks::program_end());
     if (!body)
         return Fail("Failed to read response: " + body.error());
     answer.body = text::to_utf8(as_text(*body));
