@@ -5,7 +5,7 @@ import { defineConfig } from 'vitest/config'
 import { licences } from './licences.ts'
 
 export default defineConfig({
-  plugins: [react(), tailwindcss(), licences()],
+  plugins: [react({ jsxImportSource: '@/ui/jsx' }), tailwindcss(), licences()],
   resolve: { tsconfigPaths: true },
   server: { port: 1420, strictPort: true },
   worker: { format: 'es' },

@@ -1,9 +1,10 @@
 import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import { toast, Toaster, useSonner } from 'sonner'
+import { toast as show, Toaster, useSonner } from 'sonner'
 
 import { AccountChangedError, errorText } from '@/bridge'
 
+import { boundNode } from './jsx/bound-props'
 import {
   defaultPlacement,
   noticeGap,
@@ -15,7 +16,22 @@ import {
 } from './notice-placement'
 import { Spinner } from './spinner'
 
-export { toast }
+type Show = typeof show.success
+
+/** The notices are drawn by elements that aren't the page's own. */
+const withBoundTexts =
+  (show: Show): Show =>
+  (title, { description, ...options } = {}) =>
+    show(boundNode(title), { ...options, description: boundNode(description) })
+
+export const toast = Object.assign(withBoundTexts(show), {
+  success: withBoundTexts(show.success),
+  info: withBoundTexts(show.info),
+  warning: withBoundTexts(show.warning),
+  error: withBoundTexts(show.error),
+  dismiss: show.dismiss,
+  getToasts: show.getToasts,
+})
 
 /** A handler for the failure of an action that was started from a page, a menu or a button. */
 export function reportFailure(title: string) {

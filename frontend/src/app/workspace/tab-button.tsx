@@ -191,9 +191,11 @@ function useCloseEntries(tab: Tab): MenuEntries {
 
 function NameField({ tab, title, onDone }: { tab: Tab; title: string; onDone: () => void }) {
   const isDropped = useRef(false)
-  const rename = async (name: string) => {
+  const rename = async ({ value, defaultValue }: HTMLInputElement) => {
     const { setPaneName, updateTab } = useSessionStore.getState()
-    if (isDropped.current || name === title) return
+    // The field may show less than the title: what nobody has edited stays whole.
+    if (isDropped.current || value === defaultValue) return
+    const name = value.trim()
     if (tab.panes) await setPaneName(tab.id, name || null)
     else if (name) await updateTab(tab.id, { title: name })
   }
@@ -208,7 +210,7 @@ function NameField({ tab, title, onDone }: { tab: Tab; title: string; onDone: ()
         onBlur={event => {
           if (hasEditMenu(event.target)) return
           onDone()
-          void rename(event.target.value.trim()).catch(reportFailure('Could not rename the tab'))
+          void rename(event.target).catch(reportFailure('Could not rename the tab'))
         }}
         onKeyDown={event => {
           if (event.key !== 'Enter' && event.key !== 'Escape') return

@@ -1,0 +1,38 @@
+import { shownText, withoutPiles } from '../shown-text'
+
+type Props = Record<string, unknown>
+
+/** What these hold is shown whole, and scrolls. */
+const holdsAll = new Set<unknown>(['pre', 'code'])
+
+const isField = (type: unknown) => type === 'input' || type === 'textarea'
+
+/** Of a component the name is the same, but a `title` may be more than a text to show. */
+const labels = ['aria-label', 'aria-description']
+const elementLabels = [...labels, 'title', 'placeholder']
+
+/** The props of an element or a component, with all texts that people read bounded. */
+export function boundProps<T>(type: unknown, props: T): T {
+  const given = props as Props
+  let bound = given
+  const set = (name: string, value: unknown) => {
+    if (value === given[name]) return
+    if (bound === given) bound = { ...given }
+    bound[name] = value
+  }
+  const most = holdsAll.has(type) ? Infinity : undefined
+  set('children', boundNode(given.children, most))
+  for (const name of typeof type === 'string' ? elementLabels : labels) set(name, boundNode(given[name]))
+  if (isField(type))
+    for (const name of ['value', 'defaultValue'])
+      if (typeof given[name] === 'string') set(name, withoutPiles(given[name]))
+  return bound as T
+}
+
+/** The same node with its texts bounded. What lies in elements was bounded when they were made. */
+export function boundNode<T>(node: T, most?: number): T {
+  if (typeof node === 'string') return shownText(node, most) as T
+  if (!Array.isArray(node)) return node
+  const bound = node.map(child => boundNode(child, most))
+  return bound.some((child, i) => child !== node[i]) ? (bound as T) : node
+}
