@@ -31,11 +31,12 @@ class SharedServer : public AgentProgram {
     }
 
     void load(const std::string& id, int port, std::vector<std::string> jump_hosts = {},
-              std::optional<std::string> team = {}, const char* password = "secret") {
+              std::optional<std::string> team = {}, const char* password = "secret",
+              const char* username = "anna") {
         load_host(id, {.name = id,
                        .host = "127.0.0.1",
                        .port = static_cast<std::uint16_t>(port),
-                       .username = "anna",
+                       .username = username,
                        .authType = hosts::SshHostAuthType::password,
                        .password = SecureString(password),
                        .jumpHostIds = std::move(jump_hosts),

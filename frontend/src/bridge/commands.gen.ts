@@ -601,6 +601,7 @@ export interface ApprovalRequest {
   agentName: string
   hostId: string
   hostName: string
+  address?: ServerAddress
   kind: 'command' | 'terminalInput' | 'writeFile' | 'sudoPassword'
   detail: string
   asRoot?: boolean
@@ -2113,6 +2114,12 @@ export interface SelfAuditForeign {
 
 export interface SelfAuditUnproven {
   reason: string
+}
+
+export interface ServerAddress {
+  hostname: string
+  port: number
+  username: string
 }
 
 export interface SessionEnd {

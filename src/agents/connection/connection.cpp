@@ -38,11 +38,13 @@ std::string signal_name(const std::string& name) {
 
 Result<std::shared_ptr<AgentConnection>, std::string>
 AgentConnection::open(const shell::App& app, const std::string& host_id, std::uint64_t epoch,
-                      const PreparedHost& prepared, const Clock& clock, const std::stop_token& stop) {
+                      const PreparedHost& prepared, const std::optional<ssh::Destination>& destination,
+                      const Clock& clock, const std::stop_token& stop) {
     if (!app.state<hosts::HostManagerState>()->lock()->find(host_id))
         return Fail("velith could not load this server.");
     auto options = ssh::unattended_options("Use open_terminal for it.");
     options.tells_causes = true;
+    options.expected = destination;
     auto connected = ssh::connect_host(
         app, epoch,
         {host_id, prepared.overrideIdentityId, prepared.jumpOverrideIdentityIds, prepared.hardwareKeyTeamIds},
@@ -55,8 +57,8 @@ AgentConnection::open(const shell::App& app, const std::string& host_id, std::ui
 AgentConnection::AgentConnection(ssh::ConnectedHost connected, std::string host_id, std::uint64_t epoch,
                                  const Clock& clock)
     : host_id(std::move(host_id)), username(std::move(connected.username)),
-      teams(std::move(connected.team_ids)), clock_(clock), epoch_(epoch), destination_(connected.host),
-      connection_(std::move(connected.connection)) {}
+      teams(std::move(connected.team_ids)), destination(std::move(connected.destination)), clock_(clock),
+      epoch_(epoch), connection_(std::move(connected.connection)) {}
 
 bool AgentConnection::has_team_among(const std::set<std::string>& team_ids) const {
     return std::ranges::any_of(teams, [&](const std::string& id) { return team_ids.contains(id); });
@@ -64,12 +66,6 @@ bool AgentConnection::has_team_among(const std::set<std::string>& team_ids) cons
 
 bool AgentConnection::is_reusable(std::uint64_t epoch) const {
     return ssh().is_running() && epoch == epoch_ && is_vouched_for(teams, clock_.since_boot() - opened_at_);
-}
-
-bool AgentConnection::still_leads_to_host(const shell::App& app) const {
-    const auto hosts = app.state<hosts::HostManagerState>()->lock();
-    const auto* host = hosts->find(host_id);
-    return host && Destination(*host) == destination_;
 }
 
 std::shared_ptr<AgentConnection> AgentConnection::lease() {

@@ -25,23 +25,23 @@ class AgentConnection : public std::enable_shared_from_this<AgentConnection> {
         AgentConnection* owner_;
     };
 
-    // Connects without the user: a host key that isn't confirmed and a login that needs a touch are refused.
+    // Connects without the user: a host key that isn't confirmed and a login that needs a touch are refused,
+    // and so is a host that doesn't lead to the destination any more.
     static Result<std::shared_ptr<AgentConnection>, std::string>
     open(const shell::App& app, const std::string& host_id, std::uint64_t epoch, const PreparedHost& prepared,
-         const Clock& clock, const std::stop_token& stop);
+         const std::optional<ssh::Destination>& destination, const Clock& clock, const std::stop_token& stop);
     AgentConnection(ssh::ConnectedHost connected, std::string host_id, std::uint64_t epoch,
                     const Clock& clock);
 
     const std::string host_id;
     const std::string username;
     const std::vector<std::string> teams; // of its route
+    const ssh::Destination destination;
 
     ssh::SshConnection& ssh() const { return *connection_.host; }
 
     bool has_team_among(const std::set<std::string>& team_ids) const;
     bool is_reusable(std::uint64_t epoch) const;
-    // False once its host was deleted, or edited so that it means another machine or another account there.
-    bool still_leads_to_host(const shell::App& app) const;
 
     // For one call: the connection is in use for as long as this pointer lives. Null when it is closing.
     std::shared_ptr<AgentConnection> lease();
@@ -71,20 +71,6 @@ class AgentConnection : public std::enable_shared_from_this<AgentConnection> {
     void close();
 
   private:
-    struct Destination {
-        explicit Destination(const hosts::DecryptedSshHost& host)
-            : address(host.host), port(host.port), username(host.username), identity_id(host.identityId),
-              jump_host_ids(host.jumpHostIds) {}
-
-        std::string address;
-        std::uint16_t port;
-        std::string username;
-        std::optional<std::string> identity_id;
-        std::vector<std::string> jump_host_ids;
-
-        bool operator==(const Destination&) const = default;
-    };
-
     struct Use {
         std::chrono::milliseconds last;
         int permits_taken = 0;
@@ -94,7 +80,6 @@ class AgentConnection : public std::enable_shared_from_this<AgentConnection> {
 
     const Clock& clock_;
     const std::uint64_t epoch_;
-    const Destination destination_;
     const std::chrono::milliseconds opened_at_ = clock_.since_boot();
     ssh::jump::HostConnection connection_;
     Watched<Use> use_{Rank::agent_connections, opened_at_};

@@ -9,6 +9,13 @@ enum class ApprovalAnswer : std::uint8_t { once, always, deny };
 // Why the user is asked although a rule may name the command.
 enum class AskReason : std::uint8_t { files_not_shared };
 
+struct ServerAddress {
+    std::string hostname;
+    std::uint16_t port = 0;
+    std::string username;
+};
+BOOST_DESCRIBE_STRUCT(ServerAddress, (), (hostname, port, username))
+
 // A question to the user. What comes from the agent is in its visible form.
 struct ApprovalRequest {
     std::string id;
@@ -16,6 +23,7 @@ struct ApprovalRequest {
     std::string agentName;
     std::string hostId;
     std::string hostName;
+    json::Omitted<ServerAddress> address; // for which the question is asked, whatever the host's record says later
     ApprovalKind kind = ApprovalKind::command;
     std::string detail; // the command, the input or the path
     json::Omitted<bool> asRoot;
@@ -33,8 +41,8 @@ struct ApprovalRequest {
     std::int64_t expiresAt = 0;
 };
 BOOST_DESCRIBE_STRUCT(ApprovalRequest, (),
-                      (id, agentId, agentName, hostId, hostName, kind, detail, asRoot, action, username,
-                       wrongPassword, preview, size, append, rule, reason, createdAt, expiresAt))
+                      (id, agentId, agentName, hostId, hostName, address, kind, detail, asRoot, action,
+                       username, wrongPassword, preview, size, append, rule, reason, createdAt, expiresAt))
 
 } // namespace velith::agents
 

@@ -82,11 +82,14 @@ ApprovalRequest new_request(const AgentsRuntime& runtime, const AgentIdentity& a
 }
 
 Verdict ask_user(AgentsRuntime& runtime, const AgentIdentity& agent, const ApprovalRequest& request) {
-    const auto verdict = verdict_of(put_question(runtime, agent, request));
-    if (verdict == Verdict::always && request.rule)
-        if (const auto added = add_rule(runtime, agent.owner_epoch, request.hostId, *request.rule); !added)
-            log::warn("[Agents] Could not add the rule: {}", added.error());
-    return verdict;
+    return verdict_of(put_question(runtime, agent, request));
+}
+
+void widen_share(AgentsRuntime& runtime, const AgentIdentity& agent, const ApprovalRequest& request) {
+    if (!request.rule)
+        return;
+    if (const auto added = add_rule(runtime, agent.owner_epoch, request.hostId, *request.rule); !added)
+        log::warn("[Agents] Could not add the rule: {}", added.error());
 }
 
 Result<SecureString, Verdict> ask_password(AgentsRuntime& runtime, const AgentIdentity& agent,

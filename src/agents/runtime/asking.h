@@ -11,8 +11,9 @@ enum class Verdict : std::uint8_t { once, always, deny, expired, withdrawn };
 ApprovalRequest new_request(const AgentsRuntime& runtime, const AgentIdentity& agent, std::string host_id,
                             std::string host_name);
 
-// "Always" adds the request's rule to the share that governs the host.
 Verdict ask_user(AgentsRuntime& runtime, const AgentIdentity& agent, const ApprovalRequest& request);
+// For "always": adds the request's rule to the share that governs the host.
+void widen_share(AgentsRuntime& runtime, const AgentIdentity& agent, const ApprovalRequest& request);
 // Without a password the verdict says why.
 Result<SecureString, Verdict> ask_password(AgentsRuntime& runtime, const AgentIdentity& agent,
                                            const ApprovalRequest& request);

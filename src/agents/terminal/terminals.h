@@ -3,6 +3,7 @@
 #include "agents/records/events.h"
 #include "agents/records/snapshot.h"
 #include "agents/terminal/tap.h"
+#include "ssh/types/destination.h"
 
 namespace velith::agents {
 
@@ -15,6 +16,7 @@ struct AgentTerminal {
     const std::string agent_id;
     const std::string agent_name;
     const std::vector<std::string> teams; // of its route
+    const ssh::Destination destination;
     const std::shared_ptr<Tap> tap;
     std::atomic<std::chrono::milliseconds> confirmed_at; // by Clock::since_boot
     std::atomic<bool> taken_over = false;

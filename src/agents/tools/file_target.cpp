@@ -23,12 +23,14 @@ Result<void, std::string> root_still_shared(const Mandate& mandate) {
     if (const auto decision = decide(*share, mandate.action);
         const auto* refusal = std::get_if<Refuse>(&decision))
         return Fail(refusal->text);
+    if (!mandate.target.still_leads_there(mandate.runtime.app()))
+        return Fail(ssh::destination_changed);
     return {};
 }
 
 Result<SecureString, std::string> ask_for_password(const Mandate& mandate, ActivityKind kind,
                                                    const std::string& username, bool was_wrong) {
-    auto request = new_request(mandate.runtime, mandate.agent, mandate.target.id, mandate.target.name);
+    auto request = mandate.new_question();
     request.kind = ApprovalKind::sudo_password;
     request.detail = visible_text(mandate.action.text);
     request.asRoot = true;

@@ -21,13 +21,18 @@ class Action {
     }
 
     Outcome run(const Ask* ask, Requests::Reporter& reporter) const {
-        if (ask)
-            if (const auto refusal = refusal_of(ask_user(mandate_.runtime, mandate_.agent, question(*ask))))
-                return fail(ActivityOutcome::denied, *refusal);
+        const auto request = ask ? std::optional(question(*ask)) : std::nullopt;
+        const auto verdict =
+            request ? ask_user(mandate_.runtime, mandate_.agent, *request) : Verdict::once;
+        if (const auto refusal = refusal_of(verdict))
+            return fail(ActivityOutcome::denied, *refusal);
         if (const auto held = mandate_.recheck(); !held) {
             const auto& [text, is_the_agents] = held.error();
             return is_the_agents ? Outcome::error(text) : fail(ActivityOutcome::refused, text);
         }
+        // Only now: what was allowed for one machine must not become a rule for another.
+        if (verdict == Verdict::always)
+            widen_share(mandate_.runtime, mandate_.agent, *request);
         reporter.running();
         const auto report = call_.body(mandate_);
         if (!report)
@@ -43,7 +48,7 @@ class Action {
     }
 
     ApprovalRequest question(const Ask& ask) const {
-        auto request = new_request(mandate_.runtime, mandate_.agent, call_.target.id, call_.target.name);
+        auto request = mandate_.new_question();
         if (call_.kind == ActivityKind::terminal_input)
             request.kind = ApprovalKind::terminal_input;
         else if (call_.kind == ActivityKind::write_file)

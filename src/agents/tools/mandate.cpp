@@ -1,5 +1,7 @@
 #include "agents/tools/mandate.h"
 
+#include "agents/runtime/asking.h"
+
 namespace velith::agents::tools {
 
 namespace {
@@ -22,16 +24,15 @@ std::optional<std::string> no_longer_held(const Shares& shares, const HostShare&
     return std::nullopt;
 }
 
-Result<Connections::Connection, std::string> open_connection(const Mandate& mandate) {
+Result<Connections::Connection, std::string> open_connection(const Mandate& mandate, const Shares& before) {
     auto& [runtime, agent, target, action, stop] = mandate;
-    const auto before = TRY(mandate.recheck());
     const auto prepared = TRY(runtime.bridge.ask<PreparedHost>(
         runtime.app(), prepare_host_event,
         HostQuestion{target.id, agent.key_name, levels_on(before, target.id)}, runtime.timeouts.window,
         stop));
     TRY(mandate.recheck());
-    const auto opened =
-        AgentConnection::open(runtime.app(), target.id, agent.owner_epoch, prepared, runtime.clock, stop);
+    const auto opened = AgentConnection::open(runtime.app(), target.id, agent.owner_epoch, prepared,
+                                              target.destination, runtime.clock, stop);
     if (!opened) {
         TRY(mandate.recheck()); // "cancelled" says less than why
         return opened;
@@ -55,11 +56,13 @@ Result<Shares, Lapse> Mandate::recheck() const {
     const auto now = shares->effective_on(target.id);
     if (!now)
         return Fail(Lapse{no_longer_shared});
+    if (auto text = no_longer_held(*shares, target.share, *now)) // a team's caps lower the user's share too
+        return Fail(Lapse{std::move(*text)});
     if (is_lowered(target.share, *now, action))
         return Fail(
             Lapse{"The user lowered what AI agents may do on this server while being asked. Try again."});
-    if (auto text = no_longer_held(*shares, target.share, *now))
-        return Fail(Lapse{std::move(*text)});
+    if (!target.still_leads_there(runtime.app()))
+        return Fail(Lapse{ssh::destination_changed});
     return std::move(*shares);
 }
 
@@ -72,15 +75,25 @@ Result<void, std::string> Mandate::recheck_route(const Shares& before,
     return {};
 }
 
+ApprovalRequest Mandate::new_question() const {
+    auto request = new_request(runtime, agent, target.id, target.name);
+    if (target.destination) {
+        const auto& server = target.destination->host();
+        request.address = ServerAddress{server.address, server.port, server.user()};
+    }
+    return request;
+}
+
 Result<Connections::Connection, std::string> Mandate::connection() const {
     const auto slot = runtime.connections.slot(target.id);
     const auto turn = slot->lock();
+    const auto shares = TRY(recheck());
     if (const auto connection = runtime.connections.reusable(target.id, agent.owner_epoch)) {
-        if (connection->still_leads_to_host(runtime.app()))
+        if (target.destination && connection->destination.agrees_with(*target.destination))
             return connection;
         runtime.connections.retire(target.id);
     }
-    return open_connection(*this);
+    return open_connection(*this, shares);
 }
 
 Result<AgentConnection::Permit, std::string> Mandate::begin_on(AgentConnection& connection) const {

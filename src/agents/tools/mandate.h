@@ -23,12 +23,15 @@ struct Mandate {
     AgentAction action;
     std::stop_token stop = runtime.work_token(agent.owner_epoch);
 
-    // Whether the rights still are what they were. Call it after every wait, before anything reaches the
-    // server.
+    // Whether the rights still are what they were, and the server is the same. Call it after every wait,
+    // before anything reaches the server.
     Result<Shares, Lapse> recheck() const;
     // The same for what was opened meanwhile: no team on its route may have stopped allowing agents.
     Result<void, std::string> recheck_route(const Shares& before,
                                             const std::vector<std::string>& teams) const;
+
+    // A question to the user about the target, for a command. The asker fills in the rest.
+    ApprovalRequest new_question() const;
 
     // The agents' connection to the target. A new one needs the window's word on whose logins to use.
     Result<Connections::Connection, std::string> connection() const;

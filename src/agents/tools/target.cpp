@@ -68,7 +68,12 @@ Result<Target, std::string> find_target(AgentsRuntime& runtime, const AgentIdent
     const auto share = *shares.effective_on(id);
     if (!shares.share_active(share))
         return Fail(team_forbids);
-    return Target{id, share.label.value.name, share};
+    return Target{id, share.label.value.name, share, ssh::find_destination(runtime.app(), id)};
+}
+
+bool Target::still_leads_there(const shell::App& app) const {
+    const auto now = ssh::find_destination(app, id);
+    return destination ? now && destination->agrees_with(*now) : !now;
 }
 
 std::string list_servers(const Shares& shares) {

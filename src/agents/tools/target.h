@@ -11,6 +11,11 @@ struct Target {
     std::string id;
     std::string name;
     HostShare share; // the effective one
+    // Absent for a server that velith doesn't hold any more.
+    std::optional<ssh::Destination> destination;
+
+    // False once its records mean another machine, or another account there.
+    bool still_leads_there(const shell::App& app) const;
 };
 
 // By its id, or else by its name.

@@ -64,6 +64,9 @@ std::vector<std::string> teams_of(const shell::App& app, const std::string& host
 std::shared_ptr<AgentTerminal> attach_terminal(const Mandate& mandate, const std::string& terminal_id,
                                                const std::string& session_id) {
     auto& [runtime, agent, target, action, stop] = mandate;
+    const auto session = session_manager(runtime).find(session_id);
+    if (!session)
+        return nullptr;
     std::shared_ptr<Tap> tap;
     session_manager(runtime).history_then(
         session_id, [&](const std::vector<Bytes>& history, ssh::TerminalSize size) {
@@ -71,11 +74,23 @@ std::shared_ptr<AgentTerminal> attach_terminal(const Mandate& mandate, const std
         });
     if (!tap)
         return nullptr;
-    auto terminal = std::make_shared<AgentTerminal>(
-        terminal_id, session_id, target.id, target.name, agent.key_id, agent.key_name,
-        teams_of(runtime.app(), target.id), std::move(tap), runtime.clock.since_boot());
+    auto terminal =
+        std::make_shared<AgentTerminal>(terminal_id, session_id, target.id, target.name, agent.key_id,
+                                        agent.key_name, teams_of(runtime.app(), target.id),
+                                        session->destination(), std::move(tap), runtime.clock.since_boot());
     runtime.terminals.add(terminal);
     return terminal;
+}
+
+// Whether the agent may have what the window has opened for it.
+Done check_opened(const Mandate& mandate, const Shares& before, const AgentTerminal& terminal) {
+    const auto& expected = mandate.target.destination;
+    if (!expected || !terminal.destination.agrees_with(*expected))
+        return Fail(ssh::destination_changed);
+    // From here on the terminal's own: the host's record may hold the login by now that the user has typed.
+    auto opened = mandate;
+    opened.target.destination = terminal.destination;
+    return opened.recheck_route(before, terminal.teams);
 }
 
 Result<ActionReport, std::string> open_tab(const Mandate& mandate, const std::string& terminal_id) {
@@ -88,7 +103,7 @@ Result<ActionReport, std::string> open_tab(const Mandate& mandate, const std::st
     // In this order: a change that the check doesn't see yet finds the terminal, and releases it.
     const auto terminal = attach_terminal(mandate, terminal_id, session_id);
     if (const auto held =
-            mandate.recheck_route(before, terminal ? terminal->teams : std::vector<std::string>());
+            terminal ? check_opened(mandate, before, *terminal) : mandate.recheck_route(before, {});
         !held) {
         runtime.terminals.remove(terminal_id);
         (void)ssh::disconnect_session(session_manager(runtime), session_id);
@@ -110,6 +125,17 @@ Done reconfirm_route(AgentsRuntime& runtime, const AgentIdentity& agent, const s
         runtime.timeouts.window, runtime.work_token(agent.owner_epoch)));
     TRY(runtime.signed_in_as(agent.owner_epoch));
     return {};
+}
+
+// The server of a terminal, which may have been connected long ago.
+Result<Target, std::string> target_of(AgentsRuntime& runtime, const AgentIdentity& agent,
+                                      const AgentTerminal& terminal) {
+    auto target = TRY(find_target(runtime, agent, terminal.host_id));
+    target.destination = terminal.destination;
+    if (!target.still_leads_there(runtime.app()))
+        return Fail("This server's address or login was changed since this terminal was opened. Open another "
+                    "one.");
+    return target;
 }
 
 // What the window no longer vouches for, no agent keeps.
@@ -169,7 +195,7 @@ Result<Call, std::string> terminal_send(AgentsRuntime& runtime, const AgentIdent
     TRY(reconfirm_terminal(runtime, agent, *terminal));
     auto bytes = TRY(compose_input(args));
     return Call{
-        .target = TRY(find_target(runtime, agent, terminal->host_id)),
+        .target = TRY(target_of(runtime, agent, *terminal)),
         .action = {AgentAction::Kind::terminal_input, std::move(bytes)},
         .kind = ActivityKind::terminal_input,
         .terminal_id = terminal->terminal_id,
@@ -187,8 +213,8 @@ Result<Call, std::string> terminal_send(AgentsRuntime& runtime, const AgentIdent
 Result<Outcome, std::string> terminal_read(AgentsRuntime& runtime, const AgentIdentity& agent,
                                            TerminalReadArgs args) {
     const auto terminal = TRY(runtime.terminals.get(args.terminal_id, agent.key_id));
-    TRY(find_target(runtime, agent, terminal->host_id));
     TRY(reconfirm_terminal(runtime, agent, *terminal));
+    TRY(target_of(runtime, agent, *terminal));
     const std::chrono::milliseconds wait(std::min<std::uint64_t>(args.wait_ms.value_or(1000), 10'000));
     return Outcome::ok(json::to_pretty_text(TRY(read_tap(*terminal, args.screen, wait))));
 }

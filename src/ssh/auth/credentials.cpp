@@ -106,6 +106,14 @@ std::string describe(const CredentialFault& fault) {
     return "";
 }
 
+std::string username_of(const vault::VaultManager& vault, const hosts::DecryptedSshHost& host) {
+    if (host.authType == SshHostAuthType::identity && host.identityId)
+        if (const auto* found = vault.find(*host.identityId))
+            if (const auto* identity = std::get_if<vault::Identity>(&found->entry))
+                return identity->username;
+    return host.username;
+}
+
 Result<Login, CredentialFault> find_login(const vault::VaultManager& vault,
                                           const hosts::DecryptedSshHost& host,
                                           const std::optional<std::string>& override_identity_id) {

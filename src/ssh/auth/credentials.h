@@ -39,6 +39,9 @@ struct CredentialFault {
 
 std::string describe(const CredentialFault& fault);
 
+// As whom the host's own login signs in.
+std::string username_of(const vault::VaultManager& vault, const hosts::DecryptedSshHost& host);
+
 // The identity, which may be of any vault, replaces the host's own login.
 Result<Login, CredentialFault> find_login(const vault::VaultManager& vault,
                                           const hosts::DecryptedSshHost& host,

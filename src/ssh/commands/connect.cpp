@@ -26,6 +26,7 @@ struct Terminal {
     jump::HostConnection connection;
     std::unique_ptr<Channel> shell;
     hosts::DecryptedSshHost host;
+    Destination destination;
 };
 
 // Up to the host's shell, with questions to the user.
@@ -45,7 +46,7 @@ Result<Terminal, std::string> open_terminal(const shell::App& app, std::uint64_t
     auto connected = connect_host(app, epoch, choice, options, attempt.stop_token());
     if (!connected)
         return Fail(std::move(connected).error().text);
-    auto& [connection, names, host, username, team_ids] = *connected;
+    auto& [connection, names, host, username, team_ids, destination] = *connected;
     auto shell = connection.host->open_shell(
         {.columns = first_terminal_size.columns, .rows = first_terminal_size.rows}, attempt.stop_token());
     if (!shell) {
@@ -56,7 +57,7 @@ Result<Terminal, std::string> open_terminal(const shell::App& app, std::uint64_t
             log::error("[SSH] Authentication failed: {}: {}", failure, error.text);
         return Fail("Failed to connect: " + names.target_error(failure));
     }
-    return Terminal{std::move(connection), std::move(*shell), std::move(host)};
+    return Terminal{std::move(connection), std::move(*shell), std::move(host), std::move(destination)};
 }
 
 Result<std::string, std::string> ssh_connect_with_vault_entry(const shell::App& app,
@@ -75,13 +76,13 @@ Result<std::string, std::string> ssh_connect_with_vault_entry(const shell::App& 
         log::info("[SSH] Connection cancelled: {}", answer.connectionId);
         return Fail("Connection cancelled");
     }
-    auto [connection, shell, host] = TRY(std::move(terminal));
+    auto [connection, shell, host, destination] = TRY(std::move(terminal));
     auto started = session_log::start_for_session(app, epoch, host, input, answer.sessionId);
     answer.sessionLog = std::move(started.status);
-    TRY(sessions.add_session_for_owner(
-        epoch, answer.sessionId,
-        {std::move(connection.host), std::move(shell), std::move(connection.jump_hosts)},
-        std::move(started.log)));
+    TRY(sessions.add_session_for_owner(epoch, answer.sessionId,
+                                       {std::move(connection.host), std::move(shell),
+                                        std::move(connection.jump_hosts), std::move(destination)},
+                                       std::move(started.log)));
     log::info("[SSH] Connection established for host {} (session_id: {})", input.hostEntryId,
               answer.sessionId);
     return json::to_text(answer);

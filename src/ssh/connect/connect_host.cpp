@@ -32,6 +32,22 @@ Result<Found, std::string> find_host(hosts::HostManagerState& hosts, const std::
     return Found{*host, std::move(*route)};
 }
 
+Destination destination_of(vault::VaultManagerState& vault, const HostChoice& choice,
+                           const hosts::DecryptedSshHost& host, const jump::Route& route,
+                           const RouteCredentials& credentials) {
+    Destination destination;
+    const auto add = [&](const hosts::DecryptedSshHost& host, bool has_chosen_login, const Login& login) {
+        const auto& user = login.params.username;
+        destination.stops.push_back(
+            {host.host, host.port, has_chosen_login ? username_of(*vault.lock(), host) : user, user});
+    };
+    for (std::size_t i = 0; i < route.size(); ++i)
+        add(route[i].second, choice.jump_override_identity_ids.contains(route[i].first),
+            credentials.hops[i].login);
+    add(host, choice.override_identity_id.has_value(), credentials.target);
+    return destination;
+}
+
 void cache_parsed_keys(vault::VaultManagerState& vault, std::uint64_t epoch, jump::ParsedKeys keys) {
     const auto manager = vault.lock();
     for (auto& [entry_id, key] : keys) {
@@ -58,6 +74,9 @@ Result<ConnectedHost, ConnectFailure> connect(const shell::App& app, std::uint64
         *app.state<account_scope::KeyManagerState>(), device.keys, device.folder, epoch)));
     auto [host, hops] = TRY(needing_user(find_host(*app.state<hosts::HostManagerState>(), choice.host_id)));
     const auto credentials = TRY(needing_user(route_credentials(vault, choice, host, hops)));
+    auto destination = destination_of(vault, choice, host, hops, credentials);
+    if (options.expected && !destination.agrees_with(*options.expected))
+        return Fail(ConnectFailure{destination_changed, true});
     if (options.advice_for_touch)
         if (auto checked = refuse_security_keys(host, credentials, *options.advice_for_touch); !checked)
             return Fail(ConnectFailure{std::move(checked).error(), true});
@@ -104,8 +123,8 @@ Result<ConnectedHost, ConnectFailure> connect(const shell::App& app, std::uint64
         parsed_keys.emplace_back(*login.key_entry_id, std::move(**parsed));
     cache_parsed_keys(vault, epoch, std::move(parsed_keys));
     auto team_ids = jump::route_teams(host, hops);
-    return ConnectedHost{std::move(connection), std::move(names), std::move(host), login.params.username,
-                         std::move(team_ids)};
+    return ConnectedHost{std::move(connection), std::move(names),    std::move(host),
+                         login.params.username, std::move(team_ids), std::move(destination)};
 }
 
 } // namespace
@@ -120,6 +139,22 @@ ConnectOptions unattended_options(std::string advice_for_touch) {
         .timeout = 120s,
         .advice_for_touch = std::move(advice_for_touch),
     };
+}
+
+std::optional<Destination> find_destination(const shell::App& app, const std::string& host_id) {
+    auto hosts = app.state<hosts::HostManagerState>()->lock();
+    const auto* host = hosts->find(host_id);
+    auto route = jump::resolve_route(hosts->hosts(), host_id);
+    if (!host || !route)
+        return std::nullopt;
+    route->emplace_back(host_id, *host);
+    hosts.unlock();
+
+    Destination destination;
+    const auto vault = app.state<vault::VaultManagerState>()->lock();
+    for (const auto& [id, host] : *route)
+        destination.stops.push_back({host.host, host.port, username_of(*vault, host), {}});
+    return destination;
 }
 
 Result<ConnectedHost, ConnectFailure> connect_host(const shell::App& app, std::uint64_t epoch,

@@ -2,6 +2,7 @@
 
 #include "ssh/connect/route_credentials.h"
 #include "ssh/host_key/unattended_verifier.h"
+#include "ssh/types/destination.h"
 
 // ssh/connect leads from a host of the vault to a signed-in connection: it looks up the route and the
 // credentials. The protocol itself is in ssh/connection, and ssh/connection_manager lists the attempts that
@@ -24,6 +25,9 @@ struct ConnectOptions {
     // connects.
     std::optional<std::string> advice_for_touch = {};
     bool tells_causes = false; // of a refused sign-in
+    // What somebody has allowed or chosen a login for: where the records mean something else by now, nothing
+    // connects.
+    std::optional<Destination> expected = {};
 };
 
 // For connections that are made without the user.
@@ -35,7 +39,11 @@ struct ConnectedHost {
     hosts::DecryptedSshHost host;
     std::string username;
     std::vector<std::string> team_ids; // of the host and its jump hosts
+    Destination destination;
 };
+
+// What the open records say by now. Nothing for a host that isn't there or has no whole route.
+std::optional<Destination> find_destination(const shell::App& app, const std::string& host_id);
 
 // Connects to a host of the vault for the account of that epoch, and signs in there. Everything is looked up
 // anew: an edited host counts from the next time on. It ends soon when the token is asked to stop.

@@ -6,6 +6,7 @@
 #include "ssh/session/history.h"
 #include "ssh/session/hooks.h"
 #include "ssh/session/output_credit.h"
+#include "ssh/types/destination.h"
 #include "ssh/types/events.h"
 
 #include <mutex>
@@ -17,6 +18,7 @@ struct OpenedShell {
     std::shared_ptr<SshConnection> connection;
     std::unique_ptr<Channel> channel;
     jump::JumpChain jump_hosts;
+    Destination destination = {};
 };
 
 struct TerminalSize {
@@ -54,6 +56,8 @@ class SshSession {
     const std::string& id() const { return id_; }
 
     SshConnection& connection() const { return *shell_.connection; }
+
+    const Destination& destination() const { return shell_.destination; }
 
     OutputCredit& credit() { return credit_; }
 

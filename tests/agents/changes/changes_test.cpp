@@ -113,7 +113,8 @@ TEST_F(Changes, StopACommandWhereverItWaits) {
     const std::string lowered =
         "!The user lowered what AI agents may do on this server while being asked. Try again.";
     const std::string not_shared = "!This server is no longer shared with AI agents.",
-                      no_team = "!This server's team does not allow AI agents.";
+                      no_team = "!This server's team does not allow AI agents.",
+                      moved = "!This server's address or login was changed meanwhile. Try again.";
     const auto everywhere = [](const std::string& text) { return std::array{text, text, text}; };
     const std::string off = "!AI agents are switched off in velith.",
                       revoked = "!This access key was revoked in velith.";
@@ -126,6 +127,12 @@ TEST_F(Changes, StopACommandWhereverItWaits) {
         {forbid, everywhere(no_team)},
         {[&] { call("agents_update_labels", {{"labels", json::Object{{"web", label("web", "strict")}}}}); },
          everywhere(no_team)},
+        {[&] { set_teams(R"([{"id":"t","limits":{"commands":"ask","files":"readWrite"}}])"); },
+         everywhere(
+             "!The organization of this server's team lowered what AI agents may do here while the user "
+             "was asked. Try again.")},
+        {[&] { load("web", server_.port(), {}, "t"); }, everywhere(moved)},
+        {[&] { load("web", gate.port(), {}, "t", "secret", "root"); }, everywhere(moved)},
         {switch_off, {"!" + withdrawn, off, off}},
         {revoke, {"!" + withdrawn, revoked, revoked}},
         {[&] { lock(); }, {"!" + withdrawn, "!velith withdrew the request.", "!" + locked}},

@@ -135,6 +135,51 @@ TEST_F(Commands, FollowTheirHostWhenItIsEdited) {
     EXPECT_TRUE(hangs_up(1));
 }
 
+TEST_F(Commands, RunOnlyWhereTheQuestionSaidTheyWould) {
+    const SshServer other;
+    const auto identity = [&](const char* username) {
+        load_entry("i",
+                   vault::Identity{.label = "I", .username = username, .password = SecureString("secret")});
+    };
+    identity("anna");
+    load("gate", server_.port());
+    const auto load_web = [&](std::vector<std::string> jump_hosts) {
+        load_host("web", {.name = "web",
+                          .host = "127.0.0.1",
+                          .port = static_cast<std::uint16_t>(server_.port()),
+                          .authType = hosts::SshHostAuthType::identity,
+                          .identityId = "i",
+                          .jumpHostIds = std::move(jump_hosts)});
+    };
+    const std::function<void()> changes[] = {
+        [&] { load("gate", other.port()); }, // the same address means another machine behind another gate
+        [&] { load_web({}); },
+        [&] { identity("root"); },
+        [&] { hosts_.lock()->unload_host("web"); },
+    };
+    for (const bool has_connection : {false, true})
+        for (const auto& change : changes) {
+            SCOPED_TRACE(fmt::format("change {}, {}", &change - changes, has_connection));
+            identity("anna");
+            load("gate", server_.port());
+            load_web({"gate"});
+            share("web", "allowlist", "none", {{"rules", json::Array{"true"}}});
+            if (has_connection)
+                EXPECT_EQ(run("true"), nothing_printed);
+            auto running = start("touch ran");
+            const auto asked = question();
+            EXPECT_EQ(
+                json::write(*asked.find("address")),
+                fmt::format(R"({{"hostname":"127.0.0.1","port":{},"username":"anna"}})", server_.port()));
+            change();
+            answer(asked, "always");
+            EXPECT_EQ(running.get(), "!" + std::string(ssh::destination_changed));
+            EXPECT_EQ(last_entry(), "command refused: " + std::string(ssh::destination_changed));
+            EXPECT_EQ(state().hosts.at("web").rules.value, std::vector<std::string>{"true"});
+        }
+    EXPECT_FALSE(exists("ran"));
+}
+
 TEST_F(Commands, OfManyAgentsShareOneConnectionToEachServer) {
     const SshServer other;
     load("db", other.port());

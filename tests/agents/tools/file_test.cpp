@@ -146,6 +146,17 @@ TEST_F(Files, AsRootNeedSudosPassword) {
 
     reading = read_as_root();
     asked = question();
+    const auto port = server_.port();
+    EXPECT_EQ(json::write(*asked.find("address")),
+              fmt::format(R"({{"hostname":"127.0.0.1","port":{},"username":"anna"}})", port));
+    load("web", port + 1);
+    EXPECT_EQ(json::to_text(state().approvals), "[" + json::write(asked) + "]");
+    give_password(asked, "secret");
+    EXPECT_EQ(reading.get(), "!" + std::string(ssh::destination_changed));
+    load("web", port);
+
+    reading = read_as_root();
+    asked = question();
     clock_.move_by(600s);
     runtime_.keep_house(); // no connection is idle while the user is asked
     give_password(asked, "secret");

@@ -117,6 +117,47 @@ TEST_F(AgentTerminals, AreNotGivenWhenTheShareWentWhileTheTabOpened) {
     EXPECT_TRUE(state().terminals.empty());
 }
 
+TEST_F(AgentTerminals, StayWithTheMachineForWhichTheyWereOpened) {
+    const support::SshServer other;
+    const auto port = server_.port();
+    share("web", "ask");
+    id_ = open_terminal("s");
+    auto sending = send("touch ran\n");
+    const auto asked = question();
+    load("web", other.port());
+    answer(asked, "once");
+    EXPECT_EQ(sending.get(), "!" + std::string(ssh::destination_changed));
+    const auto elsewhere = "!This server's address or login was changed since this terminal was opened. Open "
+                           "another one.";
+    EXPECT_EQ(send("touch ran\n").get(), elsewhere);
+    EXPECT_EQ(read(), elsewhere);
+    EXPECT_FALSE(exists("ran"));
+
+    // The window has connected to what the host's record said for a moment.
+    load("web", port);
+    auto opening = begin(agent_, "open_terminal", {{"server", "web"}});
+    const auto tab = next(open_terminal_event);
+    load("web", other.port());
+    connect("web", "once");
+    load("web", port);
+    reply(tab, json::Object{{"sessionId", "once"}});
+    EXPECT_EQ(opening.get(), "!" + std::string(ssh::destination_changed));
+    EXPECT_FALSE(sessions_.find("once"));
+}
+
+TEST_F(AgentTerminals, AreGivenWhenTheUserHasTypedAndSavedALogin) {
+    load("web", server_.port(), {}, {}, "", "");
+    auto opening = begin(agent_, "open_terminal", {{"server", "web"}});
+    const auto asked = next(open_terminal_event);
+    load_entry("typed",
+               vault::Identity{.label = "T", .username = "anna", .password = SecureString("secret")});
+    EXPECT_TRUE(connect("web", "once", R"(,"overrideIdentityId":"typed")").starts_with("{"));
+    load("web", server_.port());
+    reply(asked, json::Object{{"sessionId", "once"}});
+    id_ = member(parsed(opening.get()), "terminal_id");
+    EXPECT_EQ(send(" ").get(), sent);
+}
+
 TEST_F(AgentTerminals, ThroughATeamNeedTheWindowsWordEveryFiveMinutes) {
     id_ = open_terminal("own");
     clock_.sleep_for(1h);

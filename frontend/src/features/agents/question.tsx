@@ -68,7 +68,7 @@ function Asking({ state, request }: { state: AgentsSnapshot; request: ApprovalRe
           <bdi>{agentName}</bdi> {kinds[kind].wish}
         </>
       }
-      description={<Place state={state} request={request} />}
+      description={<Place request={request} />}
       error={error}
       cancelLabel="Deny"
       takesClicks={takesClicks}
@@ -156,21 +156,18 @@ const Warning = ({ children }: { children: ReactNode }) => (
   </p>
 )
 
-function Place({ state, request }: { state: AgentsSnapshot; request: ApprovalRequest }) {
-  const label = state.resolved[request.hostId]?.effective.label
-  const username = request.username ?? label?.username ?? ''
-  return (
-    <span className="flex flex-wrap items-center gap-x-2">
-      <bdi className="font-medium text-foreground">{request.hostName}</bdi>
-      {label && (
-        <bdi className="font-terminal text-sm select-text">
-          {addressText({ host: label.hostname, port: label.port, username })}
-        </bdi>
-      )}
-      {request.asRoot && <RootMark />}
-    </span>
-  )
-}
+/** The address is that of the question: by now the host's record may name another one. */
+const Place = ({ request: { hostName, address, username, asRoot } }: { request: ApprovalRequest }) => (
+  <span className="flex flex-wrap items-center gap-x-2">
+    <bdi className="font-medium text-foreground">{hostName}</bdi>
+    {address && (
+      <bdi className="font-terminal text-sm select-text">
+        {addressText({ ...address, host: address.hostname, username: username ?? address.username })}
+      </bdi>
+    )}
+    {asRoot && <RootMark />}
+  </span>
+)
 
 /** A rule goes to the share that applies, and that can be a whole folder's. */
 function reachOf({ resolved, folders }: AgentsSnapshot, { hostId, hostName }: ApprovalRequest): ReactNode {

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace velith::ssh {
+
+inline constexpr char destination_changed[] =
+    "This server's address or login was changed meanwhile. Try again.";
+
+struct Stop {
+    std::string address;
+    std::uint16_t port = 0;
+    std::string username;                    // that the vault's records name
+    std::optional<std::string> signed_in_as; // on a connection: somebody may have chosen another login
+
+    const std::string& user() const { return signed_in_as ? *signed_in_as : username; }
+};
+
+// Which machine a host means, reached in which way and as whom.
+struct Destination {
+    std::vector<Stop> stops; // the jump hosts in the order in which they are passed, then the host itself
+
+    const Stop& host() const { return stops.back(); }
+
+    // Whether the records of another moment mean the same. They may name the user who has signed in: a login
+    // is often saved once it has worked.
+    bool agrees_with(const Destination& records) const;
+};
+
+} // namespace velith::ssh
