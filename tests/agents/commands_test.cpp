@@ -229,7 +229,7 @@ TEST_F(Settings, StayAsTheyAreWhenTheDiskIsFull) {
     use(agent, "read_file", {{"server", "web"}, {"path", "y"}});
     sign_in("u2");
     sign_in("u1");
-    EXPECT_EQ(activity().size(), 2u);
+    EXPECT_EQ(*activity().at(0).count, 2); // the one that could not be saved is there too
 }
 
 TEST_F(Settings, LetGoOfAHostThatLeftItsFolderAlsoWhenTheDiskIsFull) {

@@ -96,6 +96,43 @@ TEST(ActivityLog, IsBounded) {
     EXPECT_TRUE(*entries[499].truncated);
 }
 
+TEST(ActivityLog, LosesNothingToCallsThatNeedNobody) {
+    ActivityLog log;
+    log.push({.at = 1, .detail = "harm", .outcome = ActivityOutcome::failed, .asked = true});
+    log.push({.at = 2, .detail = "id"});
+    const auto refuse = [&](const ActivityEntry& more) {
+        for (int i = 0; i < 300; ++i)
+            log.push({.at = 3 + i,
+                      .agentId = more.agentId,
+                      .hostId = more.hostId,
+                      .kind = more.kind,
+                      .detail = fmt::format("file {}", i),
+                      .outcome = ActivityOutcome::refused,
+                      .message = more.message});
+    };
+    // What differs in one of these is another entry.
+    const ActivityEntry kinds[] = {
+        {}, {.agentId = "b"}, {.hostId = "b"}, {.kind = ActivityKind::read_file}, {.message = "b"}, {}};
+    for (const auto& kind : kinds)
+        refuse(kind);
+    log.push({.outcome = ActivityOutcome::refused, .asked = true});
+    ActivityLog stored(log.entries()), newer;
+    newer.push({.at = 4, .detail = "last", .outcome = ActivityOutcome::refused});
+    stored.append(newer);
+    std::string told;
+    for (const auto& entry : stored.entries())
+        told += fmt::format("{} {}, ", entry.detail, entry.count.value_or(1));
+    EXPECT_EQ(told, "harm 1, id 1, file 299 300, file 299 300, file 299 300, file 299 300,  1, last 601, ");
+
+    for (int i = 0; i < 500; ++i)
+        stored.push({.detail = "true"});
+    EXPECT_EQ(stored.entries().size(), 502u);
+    EXPECT_EQ(stored.entries().front().detail, "harm");
+    for (int i = 0; i < 500; ++i)
+        stored.push({.detail = "asked", .asked = true});
+    EXPECT_EQ(stored.entries().front().detail, "true");
+}
+
 TEST(Records, HaveDefaultsThatGrantNothing) {
     EXPECT_EQ(
         json::to_text(*json::read<AgentAccess>(R"({"port":80,"hosts":{"h":{"new":1}}})")),

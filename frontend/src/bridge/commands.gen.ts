@@ -572,8 +572,10 @@ export interface ActivityEntry {
   terminalId?: string
   asRoot?: boolean
   outcome: 'allowed' | 'approved' | 'denied' | 'refused' | 'failed'
+  asked?: boolean
   exitCode?: number
   message?: string
+  count?: number
 }
 
 export interface AgentsChanged {

@@ -2,13 +2,22 @@
 
 #include "utils/text.h"
 
+#include <fmt/format.h>
+
 namespace velith::agents {
 
 namespace {
 
-constexpr std::size_t most_entries = 500;
+constexpr std::ptrdiff_t most_entries = 500; // of those with a question, and of those without
 constexpr std::size_t longest_detail = 10'000;
 constexpr std::size_t longest_message = 500;
+
+std::string refusal_of(const ActivityEntry& entry) {
+    if (entry.outcome != ActivityOutcome::refused || entry.asked)
+        return "";
+    return fmt::format("{}\n{}\n{}\n{}", entry.agentId, entry.hostId, json::word_of(entry.kind),
+                       entry.message.value_or(""));
+}
 
 } // namespace
 
@@ -21,7 +30,7 @@ std::string cut(std::string_view text, std::size_t characters) {
 
 ActivityLog::ActivityLog(const std::vector<ActivityEntry>& stored) {
     for (const auto& entry : stored)
-        add(json::to_text(entry));
+        add(entry);
 }
 
 void ActivityLog::push(ActivityEntry entry) {
@@ -29,24 +38,31 @@ void ActivityLog::push(ActivityEntry entry) {
     entry.detail = cut(entry.detail, longest_detail);
     if (entry.message)
         entry.message = cut(*entry.message, longest_message);
-    add(json::to_text(entry));
+    add(std::move(entry));
 }
 
 void ActivityLog::append(const ActivityLog& newer) {
-    for (const auto& entry : newer.entries_)
-        add(entry);
+    for (auto& entry : newer.entries())
+        add(std::move(entry));
 }
 
-void ActivityLog::add(std::string entry) {
-    entries_.push_back(std::move(entry));
-    if (entries_.size() > most_entries)
-        entries_.pop_front();
+void ActivityLog::add(ActivityEntry entry) {
+    const auto refusal = refusal_of(entry);
+    if (const auto alike = std::ranges::find(entries_, refusal, &Kept::refusal);
+        !refusal.empty() && alike != entries_.end()) {
+        entry.count = entry.count.value_or(1) + alike->count;
+        entries_.erase(alike);
+    }
+    const bool was_asked = entry.asked.value_or(false);
+    entries_.push_back({json::to_text(entry), was_asked, refusal, entry.count.value_or(1)});
+    if (std::ranges::count(entries_, was_asked, &Kept::was_asked) > most_entries)
+        entries_.erase(std::ranges::find(entries_, was_asked, &Kept::was_asked));
 }
 
 std::vector<ActivityEntry> ActivityLog::entries() const {
     std::vector<ActivityEntry> entries;
     for (const auto& entry : entries_)
-        entries.push_back(json::read<ActivityEntry>(entry).value());
+        entries.push_back(json::read<ActivityEntry>(entry.text).value());
     return entries;
 }
 
@@ -55,7 +71,7 @@ JsonText ActivityLog::text() const {
     for (const auto& entry : entries_) {
         if (&entry != &entries_.front())
             text += ',';
-        text.append(entry.data(), entry.size());
+        text.append(entry.text.data(), entry.text.size());
     }
     text += "]}";
     return {std::move(text)};

@@ -9,8 +9,9 @@ namespace velith::agents {
 // At most so many characters, and "…" behind them when there were more.
 std::string cut(std::string_view text, std::size_t characters);
 
-// The newest 500 actions, the oldest first. Each new one rewrites the whole file, so they are kept as
-// finished JSON.
+// The newest 500 actions that the user was asked about, and the newest 500 others: what an agent can do
+// without the user pushes out nothing that it needed them for. Refusals that differ only in their details are
+// one entry. The oldest comes first.
 class ActivityLog {
   public:
     ActivityLog() = default;
@@ -25,9 +26,17 @@ class ActivityLog {
     JsonText text() const;
 
   private:
-    void add(std::string entry);
+    // Each new action rewrites the whole file, so they are kept as finished JSON.
+    struct Kept {
+        std::string text;
+        bool was_asked;
+        std::string refusal; // what it shares with those that are alike; empty for all other outcomes
+        std::int64_t count;
+    };
 
-    std::deque<std::string> entries_;
+    void add(ActivityEntry entry);
+
+    std::deque<Kept> entries_;
 };
 
 } // namespace velith::agents

@@ -64,7 +64,7 @@ class Action {
     }
 
     void log(ActivityOutcome outcome, const ActionReport& report) const {
-        auto& [runtime, agent, target, action, stop] = mandate_;
+        auto& [runtime, agent, target, action, stop, has_asked] = mandate_;
         runtime.log(agent.owner_epoch, {
                                            .at = runtime.clock.utc_ms(),
                                            .agentId = agent.key_id,
@@ -76,6 +76,7 @@ class Action {
                                            .terminalId = call_.terminal_id,
                                            .asRoot = if_true(action.as_root),
                                            .outcome = outcome,
+                                           .asked = if_true(has_asked),
                                            .exitCode = std::optional<std::int64_t>(report.exit_code),
                                            .message = report.message,
                                        });

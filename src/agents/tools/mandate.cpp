@@ -25,7 +25,7 @@ std::optional<std::string> no_longer_held(const Shares& shares, const HostShare&
 }
 
 Result<Connections::Connection, std::string> open_connection(const Mandate& mandate, const Shares& before) {
-    auto& [runtime, agent, target, action, stop] = mandate;
+    auto& [runtime, agent, target, action, stop, has_asked] = mandate;
     const auto prepared = TRY(runtime.bridge.ask<PreparedHost>(
         runtime.app(), prepare_host_event,
         HostQuestion{target.id, agent.key_name, levels_on(before, target.id)}, runtime.timeouts.window,
@@ -76,6 +76,7 @@ Result<void, std::string> Mandate::recheck_route(const Shares& before,
 }
 
 ApprovalRequest Mandate::new_question() const {
+    has_asked = true;
     auto request = new_request(runtime, agent, target.id, target.name);
     if (target.destination) {
         const auto& server = target.destination->host();

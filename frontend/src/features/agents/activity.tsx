@@ -117,7 +117,7 @@ function step(event: KeyboardEvent<HTMLElement>) {
 
 const Row = memo(
   function Row({ entry, isFirst }: { entry: ActivityEntry; isFirst: boolean }) {
-    const { at, agentName, hostName, kind, detail, asRoot, outcome, exitCode, message } = entry
+    const { at, agentName, hostName, kind, detail, asRoot, outcome, exitCode, message, count } = entry
     const [isOpen, setOpen] = useState(false)
     const Chevron = isOpen ? ChevronDown : ChevronRight
     return (
@@ -137,6 +137,7 @@ const Row = memo(
           <bdi className="w-16 shrink-0 truncate">{hostName}</bdi>
           <span className="shrink-0 text-muted-foreground">{actionNames[kind]}</span>
           <span className={classes(exactLook, 'grow truncate')}>{detail.slice(0, 200)}</span>
+          {count && <span className="shrink-0 text-muted-foreground tabular-nums">{count}×</span>}
           {asRoot && <RootMark />}
           <span className="flex w-18 shrink-0 items-center gap-1.5">
             <span className={classes('size-1.5 shrink-0 rounded-full', outcomes[outcome].look)} />
@@ -148,6 +149,7 @@ const Row = memo(
             <p>
               <bdi>{agentName}</bdi> on <bdi>{hostName}</bdi>, {wholeTime.format(at)}
               {exitCode !== undefined && `, exit code ${exitCode}`}
+              {count && `: the last of ${count} tries that were refused for the same reason`}
             </p>
             {detail && (
               <AgentText
