@@ -604,6 +604,7 @@ export interface ApprovalRequest {
   hostId: string
   hostName: string
   address?: ServerAddress
+  terminalId?: string
   kind: 'command' | 'terminalInput' | 'writeFile' | 'sudoPassword'
   detail: string
   asRoot?: boolean

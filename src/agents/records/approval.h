@@ -23,7 +23,8 @@ struct ApprovalRequest {
     std::string agentName;
     std::string hostId;
     std::string hostName;
-    json::Omitted<ServerAddress> address; // for which the question is asked, whatever the host's record says later
+    json::Omitted<ServerAddress> address;  // whatever the host's record says by now
+    json::Omitted<std::string> terminalId; // for input
     ApprovalKind kind = ApprovalKind::command;
     std::string detail; // the command, the input or the path
     json::Omitted<bool> asRoot;
@@ -41,8 +42,9 @@ struct ApprovalRequest {
     std::int64_t expiresAt = 0;
 };
 BOOST_DESCRIBE_STRUCT(ApprovalRequest, (),
-                      (id, agentId, agentName, hostId, hostName, address, kind, detail, asRoot, action,
-                       username, wrongPassword, preview, size, append, rule, reason, createdAt, expiresAt))
+                      (id, agentId, agentName, hostId, hostName, address, terminalId, kind, detail, asRoot,
+                       action, username, wrongPassword, preview, size, append, rule, reason, createdAt,
+                       expiresAt))
 
 } // namespace velith::agents
 

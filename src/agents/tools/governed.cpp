@@ -22,8 +22,7 @@ class Action {
 
     Outcome run(const Ask* ask, Requests::Reporter& reporter) const {
         const auto request = ask ? std::optional(question(*ask)) : std::nullopt;
-        const auto verdict =
-            request ? ask_user(mandate_.runtime, mandate_.agent, *request) : Verdict::once;
+        const auto verdict = request ? ask_user(mandate_.runtime, mandate_.agent, *request) : Verdict::once;
         if (const auto refusal = refusal_of(verdict))
             return fail(ActivityOutcome::denied, *refusal);
         if (const auto held = mandate_.recheck(); !held) {
@@ -53,6 +52,7 @@ class Action {
             request.kind = ApprovalKind::terminal_input;
         else if (call_.kind == ActivityKind::write_file)
             request.kind = ApprovalKind::write_file;
+        request.terminalId = call_.terminal_id;
         request.detail = detail();
         request.asRoot = if_true(call_.action.as_root);
         request.preview = call_.preview;

@@ -13,6 +13,7 @@ import { counted } from '@/ui/words'
 
 import { addressText } from '../hosts/address'
 import { PromptDialog } from '../prompts/prompt-dialog'
+import { useSessionStore } from '../session/store'
 import { AgentText, exactLook } from './agent-text'
 import { RevokeDialog } from './revoke-dialog'
 import { closeQuestion, useAgents } from './store'
@@ -109,6 +110,7 @@ function Asking({ state, request }: { state: AgentsSnapshot; request: ApprovalRe
         )
       }
     >
+      {request.terminalId && <TabName id={request.terminalId} />}
       <AgentText
         label={(action && purposes[action]) ?? kinds[kind].detail}
         text={detail}
@@ -137,6 +139,25 @@ function Asking({ state, request }: { state: AgentsSnapshot; request: ApprovalRe
         <RevokeDialog id={request.agentId} name={agentName} onClose={() => setRevoking(false)} />
       )}
     </PromptDialog>
+  )
+}
+
+/** An agent can have several terminals on one server, and one of them can be a root shell. */
+function TabName({ id }: { id: string }) {
+  const sessionId = useAgents(({ state }) => state?.terminals.find(one => one.terminalId === id)?.sessionId)
+  const tab = useSessionStore(({ getTabs }) => getTabs().find(tab => tab.sshSessionId === sessionId))
+  const root = useSessionStore(({ getPaneRoot }) => tab && getPaneRoot(tab.id))
+  if (!tab) return null
+  return (
+    <p>
+      Into the tab <bdi className="font-medium">{tab.title}</bdi>
+      {root?.panes?.name && (
+        <>
+          {' '}
+          in <bdi className="font-medium">{root.panes.name}</bdi>
+        </>
+      )}
+    </p>
   )
 }
 
