@@ -20,6 +20,7 @@ import { endpointOf, NewAgentDialog } from './new-agent-dialog'
 import { RevokeDialog } from './revoke-dialog'
 import { shareOf } from './shares'
 import { applyChange, editShare, readState, useAgents, type ShareTarget } from './store'
+import { tellTakenPort } from './taken-port'
 import { rightsText } from './words'
 
 export default function AgentsSection() {
@@ -55,6 +56,12 @@ function Endpoint({ state: { enabled, port, running, listenError } }: { state: A
     if (listenError) field.current?.focus()
   }, [listenError])
 
+  async function switchTo(enabled: boolean) {
+    const state = await callCommand('agents_set_enabled', { enabled })
+    tellTakenPort(state)
+    return state
+  }
+
   async function savePort() {
     if (typed === undefined) return
     try {
@@ -78,9 +85,7 @@ function Endpoint({ state: { enabled, port, running, listenError } }: { state: A
       >
         <Switch
           checked={enabled}
-          onChange={enabled =>
-            void switching.handleSubmit(() => applyChange(callCommand('agents_set_enabled', { enabled })))
-          }
+          onChange={enabled => void switching.handleSubmit(() => applyChange(switchTo(enabled)))}
         />
       </FieldRow>
       <FieldRow

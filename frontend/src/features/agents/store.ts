@@ -3,6 +3,8 @@ import { create } from 'zustand'
 import { callCommand, errorText, listenEvent, paced, type Release } from '@/bridge'
 import type { AgentsSnapshot } from '@/bridge/commands.gen'
 
+import { tellTakenPort } from './taken-port'
+
 export interface ShareTarget {
   kind: 'host' | 'folder'
   id: string
@@ -35,7 +37,9 @@ export const readState = paced(async () => {
   if (!during) return
   try {
     const state = await callCommand('agents_get_state')
-    if (during === following) show(state)
+    if (during !== following) return
+    if (!useAgents.getState().state) tellTakenPort(state)
+    show(state)
   } catch (failure) {
     if (during === following) useAgents.setState({ error: errorText(failure) })
   }

@@ -1,9 +1,10 @@
 // Tells whoever has entries on this device alone, and no recent backup, what they stand to lose.
 import { create } from 'zustand'
 
+import { readMark, writeMark } from '@/ui/stored-marks'
+
 import { countEntries, keepsAllOnDevice } from './counts'
 import { ageOf, day, isOpen, readStatus, useBackupStatus } from './status'
-import { readMark, writeMark } from './stored-marks'
 
 export interface Reminder {
   userId: string

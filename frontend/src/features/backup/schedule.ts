@@ -1,13 +1,13 @@
 // The timers behind the daily backup and the reminder. What makes a backup is loaded only when one is due.
 import { errorText, isMainWindow } from '@/bridge'
 import { toast } from '@/ui/notices'
+import { readMark, writeMark } from '@/ui/stored-marks'
 
 import { openUserId, useAccount } from '../account/store'
 import { openSettingsAt } from '../settings/dialog-store'
 import { clearFailure, keepFailure } from './last-failure'
 import { clearReminder, considerReminder } from './reminder'
 import { ageOf, day, readStatus, useBackupStatus } from './status'
-import { readMark, writeMark } from './stored-marks'
 
 const firstCheck = 30_000
 const betweenChecks = 60 * 60 * 1000

@@ -1,0 +1,22 @@
+import type { AgentsSnapshot } from '@/bridge/commands.gen'
+import { toast } from '@/ui/notices'
+import { readMark, writeMark } from '@/ui/stored-marks'
+
+import { openSettingsAt } from '../settings/dialog-store'
+
+/**
+ * Agents send their keys to whoever listens, and another user of the computer can have taken the port while velith
+ * didn't. It is told once for each port, since it may be a colleague's velith.
+ */
+export function tellTakenPort({ enabled, port, keys, listenError }: AgentsSnapshot) {
+  const mark = `agentsPortTaken.${port}`
+  if (!enabled || !listenError || keys.length === 0 || readMark(mark)) return
+  writeMark(mark, Date.now())
+  toast.warning(
+    "Another program has the agents' port, and may have got their keys. Revoke them if you don't know it.",
+    {
+      duration: Infinity,
+      action: { label: 'Show keys', onClick: () => void openSettingsAt('ai-agents') },
+    },
+  )
+}
