@@ -8,12 +8,12 @@ import { callCommand, listenEvent, type Release } from '@/bridge'
 import type { SessionEnd } from '@/bridge/commands.gen'
 import { reportFailure } from '@/ui/notices'
 
+import { boundOutput } from './bounds'
 import { isReport, listenersOf } from './broadcast'
 import { takeOverComposition } from './composition'
 import { Credit } from './credit'
 import { joined, Output } from './output'
 import { takeOverPasting } from './paste'
-import { boundRepeatCounts } from './repeat-counts'
 import './screen.css'
 import { useScreens } from './screens'
 import { forgetSelection } from './selection'
@@ -69,7 +69,7 @@ export class TerminalScreen {
       linkHandler: this.#links,
       logLevel: 'off', // it would write every stray byte of a binary file into velith's log
     })
-    boundRepeatCounts(this.term)
+    boundOutput(this.term)
     forgetSelection(this.term)
     for (const addon of [this.#fit, this.search, new Unicode11Addon()]) this.term.loadAddon(addon)
     this.term.unicode.activeVersion = '11'

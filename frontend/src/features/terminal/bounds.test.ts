@@ -1,0 +1,83 @@
+import { Unicode11Addon } from '@xterm/addon-unicode11'
+import { Terminal } from '@xterm/xterm'
+import { expect, test } from 'vitest'
+
+import { boundOutput } from './bounds'
+
+interface Cell {
+  extended?: { urlId: number }
+}
+
+function start() {
+  const term = new Terminal({ cols: 40, rows: 10, scrollback: 5000, allowProposedApi: true })
+  boundOutput(term)
+  term.loadAddon(new Unicode11Addon())
+  term.unicode.activeVersion = '11'
+  const write = (text: string) => new Promise<void>(done => term.write(text, done))
+  const lineAt = (row: number) => term.buffer.active.getLine(row)!
+  return {
+    term,
+    write,
+    textOf: (row: number) => lineAt(row).translateToString(true),
+    /** What a click on the first letter of that row would open. */
+    addressOf(row: number) {
+      const { _oscLinkService: links } = (term as any)._core
+      const cell: Cell = {}
+      ;(term as any)._core.buffer.lines.get(row).loadCell(0, cell)
+      return links.getLinkData(cell.extended?.urlId)?.uri as string | undefined
+    },
+  }
+}
+
+const marks = (count: number) => '\u0301'.repeat(count)
+
+test.each([
+  ['a few marks stay', `e\u0301${marks(3)}x`, `e\u0301${marks(3)}x`],
+  ['many are cut', `a${marks(20_000)}b`, `a${marks(15)}b`],
+  ['many between control sequences too', `a${`\x1b[m${marks(1)}`.repeat(2000)}b`, `a${marks(15)}b`],
+  ['also on a wide letter', `字\x1b[m${marks(2000)}b`, `字${marks(15)}b`],
+  ['marks without a letter are dropped', `${marks(2000)}b`, 'b'],
+  ['the flag of a region stays whole', '🏴󠁧󠁢󠁷󠁬󠁳󠁿x', '🏴󠁧󠁢󠁷󠁬󠁳󠁿x'],
+])('%s', async (_, output, shown) => {
+  const { write, textOf } = start()
+  await write(output)
+  expect(textOf(0)).toBe(shown)
+})
+
+const link = (address: string, text = 'x') => `\x1b]8;;${address}\x07${text}\x1b]8;;\x07`
+
+test('links beyond the bound are plain text, and places become free when links scroll out or are overwritten', async () => {
+  const { term, write, addressOf } = start()
+  const overwritten = Array.from({ length: 2500 }, (_, i) => `\r${link(`http://a/${i}`)}`).join('')
+  await write(overwritten)
+  expect(term.markers.length).toBeLessThanOrEqual(2000)
+  await write(`\r\n${link('http://b/;c;')}`)
+  expect(addressOf(1)).toBe('http://b/;c;')
+
+  const lines = Array.from({ length: 3000 }, (_, i) => `\r\n${link(`http://c/${i}`)}plain`).join('')
+  await write(lines)
+  expect(term.markers.length).toBeLessThanOrEqual(2000)
+  expect(addressOf(1000)).toBe('http://c/998')
+  expect(addressOf(2900)).toBeUndefined()
+  await write('\r\n'.repeat(5100) + link('http://d/'))
+  expect(addressOf(term.buffer.active.length - 1)).toBe('http://d/')
+})
+
+test('a link that is never ended keeps its last lines, and no marker for each of the others', async () => {
+  const { term, write, addressOf } = start()
+  await write(`\x1b]8;;http://a/\x07${'text\r\n'.repeat(3000)}end`)
+  expect(term.markers.length).toBeLessThanOrEqual(16)
+  expect(addressOf(3000)).toBe('http://a/')
+})
+
+test('a reset forgets the links from before', async () => {
+  const { term, write } = start()
+  for (let i = 0; i < 3; ++i) await write(`${link('http://a/')}\x1bc`)
+  expect((term as any)._core._oscLinkService._dataByLinkId.size).toBe(0)
+})
+
+test('a change of more colours than there are is no change, and does not stop the page', async () => {
+  const { write, textOf } = start()
+  await write(`\x1b]4${';;'.repeat(1_000_000)}\x07\x1b]104${';1'.repeat(500_000)}\x07end`)
+  expect(textOf(0)).toBe('end')
+})

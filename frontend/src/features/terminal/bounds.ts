@@ -1,0 +1,171 @@
+import type { IMarker, Terminal } from '@xterm/xterm'
+
+/** What these bounds need, and the public interface hides. */
+interface Core {
+  buffer: Buffer
+  buffers: { normal: Buffer; alt: Buffer }
+  registerCsiHandler(id: { final: string }, handler: (given: { params: Int32Array }) => boolean): void
+  unicodeService: { wcwidth(code: number): number }
+  _inputHandler: {
+    print: Print
+    _parser: { precedingJoinState: number; setPrintHandler(print: Print): void }
+  }
+  _oscLinkService: LinkService
+}
+
+type Print = (codes: Uint32Array, start: number, end: number) => void
+
+interface Buffer {
+  x: number
+  y: number
+  ybase: number
+  lines: { get(row: number): Line | undefined }
+  markers: IMarker[]
+  clearAllMarkers(): void
+}
+
+interface Line {
+  length: number
+  getWidth(column: number): number
+  getString(column: number): string
+  addCodepointToCell(column: number, code: number, width: number): void
+  /** Fills the cell in, `extended` only where there is more than colours. */
+  loadCell(column: number, cell: { extended?: { urlId: number } }): void
+}
+
+interface Link {
+  id: number
+  lines: IMarker[]
+}
+
+interface LinkService {
+  _dataByLinkId: Map<number, Link>
+  registerLink(data: { id?: string; uri: string }): number
+  addLineToLink(id: number, row: number): void
+}
+
+/** A letter with its marks, in UTF-16 units. The longest of any script, and the flags of regions, have room in it. */
+const longestLetter = 16
+const mostLinks = 2000
+const mostLinesOfLink = 16
+const longestAddress = 8192
+/** A number and a value for each of the 256. */
+const mostColourParts = 512
+
+/**
+ * xterm.js does whatever a server asks, however long that takes, and the page stands still meanwhile. These bounds
+ * change nothing that can be seen.
+ */
+export function boundOutput(term: Terminal) {
+  const core = (term as unknown as { _core: Core })._core
+  boundRepeatCounts(core)
+  boundMarks(core)
+  boundLinks(core)
+  boundResets(term, core)
+}
+
+/** Some control sequences (ECMA-48) are carried out as many times as their count says, up to two billion. */
+function boundRepeatCounts(core: Core) {
+  const term = core as unknown as Terminal
+  // Beyond the size of the screen a count changes nothing.
+  const bounds = {
+    b: () => term.cols * term.rows, // REP
+    IZ: () => term.cols, // CHT, CBT
+    LMST: () => term.rows, // IL, DL, SU, SD
+  }
+  for (const [finals, bound] of Object.entries(bounds))
+    for (const final of finals)
+      core.registerCsiHandler({ final }, ({ params }) => {
+        params[0] = Math.min(params[0]!, bound())
+        return false // its own handler follows
+      })
+}
+
+const boundLines = new WeakSet<Line>()
+
+/** What the web view needs to draw or to select one letter grows faster than the square of its marks. */
+function boundMarks(core: Core) {
+  const line = Object.getPrototypeOf(core.buffer.lines.get(0)) as Line // of all terminals
+  if (!boundLines.has(line)) {
+    const join = line.addCodepointToCell
+    line.addCodepointToCell = function (column, code, width) {
+      if (this.getString(column).length < longestLetter) join.call(this, column, code, width)
+    }
+    boundLines.add(line)
+  }
+
+  // A mark behind a control sequence would get a cell of its own, which is never drawn, but is selected.
+  const { _inputHandler: handler, unicodeService: unicode } = core
+  const parser = handler._parser
+  parser.setPrintHandler((codes, start, end) => {
+    if (codes[start]! >= 0x300 && !parser.precedingJoinState && unicode.wcwidth(codes[start]!) === 0) {
+      const { x, y, ybase, lines } = core.buffer
+      if (x > 0) parser.precedingJoinState = (lines.get(ybase + y)!.getWidth(x - 1) || 2) << 1
+      else while (start < end && unicode.wcwidth(codes[start]!) === 0) ++start
+    }
+    if (start < end) handler.print(codes, start, end)
+  })
+}
+
+/** xterm.js keeps a marker for each line of each link, and moves all of them with each new line. */
+function boundLinks(core: Core) {
+  const links = core._oscLinkService
+  const register = links.registerLink
+  const addLine = links.addLineToLink
+  const isFull = () => core.buffer.markers.length >= mostLinks
+  let refused = 0
+
+  // The number 0 stands for plain text.
+  links.registerLink = data => {
+    if (data.uri.length > longestAddress) return 0
+    if (isFull() && refused++ % mostLinks === 0) forgetOverwritten(core)
+    return isFull() ? 0 : register.call(links, data)
+  }
+  links.addLineToLink = (id, row) => {
+    addLine.call(links, id, row)
+    const lines = links._dataByLinkId.get(id)?.lines
+    if (lines && lines.length > (isFull() ? 1 : mostLinesOfLink)) lines[0]!.dispose()
+  }
+}
+
+/** Only what scrolls out or is erased with its whole line frees its marker by itself. */
+function forgetOverwritten({ buffer, _oscLinkService: links }: Core) {
+  const here = new Set(buffer.markers)
+  const shown = new Map<number, Set<number | undefined>>()
+  for (const { id, lines } of [...links._dataByLinkId.values()])
+    for (const marker of lines.filter(marker => here.has(marker))) {
+      const ids = shown.get(marker.line) ?? linksOn(buffer.lines.get(marker.line))
+      shown.set(marker.line, ids)
+      if (!ids.has(id)) marker.dispose()
+    }
+}
+
+function linksOn(line: Line | undefined): Set<number | undefined> {
+  const cells = Array.from({ length: line?.length ?? 0 }, () => ({}) as { extended?: { urlId: number } })
+  cells.forEach((cell, column) => line!.loadCell(column, cell))
+  return new Set(cells.map(({ extended }) => extended?.urlId))
+}
+
+/** A reset builds the terminal anew, and a change of colours its style sheet: each takes as long as much text. */
+function boundResets({ parser }: Terminal, { buffers }: Core) {
+  parser.registerEscHandler({ final: 'c' }, () => {
+    // A link would keep the whole text from before the reset.
+    for (const buffer of [buffers.normal, buffers.alt]) buffer.clearAllMarkers()
+    return giveWay()
+  })
+  for (const code of [4, 10, 11, 12, 104, 110, 111, 112])
+    parser.registerOscHandler(
+      code,
+      data => data.split(';', mostColourParts + 1).length > mostColourParts || giveWay(),
+    )
+}
+
+let lastTurn = 0
+
+/** Lets the page draw and hear its user between two of them, when they come by the thousand. */
+function giveWay(): boolean | Promise<boolean> {
+  const now = performance.now()
+  if (now - lastTurn < 50) return false
+  lastTurn = now
+  return Promise.resolve(false)
+}
