@@ -3,7 +3,7 @@ import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 
 import { copy } from './desktop.mjs'
-import { logs, run } from './device.mjs'
+import { logs, run, xdotool } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 import { enter, openShells, pointer, press, screensOf, shows } from './person.mjs'
 import { startServer } from './server.mjs'
@@ -63,6 +63,18 @@ test('each composed character arrives once, however fast it is typed', async () 
     })
     assert.equal(line, 'é á óß ßéa')
   }
+})
+
+test('the key after a composed character is not lost, and one that only composes is not sent', async () => {
+  const [altGr, tilde, e, nine, space, x] = [108, 35, 26, 18, 65, 53]
+  const line = await received(async () => {
+    run('setxkbmap', ['no'])
+    press(x)
+    xdotool('keydown', altGr, 'key', tilde, 'keyup', altGr, 'key', space, 'key', 'BackSpace')
+    press('ctrl+shift+u', e, nine, 'Return')
+    await shows(window, 'é').finally(() => run('setxkbmap', ['us']))
+  })
+  assert.equal(line, 'xé')
 })
 
 test('stray bytes stay out of the log', async () => {

@@ -12,7 +12,9 @@ const takenByInputMethod = 229
  */
 export function takeOverComposition(term: Terminal) {
   const keyDown = (event: KeyboardEvent) => {
-    if (event.keyCode === takenByInputMethod || event.isComposing) event.stopPropagation()
+    // After AltGr xterm.js leaves the next key to the web view, also when an input method has taken the one between.
+    const isOurs = event.keyCode === takenByInputMethod || event.isComposing || event.key === 'AltGraph'
+    if (isOurs) event.stopPropagation()
   }
   const end = ({ data }: CompositionEvent) => {
     term.textarea!.value = ''
