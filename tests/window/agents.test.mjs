@@ -209,6 +209,28 @@ test('a command, a write and sudo wait for their answers, and stand in the activ
   await closeSection()
 })
 
+test('a command that was allowed for one machine runs on no other', async () => {
+  const edit = changes =>
+    window.run(
+      async (hostId, updatesJson) => {
+        const personalWorkspaceId = await velith.call('km_get_user_id')
+        await velith.call('host_update_and_encrypt', { hostId, updatesJson, personalWorkspaceId })
+      },
+      hostId,
+      JSON.stringify(changes),
+    )
+  const address = `anna@127.0.0.1:${server.port}`
+  const result = run('touch moved')
+  await questionShows(address)
+  await edit({ username: 'root' })
+  await answer(address, 'Always allow this')
+  assert.equal(await result, "!This server's address or login was changed meanwhile. Try again.")
+  await edit({ username: 'anna' })
+  const again = run('touch moved')
+  await answer(address, 'Deny')
+  assert.match(await again, /denied/)
+})
+
 test('a hundred commands draw nothing, and the state is read at most four times a second', async () => {
   // A round can meet a dialog that still fades, or a timer. What the commands cause shows in every round.
   let commits
@@ -289,6 +311,9 @@ test("an agent's terminal opens behind what shows, and can be taken over", async
   const second = await open()
   assert.deepEqual(await stripOf(window), ['web*', 'web (1)'])
 
+  const refused = agent.use('terminal_send', { terminal_id: second, text: 'exit\n' })
+  await answer('Into the tab web (1)', 'Deny')
+  assert.match(await refused, /denied/)
   const sent = agent.use('terminal_send', { terminal_id: first, text: 'expr 6 + 36\n' })
   await answer('expr 6 + 36⏎', 'Allow once')
   assert.match(await sent, /^Sent/)

@@ -12,11 +12,9 @@ export function tellTakenPort({ enabled, port, keys, listenError }: AgentsSnapsh
   const mark = `agentsPortTaken.${port}`
   if (!enabled || !listenError || keys.length === 0 || readMark(mark)) return
   writeMark(mark, Date.now())
-  toast.warning(
-    "Another program has the agents' port, and may have got their keys. Revoke them if you don't know it.",
-    {
-      duration: Infinity,
-      action: { label: 'Show keys', onClick: () => void openSettingsAt('ai-agents') },
-    },
-  )
+  toast.warning("Another program has the agents' port, and may have got their keys.", {
+    description: "Revoke them if you don't know it.",
+    duration: Infinity,
+    action: { label: 'Show keys', onClick: () => void openSettingsAt('ai-agents') },
+  })
 }
