@@ -24,8 +24,6 @@ Choices& config_lock() {
 }
 
 BackupConfig parse_config(std::string_view content) {
-    if (!text::is_utf8(content))
-        return {};
     auto config = json::read<BackupConfig>(content);
     if (!config)
         log::warn("[VaultBackup] unreadable account file, starting over: {}", config.error());
@@ -66,6 +64,8 @@ Result<path, Refusal> config_path(const path& data_folder, std::string_view user
 
 BackupConfig read_config(const path& file) {
     const auto content = read_file(file);
+    if (!content && content.error().code != ENOENT)
+        log::warn("[VaultBackup] unreadable account file: {}", content.error().text);
     return content ? parse_config(*content) : BackupConfig();
 }
 

@@ -144,8 +144,8 @@ TEST_F(Settings, KeepALaterChoiceAgainstACallThatTookLong) {
 
 TEST_F(Settings, StartOverAfterJunk) {
     create_directories(config_file().parent_path());
-    for (const char* junk :
-         {"junk", R"({"lastBackupAt":7})", R"({"version":1,"lastBackupAt":7,"auto":{}})"}) {
+    for (const char* junk : {"junk", "\xff\xfe", "{\"version\":1,\"lastBackupAt\":7,\"folder\":\"\xe9\"}",
+                             R"({"lastBackupAt":7})", R"({"version":1,"lastBackupAt":7,"auto":{}})"}) {
         replace_file(config_file(), junk).value();
         const support::WrittenLog log;
         EXPECT_EQ(brief(call("status")), R"({"lastBackupAt":null,"autoFolder":null)");
