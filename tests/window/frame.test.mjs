@@ -107,9 +107,11 @@ test('every place of the sidebar leads to its page, and the mark of this device 
   const places = await window.run(() =>
     [...document.querySelectorAll('nav[aria-label=Areas] a')].map(link => [link.ariaLabel, link.pathname]),
   )
-  assert.deepEqual(places.slice(0, 2), [
+  assert.deepEqual(places, [
     ['Hosts', '/hosts'],
+    ['Fingerprints', '/fingerprints'],
     ['Vault', '/vault'],
+    ['SFTP', '/sftp'],
   ])
   const shown = () => window.run(() => [location.pathname, document.querySelector('main').innerText])
   for (const [name, path] of places.toReversed()) {

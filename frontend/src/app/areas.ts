@@ -28,8 +28,6 @@ const all: AccountKind[] = ['local', 'server']
 /** The places of the main window: from here come the sidebar, the routes and the choice of the start page. */
 const known: KnownArea[] = [
   { path: '/hosts', label: 'Hosts', icon: Server, accounts: all, startPage: 'hosts', page: HostsPage },
-  { path: '/vault', label: 'Vault', icon: KeyRound, accounts: all, startPage: 'vault', page: VaultPage },
-  { path: '/sftp', label: 'SFTP', icon: FolderOpen, accounts: all, startPage: 'sftp', page: FilesPage },
   {
     path: '/fingerprints',
     label: 'Fingerprints',
@@ -37,6 +35,8 @@ const known: KnownArea[] = [
     accounts: all,
     page: lazy(() => import('./fingerprints/fingerprints-page')),
   },
+  { path: '/vault', label: 'Vault', icon: KeyRound, accounts: all, startPage: 'vault', page: VaultPage },
+  { path: '/sftp', label: 'SFTP', icon: FolderOpen, accounts: all, startPage: 'sftp', page: FilesPage },
   {
     path: '/teams',
     label: 'Teams',
