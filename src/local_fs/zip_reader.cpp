@@ -1,6 +1,7 @@
 #include "local_fs/zip_reader.h"
 
 #include "local_fs/paths.h"
+#include "local_fs/zip_source.h"
 #include "utils/descriptor.h"
 #include "utils/files.h"
 #include "utils/text.h"
@@ -11,7 +12,6 @@
 #include <memory>
 #include <optional>
 #include <sys/stat.h>
-#include <zip.h>
 
 namespace velith::local_fs {
 
@@ -19,30 +19,20 @@ namespace {
 
 constexpr zip_int64_t most_members = 100'000;
 
-using Archive = std::unique_ptr<zip_t, decltype([](zip_t* archive) { ::zip_discard(archive); })>;
 using Member = std::unique_ptr<zip_file_t, decltype([](zip_file_t* member) { ::zip_fclose(member); })>;
 
 IoError last_error(zip_t* archive) {
     return IoError::other(::zip_strerror(archive));
 }
 
-Result<Archive, AppError> open(const std::filesystem::path& path) {
-    int code = 0;
-    Archive archive(::zip_open(path.c_str(), ZIP_RDONLY, &code));
-    if (archive)
-        return archive;
-    zip_error_t error;
-    ::zip_error_init_with_code(&error, code);
-    auto told = IoError::other(::zip_error_strerror(&error));
-    ::zip_error_fini(&error);
-    return Fail(std::move(told));
-}
-
 // UTF-8 where it is valid, else code page 437.
 Result<std::string, AppError> name_of(zip_t* archive, zip_uint64_t index) {
-    if (const char* name = ::zip_get_name(archive, index, ZIP_FL_ENC_GUESS))
-        return name;
-    return Fail(last_error(archive));
+    const char* name = ::zip_get_name(archive, index, ZIP_FL_ENC_RAW);
+    if (name && !text::is_utf8(name))
+        name = ::zip_get_name(archive, index, ZIP_FL_ENC_GUESS);
+    if (!name)
+        return Fail(last_error(archive));
+    return name;
 }
 
 std::optional<mode_t> mode_of(zip_t* archive, zip_uint64_t index) {
@@ -130,7 +120,7 @@ Result<std::uint64_t, Refusal> extract_member(zip_t* archive, zip_uint64_t index
 
 Result<std::vector<archive_utils::ArchiveContentEntry>, AppError>
 list_zip(const std::filesystem::path& path) {
-    const auto archive = TRY(open(path));
+    const auto archive = TRY(open_zip(path));
     std::vector<archive_utils::ArchiveContentEntry> entries;
     const auto count = static_cast<zip_uint64_t>(::zip_get_num_entries(archive.get(), 0));
     for (zip_uint64_t i = 0; i < count; ++i) {
@@ -147,7 +137,7 @@ list_zip(const std::filesystem::path& path) {
 
 Result<void, Refusal> extract_zip(const std::filesystem::path& path, const std::filesystem::path& folder,
                                   std::uint64_t most_bytes) {
-    const auto archive = TRY(open(path));
+    const auto archive = TRY(open_zip(path));
     const auto count = ::zip_get_num_entries(archive.get(), 0);
     if (count > most_members)
         return Fail(AppError::InvalidInput(

@@ -163,6 +163,31 @@ TEST_F(LocalArchives, PackWhatIsSelected) {
         "docs/bcolon:x");
 }
 
+TEST_F(LocalArchives, GiveBackEveryName) {
+    const std::vector<std::string> names = {"é", "é\x1b", "\x01", "line\nfeed é", " é ", "☺\x7f"};
+    for (const auto& name : names)
+        put("d/" + name, name);
+    for (const std::string format : {"zip", "tar.gz"}) {
+        ASSERT_EQ(create({"d"}, "new", format), "null");
+        EXPECT_EQ(extract("new." + format), "null");
+        for (const auto& name : names)
+            EXPECT_EQ(content("new/out/d/" + name), name) << format;
+        std::filesystem::remove_all(path("new"));
+    }
+    EXPECT_TRUE(list("new.zip").contains(quoted("d/é\x1b"))) << list("new.zip");
+    // Other programs find the names by their marks.
+    EXPECT_EQ(support::output_of("python3 -c 'import sys, zipfile\n"
+                                 "print(*sorted(zipfile.ZipFile(sys.argv[1]).namelist()[1:]), sep=\"|\")' " +
+                                 path("new.zip")),
+              "d/\x01|d/ é |d/line\nfeed é|d/é|d/é\x1b|d/☺\x7f\n");
+}
+
+TEST_F(LocalArchives, ExtractWhatLiesBeyondFourGigabytes) {
+    make_zip("z.fp.seek(1 << 32)\nadd('é\\x1b', 'x')");
+    EXPECT_EQ(extract("a.zip"), "null");
+    EXPECT_EQ(content("new/out/é\x1b"), "x");
+}
+
 TEST_F(LocalArchives, ListTheirNamesInAnyLocale) {
     put("d/é.txt", "");
     ASSERT_EQ(create({"d"}, "new", "tar.gz"), "null");

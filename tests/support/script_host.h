@@ -16,6 +16,7 @@ namespace velith::sftp::test {
 using elevation::posix_quote;
 
 // A host's shell, and the tools that it has beyond the basic ones. With BusyBox these are BusyBox's too.
+// "ascii-python3" knows no letters beyond ASCII, as Python 3.6 does in the locale "C".
 struct HostKind {
     std::string shell;
     std::string tools;
@@ -38,6 +39,12 @@ class ScriptHost {
         fs::create_symlink("/usr/bin/" + kind.shell, folder_ / "bin/sh");
         const auto tools = "ls ln mkdir rmdir rm chmod chown touch awk grep uname id find " + kind.tools;
         for (const auto tool : text::split_words(tools)) {
+            if (tool == "ascii-python3") {
+                std::ofstream(folder_ / "bin/python3")
+                    << "#!/bin/sh\nLC_ALL=C exec /usr/bin/python3 -X utf8=0 \"$@\"\n";
+                fs::permissions(folder_ / "bin/python3", fs::perms(0755));
+                continue;
+            }
             const bool is_applet = kind.shell == "busybox" && tool != "zip" && tool != "python3";
             fs::create_symlink(fs::path("/usr/bin") / (is_applet ? "busybox" : tool), folder_ / "bin" / tool);
         }

@@ -9,12 +9,13 @@ namespace velith::sftp::archives {
 
 namespace {
 
+// The items' names are bytes, since Python before 3.7 has no letters beyond ASCII where the locale is "C".
 constexpr char header[] = R"py(import os
 import shutil
 import stat
 import sys
 import time
-items = {}
+items = [os.fsdecode(name) for name in [{}]]
 output_name = {}
 NOFOLLOW = getattr(os, 'O_NOFOLLOW', 0)
 flags = os.O_WRONLY | os.O_CREAT | os.O_EXCL | NOFOLLOW
@@ -132,7 +133,10 @@ print(len(left_out)))py";
 
 std::string python_archive_script(const std::vector<std::string>& names, const std::string& output_name,
                                   bool is_tar, std::optional<std::uint32_t> owner_rule) {
-    return fmt::format(header, json::to_text(names), json::to_text(output_name),
+    std::string items;
+    for (const auto& name : names)
+        items += root_shell::python_bytes_literal(name) + ", ";
+    return fmt::format(header, items, json::to_text(output_name),
                        owner_rule ? std::to_string(*owner_rule) : "None", root_shell::python_folder_rule()) +
            (is_tar ? tar_format : zip_format) + walk;
 }

@@ -14,14 +14,31 @@ namespace {
 
 using archive_utils::tar_compression;
 using elevation::posix_quote;
-using root_shell::build_python_heredoc_command;
 using namespace fmt::literals;
 
-constexpr char list_program[] = R"py(import os
+// Python's own texts fail where the locale has no letters beyond ASCII, so names stay bytes. Without the
+// format's mark for UTF-8, Python reads them as code page 437, though most tools for Linux write UTF-8 then
+// too. All of it also runs in Python 2, which can have the name "python".
+constexpr char name_function[] = R"py(import os
+import shutil
+import sys
 import zipfile
+def name_of(member):
+    name = member.filename
+    if isinstance(name, bytes):
+        return name
+    try:
+        name = name.encode('utf-8' if member.flag_bits & 0x800 else 'cp437')
+        name.decode('utf-8')
+        return name
+    except UnicodeError:
+        return member.filename.encode('utf-8')
+)py";
+
+constexpr char list_program[] = R"py(output = getattr(sys.stdout, 'buffer', sys.stdout)
 with zipfile.ZipFile(os.environ['arch']) as archive:
     for member in archive.infolist():
-        print(member.filename))py";
+        output.write(name_of(member) + b'\n'))py";
 
 // A tool would wait for ever at a pipe.
 constexpr char refuse_special_file[] =
@@ -49,24 +66,20 @@ status=$?
 printf '%s' "$said"
 exit "$status")sh";
 
-// It also runs in Python 2, which can have the name "python".
-constexpr char extract_program[] = R"py(import os
-import shutil
-import zipfile
-def make_folder(path):
+constexpr char extract_program[] = R"py(def make_folder(path):
     if not os.path.isdir(path):
         os.makedirs(path)
-destination_dir = os.getcwd()
-destination_real = os.path.realpath(destination_dir)
+destination = os.path.realpath(getattr(os, 'getcwdb', os.getcwd)())
 with zipfile.ZipFile(os.environ['arch']) as archive:
     for member in archive.infolist():
         mode = (member.external_attr >> 16) & 0o170000
         if mode == 0o120000:
             raise RuntimeError('Symbolic links in ZIP archives are not supported yet.')
-        target_path = os.path.realpath(os.path.join(destination_dir, member.filename))
-        if target_path != destination_real and not target_path.startswith(destination_real + os.sep):
-            raise RuntimeError('Archive contains unsafe path: ' + member.filename)
-        if member.filename.endswith('/'):
+        name = name_of(member)
+        target_path = os.path.realpath(os.path.join(destination, name))
+        if target_path != destination and not target_path.startswith(destination + b'/'):
+            raise RuntimeError('Archive contains unsafe path: ' + name.decode('utf-8'))
+        if name.endswith(b'/'):
             make_folder(target_path)
             continue
         make_folder(os.path.dirname(target_path))
@@ -137,6 +150,11 @@ Refusal unavailable(std::string_view kind, std::string_view action) {
     return fmt::format("Remote {} {} is unavailable on this host.", kind, action);
 }
 
+std::string zip_program(const SftpArchiveCapabilities& host, std::string_view program) {
+    return root_shell::build_python_heredoc_command(host.interpreter(),
+                                                    std::string(name_function).append(program));
+}
+
 // unzip where it can be trusted with the path, else Python.
 Result<std::string, Refusal> zip_command(const SftpArchiveCapabilities& host, std::string_view archive_path,
                                          std::string_view action, std::string with_unzip,
@@ -144,7 +162,7 @@ Result<std::string, Refusal> zip_command(const SftpArchiveCapabilities& host, st
     if (host.unzip && unzip_takes_literally(archive_path))
         return with_unzip;
     if (!host.interpreter().empty())
-        return build_python_heredoc_command(host.interpreter(), program);
+        return zip_program(host, program);
     if (host.unzip)
         return Fail(
             Refusal("unzip on this host would read the wildcard characters (*, ?, [ or \\) in this "
@@ -177,9 +195,8 @@ Result<std::string, Refusal> list_script(const SftpArchiveCapabilities& host,
     const auto kind = TRY(archive_utils::detect_archive_kind_from_path_str(archive_path));
     std::string command;
     if (kind == "zip") {
-        const auto without_list = host.interpreter().empty()
-                                      ? list_with_busybox
-                                      : build_python_heredoc_command(host.interpreter(), list_program);
+        const auto without_list =
+            host.interpreter().empty() ? list_with_busybox : zip_program(host, list_program);
         command = TRY(zip_command(host, archive_path, "listing", fmt::format(list_with_unzip, without_list),
                                   list_program));
     } else if (const auto tar = tar_kind(host, kind); tar.is_available) {

@@ -23,11 +23,12 @@ const Road user_roads[] = {
     {{"dash", "tar gzip"}, Standard, "tar.gz"},
     {{"busybox", "zip"}, Standard, "zip"},
     {{"bash", "python3"}, Standard, "zip"},
+    {{"dash", "ascii-python3"}, Standard, "zip"},
 };
 const Road root_roads[] = {
     {{"dash", "python3"}, Elevated, "zip"},        {{"busybox", "python3"}, Elevated, "tar.gz"},
     {{"dash", "tar gzip"}, Elevated, "tar.gz"},    {{"bash", "zip"}, Elevated, "zip"},
-    {{"busybox", "tar gzip"}, Elevated, "tar.gz"},
+    {{"busybox", "tar gzip"}, Elevated, "tar.gz"}, {{"dash", "ascii-python3"}, Elevated, "tar.gz"},
 };
 
 // The account 1000 has signed in, and the folder is its own.

@@ -51,22 +51,24 @@ TEST(ArchiveTools, AllowRootLessThanAUser) {
 }
 
 TEST(Unpack, EveryKindWithEveryTool) {
-    const std::pair<HostKind, std::string> cases[] = {
-        {{"dash", "tar"}, "tar"},
-        {{"bash", "tar gzip"}, "tgz"},
-        {{"busybox", "tar gzip"}, "tar.gz"},
-        {{"dash", "tar bzip2"}, "tar.bz2"},
-        {{"dash", "tar xz"}, "txz"},
-        {{"dash", "unzip"}, "zip"},
-        {{"busybox", "python3"}, "zip"},
+    // Python marks the names in a ZIP as UTF-8, and zip doesn't.
+    const std::string tar = "tar -caf ", python_zip = "python3 -m zipfile -c ", zip = "zip -qr ";
+    const std::tuple<HostKind, std::string, std::string> cases[] = {
+        {{"dash", "tar"}, "tar", tar},
+        {{"bash", "tar gzip"}, "tgz", tar},
+        {{"busybox", "tar gzip"}, "tar.gz", tar},
+        {{"dash", "tar bzip2"}, "tar.bz2", tar},
+        {{"dash", "tar xz"}, "txz", tar},
+        {{"dash", "unzip"}, "zip", python_zip},
+        {{"busybox", "python3"}, "zip", zip},
+        {{"dash", "ascii-python3"}, "zip", python_zip},
     };
-    for (const auto& [kind, ending] : cases) {
+    for (const auto& [kind, ending, pack] : cases) {
         SCOPED_TRACE(testing::PrintToString(kind));
         const Unpacking host(kind);
         const auto name = "-it's\n." + ending;
         const auto word = "../work/" + posix_quote(name);
-        host.sh("cd ../in; " + (ending == "zip" ? "python3 -m zipfile -c " : std::string("tar -caf ")) +
-                word + " d");
+        host.sh("cd ../in; " + pack + word + " d");
         const auto listing = host.list(name);
         EXPECT_EQ(json::to_text(archive_utils::parse_tar_listing(listing.substr(2))),
                   R"([{"path":"d/","isDir":true},{"path":"d/é.txt","isDir":false}])");
