@@ -67,7 +67,26 @@ void add_filter(GtkFileChooser* chooser, const FileFilter& filter) {
 
 constexpr char has_chooser[] = "velith-has-chooser";
 
-GtkFileChooserNative* make_chooser(const FileChoice& choice, GtkWindow* parent) {
+struct Place {
+    std::filesystem::path folder; // one that is there
+    std::filesystem::path name;
+};
+
+// Not for the main thread, since a network drive may take its time.
+Place place_to_begin(const FileChoice& choice) {
+    const auto is_folder = [](const std::filesystem::path& path) {
+        std::error_code unknown;
+        return std::filesystem::is_directory(path, unknown);
+    };
+    Place place{choice.start, {}};
+    if (choice.kind == FileChoice::Kind::save && !is_folder(choice.start))
+        place = {choice.start.parent_path(), choice.start.filename()};
+    while (place.folder.has_relative_path() && !is_folder(place.folder))
+        place.folder = place.folder.parent_path();
+    return place;
+}
+
+GtkFileChooserNative* make_chooser(const FileChoice& choice, const Place& start, GtkWindow* parent) {
     using enum FileChoice::Kind;
     // The page can still be pressed until the first one shows.
     if (parent && g_object_get_data(G_OBJECT(parent), has_chooser))
@@ -81,15 +100,10 @@ GtkFileChooserNative* make_chooser(const FileChoice& choice, GtkWindow* parent) 
     auto* chooser = GTK_FILE_CHOOSER(dialog);
     gtk_file_chooser_set_select_multiple(chooser, choice.multiple);
     gtk_file_chooser_set_do_overwrite_confirmation(chooser, TRUE);
-    std::error_code unknown;
-    if (choice.kind == save && !choice.start.empty() &&
-        !std::filesystem::is_directory(choice.start, unknown)) {
-        if (choice.start.has_parent_path())
-            gtk_file_chooser_set_current_folder(chooser, choice.start.parent_path().c_str());
-        gtk_file_chooser_set_current_name(chooser, choice.start.filename().c_str());
-    } else if (!choice.start.empty()) {
-        gtk_file_chooser_set_current_folder(chooser, choice.start.c_str());
-    }
+    if (!start.folder.empty())
+        gtk_file_chooser_set_current_folder(chooser, start.folder.c_str());
+    if (!start.name.empty())
+        gtk_file_chooser_set_current_name(chooser, start.name.c_str());
     for (const auto& filter : choice.filters)
         add_filter(chooser, filter);
     if (parent)
@@ -126,7 +140,9 @@ GtkWidget* make_question(const Question& question, GtkWindow* parent) {
 std::vector<std::filesystem::path> Dialogs::choose_files(const FileChoice& choice, const Window* parent) {
     return wait_for_answer(
         app_, parent, std::vector<std::filesystem::path>(),
-        [choice](GtkWindow* parent) { return make_chooser(choice, parent); },
+        [choice, start = place_to_begin(choice)](GtkWindow* parent) {
+            return make_chooser(choice, start, parent);
+        },
         [](GtkFileChooserNative* dialog, int response) {
             if (auto* parent = gtk_native_dialog_get_transient_for(GTK_NATIVE_DIALOG(dialog)))
                 g_object_set_data(G_OBJECT(parent), has_chooser, nullptr);

@@ -1,6 +1,6 @@
 // From an empty vault to a terminal, by pressing what can be seen.
 import assert from 'node:assert/strict'
-import { writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
 import { chooseFile, copied } from './desktop.mjs'
@@ -37,8 +37,8 @@ async function hasCopied(notice) {
 }
 
 test('a key from a file is added over the host dialog, and the row of the host connects', async () => {
-  const file = `${process.env.HOME}/id_lab`
-  writeFileSync(file, server.userKey)
+  mkdirSync(`${process.env.HOME}/.ssh`)
+  writeFileSync(`${process.env.HOME}/.ssh/id_lab`, server.userKey)
   await window.click('button', 'New host')
   await window.type('Name', 'lab')
   await window.type('Address', `anna@127.0.0.1:${server.port}`)
@@ -46,7 +46,7 @@ test('a key from a file is added over the host dialog, and the row of the host c
   await window.click('button', 'New key')
   await window.click('radio', 'Add a key you have')
   await window.click('button', 'Choose a file…')
-  await chooseFile('Choose a private key', file)
+  await chooseFile('Choose a private key', 'id_lab') // it begins in the folder of the user's keys
   await until(async () => (await valueOf(window, 'Private key')).includes('PRIVATE KEY'))
   await window.click('button', 'Add key')
   await hasChosen('SSH key', 'id_lab')

@@ -7,6 +7,7 @@ type FileFilter = { name: string; extensions: string[] }
 
 export interface OpenDialogOptions {
   title?: string
+  /** The folder to begin in, or the nearest above it that is there. "~/" is the home folder. */
   defaultPath?: string
   directory?: boolean
   multiple?: boolean

@@ -3,6 +3,7 @@
 #include "shell/shell_commands.h"
 
 #include <algorithm>
+#include <glib.h>
 
 namespace velith::shell {
 
@@ -20,12 +21,17 @@ struct DialogOptions {
 
 BOOST_DESCRIBE_STRUCT(DialogOptions, (), (title, defaultPath, directory, multiple, filters))
 
+// "~/" stands for the home folder.
+std::filesystem::path start_of(const std::string& path) {
+    return path.starts_with("~/") ? g_get_home_dir() + path.substr(1) : path;
+}
+
 FileChoice choice(FileChoice::Kind kind, const DialogOptions& options) {
     return {
         .kind = kind,
         .multiple = options.multiple.value_or(false),
         .title = options.title.value_or(""),
-        .start = options.defaultPath.value_or(""),
+        .start = start_of(options.defaultPath.value_or("")),
         .filters = options.filters.value_or(std::vector<FileFilter>()),
     };
 }

@@ -63,7 +63,7 @@ export default function ExportDialog({
   const save = async () => {
     if (made?.scope !== scope || made.file.hosts === 0) return
     const { text, suggestedFileName, hosts } = made.file
-    const options = { title: 'Save the SSH configuration', defaultPath: suggestedFileName }
+    const options = { title: 'Save the SSH configuration', defaultPath: `~/.ssh/${suggestedFileName}` }
     const path = await saveText(text, options)
     if (!path) return
     toast.success(`${counted(hosts, 'host')} exported`, { description: path })

@@ -89,7 +89,7 @@ export default function ImportDialog({
 
   const chooseFile = async () => {
     const path = await callCommand('plugin:dialog|open', {
-      options: { title: 'Choose an SSH configuration' },
+      options: { title: 'Choose an SSH configuration', defaultPath: '~/.ssh' },
     })
     if (typeof path !== 'string') return
     setFile({ path })

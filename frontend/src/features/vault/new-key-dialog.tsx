@@ -156,7 +156,11 @@ export function NewKeyDialog({
             <Button
               icon={FolderOpen}
               onClick={() =>
-                void read(callCommand('plugin:dialog|open', { options: { title: 'Choose a private key' } }))
+                void read(
+                  callCommand('plugin:dialog|open', {
+                    options: { title: 'Choose a private key', defaultPath: '~/.ssh' },
+                  }),
+                )
               }
             >
               Choose a file…
