@@ -86,7 +86,7 @@ test('by keyboard alone, an empty vault is filled from the configuration and a h
 })
 
 test('an export is read by ssh, and comes back as the hosts that are here', async () => {
-  const file = `${process.env.HOME}/exported.conf`
+  const file = `${ssh}/exported.conf`
   await pointer.moveTo(window, rowAt(2), [0.3, 0.5])
   pointer.click()
   await rowsAre(window, 'gate', 'web1*')
@@ -113,10 +113,12 @@ test('an export is read by ssh, and comes back as the hosts that are here', asyn
 
   await fromMenu('Import from an SSH configuration…')
   await window.click('button', 'Other file…')
-  await chooseFile('Choose an SSH configuration', file)
-  await window.sees('~/exported.conf')
+  await chooseFile('Choose an SSH configuration', 'exported.conf') // it begins in that folder
+  await window.sees('~/.ssh/exported.conf')
   await until(ticks, now => now.join() === 'web1 false,gate false')
   await window.click('button', 'Cancel')
+  await focusIsOn(window, 'Import and export')
+  assert.equal(await window.run(() => document.querySelector('[role=tooltip]')?.textContent), null)
 })
 
 test('500 hosts are one batch, and when it fails nothing is imported and every choice stays', async () => {

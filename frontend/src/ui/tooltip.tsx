@@ -26,7 +26,15 @@ export function Tooltip({
   const [isOpen, setOpen] = useState(false)
   return (
     <Primitive.Root open={isOpen} onOpenChange={open => setOpen(open && showsIf())}>
-      <Primitive.Trigger asChild>{children}</Primitive.Trigger>
+      <Primitive.Trigger
+        asChild
+        onFocus={event => {
+          // The focus comes back after a menu, a dialog or another window: nobody has gone to look.
+          if (!event.relatedTarget) event.preventDefault()
+        }}
+      >
+        {children}
+      </Primitive.Trigger>
       <Primitive.Portal>
         <Primitive.Content
           side={side}
