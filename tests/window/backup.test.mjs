@@ -201,6 +201,13 @@ test('a busy dialog can be closed, and a double Enter exports once', async () =>
   assert.match(name, /^velith-backup-\d{4}-\d\d-\d\d\.velith-vault$/)
   assert.deepEqual(others, [])
   exported = `${home}/Downloads/${name}`
+
+  await window.sees('The last one is in ~/Downloads')
+  await window.click('button', 'Import…')
+  await window.click('button', 'Choose file…')
+  await chooseFile('Choose an velith backup', name) // it begins in that folder
+  await focusIsOn(window, 'Backup password')
+  press('Escape')
 })
 
 test('the automatic backup is turned on with its first file, and off again', async () => {

@@ -9,6 +9,7 @@ import { clearFailure } from './last-failure'
 import type { Passwords } from './password-fields'
 import { clearReminder } from './reminder'
 import { isOpen, refreshStatus } from './status'
+import { noteExport } from './stored-marks'
 import { backupFiles, entries } from './words'
 
 /** A backup that is ready, and nowhere yet. */
@@ -65,6 +66,7 @@ export async function saveAs(backup: SealedBackup): Promise<boolean> {
 
 function tellSaved({ userId, count, isComplete }: SealedBackup, path: string) {
   toast.success(`Backup of ${entries(count)} saved`, { description: `Saved as “${path.split('/').at(-1)}”.` })
+  noteExport(userId, path)
   if (!isOpen(userId)) return
   clearFailure()
   if (isComplete) clearReminder()

@@ -15,6 +15,7 @@ import { openBackup, storeImport, type OpenedBackup } from './importing'
 import { clearFailure } from './last-failure'
 import { PathField } from './path'
 import { useBackupStatus } from './status'
+import { exportFolder } from './stored-marks'
 import { useLongWork, type BackupDialogProps } from './use-long-work'
 import { backupFiles, entries } from './words'
 
@@ -28,7 +29,8 @@ export function ImportDialog({ account, home, onClose }: BackupDialogProps) {
   const { busy, error, setError, isShown, close, run } = useLongWork('Could not import the backup', onClose)
 
   const choose = async () => {
-    const defaultPath = useBackupStatus.getState().status?.autoFolder ?? undefined
+    const defaultPath =
+      exportFolder(account.userId) ?? useBackupStatus.getState().status?.autoFolder ?? undefined
     const chosen = await callCommand('plugin:dialog|open', {
       options: { title: 'Choose an velith backup', filters: backupFiles, defaultPath },
     })

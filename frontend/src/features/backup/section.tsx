@@ -18,6 +18,7 @@ import { reportAndKeep, useLastFailure } from './last-failure'
 import { ShortPath } from './path'
 import { dismissReminder, markReminderRead, useReminder, type Reminder } from './reminder'
 import { refreshStatus, useBackupStatus } from './status'
+import { exportFolder } from './stored-marks'
 import { TurnOnDialog } from './turn-on-dialog'
 
 const dialogs = { export: ExportDialog, import: ImportDialog, turnOn: TurnOnDialog }
@@ -36,6 +37,7 @@ export default function BackupSection() {
   useEffect(() => void (userId && refreshStatus(userId)), [userId])
   useEffect(() => void callCommand('local_get_home_dir').then(setHome, () => {}), [])
 
+  const exportedTo = userId && exportFolder(userId)
   const Asking = asking && dialogs[asking]
   const switchTo = (isOn: boolean) => {
     if (isOn) setAsking('turnOn')
@@ -79,7 +81,16 @@ export default function BackupSection() {
         </FieldRow>
         <FieldRow
           label="Export"
-          hint="Hosts, SSH keys, identities, folders and fingerprints"
+          hint={
+            <>
+              Hosts, SSH keys, identities, folders and fingerprints
+              {exportedTo && (
+                <span className="block">
+                  The last one is in <ShortPath path={exportedTo} home={home} most={48} />
+                </span>
+              )}
+            </>
+          }
           className={rowLook}
         >
           <Button className="w-22" disabled={!account} onClick={() => setAsking('export')}>
