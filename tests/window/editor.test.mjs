@@ -1,6 +1,6 @@
 // Files of both sides in the editor, typed into with real keys.
 import assert from 'node:assert/strict'
-import { chmodSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
 import { windowIds } from './device.mjs'
@@ -150,10 +150,10 @@ test('what is no text can be downloaded instead', async () => {
   await window.sees('File appears to be binary and cannot be edited as text.')
   await focusIsOn(window, 'Download')
   press('Return')
-  await window.click('button', 'Show transfers') // it has folded itself, out of the editor's way
+  await until(() => existsSync(`${here.folder}/image`))
+  press('alt+1')
   await panelShows(window, /^image Done/)
   assert.equal(readFileSync(`${here.folder}/image`, 'utf8'), 'a\0b')
-  press('alt+1')
   await here.shows(['image', 'notes.txt'])
 })
 

@@ -1,5 +1,5 @@
 import { ChevronDown, ChevronUp, Pause, Play, RotateCw, X } from 'lucide-react'
-import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState, type RefObject } from 'react'
 
 import { Button, IconButton } from '@/ui/button'
 import { classes } from '@/ui/classes'
@@ -21,39 +21,67 @@ const actionsForAll = [
   { action: 'retry', label: 'Retry all', icon: RotateCw },
 ] as const
 
+/** Long enough to see that all is done. */
+const restBeforeGoing = 4000
+
 /**
  * Comes with the first transfer, and stays folded or open as the person leaves it. Once all has gone well it has
- * nothing more to say, and folds itself where it would cover anything but files, or most of these in a low window.
+ * nothing more to say: where it covers work it goes until one is back at the files, and in a low window, where it
+ * would cover most of these, it folds itself.
  */
 export function TransferPanel({ coversWork }: { coversWork: boolean }) {
   const [choice, setChoice] = useState<'folded' | 'open'>()
+  const panel = useRef<HTMLElement>(null)
   useEffect(watchTransfers, [])
   useRevision()
   const rows = rowsOf(ledger.jobs.values(), ledger.batches, ledger.requests.values())
   const allWentWell =
     ledger.requests.size === 0 && [...ledger.jobs.values()].every(job => job.status === 'completed')
   const isLow = useMedia('(max-height: 600px)')
-  const isInTheWay = (coversWork || isLow) && allWentWell
-  useLayoutEffect(() => setChoice(choice => (choice === 'open' ? undefined : choice)), [isInTheWay])
-  const isFolded = choice ? choice === 'folded' : isInTheWay
+
+  // What was found done counts as seen: the page was loaded again, or a tab has come from another window.
+  const [wasSeen, setSeen] = useState(true)
+  useEffect(() => {
+    if (!allWentWell) setSeen(false)
+    if (!allWentWell || wasSeen || choice === 'open') return
+    const isInUse = () => panel.current?.matches(':hover') || panel.current?.contains(document.activeElement)
+    const timer = setInterval(() => isInUse() || setSeen(true), restBeforeGoing)
+    return () => clearInterval(timer)
+  }, [allWentWell, wasSeen, choice])
+
+  // Whoever has unfolded it reads it, until they go on with their work.
+  useLayoutEffect(() => {
+    const goOn = () => setChoice(choice => (choice === 'open' ? undefined : choice))
+    goOn()
+    if (!coversWork) return
+    const press = ({ target }: Event) => panel.current?.contains(target as Node) || goOn()
+    for (const type of ['pointerdown', 'keydown']) addEventListener(type, press, true)
+    return () => {
+      for (const type of ['pointerdown', 'keydown']) removeEventListener(type, press, true)
+    }
+  }, [coversWork])
+
+  const isOver = allWentWell && wasSeen
+  if (rows.length === 0 || (coversWork && isOver)) return null
+  const isFolded = choice ? choice === 'folded' : isLow && isOver
   return (
-    rows.length > 0 && (
-      <Panel rows={rows} isFolded={isFolded} onFold={is => setChoice(is ? 'folded' : 'open')} />
-    )
+    <Panel panel={panel} rows={rows} isFolded={isFolded} onFold={is => setChoice(is ? 'folded' : 'open')} />
   )
 }
 
 function Panel({
+  panel,
   rows,
   isFolded,
   onFold,
 }: {
+  panel: RefObject<HTMLElement | null>
   rows: Row[]
   isFolded: boolean
   onFold: (is: boolean) => void
 }) {
   const [openFolders, setOpenFolders] = useState<ReadonlySet<string>>(new Set())
-  const panel = useOwnFocus()
+  useOwnFocus(panel)
   const all = everything()
   const can = offers(all)
   const tally = tallyOf(all.jobs)
@@ -136,8 +164,7 @@ function Panel({
  * Tab goes from side to side in the files, so F6 leads into the panel; F6 and Escape lead back. Buttons come and go
  * with the status, and the focus must not go with them.
  */
-function useOwnFocus() {
-  const panel = useRef<HTMLElement>(null)
+function useOwnFocus(panel: RefObject<HTMLElement | null>) {
   const cameFrom = useRef<Element>(null)
   const hasFocus = () => panel.current?.contains(document.activeElement) === true
   const enter = () =>
@@ -163,5 +190,4 @@ function useOwnFocus() {
       if (hasFocus()) queueMicrotask(leave)
     }
   }, [])
-  return panel
 }
