@@ -230,6 +230,36 @@ test("a terminal's menu opens the files beside it", async () => {
   await becomes(tabTypes, [])
 })
 
+test('in half a window a lost session is found again from the side of this computer', async () => {
+  await pick(window, 'lab')
+  await hasPrompt(window, 'lab')
+  await pointer.moveTo(window, '.xterm')
+  pointer.click(3)
+  await chooseItem(window, 'Open files')
+  await there.isIn('/home/anna')
+  await there.goTo(there.folder)
+  press('Tab')
+  await here.goTo('~/site', `${here.folder}/site`)
+  line.cut()
+  write('a')
+  press('ctrl+Return')
+  await panelShows(window, /^a\.txt Retry .*The connection to the server was lost$/)
+  const lost = (await filesTab()).sftpSessionId
+  await window.run(() =>
+    [...document.querySelectorAll('[data-files-side=local] button')]
+      .find(button => button.textContent === 'Reconnect')
+      .click(),
+  )
+  await sessionIsClosed(window, lost)
+  await window.click('button', 'Retry')
+  await panelShows(window, /^a\.txt Done/)
+  await here.hasKeys()
+  press('ctrl+shift+w')
+  await becomes(tabTypes, ['ssh'])
+  press('ctrl+shift+w')
+  await becomes(tabTypes, [])
+})
+
 test('a host with a security key is refused, and another sign-in is asked for until one works', async () => {
   await window.type('Search hosts', 'token')
   await pointer.moveTo(window, '[role=option]')

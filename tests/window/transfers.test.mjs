@@ -7,7 +7,7 @@ import { after, afterEach, before, test } from 'node:test'
 import { xdotool } from './device.mjs'
 import { until } from './driver.mjs'
 import { fill, holds, startSides } from './file-sides.mjs'
-import { focusIsOn, press, tabCalled } from './person.mjs'
+import { focusIsOn, pointer, press, tabCalled } from './person.mjs'
 import { onRow, openFiles, panelShows, rowsOf, transfer } from './transfer-panel.mjs'
 
 let sides, window, line, here, there
@@ -80,9 +80,12 @@ test('an upload shows its pace, pauses, lets one browse, outlasts the page and i
   isWhole(`${remote}/large`, larger)
 
   press('ctrl+shift+o')
-  await window.find('button', 'Show transfers') // it covers no other page with what is done
+  await focusIsOn(window, 'Hosts')
+  await panelShows(window, /^large Done 64\.0 MB$/) // the pointer is still where "Resume" was
+  await pointer.moveTo(window, '[aria-label="Search hosts"]')
+  await until(() => window.run(() => !document.querySelector('[aria-label=Transfers]')))
   press('alt+1')
-  await window.find('button', 'Fold transfers')
+  await panelShows(window, /^large Done 64\.0 MB$/)
 })
 
 test('after the server was killed, a retry on the new session replaces the halves without asking', async () => {
@@ -102,10 +105,8 @@ test('after the server was killed, a retry on the new session replaces the halve
     /^up Retry 0 of 1 1 failed$/,
   )
 
-  await window.click('button', 'Reconnect')
+  await window.click('button', 'Retry all') // which connects anew first
   await until(session, now => now !== lost)
-  await there.hasKeys()
-  await window.click('button', 'Retry all')
   await panelShows(window, /^down Done/, /^up Done/)
   halves.forEach(path => isWhole(path))
 })

@@ -8,7 +8,7 @@ import { RootMark } from '@/ui/root-mark'
 
 import { LoginCard } from '@/features/connecting/login-card'
 import { useLogins } from '@/features/connecting/logins'
-import { editorConnector, filesConnector } from '@/features/files/connect'
+import { editorConnector, reconnectFiles } from '@/features/files/connect'
 import { savedProgram } from '@/features/programs/associations'
 import { nameOf } from '@/features/sftp/paths'
 import { getSession, meansLost, useFileSessions } from '@/features/sftp/store'
@@ -94,16 +94,11 @@ export function EditorTab({ tab }: { tab: Tab }) {
 function Reconnect({ filesTabId }: { filesTabId: string }) {
   const filesTab = useSessionStore(store => store.getTab(filesTabId))
   if (!filesTab) return null
-  const reconnect = async () => {
-    const { getTab, getPaneRoot, setActiveTab } = useSessionStore.getState()
-    await filesConnector.reconnect(filesTab)
-    if (getTab(filesTabId)?.status !== 'connected') await setActiveTab(getPaneRoot(filesTabId)?.id ?? null)
-  }
   return (
     <Button
       variant="primary"
       busy={filesTab.status === 'connecting'}
-      onClick={() => void reconnect().catch(reportFailure('Could not reconnect'))}
+      onClick={() => void reconnectFiles(filesTabId).catch(reportFailure('Could not reconnect'))}
     >
       Reconnect
     </Button>

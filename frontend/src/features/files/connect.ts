@@ -19,6 +19,7 @@ import {
   getSession,
   putSession,
   restoreSession,
+  setReconnect,
   useFileSessions,
 } from '../sftp/store'
 
@@ -83,6 +84,17 @@ async function openForEditor({ tabId, input, isWanted }: Attempt): Promise<void>
   await updateTab(tabId, { status: 'connected' })
   if (!getTabs().some(tab => fileSessionOf(tab) === before)) closeSession(before)
 }
+
+/** Shows the tab when somebody has to do something there. */
+export async function reconnectFiles(tabId: string): Promise<void> {
+  const { getTab, getPaneRoot, setActiveTab } = useSessionStore.getState()
+  const tab = getTab(tabId)
+  if (!tab) return
+  await filesConnector.reconnect(tab)
+  if (getTab(tabId)?.status !== 'connected') await setActiveTab(getPaneRoot(tabId)?.id ?? null)
+}
+
+setReconnect(({ tabId }) => reconnectFiles(tabId))
 
 const ending = new Set<Promise<unknown>>()
 

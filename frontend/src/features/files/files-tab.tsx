@@ -29,6 +29,8 @@ export function FilesTab({ tab, isFocused }: { tab: Tab; isFocused: boolean }) {
       serverName={tab.title}
       stage={`${tab.status} ${isAsked} ${session?.info.sessionId}`}
       isFocused={isFocused}
+      needsPerson={isAsked || tab.status === 'error'}
+      lostBand={session?.isLost && <LostBand isBusy={tab.status === 'connecting'} onReconnect={reconnect} />}
     >
       {toOtherSide => (
         <ConnectionStages tab={tab} connector={filesConnector} isFocused={isFocused}>
@@ -38,7 +40,7 @@ export function FilesTab({ tab, isFocused }: { tab: Tab; isFocused: boolean }) {
               other={session.isLost ? undefined : local}
               title={<ServerTitle session={session} />}
               session={session}
-              band={session.isLost && <LostBand onReconnect={reconnect} />}
+              band={session.isLost && <LostBand shortcut="F5" onReconnect={reconnect} />}
               onReconnect={session.isLost ? reconnect : undefined}
               toOtherSide={toOtherSide}
             />
@@ -64,7 +66,15 @@ function ServerTitle({ session: { hostId, hostName, info } }: { session: FileSes
   )
 }
 
-function LostBand({ onReconnect }: { onReconnect: () => void }) {
+function LostBand({
+  isBusy = false,
+  shortcut,
+  onReconnect,
+}: {
+  isBusy?: boolean
+  shortcut?: string
+  onReconnect: () => void
+}) {
   return (
     <div
       role="alert"
@@ -72,7 +82,13 @@ function LostBand({ onReconnect }: { onReconnect: () => void }) {
     >
       <Unplug size={16} className="shrink-0 text-destructive-mark" aria-hidden />
       <span className="grow">{lostText}</span>
-      <Button variant="primary" title="F5" aria-keyshortcuts="F5" onClick={onReconnect}>
+      <Button
+        variant="primary"
+        busy={isBusy}
+        title={shortcut}
+        aria-keyshortcuts={shortcut}
+        onClick={onReconnect}
+      >
         Reconnect
       </Button>
     </div>

@@ -40,15 +40,32 @@ interface Props {
   /** Changes when something else comes to stand there, which may then want the keyboard. */
   stage?: string
   isFocused: boolean
+  /** Something on the server's side waits for an answer. */
+  needsPerson?: boolean
+  /** Stands on this computer's side while that hides the server's. */
+  lostBand?: ReactNode
 }
 
 /** This computer's files, and beside them the server's or the way to it. */
-export function TwoSides({ local, server, serverName, children, stage, isFocused }: Props) {
+export function TwoSides({
+  local,
+  server,
+  serverName,
+  children,
+  stage,
+  isFocused,
+  needsPerson,
+  lostBand,
+}: Props) {
   const area = useRef<HTMLDivElement>(null)
   const isNarrow = useIsNarrow(area)
   const share = useShare(state => state.share)
   const [active, setActive] = useState<Where>(lastSides.get(local) ?? 'server')
   const shows = (where: Where) => !isNarrow || active === where
+
+  useLayoutEffect(() => {
+    if (isNarrow && needsPerson) setActive('server')
+  }, [isNarrow, needsPerson])
 
   useDesktopDrops(area, server)
   useReadOnReturn(local)
@@ -98,6 +115,7 @@ export function TwoSides({ local, server, serverName, children, stage, isFocused
               browser={local}
               other={server}
               toOtherSide={() => setActive('server')}
+              band={isNarrow && lostBand}
               title={
                 <>
                   <Monitor size={16} className="shrink-0" aria-hidden />

@@ -10,7 +10,7 @@ import { Spinner } from '@/ui/spinner'
 
 import { timeOf } from '../sftp/format'
 import { nameOf } from '../sftp/paths'
-import { copiesVia, send, stopCopy, useCopies, type Copy } from './copies'
+import { copiesVia, retry, stopCopy, useCopies, type Copy } from './copies'
 
 /** A session's files that are open in other programs, and how their saves stand. */
 export default function CopiesDialog({ sessionId, onClose }: { sessionId: string; onClose: () => void }) {
@@ -50,7 +50,7 @@ export default function CopiesDialog({ sessionId, onClose }: { sessionId: string
               </div>
               <SaveState save={save} />
               {save?.state === 'failed' && (
-                <Button variant="primary" onClick={andFocus(() => send(watchId))}>
+                <Button variant="primary" onClick={andFocus(() => retry(watchId))}>
                   Retry
                 </Button>
               )}

@@ -4,13 +4,21 @@ import { create } from 'zustand'
 
 import { AccountChangedError, callCommand, emitEvent, errorText, isMainWindow, listenEvent } from '@/bridge'
 import type { ActiveWatcher, FileWatcherChangedPayload } from '@/bridge/commands.gen'
-import { toast } from '@/ui/notices'
+import { reportFailure, toast } from '@/ui/notices'
 
 import { openUserId, useAccount } from '../account/store'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 import { nameOf, parentOf } from '../sftp/paths'
-import { askServer, closeSession, dropSession, meansLost, readAgain } from '../sftp/store'
+import {
+  askServer,
+  bringBack,
+  closeSession,
+  dropSession,
+  getSession,
+  meansLost,
+  readAgain,
+} from '../sftp/store'
 import { isFinished } from '../transfers/types'
 import { uploadCopy } from './upload'
 
@@ -101,6 +109,13 @@ export function send(watchId: string) {
   else if (getCopy(watchId)) uploads.set(watchId, sendUntilCurrent(watchId))
 }
 
+/** A lost session comes back first, and whatever isn't on the server goes up with that. */
+export function retry(watchId: string) {
+  const { via = '' } = getCopy(watchId) ?? {}
+  if (getSession(via)?.isLost) bringBack(via).catch(reportFailure('Could not reconnect'))
+  else send(watchId)
+}
+
 async function sendUntilCurrent(watchId: string) {
   change(watchId, { save: { state: 'uploading' } })
   let reason: string | undefined
@@ -141,7 +156,7 @@ function noteUnsent({ watchId, remotePath }: Copy, failure: string) {
       label: 'Retry',
       onClick(event) {
         event.preventDefault() // the notice goes when the save has arrived
-        send(watchId)
+        retry(watchId)
       },
     },
   })

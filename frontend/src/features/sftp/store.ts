@@ -85,6 +85,32 @@ export async function askServer<T>(sessionId: string, answer: Promise<T>): Promi
   }
 }
 
+type Reconnect = (session: FileSession) => Promise<void>
+
+let reconnect: Reconnect = async () => {}
+
+/** For the feature that opens the sessions: the ones that only use them come further down. */
+export const setReconnect = (way: Reconnect) => void (reconnect = way)
+
+const returning = new Map<string, Promise<void>>()
+
+export const isReturning = (sessionId: string) => returning.has(sessionId)
+
+/**
+ * For what can't be tried again without the session. Nothing happens to one that isn't lost. It may still be lost
+ * afterwards, and its tab then says why.
+ */
+export async function bringBack(sessionId: string): Promise<void> {
+  const session = getSession(sessionId)
+  if (!session?.isLost) return
+  if (!returning.has(sessionId))
+    returning.set(
+      sessionId,
+      reconnect(session).finally(() => returning.delete(sessionId)),
+    )
+  await returning.get(sessionId)
+}
+
 export type ChangedFolder = { folder: string } & ({ sessionId: string } | { local: true })
 
 const readers = new Set<(changed: ChangedFolder) => void>()

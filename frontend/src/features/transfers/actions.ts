@@ -2,6 +2,7 @@
 import { callCommand, errorText } from '@/bridge'
 import { reportFailure } from '@/ui/notices'
 
+import { bringBack, getSession, isReturning } from '../sftp/store'
 import { announceNow, currentSession, ledger } from './ledger'
 import { answerIfKnown, knownSessions, readList } from './mirror'
 import { queueAgain, send } from './requests'
@@ -40,7 +41,8 @@ export function offers({ jobs, requests }: Work): Record<Action, boolean> {
   }
 }
 
-export async function act(action: Action, { jobs, requests }: Work) {
+export async function act(action: Action, work: Work) {
+  const { jobs, requests } = action === 'retry' ? await withSessions(work) : work
   for (const request of requests) {
     if (request.refusal || action === 'retry' || request.wish === 'cancel') continue
     request.wish = action === 'resume' ? undefined : action
@@ -49,6 +51,19 @@ export async function act(action: Action, { jobs, requests }: Work) {
   announceNow()
   await actOnJobs(action, jobs)
 }
+
+/** What can be retried, now that its sessions are back. */
+async function withSessions({ jobs, requests }: Work): Promise<Work> {
+  const isOpen = ({ sessionId }: Job | Request) => !getSession(currentSession(sessionId))?.isLost
+  const lost = [...jobs, ...requests].filter(work => !isOpen(work))
+  const comingBack = [...new Set(lost.map(({ sessionId }) => currentSession(sessionId)))].map(bringBack)
+  announceNow()
+  await Promise.all(comingBack).catch(reportFailure('Could not reconnect'))
+  return { jobs: jobs.filter(isOpen), requests: requests.filter(isOpen) }
+}
+
+export const isReconnecting = ({ jobs, requests }: Work) =>
+  isReturning(currentSession((jobs[0] ?? requests[0])?.sessionId ?? ''))
 
 export const queue = (requests: Request[]) => send(requests, actOnJobs)
 

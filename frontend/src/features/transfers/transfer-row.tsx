@@ -17,7 +17,7 @@ import { Spinner } from '@/ui/spinner'
 import { Tooltip } from '@/ui/tooltip'
 
 import { formatCount, formatSize } from '../sftp/format'
-import { act, offers, turnTo } from './actions'
+import { act, isReconnecting, offers, turnTo } from './actions'
 import { ProgressBar, usePace } from './progress'
 import { statusText, type Row } from './rows'
 
@@ -90,7 +90,12 @@ export function TransferRow({
             </Button>
           )}
           {can.retry && (
-            <Button tabIndex={tabIndex} className={smallButton} onClick={() => void act('retry', row)}>
+            <Button
+              tabIndex={tabIndex}
+              className={smallButton}
+              busy={isReconnecting(row)}
+              onClick={() => void act('retry', row)}
+            >
               Retry
             </Button>
           )}
