@@ -1,7 +1,7 @@
-// What the person has been told already, and where they keep their backups. Where the web view keeps nothing,
-// they are merely told again.
+// What the person has been told already, and small habits. Where the web view keeps nothing, they are merely told
+// again.
 
-function read(key: string): string | null {
+export function readText(key: string): string | null {
   try {
     return localStorage.getItem(`velith.${key}`)
   } catch {
@@ -10,7 +10,7 @@ function read(key: string): string | null {
 }
 
 export function readMark(key: string): number | null {
-  const stored = read(key)
+  const stored = readText(key)
   return stored && Number.isFinite(Number(stored)) ? Number(stored) : null
 }
 
@@ -19,11 +19,3 @@ export function writeMark(key: string, value: number | string) {
     localStorage.setItem(`velith.${key}`, String(value))
   } catch {}
 }
-
-const folderKey = (userId: string) => `exportFolder.${userId}`
-
-/** Where the account's last exported backup went. */
-export const exportFolder = (userId: string) => read(folderKey(userId)) ?? undefined
-
-export const noteExport = (userId: string, path: string) =>
-  writeMark(folderKey(userId), path.slice(0, path.lastIndexOf('/')) || '/')

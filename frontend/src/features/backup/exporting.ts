@@ -9,7 +9,7 @@ import { clearFailure } from './last-failure'
 import type { Passwords } from './password-fields'
 import { clearReminder } from './reminder'
 import { isOpen, refreshStatus } from './status'
-import { noteExport } from './stored-marks'
+import { noteExport } from './export-folder'
 import { backupFiles, entries } from './words'
 
 /** A backup that is ready, and nowhere yet. */

@@ -15,7 +15,7 @@ import { openBackup, storeImport, type OpenedBackup } from './importing'
 import { clearFailure } from './last-failure'
 import { PathField } from './path'
 import { useBackupStatus } from './status'
-import { exportFolder } from './stored-marks'
+import { exportFolder } from './export-folder'
 import { useLongWork, type BackupDialogProps } from './use-long-work'
 import { backupFiles, entries } from './words'
 

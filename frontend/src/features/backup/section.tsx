@@ -18,7 +18,7 @@ import { reportAndKeep, useLastFailure } from './last-failure'
 import { ShortPath } from './path'
 import { dismissReminder, markReminderRead, useReminder, type Reminder } from './reminder'
 import { refreshStatus, useBackupStatus } from './status'
-import { exportFolder } from './stored-marks'
+import { exportFolder } from './export-folder'
 import { TurnOnDialog } from './turn-on-dialog'
 
 const dialogs = { export: ExportDialog, import: ImportDialog, turnOn: TurnOnDialog }
