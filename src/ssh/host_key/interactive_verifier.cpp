@@ -85,7 +85,12 @@ Result<void, std::string> InteractiveHostKeyVerifier::remember(const Case& prese
         return Fail(updated.error().text);
     if (!updated)
         return {}; // it is asked for again next time
-    const auto cached = hosts_->lock()->update_host_fingerprint(host.host_id, key.fingerprint);
+    auto hosts = hosts_->lock();
+    if (const auto* now = hosts->find(host.host_id);
+        now && (now->host != host.hostname || now->port != host.port))
+        return {}; // its record means another machine by now, and this key isn't that one's
+    const auto cached = hosts->update_host_fingerprint(host.host_id, key.fingerprint);
+    hosts.unlock();
     if (!cached)
         return Fail("Failed to update fingerprint in cache: " + cached.error().display());
     const bool was_known = judgement.expected == key.fingerprint;

@@ -34,11 +34,12 @@ class Verifier : public testing::Test {
         load_host({});
     }
 
-    void load_host(std::optional<std::string> synced) {
+    void load_host(std::optional<std::string> synced, const std::string& address = "web") {
         host_.synced_fingerprint = synced;
         const auto hosts = hosts_.lock();
         ASSERT_TRUE(hosts->load_host_for_owner(
-            hosts->owner_epoch(), "h1", {.name = "Web 1", .host = "web", .serverFingerprint = synced}));
+            hosts->owner_epoch(), "h1",
+            {.name = "Web 1", .host = address, .port = 2222, .serverFingerprint = synced}));
     }
 
     KnownHostsAccess access() {
@@ -124,6 +125,17 @@ TEST_F(Verifier, WarnsOfAChangedKey) {
     answer_ = [this] { answer(true); };
     EXPECT_EQ(verify(), "trusted");
     EXPECT_EQ(take_events().back(), "ssh-fingerprint-updated-" + trusted_);
+}
+
+TEST_F(Verifier, GivesTheKeyToNoOtherMachineThatTheHostMeansByNow) {
+    answer_ = [this] {
+        load_host(old, "other");
+        answer(true);
+    };
+    EXPECT_EQ(verify(), "trusted");
+    EXPECT_EQ(known().pins, (std::map<std::string, known_hosts::Pin>{{"web:2222", {shown, true}}}));
+    EXPECT_EQ(hosts_.lock()->find("h1")->serverFingerprint, old);
+    EXPECT_EQ(take_events().size(), 1u);
 }
 
 TEST_F(Verifier, SavesAndRefusesWithoutAQuestion) {
