@@ -19,6 +19,7 @@ import {
   focusOf,
   hasPrompt,
   pick,
+  pointer,
   press,
   shows,
   step,
@@ -407,6 +408,25 @@ test('questions that appear while somebody types take no key, and no early click
   press('ctrl+d')
   const typed = async () => JSON.parse(await agent.use('read_file', { server: 'web', path: 'typed' })).content
   await until(typed, content => content === lines)
+})
+
+test('the second half of a double click neither answers the next question nor lets a blank answer it', async () => {
+  const results = []
+  for (const name of ['one', 'two']) {
+    results.push(run(`touch ${name}`))
+    await until(async () => (await state()).approvals.length === results.length)
+  }
+  await questionShows('touch one')
+  await focusIsOn(window, 'Deny')
+  await pointer.moveTo(window, '[role=alertdialog] footer > div > button:last-child')
+  pointer.click(1, 2)
+  await questionShows('touch two')
+  await focusIsIn(window, '[role=alertdialog]')
+  assert.equal(await focusOf(window), 'Deny')
+  press('space')
+  const answers = await Promise.all(results)
+  assert.match(answers[0], /^exit_code: 0/)
+  assert.equal(answers[1], '!The user denied this in velith.')
 })
 
 const commandsOf = async name => {

@@ -283,8 +283,17 @@ function pageOf(running, handle) {
       window.use(role, name, async element => {
         // The driver measures first and presses later: it would miss what is still on its way.
         await window.boxOf(asArgument(element))
+        await window.hasBeenRead()
         await window.ask('POST', `${element}/click`, {})
       }),
+    /** A question that comes by itself takes a press only once a person can have read it; then it has the keyboard. */
+    hasBeenRead: () =>
+      until(() =>
+        window.run(() => {
+          const asks = document.querySelector('[role=alertdialog][data-open]') !== null
+          return !asks || document.activeElement.closest('[role=alertdialog]') !== null
+        }),
+      ),
     /** Types into the field of that name, in place of what is there. */
     type: (name, text) =>
       window.use('textbox', name, async field => {

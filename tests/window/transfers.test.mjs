@@ -7,7 +7,7 @@ import { after, afterEach, before, test } from 'node:test'
 import { xdotool } from './device.mjs'
 import { until } from './driver.mjs'
 import { fill, holds, startSides } from './file-sides.mjs'
-import { focusIsOn, pointer, press, tabCalled } from './person.mjs'
+import { focusIsOn, focusOf, pointer, press, tabCalled } from './person.mjs'
 import { onRow, openFiles, panelShows, rowsOf, transfer } from './transfer-panel.mjs'
 
 let sides, window, line, here, there
@@ -109,6 +109,22 @@ test('after the server was killed, a retry on the new session replaces the halve
   await until(session, now => now !== lost)
   await panelShows(window, /^down Done/, /^up Done/)
   halves.forEach(path => isWhole(path))
+})
+
+test('the second half of a double click decides about no other file', async () => {
+  await begin({ 'site/a': 'new', 'site/b': 'new' }, { 'site/a': 'old', 'site/b': 'old' })
+  await transfer(window, here, 'site')
+  await focusIsOn(window, 'Keep both')
+  await pointer.moveTo(window, '[role=alertdialog] footer button')
+  pointer.click(1, 2)
+  await window.sees('b exists already')
+  assert.equal(await focusOf(window), 'Keep both')
+  press('Return')
+  await panelShows(window, /^site Done/)
+  assert.deepEqual(
+    ['a', 'b', 'b (1)'].map(name => read(`${remote}/site/${name}`)),
+    ['new', 'old', 'new'],
+  )
 })
 
 test('a question can wait, and one answer serves the rest of a folder', async () => {

@@ -6,27 +6,39 @@ import { IconButton } from './button'
 import { classes } from './classes'
 import { ErrorLine } from './error-line'
 import { focusOwner, returnFocus } from './focus'
+import { useOwnPresses } from './own-presses'
 
 type WindowProps = {
   open: boolean
   onOpenChange: (open: boolean) => void
   className?: string
+  /** While it is false, no button in it can be pressed. */
+  takesPresses?: boolean
   children?: ReactNode
 } & Pick<ComponentProps<typeof Primitive.Content>, 'role' | 'aria-describedby' | 'onOpenAutoFocus'>
 
 /** A window in the window, below the title bar. Whoever fills it gives it a `DialogTitle` and a `DialogClose`. */
-export function DialogWindow({ open, onOpenChange, className, children, ...rest }: WindowProps) {
+export function DialogWindow({
+  open,
+  onOpenChange,
+  className,
+  takesPresses = true,
+  children,
+  ...rest
+}: WindowProps) {
   // Read while it is drawn: once it is there, one of its own fields has the focus.
   const opener = useRef<HTMLElement>(null)
   const wasOpen = useRef(false)
   if (open && !wasOpen.current) opener.current = focusOwner()
   wasOpen.current = open
+  const ownPresses = useOwnPresses(open && takesPresses)
   return (
     <Primitive.Root open={open} onOpenChange={onOpenChange}>
       <Primitive.Portal>
         <Primitive.Overlay className="dialog-backdrop fixed inset-x-0 top-(--header-height) bottom-0 z-50 bg-backdrop" />
         <Primitive.Content
           {...rest}
+          {...ownPresses}
           data-open={open ? '' : undefined}
           onCloseAutoFocus={event => {
             event.preventDefault()

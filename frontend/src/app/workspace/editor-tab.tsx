@@ -2,7 +2,7 @@ import { lazy, Suspense, useEffect, useState } from 'react'
 
 import { callCommand, emitEventTo } from '@/bridge'
 import { Button } from '@/ui/button'
-import { Dialog, DialogTitle, DialogWindow } from '@/ui/dialog'
+import { DialogTitle, DialogWindow } from '@/ui/dialog'
 import { reportFailure } from '@/ui/notices'
 import { RootMark } from '@/ui/root-mark'
 
@@ -10,6 +10,7 @@ import { LoginCard } from '@/features/connecting/login-card'
 import { useLogins } from '@/features/connecting/logins'
 import { editorConnector, reconnectFiles } from '@/features/files/connect'
 import { savedProgram } from '@/features/programs/associations'
+import { PromptDialog } from '@/features/prompts/prompt-dialog'
 import { nameOf } from '@/features/sftp/paths'
 import { getSession, meansLost, useFileSessions } from '@/features/sftp/store'
 import { useHosts } from '@/features/hosts/store'
@@ -173,13 +174,12 @@ export function downloadBesideFileTab({
     .catch(reportFailure('Could not download the file'))
 }
 
+/** It comes when the server has answered a save, and by then somebody may be typing on. */
 function ChangedOnServer({ id, file }: { id: string; file: EditorFile }) {
   const isGone = file.question === 'gone'
   return (
-    <Dialog
-      open
-      role="alertdialog"
-      onOpenChange={() => dropQuestion(id)}
+    <PromptDialog
+      onCancel={() => dropQuestion(id)}
       title="Changed on the server since you opened it"
       description={
         <>
@@ -189,11 +189,8 @@ function ChangedOnServer({ id, file }: { id: string; file: EditorFile }) {
             : ' is no longer the file that you began with. Overwriting drops what was changed there, loading it again drops your changes.'}
         </>
       }
-      buttons={
+      accept={
         <>
-          <Button autoFocus onClick={() => dropQuestion(id)}>
-            Cancel
-          </Button>
           {!isGone && <Button onClick={() => void load(id)}>Load again</Button>}
           <Button variant="destructive" onClick={() => void save(id, { overwrite: true })}>
             Overwrite

@@ -1,5 +1,5 @@
 import { TriangleAlert } from 'lucide-react'
-import { useEffect, useId, useRef, useState, type MouseEvent, type ReactNode } from 'react'
+import { useEffect, useId, useRef, useState, type ReactNode } from 'react'
 
 import { callCommand } from '@/bridge'
 import type { AgentsSnapshot, ApprovalRequest } from '@/bridge/commands.gen'
@@ -7,7 +7,6 @@ import { Button } from '@/ui/button'
 import { classes } from '@/ui/classes'
 import { Field, PasswordInput } from '@/ui/field'
 import { RootMark } from '@/ui/root-mark'
-import { useAfter } from '@/ui/use-after'
 import { useDialogState } from '@/ui/use-dialog-state'
 import { counted } from '@/ui/words'
 
@@ -44,19 +43,14 @@ function Asking({ state, request }: { state: AgentsSnapshot; request: ApprovalRe
   const password = useRef<HTMLInputElement>(null)
   const wideningId = useId()
   const { error, handleSubmit } = useDialogState({ isOpen: true, onDone: () => closeQuestion(id) })
-  // It stands where the last question stood, or where somebody was about to click.
-  const takesClicks = useAfter(500)
   const [isRevoking, setRevoking] = useState(false)
 
   const answer = (answer: 'once' | 'always' | 'deny') =>
     void handleSubmit(() => callCommand('agents_answer_approval', { id, answer }))
-  const allowing = (how: 'once' | 'always') => (event: MouseEvent) => {
-    if (takesClicks && event.detail < 2) answer(how)
-  }
   const sendPassword = () => {
     const field = password.current!
     const { value } = field
-    if (!value || !takesClicks) return field.focus()
+    if (!value) return field.focus()
     field.value = ''
     void handleSubmit(() => callCommand('agents_answer_password', { id, password: value }))
   }
@@ -72,7 +66,6 @@ function Asking({ state, request }: { state: AgentsSnapshot; request: ApprovalRe
       description={<Place request={request} />}
       error={error}
       cancelLabel="Deny"
-      takesClicks={takesClicks}
       onCancel={() => answer('deny')}
       {...(wantsPassword && { field: password, onSubmit: sendPassword })}
       note={
@@ -82,11 +75,7 @@ function Asking({ state, request }: { state: AgentsSnapshot; request: ApprovalRe
           )}
           <TimeLeft until={request.expiresAt} />
           {/* An agent that asks again and again would keep the person from the settings. */}
-          <button
-            type="button"
-            className="underline hover:text-foreground"
-            onClick={() => setRevoking(takesClicks)}
-          >
+          <button type="button" className="underline hover:text-foreground" onClick={() => setRevoking(true)}>
             Revoke key…
           </button>
         </>
@@ -99,11 +88,11 @@ function Asking({ state, request }: { state: AgentsSnapshot; request: ApprovalRe
         ) : (
           <>
             {rule && (
-              <Button aria-describedby={wideningId} onClick={allowing('always')}>
+              <Button aria-describedby={wideningId} onClick={() => answer('always')}>
                 Always allow this
               </Button>
             )}
-            <Button variant="primary" onClick={allowing('once')}>
+            <Button variant="primary" onClick={() => answer('once')}>
               Allow once
             </Button>
           </>

@@ -54,11 +54,7 @@ export function HostKeyPrompt({ prompt }: { prompt: Prompt & { about: 'hostKey' 
       }
       onCancel={() => answer(false)}
       accept={
-        <Button
-          variant={isChanged ? 'destructive' : 'primary'}
-          // The second half of a double click would trust the server that asks next.
-          onClick={event => event.detail < 2 && answer(true)}
-        >
+        <Button variant={isChanged ? 'destructive' : 'primary'} onClick={() => answer(true)}>
           {isChanged ? 'Trust the new key' : 'Trust and connect'}
         </Button>
       }

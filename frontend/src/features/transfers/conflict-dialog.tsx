@@ -1,13 +1,16 @@
-import { useEffect, useRef, useState, type MouseEvent } from 'react'
+import { useEffect, useRef, useState, type ReactNode } from 'react'
 
 import { callCommand, errorText, listenEvent, useSubscription } from '@/bridge'
 import type { ConflictFileInfo, JobConflictPayload } from '@/bridge/commands.gen'
 import { Button } from '@/ui/button'
 import { Checkbox } from '@/ui/checkbox'
 import { Dialog } from '@/ui/dialog'
+import { useOwnPresses } from '@/ui/own-presses'
+import { useAfter } from '@/ui/use-after'
 
 import { exactDate, exactSize, formatSize } from '../sftp/format'
 import { getSession } from '../sftp/store'
+import { arrival } from '../prompts/prompt-dialog'
 import { useQuietKeys } from '../prompts/quiet-keys'
 import { answer, isAsking, nextQuestion, putOffQuestions } from './actions'
 import { ledger, useRevision } from './ledger'
@@ -48,6 +51,11 @@ function Questions({ oldest }: { oldest: Job }) {
 function Question({ job, question: { source, target } }: { job: Job; question: JobConflictPayload }) {
   const [forTheRest, setForTheRest] = useState(false)
   const [error, setError] = useState('')
+  const keepBoth = useRef<HTMLButtonElement>(null)
+  const takesPresses = useAfter(arrival)
+  useEffect(() => {
+    if (takesPresses) keepBoth.current?.focus()
+  }, [job, takesPresses])
   useEffect(() => {
     setForTheRest(false)
     setError('')
@@ -58,16 +66,17 @@ function Question({ job, question: { source, target } }: { job: Job; question: J
     .some(other => other !== job && groupOf(other) === groupOf(job) && !isFinished(other))
   const server = getSession(job.sessionId)?.hostName ?? 'The server'
   const [from, to] = job.direction === 'upload' ? ['This computer', server] : [server, 'This computer']
-  const choose = (policy: Policy) => (event: MouseEvent) => {
-    // The second half of a double click would overwrite a file that nobody has looked at.
-    if (job.status !== 'conflict' || (event.detail > 1 && policy.startsWith('overwrite'))) return
-    answer(job, policy, forTheRest).catch(failure => setError(errorText(failure)))
+  const choose = (policy: Policy) => () => {
+    if (job.status === 'conflict')
+      answer(job, policy, forTheRest).catch(failure => setError(errorText(failure)))
   }
 
   return (
     <Dialog
       open
       role="alertdialog"
+      takesPresses={takesPresses}
+      onOpenAutoFocus={event => event.preventDefault()}
       onOpenChange={putOffQuestions}
       title={
         <span className="wrap-anywhere">
@@ -76,14 +85,14 @@ function Question({ job, question: { source, target } }: { job: Job; question: J
       }
       error={error}
       buttons={
-        <div key={job.jobId} className="contents">
+        <Answers key={job.jobId}>
           <Button onClick={choose('overwrite')}>Overwrite</Button>
           <Button onClick={choose('overwriteIfNewer')}>Overwrite if newer</Button>
           <Button onClick={choose('skip')}>Skip</Button>
-          <Button variant="primary" autoFocus onClick={choose('rename')}>
+          <Button ref={keepBoth} variant="primary" onClick={choose('rename')}>
             Keep both
           </Button>
-        </div>
+        </Answers>
       }
     >
       <div className="divide-y rounded-md border">
@@ -98,6 +107,13 @@ function Question({ job, question: { source, target } }: { job: Job; question: J
     </Dialog>
   )
 }
+
+/** Made anew for each question: the rest of a double click would answer for a file that nobody has looked at. */
+const Answers = ({ children }: { children: ReactNode }) => (
+  <div {...useOwnPresses()} className="contents">
+    {children}
+  </div>
+)
 
 function Side({
   title,
