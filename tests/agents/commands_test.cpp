@@ -55,7 +55,7 @@ TEST_F(Settings, BelongToTheirAccountAndLast) {
     const auto fresh = call("agents_get_state");
     EXPECT_EQ(
         fresh,
-        R"({"enabled":false,"port":47823,"running":false,"keys":[],"hosts":{},"folders":{},"blockedHosts":[],"resolved":{},"treeLoaded":false,"terminals":[],"approvals":[],"suggestedRules":["uptime","whoami","hostname","id","date","uname *","df *","du *","free *","ls *","cat *","head *","tail *","wc *","ps *","systemctl status *","docker ps *"]})");
+        R"({"enabled":false,"port":47823,"running":false,"keys":[],"hosts":{},"folders":{},"blockedHosts":[],"resolved":{},"treeLoaded":false,"terminals":[],"approvals":[],"suggestedRules":["uptime","whoami","hostname","id","date","uname *","df *","du *","free *","ls *","cat *","head *","tail *","wc *","ps aux","systemctl status *","docker ps *"]})");
     switch_on();
     const auto agent = new_agent();
     share("web", "ask", "none");

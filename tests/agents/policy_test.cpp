@@ -32,6 +32,8 @@ TEST(Rules, HaveOneNormalForm) {
         {" ", "A rule names a command."},
         {" * ", "A rule names a command; to allow every command, give the server full access."},
         {"git * log", "Only the last word of a rule can be *, meaning any arguments."},
+        {"rm 'a b'", "rm 'a b'"},
+        {"rm 'a  b'", "A rule with quotes has only single blanks; otherwise it would allow another command."},
         {"git st*", "* stands alone as the last word of a rule, meaning any arguments."},
         {"ls; rm x", syntax},
         {"l\u200Bs", syntax},
@@ -44,7 +46,8 @@ TEST(Rules, HaveOneNormalForm) {
 }
 
 TEST(Rules, AllowOnlyTheCommandsThatTheyName) {
-    const std::vector<std::string> rules{"git status", "docker ps *", "cat *", "*", "", "a * b", "x;y"};
+    const std::vector<std::string> rules{"git status", "docker ps *", "cat *", "*",         "",
+                                         "a * b",      "x;y",         "ps *",  "rm \"a b\""};
     const std::tuple<Files, std::string, std::string> cases[] = {
         {Files::none, "git  status", "allow"},
         {Files::none, "git status -s", "ask: git status -s"},
@@ -58,6 +61,19 @@ TEST(Rules, AllowOnlyTheCommandsThatTheyName) {
         {Files::none, "x;y", "ask"},
         {Files::none, "cat notes", "ask for files"},
         {Files::none, "/usr/bin/head -n 5 f", "ask for files"},
+        {Files::none, "ps", "allow"},
+        {Files::none, "ps aux", "allow"},
+        {Files::none, "/bin/ps -ef", "ask: /bin/ps -ef"},
+        {Files::none, "ps eww", "ask for files"}, // shows the variables of other programs
+        {Files::none, "ps aux e", "ask for files"},
+        {Files::none, "/bin/ps eww", "ask for files"},
+        {Files::read, "ps eww", "allow"},
+        {Files::none, "rm \"a b\"", "allow"},
+        {Files::none, " rm  \"a b\"", "ask"},
+        {Files::none, "rm \"a  b\"", "ask"}, // another file
+        {Files::none, "rm \"a\tb\"", "ask"},
+        {Files::none, "rm 'c  d'", "ask"},
+        {Files::none, "rm 'c d'", "ask: rm 'c d'"},
         {Files::read, "cat notes", "allow"},
         {Files::read, "/usr/bin/head -n 5 f", "ask: /usr/bin/head -n 5 f"},
         {Files::read, "ls *.log", "ask"}, // as a rule it would be refused at the next save

@@ -27,9 +27,22 @@ std::string joined(const Words& words) {
     return fmt::format("{}", fmt::join(words, " "));
 }
 
+// Some arguments of "ps" show the variables of other programs, and with them their passwords.
+bool lists_processes(const Words& arguments) {
+    return arguments.empty() || arguments == Words{"aux"} || arguments == Words{"-ef"};
+}
+
 bool reads_files(const Words& command) {
-    return !command.empty() &&
-           std::ranges::count(file_readers, command[0].substr(command[0].rfind('/') + 1)) > 0;
+    if (command.empty())
+        return false;
+    const auto program = command[0].substr(command[0].rfind('/') + 1);
+    return std::ranges::count(file_readers, program) > 0 ||
+           (program == "ps" && !lists_processes({command.begin() + 1, command.end()}));
+}
+
+// The blanks in a quoted word belong to it, and a rule has only single ones.
+bool is_changed_by_joining(std::string_view command, const Words& words) {
+    return command.find_first_of("'\"") != command.npos && command != joined(words);
 }
 
 bool matches(std::string_view rule, Words command) {
@@ -46,7 +59,7 @@ Decision decide_by_rules(const HostShare& share, std::string_view command) {
     const auto words = text::split_words(command);
     if (share.files == FileAccess::none && reads_files(words))
         return Ask{.reason = AskReason::files_not_shared};
-    if (words.empty() || has_shell_syntax(command))
+    if (words.empty() || has_shell_syntax(command) || is_changed_by_joining(command, words))
         return Ask();
     if (std::ranges::any_of(share.rules.value, [&](const auto& rule) { return matches(rule, words); }))
         return Allow();
@@ -101,6 +114,8 @@ Result<std::string, std::string> normalize_rule(std::string_view rule) {
         return Fail("Only the last word of a rule can be *, meaning any arguments.");
     if (std::ranges::any_of(words, [](auto word) { return word != "*" && word.contains('*'); }))
         return Fail("* stands alone as the last word of a rule, meaning any arguments.");
+    if (is_changed_by_joining(text::trim(rule), words))
+        return Fail("A rule with quotes has only single blanks; otherwise it would allow another command.");
     return joined(words);
 }
 

@@ -15,8 +15,8 @@ using namespace std::chrono_literals;
 using account_scope::StaleOwner;
 
 constexpr const char* suggested_rules[] = {
-    "uptime",      "whoami", "hostname", "id",     "date",   "uname *", "df *", "du *",
-    "free *",      "ls *",   "cat *",    "head *", "tail *", "wc *",    "ps *", "systemctl status *",
+    "uptime",      "whoami", "hostname", "id",     "date",   "uname *", "df *",   "du *",
+    "free *",      "ls *",   "cat *",    "head *", "tail *", "wc *",    "ps aux", "systemctl status *",
     "docker ps *",
 };
 
