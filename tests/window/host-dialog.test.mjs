@@ -3,7 +3,7 @@ import { after, before, test } from 'node:test'
 
 import { openWindow, until } from './driver.mjs'
 import { dialogIsGone, fill, rowsAre, searchHost, valueOf } from './lists.mjs'
-import { enter, focusIsOn, hasPrompt, press, settingOf } from './person.mjs'
+import { enter, focusIsOn, hasPrompt, pointer, press, settingOf, write } from './person.mjs'
 import { startServer } from './server.mjs'
 
 let window
@@ -136,6 +136,26 @@ test('an edit that could not be stored is not kept for the next one, and its dia
     'gate',
   )
   press('Escape')
+  await dialogIsGone(window)
+})
+
+test('what closes a menu leaves the dialog below it with all that was typed', async () => {
+  const besideDialog = async () => {
+    await pointer.moveTo(window, '.dialog-backdrop', [0.02, 0.5])
+    pointer.click()
+  }
+  await edit('gate')
+  write('typed')
+  for (const close of [besideDialog, () => press('Escape')]) {
+    await pointer.moveTo(window, '[role=dialog] input')
+    pointer.click(3)
+    await window.appears('[role=menu]')
+    await close()
+    await window.vanishes('[role=menu]')
+    await focusIsOn(window, 'Name')
+    assert.equal(await valueOf(window, 'Name'), 'typed')
+  }
+  await besideDialog()
   await dialogIsGone(window)
 })
 

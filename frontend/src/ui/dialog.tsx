@@ -32,10 +32,17 @@ export function DialogWindow({
   if (open && !wasOpen.current) opener.current = focusOwner()
   wasOpen.current = open
   const ownPresses = useOwnPresses(open && takesPresses)
+  // Read before the press closes it: a menu above the dialog takes the press for itself.
+  const closesMenu = useRef(false)
   return (
     <Primitive.Root open={open} onOpenChange={onOpenChange}>
       <Primitive.Portal>
-        <Primitive.Overlay className="dialog-backdrop fixed inset-x-0 top-(--header-height) bottom-0 z-50 bg-backdrop" />
+        <Primitive.Overlay
+          onPointerDownCapture={() =>
+            (closesMenu.current = document.querySelector('[role=menu][data-state=open]') !== null)
+          }
+          className="dialog-backdrop fixed inset-x-0 top-(--header-height) bottom-0 z-50 bg-backdrop"
+        />
         <Primitive.Content
           {...rest}
           {...ownPresses}
@@ -49,7 +56,8 @@ export function DialogWindow({
           }}
           // A press on a notice, on the edit menu or on the title bar is none on the page behind.
           onPointerDownOutside={event => {
-            if (!(event.target as Element).matches('.dialog-backdrop')) event.preventDefault()
+            if (closesMenu.current || !(event.target as Element).matches('.dialog-backdrop'))
+              event.preventDefault()
           }}
           className={classes(
             'dialog fixed top-[calc(50%+var(--header-height)/2)] left-1/2 z-50 flex max-h-[calc(100vh-var(--header-height)-32px)] max-w-[calc(100vw-32px)] -translate-1/2 rounded-lg border border-border bg-card text-card-foreground shadow-dialog outline-none',
