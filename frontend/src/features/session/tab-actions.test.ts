@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 
-import { disconnect, setTabContents } from './tab-actions'
+import { focusPane } from './focus'
+import { useSessionStore } from './store'
+import { askToCloseTabs, closePane, disconnect, setTabContents } from './tab-actions'
 import type { Tab } from './types'
 
 test('a session is ended once, by its file tab sooner than by an editor, and every attempt is given up', () => {
@@ -17,4 +19,21 @@ test('a session is ended once, by its file tab sooner than by an editor, and eve
     pane('reconnecting', 'sftp', { sftpSessionId: 'f' }, 'connecting'),
   ])
   expect(ended).toEqual(['terminal', 'files', 'reconnecting', 'lone editor'])
+})
+
+test('the question before a close tells a pane from its tab with all panes', () => {
+  const asked: string[] = []
+  setTabContents({ askBeforeLoss: (what: string) => asked.push(what) } as never)
+  const leaf = (tabId: string) => ({ kind: 'leaf', tabId })
+  const root = { kind: 'split', first: leaf('web'), second: leaf('db') }
+  const tab = (id: string, more = {}) =>
+    ({ id, title: id, metadata: {}, panes: null, ...more }) as unknown as Tab
+  const split = tab('web', { panes: { root, name: null } })
+  const named = tab('web', { panes: { root, name: 'Shop' } })
+  const tabs = { web: split, db: tab('db'), lone: tab('lone') }
+  useSessionStore.setState({ state: { windows: {}, tabs, version: 1 } })
+  focusPane('db')
+  for (const closed of [[split], [named], [tabs.lone], [split, tabs.lone]]) askToCloseTabs(closed)
+  closePane(tabs.db)
+  expect(asked).toEqual(['db with 2 panes', 'Shop with 2 panes', 'lone', '2 tabs', 'db'])
 })

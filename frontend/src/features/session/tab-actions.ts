@@ -81,12 +81,20 @@ const editorsOf = (panes: readonly Tab[]) =>
       return panes.some(closes) && !panes.some(pane => pane.id === id)
     })
 
+/** As the strip has it: a tab with panes is called after the focused one, and tells how many go with it. */
+function captionOf(tab: Tab): string {
+  const panes = panesOf(tab)
+  const focused = panes.find(({ id }) => id === focusedPaneOf(tab)) ?? tab
+  const title = tab.panes?.name ?? focused.title
+  return panes.length > 1 ? `${title} with ${panes.length} panes` : title
+}
+
 /** Asks first when transfers or unsaved changes would be lost. */
 export function askToCloseTabs(tabs: readonly Tab[]) {
   if (isWindowClosing) return
   const panes = tabs.flatMap(panesOf)
   const editors = editorsOf(panes)
-  const what = tabs.length === 1 ? tabs[0]!.title : `${tabs.length} tabs`
+  const what = tabs.length === 1 ? captionOf(tabs[0]!) : `${tabs.length} tabs`
   contents.askBeforeLoss(what, [...panes, ...editors], () => closeTabs([...tabs, ...editors]))
 }
 
