@@ -44,17 +44,19 @@ std::optional<std::size_t> insert_index(const Candidate& target, const DragState
     if (centres.empty())
         return std::nullopt;
     const double x = drag.pointer_x - drag.grab_offset;
+    const std::size_t nearest = std::ranges::count_if(centres, [&](double centre) { return centre < x; });
     if (drag.previous_window != *target.key || !drag.previous_index || *drag.previous_index > centres.size())
-        return std::ranges::count_if(centres, [&](double centre) { return centre < x; });
+        return nearest;
 
-    // One step at most, and only well past a tab's middle: else the gap would flicker under a resting hand.
+    // Only well past a tab's middle: else the gap would flicker under a hand that isn't quite still. It goes
+    // step by step with the pointer, and catches up with one that has come to rest.
     constexpr double margin = 6;
     const auto index = *drag.previous_index;
     const double moved = drag.previous_pointer_x ? drag.pointer_x - *drag.previous_pointer_x : 0;
-    if (moved > 0 && index < centres.size() && x > centres[index] + margin)
-        return index + 1;
-    if (moved < 0 && index > 0 && x < centres[index - 1] - margin)
-        return index - 1;
+    if (moved >= 0 && index < centres.size() && x > centres[index] + margin)
+        return moved > 0 ? index + 1 : nearest;
+    if (moved <= 0 && index > 0 && x < centres[index - 1] - margin)
+        return moved < 0 ? index - 1 : nearest;
     return index;
 }
 

@@ -57,7 +57,7 @@ TEST(DropTarget, IsTheWindowUnderThePointerAndAPlaceInItsStrip) {
     EXPECT_EQ(json::to_text(strip(nullptr, 3)), R"({"windowId":null,"isOverTabBar":true,"insertIndex":3})");
 }
 
-TEST(DropTarget, MovesOneStepAtATimeAndOnlyWellPastATab) {
+TEST(DropTarget, MovesOneStepAtATimeAndOnlyWellPastATabAndCatchesUpAtRest) {
     const auto state = two_windows();
 
     const struct {
@@ -65,8 +65,8 @@ TEST(DropTarget, MovesOneStepAtATimeAndOnlyWellPastATab) {
         double from, to;
         std::size_t expected;
     } cases[] = {
-        {2, 150, 144, 2}, {2, 150, 143, 1}, {1, 150, 156, 1}, {1, 150, 157, 2},
-        {0, 10, 199, 1},  {3, 199, 10, 2},  {1, 157, 157, 1}, {0, 20, 0, 0},
+        {2, 150, 144, 2}, {2, 150, 143, 1}, {1, 150, 156, 1}, {1, 150, 157, 2}, {0, 10, 199, 1},
+        {3, 199, 10, 2},  {1, 156, 156, 1}, {0, 20, 0, 0},    {0, 290, 290, 3}, {3, 10, 10, 0},
     };
 
     for (const auto& [index, from, to, expected] : cases) {
