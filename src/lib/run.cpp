@@ -158,7 +158,6 @@ void run(int count, char** arguments, const std::function<void(shell::App, shell
         .desktop_found = [program, command_line] { start_crash_guard(*program, command_line); },
         .call = [program](shell::Invocation call) { program->dispatcher.dispatch(std::move(call)); },
         .ready = [program] { set_up(program->start_up); },
-        .may_close = hooks.may_close,
         .window_destroyed = hooks.window_destroyed,
         .page_crashed = std::bind_front(page_crashed, std::ref(*program)),
         .ending =

@@ -10,7 +10,6 @@ namespace velith::lib {
 
 // What runs when a window closes and when the program ends. make_shared_state sets them all.
 struct Hooks {
-    std::function<bool(shell::Window&)> may_close; // false holds the window back
     std::function<void(const std::string& label)> window_destroyed;
     std::function<bool(const std::string& label, bool keeps_crashing)> page_crashed; // true: taken care of
     std::function<void()> close_session_logs;                                        // waits 2 s at most

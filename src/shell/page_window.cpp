@@ -257,9 +257,6 @@ void PageWindow::run_script() {
 }
 
 void PageWindow::close() {
-    Window window(state_);
-    if (program_.setup.may_close && !program_.setup.may_close(window))
-        return;
     auto& app = program_.app;
     if (app.core().events.audience("window-close-requested", state_->label).empty())
         destroy();

@@ -28,10 +28,9 @@ struct Setup {
     std::optional<Automation> automation;
 
     // All run on the main thread.
-    std::function<void()> desktop_found;           // there is a display, and no window yet
-    std::function<void(Invocation)> call;          // a page calls a command
-    std::function<void()> ready;                   // the windows are there, no page has called yet
-    std::function<bool(Window& window)> may_close; // false holds the window back
+    std::function<void()> desktop_found;  // there is a display, and no window yet
+    std::function<void(Invocation)> call; // a page calls a command
+    std::function<void()> ready;          // the windows are there, no page has called yet
     std::function<void(const std::string& label)> window_destroyed; // it is gone from the list of windows
     // True when that is taken care of. Otherwise the page is loaded again, or the program ends if it keeps
     // crashing.

@@ -29,7 +29,7 @@ import {
   write,
 } from './person.mjs'
 import { startServer } from './server.mjs'
-import { closeWindow, detachedPageOf, hasTheFocus, modelHasWindows } from './windows.mjs'
+import { closeAnyway, detachedPageOf, hasTheFocus, modelHasWindows } from './windows.mjs'
 
 let window
 let server
@@ -351,7 +351,7 @@ test("an agent's terminal can be taken over in a window of its own", async () =>
   await other.click('option', 'Production')
   await other.click('button', 'Add host')
   await window.sees('AI agents now reach cellar through its folder')
-  await closeWindow(other)
+  await closeAnyway(other)
   await modelHasWindows(window, 1)
   await window.call('show_main_window')
   await hasTheFocus(window)

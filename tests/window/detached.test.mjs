@@ -3,7 +3,7 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 
-import { output } from './device.mjs'
+import { output, xdotool } from './device.mjs'
 import { freePort, pause, until } from './driver.mjs'
 import { chooseItem } from './file-sides.mjs'
 import { startLine } from './line.mjs'
@@ -22,7 +22,7 @@ import {
 } from './person.mjs'
 import { startServer } from './server.mjs'
 import {
-  answerQuestion,
+  closeAnyway,
   closeWindow,
   detachedPageOf,
   hasTheFocus,
@@ -34,6 +34,7 @@ import {
   sparePage,
   takesKeys,
   windowAt,
+  windowIdOf,
   windowsShow,
 } from './windows.mjs'
 
@@ -196,7 +197,9 @@ test('what one window writes into a record, the other shows', async () => {
   )
   const isFree = () => main.run(() => navigator.locks.request('a', { ifAvailable: true }, Boolean))
   assert.equal(await isFree(), false)
-  await closeLast(other)
+  await closeAnyway(other)
+  await modelHasWindows(main, 1)
+  await windowsShow(1)
   await until(isFree)
   await until(() => line.open() === 2)
 })
@@ -232,12 +235,13 @@ test('the main window closes over a terminal and an attempt, and comes back with
   assert.match(output('xprop', '-id', id, '_MOTIF_WM_HINTS'), /= 0x2, 0x0, 0x0/)
   await main.canBeUsed()
   await hasTheFocus(main)
+  await focusIsOn(main, 'Hosts')
   press('alt+1')
   await shows(main, '42 at last')
   await takesKeys(main, 'one')
 })
 
-test('the program ends with its last window, whichever that is, and asks before it stops forwards', async () => {
+test('the last window to close asks for all that ends with velith, also when the desktop closes all at once', async () => {
   const other = await detachedPageOf(main, 'three')
   await sparePage(main)
   const { hostId: hostEntryId } = await tabCalled(main, 'three')
@@ -245,20 +249,46 @@ test('the program ends with its last window, whichever that is, and asks before 
     { id: 'f', localPort: await freePort(), targetHost: '127.0.0.1', targetPort: server.port },
   ]
   assert.equal((await main.call('tunnel_start', { input: { hostEntryId, forwards } })).opened, true)
+  const question = 'Close 1 open terminal and 1 port forward?'
+  const isAsked = async () => {
+    await other.sees(question)
+    await hasTheFocus(other)
+    await focusIsOn(other, 'Cancel')
+    press('Return')
+    await other.vanishes('[role=alertdialog]')
+  }
+  await main.call('focus_detached_window', { windowId: await windowIdOf(main, 'three') })
+  await hasTheFocus(other)
+  press('ctrl+shift+t')
+  await stripIs(other, 'three', 'New tab*')
+  press('alt+1', 'ctrl+shift+w')
+  await stripIs(other, 'New tab*')
   await closeWindow(main)
   await windowsShow(1)
-  await hasTheFocus(other)
+  xdotool('windowminimize', shownWindows()[0].id)
+  await closeWindow(other)
+  await isAsked()
+
   press('ctrl+shift+w')
-  await answerQuestion('Return') // Cancel is preselected
+  await isAsked()
   await stripIs(other)
   await closeWindow(other)
-  await answerQuestion('Return')
-  await hasTheFocus(other)
+  await isAsked()
   press('ctrl+shift+t')
   await stripIs(other, 'New tab*')
   assert.equal((await other.call('tunnel_list')).length, 1)
-  await closeWindow(other)
-  await answerQuestion('Tab', 'Return')
+
+  press('ctrl+shift+o')
+  main = await pageOfWindow(other)
+  await main.canBeUsed()
+  await other.run(() => {
+    for (const label of ['main', __VELITH_SHELL__.label]) void velith.call('plugin:window|close', { label })
+  })
+  const asks = page => page.run(q => document.body.innerText.includes(q), question).catch(() => false)
+  const last = await until(async () => ((await asks(main)) ? main : (await asks(other)) && other))
+  await hasTheFocus(last)
+  await focusIsOn(last, 'Cancel')
+  press('Tab', 'Return')
   assert.equal(await exitCode(), 0)
   assert.deepEqual(shownWindows(), [])
 })

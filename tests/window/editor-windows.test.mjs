@@ -11,14 +11,12 @@ import { makeProgram, saveProgramFor, textOf } from './programs.mjs'
 import { fromAccountMenu } from './server-account.mjs'
 import { onRow, openFiles, panelShows, transfer } from './transfer-panel.mjs'
 import {
-  answerQuestion,
   closeWindow,
   detachedPageOf,
   hasTheFocus,
   makeRoom,
   modelHasWindows,
   pullOut,
-  refuse,
   windowAt,
   windowIdOf,
   windowsShow,
@@ -169,27 +167,26 @@ test('unsaved text travels with its tab, and still saves when the file tab has c
   assert.equal(onServer('hosts'), 'a12bfirst\r\n')
 })
 
-test('a window with unsaved text stays when that is asked for, and when nobody can be asked', async () => {
+/** The window comes forward with its question, in which "Cancel" has the keyboard. */
+async function isAskedForText() {
+  await editor.sees('The unsaved changes in hosts will be lost.')
+  await hasTheFocus(editor)
+  await focusIsOn(editor, 'Cancel')
+}
+
+async function keepText() {
+  await isAskedForText()
+  press('Return')
+  await editor.vanishes('[role=alertdialog]')
+}
+
+test('a window with unsaved text asks once, and stays when that is asked for', async () => {
   write('3')
   await stripIs(editor, 'hosts, unsaved*')
-  const calls = await editor.watchCalls()
-  const questions = async () => (await calls()).filter(([command]) => /dialog|tunnel_confirm/.test(command))
   await closeWindow(editor)
   await closeWindow(editor)
-  await answerQuestion('Return')
-  assert.deepEqual(
-    (await questions()).map(([, { message }]) => message),
-    ['1 file(s) have unsaved changes. Close anyway?'],
-  )
-
-  await refuse(editor, 'plugin:dialog|message')
-  await editor.run(() => {
-    const { error } = console
-    console.error = (...words) => error((globalThis.logged = words[0]))
-  })
-  await until(async () => (await closeWindow(editor), editor.run(() => globalThis.logged)))
-  await refuse(editor, null)
-  await toEditor('hosts')
+  await keepText()
+  await inEditor(editor)
   await hasText(editor, 'a123bfirst')
 })
 
@@ -205,14 +202,15 @@ test('leaving the vault closes the other windows, unless one is kept for its tex
     await main.click('button', 'Lock')
   }
   await leave()
-  await answerQuestion('Escape')
+  await keepText()
   await main.vanishes('[role=alertdialog]')
   await modelHasWindows(main, 3)
   await hasText(editor, 'a123bfirst')
   assert.equal(line.open(), 2)
 
   await leave()
-  await answerQuestion('Tab', 'Return')
+  await isAskedForText()
+  press('Tab', 'Return')
   await modelHasWindows(main, 1)
   await windowsShow(1)
   await until(() => main.run(() => location.pathname === '/auth/sign-in'))

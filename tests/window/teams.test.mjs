@@ -10,7 +10,7 @@ import { focusIsOn, hasPrompt, press, write } from './person.mjs'
 import { chooseServer, signUp } from './server-account.mjs'
 import { startServer } from './server.mjs'
 import { startRelay, trustArgument } from './stand-in.mjs'
-import { closeWindow, detachedPageOf, hasTheFocus, modelHasWindows } from './windows.mjs'
+import { closeAnyway, detachedPageOf, hasTheFocus, modelHasWindows } from './windows.mjs'
 
 const anna = { email: 'anna@example.com', password: 'Quagga!4711' }
 
@@ -111,7 +111,7 @@ test('a detached window knows the hosts of teams and shares, and connects to the
   await rowsAre(other, 'lent*')
   press('Return')
   await hasPrompt(other, 'lent (1)')
-  await closeWindow(other)
+  await closeAnyway(other, 'Close 2 open terminals?')
   await modelHasWindows(window, 1)
 })
 

@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node
 
 import { data, output, windowIds, xdotool } from './device.mjs'
 import { openProgram, program, until } from './driver.mjs'
-import { enter, focusIsOn, pointer, shows } from './person.mjs'
+import { enter, focusIsOn, pointer, press, shows } from './person.mjs'
 
 const scale = Number(process.env.GDK_SCALE ?? 1)
 
@@ -186,6 +186,15 @@ export const refuse = (page, command) =>
 /** As its button does. The page may be gone before it can answer. */
 export const closeWindow = page =>
   page.run(() => void setTimeout(() => velith.call('plugin:window|close'))).catch(() => {})
+
+/** Closes a window with all that would end with it, which its question names. */
+export async function closeAnyway(page, question = 'Close 1 open terminal?') {
+  await closeWindow(page)
+  await page.sees(question)
+  await hasTheFocus(page)
+  await focusIsOn(page, 'Cancel')
+  press('Tab', 'Return')
+}
 
 /** Answers the question that a window has put in a dialog of the desktop. */
 export async function answerQuestion(...keys) {

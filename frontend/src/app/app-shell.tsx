@@ -2,7 +2,7 @@ import { PanelLeft } from 'lucide-react'
 import { useEffect } from 'react'
 import { Outlet, useLocation, useNavigate } from 'react-router'
 
-import { listenWindowEvent, useSubscription } from '@/bridge'
+import { emitEvent, listenWindowEvent, useSubscription } from '@/bridge'
 import { Agents } from '@/features/agents/agents'
 import { keepBackups } from '@/features/backup/schedule'
 import { LocalEditorDialog } from '@/features/editor/local-editor-dialog'
@@ -31,6 +31,7 @@ import { useGoTo } from './go-to'
 import { ShareDialogs } from './teams/routes'
 import { AuditBanner } from '@/features/transparency/banner'
 import { useWorkspace } from './workspace/use-workspace'
+import { useWindowGuard } from './workspace/window-guard'
 
 /** What surrounds every page of the open vault. */
 export function AppShell() {
@@ -48,6 +49,7 @@ export function AppShell() {
   const showsPanes = tab !== undefined && tab.type !== 'page'
 
   useWorkspace({ toHosts })
+  useWindowGuard()
   useActiveTab()
   useGoTo()
   const { key: visit, pathname } = useLocation()
@@ -57,11 +59,14 @@ export function AppShell() {
     if (!showsPanes && !document.activeElement?.closest('[role=menu], [role=dialog]')) focusPage()
   }, [showsPanes, visit])
   useEffect(keepBackups, [])
-  useSubscription(() => listenWindowEvent('main-window:show-hosts', toHosts), [])
-  useSubscription(
-    () => listenWindowEvent('main-window:open-settings', ({ payload }) => openSettingsAt(payload.section)),
-    [],
-  )
+  useSubscription(async () => {
+    const releases = await Promise.all([
+      listenWindowEvent('main-window:show-hosts', toHosts),
+      listenWindowEvent('main-window:open-settings', ({ payload }) => openSettingsAt(payload.section)),
+    ])
+    await emitEvent('main-window:listens', null)
+    return async () => void (await Promise.all(releases.map(release => release())))
+  }, [])
 
   return (
     <div className="flex h-screen flex-col bg-background">

@@ -1,15 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 
 import { fakeShell } from './fake-shell'
-import {
-  callCommand,
-  CommandChannel,
-  confirm,
-  errorText,
-  listenEvent,
-  listenEventOnce,
-  listenWindowEvent,
-} from '.'
+import { callCommand, CommandChannel, errorText, listenEvent, listenEventOnce, listenWindowEvent } from '.'
 import { callerIn, forwardConsole } from './console'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -78,18 +70,6 @@ test('a channel puts messages in order and goes after the last one', () => {
   send(1, { index: 2, message: 'c' })
   expect(heard).toEqual(['a', 'b', 'c'])
   expect(handlers.size).toBe(0)
-})
-
-test.each([
-  [{}, 'OkCancel', 'Ok'],
-  [{ okLabel: 'Delete' }, { OkCancelCustom: ['Delete', 'Cancel'] }, 'Delete'],
-  [{ cancelLabel: 'Keep' }, { OkCancelCustom: ['Ok', 'Keep'] }, 'Ok'],
-])('a question with %j asks with the buttons %j', async (options, buttons, ok) => {
-  const { calls } = fakeShell(() => ok)
-  expect(await confirm('Sure?', options)).toBe(true)
-  expect(calls[0]?.args).toEqual({ message: 'Sure?', buttons })
-  fakeShell(() => 'Cancel')
-  expect(await confirm('Sure?', options)).toBe(false)
 })
 
 test('the console also writes to the log, with the causes of errors', () => {

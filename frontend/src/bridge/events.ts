@@ -34,8 +34,10 @@ interface Events extends BackEndEvents {
   'tab-state-taken': { tabId: string }
   /** It is repeated, with the same id, until the window has closed or was kept. */
   'window-close-wanted': { wishId: string }
-  /** Closing it was cancelled. The back end hears it too, and forgets that quitting was confirmed. */
-  'window-kept': { windowId: string | null }
+  /** Closing it was cancelled. */
+  'window-kept': { windowId: string }
+  /** Its page hears the next two from now on. */
+  'main-window:listens': null
   'main-window:show-hosts': null
   'main-window:open-settings': { section: string | null }
 }

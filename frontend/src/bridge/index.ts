@@ -2,7 +2,7 @@ export { forwardConsole } from './console'
 export { CommandChannel } from './channel'
 export { callCommand } from './commands'
 export type { Commands } from './commands.gen'
-export { confirm, saveText } from './dialogs'
+export { saveText } from './dialogs'
 export { download } from './downloads'
 export { environment } from './environment'
 export { emitEvent, emitEventTo, listenEvent, listenEventOnce, listenWindowEvent } from './events'
@@ -15,7 +15,7 @@ export {
   mayCall,
   reopenMainWindow,
   requestMainWindowHosts,
-  showMainWindow,
+  tellMainWindow,
 } from './main-window'
 export { paced } from './paced'
 export { detectPlatform, guessPlatform, usePlatform } from './platform'

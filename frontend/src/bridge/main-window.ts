@@ -1,6 +1,6 @@
 import { callCommand } from './commands'
 import { mainWindowCommands, type Commands } from './commands.gen'
-import { emitEventTo } from './events'
+import { emitEventTo, listenEventOnce } from './events'
 
 export const mainWindow = 'main'
 
@@ -33,12 +33,20 @@ export async function reopenMainWindow() {
   if (!(await isWindowOpen(mainWindow))) await showMainWindow()
 }
 
-/** Brings the main window forward with its hosts. */
-export async function requestMainWindowHosts() {
-  await showMainWindow()
+/** Brings the main window forward and tells it something. One that was closed hears of it once its page has loaded. */
+export async function tellMainWindow(tell: (label: string) => Promise<void>) {
   try {
-    await emitEventTo(mainWindow, 'main-window:show-hosts', null)
+    const { promise: listens, resolve } = Promise.withResolvers<unknown>()
+    if (await isWindowOpen(mainWindow)) resolve(null)
+    else await listenEventOnce('main-window:listens', resolve)
+    await showMainWindow()
+    await listens
+    await tell(mainWindow)
   } catch (failure) {
-    console.warn('[MainWindow] Hosts page not requested:', failure)
+    console.warn('[MainWindow] Not told:', failure)
   }
 }
+
+/** Brings the main window forward with its hosts. */
+export const requestMainWindowHosts = () =>
+  tellMainWindow(label => emitEventTo(label, 'main-window:show-hosts', null))

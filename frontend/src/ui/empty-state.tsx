@@ -66,7 +66,7 @@ export function NoItems({
 export function Loading({ text = 'Loading' }: { text?: string }) {
   const isLate = useAfter(200)
   return (
-    <div role="status" className="m-auto flex items-center gap-2 p-6 text-muted-foreground">
+    <div role="status" className="m-auto flex items-center justify-center gap-2 p-6 text-muted-foreground">
       {isLate && (
         <>
           <Spinner />

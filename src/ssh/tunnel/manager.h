@@ -43,9 +43,6 @@ class TunnelManager {
     std::vector<HostTunnels> snapshot();
     std::size_t forward_count();
 
-    // How many were ever started: tells whether there are new ones.
-    std::uint64_t started() const { return started_; }
-
     // Fails as a whole when the host can't be reached; forwards that can't listen are told in the outcome.
     Result<StartOutcome, std::string> start(const StartRequest& request);
 
@@ -84,7 +81,6 @@ class TunnelManager {
     bool try_again(const Host& host, bool is_last);
 
     Persistence persistence_;
-    std::atomic<std::uint64_t> started_ = 0;
     std::atomic<std::uint64_t> requests_ = 0;
     // Held while single forwards are started or stopped, so that two requests for the same one don't both
     // open its port.

@@ -72,7 +72,6 @@ Result<TunnelManager::Plan, std::string> TunnelManager::begin(const StartRequest
             });
         if (!host->add(std::move(forward)))
             return Fail(stopped);
-        ++started_;
     }
     if (plan.is_new && host->inner.lock()->running.empty()) {
         remove(host);

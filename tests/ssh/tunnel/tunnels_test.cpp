@@ -1,5 +1,4 @@
 #include "ssh/tunnel/commands/open_host.h"
-#include "ssh/tunnel/commands/quit_question.h"
 #include "support/odd_ssh_server.h"
 #include "support/written_log.h"
 #include "tunnels.h"
@@ -20,7 +19,6 @@ TEST_F(Tunnels, LeadToWhatTheHostSees) {
     const std::string much(3'000'000, 'x');
     EXPECT_TRUE(echo_through(port, much) == much);
     EXPECT_EQ(start("h1", forward("f1", port)), status + "false}");
-    EXPECT_EQ(tunnels_.started(), 1u);
     EXPECT_EQ(call("tunnel_stop", R"({"hostEntryId":"h1","forwardId":"f1"})"), "null");
     EXPECT_EQ(echo_through(port), "refused");
     EXPECT_EQ(call("tunnel_list", "{}"), "[]");
@@ -229,7 +227,6 @@ TEST_F(Tunnels, BelongToEverybodyWhoAsked) {
     second_waits.set();
     second.wait();
     EXPECT_EQ(tunnels_.forward_count(), 0u);
-    EXPECT_EQ(tunnels_.started(), 1u);
 }
 
 TEST_F(Tunnels, AreStartedOnceForRequestsThatComeTogether) {
@@ -238,7 +235,7 @@ TEST_F(Tunnels, AreStartedOnceForRequestsThatComeTogether) {
     for (int i = 0; i < 8; ++i)
         requests.emplace_back([&] { EXPECT_TRUE(start("h1", spec).contains(R"("failed":[])")); });
     requests.clear();
-    EXPECT_EQ(tunnels_.started(), 1u);
+    EXPECT_EQ(tunnels_.forward_count(), 1u);
     EXPECT_EQ(server_.connections(), 1u);
 }
 
@@ -294,33 +291,6 @@ TEST_F(Tunnels, AreStoppedWhileTheyConnect) {
     EXPECT_EQ(start("silent", forward("f1", port)), "The tunnel was stopped.");
     canceller.wait();
     EXPECT_EQ(echo_through(port), "refused");
-}
-
-TEST_F(Tunnels, AreAskedAboutBeforeTheProgramEnds) {
-    std::size_t answer = 0;
-    std::vector<std::string> messages;
-    QuitQuestion question(app_, tunnels_, [&](const shell::Question& asked, const shell::Window&) {
-        messages.push_back(asked.message);
-        EXPECT_FALSE(question.confirm(window_)); // one at a time
-        return answer;
-    });
-    EXPECT_TRUE(question.confirm(window_));
-    start("h1", forward("f1", free_port()));
-    EXPECT_FALSE(question.confirm(window_));
-    answer = 1;
-    EXPECT_TRUE(question.confirm(window_));
-    EXPECT_TRUE(question.confirm(window_));
-    const std::string one = "1 port forward is running. Quitting stops it.";
-    EXPECT_EQ(messages, (std::vector{one, one}));
-    start("h1", forward("f2", free_port()));
-    EXPECT_TRUE(question.confirm(window_));
-    const std::string two = "2 port forwards are running. Quitting stops them.";
-    EXPECT_EQ(messages, (std::vector{one, one, two}));
-
-    // The page has kept the window.
-    ASSERT_TRUE(app_.emit("window-kept", json::Value()));
-    EXPECT_TRUE(question.confirm(window_));
-    EXPECT_EQ(messages, (std::vector{one, one, two, two}));
 }
 
 } // namespace

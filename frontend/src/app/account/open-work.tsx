@@ -2,22 +2,16 @@ import { useState } from 'react'
 
 import { ConfirmDialog } from '@/ui/confirm-dialog'
 import { reportFailure } from '@/ui/notices'
-import { counted, listed } from '@/ui/words'
 
 import { useSessionStore } from '@/features/session/store'
-import { useTunnels } from '@/features/tunnels/store'
 import { closeOtherWindows } from '@/features/windows/close-others'
 
-import { lossesOf } from '../workspace/close-question'
+import { forwardCount, lossesOf, questionAbout, type Ending } from '../workspace/losses'
 
 /** Something that closes the vault, in the words of its question. */
-export interface Closing {
+export interface Closing extends Ending {
   /** "Lock" */
   action: string
-  /** "Lock the vault?" */
-  question: string
-  /** "Locking the vault" */
-  doing: string
   /** "Could not lock the vault" */
   failed: string
   /** A reason to ask though nothing is open. */
@@ -51,20 +45,10 @@ export function useClosingQuestion() {
   }
 }
 
-function questionFor({ question, doing, warning }: Closing) {
+function questionFor({ warning, ...closing }: Closing) {
   const tabs = useSessionStore.getState().getTabs()
-  const terminals = tabs.filter(tab => tab.type === 'ssh').length
-  const forwards = useTunnels.getState().running.flatMap(({ forwards }) => forwards).length
-  const open = [
-    ...(terminals > 0 ? [counted(terminals, 'open terminal')] : []),
-    ...(forwards > 0 ? [counted(forwards, 'port forward')] : []),
-  ]
   const losses = [lossesOf(tabs, { isLocking: true }), warning].filter(Boolean).join(' ')
-  if (open.length === 0) return losses ? { title: question, description: losses } : undefined
-  return {
-    title: `Close ${listed(open)}?`,
-    description: `${doing} ends everything that runs in them. ${losses}`,
-  }
+  return questionAbout(closing, { tabs, forwards: forwardCount(), losses })
 }
 
 export const signingOut = {

@@ -46,8 +46,6 @@ const isUnsent = ({ save }: Copy) => save?.state === 'uploading' || save?.state 
 export const unsentCopies = (sessionId?: string) =>
   allCopies().filter(copy => isUnsent(copy) && (!sessionId || copy.via === sessionId))
 
-export const useHasUnsentCopies = () => useCopies(({ copies }) => Object.values(copies).some(isUnsent))
-
 export const copiesVia = (sessionId: string) => allCopies().filter(({ via }) => via === sessionId)
 
 const put = (copy: Copy) =>

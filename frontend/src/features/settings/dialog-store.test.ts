@@ -24,24 +24,26 @@ test('without a section an open dialog stays where it is', async () => {
   expect(useSettingsDialog.getState()).toEqual({ open: true, section: 'account', unsaved: '' })
 })
 
-test('another window asks the main one, and only logs when that fails', async () => {
-  vi.spyOn(console, 'warn').mockReturnValue()
-  const { calls } = fakeShell(() => Promise.reject('no'), 'detached-1')
+test('another window asks the main one, which may first have to load', async () => {
+  let isOpen = true
+  const { calls, send } = fakeShell(command => {
+    if (command === 'plugin:window|outer_size' && !isOpen) throw 'gone'
+  }, 'detached-1')
+  const requests = () =>
+    calls.map(({ command }) => command).filter(command => !/listen|outer_size/.test(command))
   await openSettingsAt('ssh')
-  expect(calls).toEqual([
-    { command: 'show_main_window', args: {} },
-    {
-      command: 'plugin:event|emit_to',
-      args: {
-        target: { kind: 'AnyLabel', label: 'main' },
-        event: 'main-window:open-settings',
-        payload: { section: 'ssh' },
-      },
-    },
-  ])
-  expect(vi.mocked(console.warn).mock.calls).toEqual([
-    ['[MainWindow] Not shown:', 'no'],
-    ['[Settings] Not requested from the main window:', 'no'],
-  ])
+  expect(calls.at(-1)?.args).toEqual({
+    target: { kind: 'AnyLabel', label: 'main' },
+    event: 'main-window:open-settings',
+    payload: { section: 'ssh' },
+  })
+  isOpen = false
+  const asked = openSettingsAt()
+  await vi.waitFor(() =>
+    expect(requests()).toEqual(['show_main_window', 'plugin:event|emit_to', 'show_main_window']),
+  )
+  send(1, { event: 'main-window:listens', id: 1, payload: null })
+  await asked
+  expect(requests().at(-1)).toBe('plugin:event|emit_to')
   expect(useSettingsDialog.getState().open).toBe(false)
 })

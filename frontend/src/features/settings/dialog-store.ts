@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 
-import { emitEventTo, errorText, isMainWindow, mainWindow, showMainWindow } from '@/bridge'
+import { emitEventTo, errorText, isMainWindow, tellMainWindow } from '@/bridge'
 import { settingSaveFailed } from '@/ui/notices'
 
 const sectionNames = [
@@ -62,10 +62,5 @@ export async function openSettingsAt(section?: string | null) {
     })
     return
   }
-  await showMainWindow()
-  try {
-    await emitEventTo(mainWindow, 'main-window:open-settings', { section: section ?? null })
-  } catch (failure) {
-    console.warn('[Settings] Not requested from the main window:', failure)
-  }
+  await tellMainWindow(label => emitEventTo(label, 'main-window:open-settings', { section: section ?? null }))
 }

@@ -1,0 +1,89 @@
+// What closing tabs, a window or the vault would end, in the sentences of one question.
+import { counted, listed } from '@/ui/words'
+
+import { getFile, type EditorFile } from '@/features/editor/store'
+import { unsentCopies, type Copy } from '@/features/programs/copies'
+import { isWorking } from '@/features/records/work'
+import type { Tab } from '@/features/session/types'
+import { nameOf } from '@/features/sftp/paths'
+import { unfinishedCount } from '@/features/transfers/store'
+import { useTunnels } from '@/features/tunnels/store'
+
+/** What somebody is about to do, in the words of its question. */
+export interface Ending {
+  /** "Lock the vault?" */
+  question: string
+  /** "Locking the vault" */
+  doing: string
+}
+
+export interface Question {
+  title: string
+  description: string
+}
+
+/** A terminal without a connection has nothing left to end. */
+export const isRunning = ({ type, status }: Tab) => type === 'ssh' && status === 'connected'
+
+export const forwardCount = () => useTunnels.getState().running.flatMap(({ forwards }) => forwards).length
+
+/** One question about the terminals, the forwards and all that would be lost; nothing when there is none of it. */
+export function questionAbout(
+  { question, doing }: Ending,
+  { tabs, forwards, losses }: { tabs: readonly Tab[]; forwards: number; losses: string },
+): Question | undefined {
+  const terminals = tabs.filter(isRunning).length
+  const open = [
+    ...(terminals > 0 ? [counted(terminals, 'open terminal')] : []),
+    ...(forwards > 0 ? [counted(forwards, 'port forward')] : []),
+  ]
+  if (open.length > 0)
+    return {
+      title: `Close ${listed(open)}?`,
+      description: `${doing} ends everything that runs in ${terminals + forwards === 1 ? 'it' : 'them'}. ${losses}`,
+    }
+  return losses ? { title: question, description: losses } : undefined
+}
+
+/** What closing these tabs and panes would cost, in sentences; nothing when it is harmless. */
+export function lossesOf(panes: readonly Tab[], { isLocking = false } = {}): string {
+  const transfers = panes.reduce((sum, { sftpSessionId: id }) => sum + (id ? unfinishedCount(id) : 0), 0)
+  return describe(
+    { transfers, files: panes.flatMap(({ id }) => getFile(id) ?? []) },
+    describeSaves(
+      panes.flatMap(({ sftpSessionId: id }) => (id ? unsentCopies(id) : [])),
+      isLocking,
+    ),
+    isLocking ? describeWork() : '',
+  )
+}
+
+export const describeWork = () =>
+  isWorking() ? 'An import or a backup is not finished yet and may be lost.' : ''
+
+/** Of saves in other programs. Their copies stay on this computer, but not for the next account. */
+export function describeSaves(copies: readonly Copy[], isLocking = false): string {
+  if (copies.length === 0) return ''
+  const names = listed(copies.map(({ remotePath }) => nameOf(remotePath)))
+  const fate = isLocking
+    ? ' and will be lost'
+    : `. It stays in ${listed(copies.map(({ localPath }) => localPath))}`
+  return `What you saved of ${names} is not on the server${fate}.`
+}
+
+/** `others`: unsaved texts without a name. */
+export function describe(
+  { transfers = 0, files = [], others = 0 }: { transfers?: number; files?: EditorFile[]; others?: number },
+  ...more: string[]
+): string {
+  const unsaved = files.filter(file => file.isDirty)
+  const count = unsaved.length + others
+  const texts = count === 1 && unsaved[0] ? nameOf(unsaved[0].path) : counted(count, 'file')
+  return [
+    transfers > 0 && `${counted(transfers, 'unfinished transfer')} will be cancelled.`,
+    count > 0 && `The unsaved changes in ${texts} will be lost.`,
+    ...more,
+  ]
+    .filter(Boolean)
+    .join(' ')
+}
