@@ -68,8 +68,16 @@ using Slot = std::pair<std::string_view, std::string_view>;
 Slot slot_of(const Setting& setting) {
     if (std::ranges::find(adding_up, setting.key) != std::end(adding_up))
         return {setting.key, setting.value};
-    // Whichever of these two comes first shuts the other out.
-    return {setting.key == "proxycommand" ? "proxyjump" : std::string_view(setting.key), ""};
+    return {setting.key, ""};
+}
+
+// Of a jump and a command the first one shuts the other out. "ProxyJump none" only shuts out later jumps.
+std::optional<Slot> other_slot_of(const Setting& setting) {
+    if (setting.key == "proxycommand")
+        return Slot("proxyjump", "");
+    if (setting.key == "proxyjump" && !text::equal_ignoring_ascii_case(setting.value, "none"))
+        return Slot("proxycommand", "");
+    return {};
 }
 
 class Resolver {
@@ -187,6 +195,8 @@ class Resolver {
                 continue;
             }
             taken.emplace(slot_of(setting), index);
+            if (const auto other = other_slot_of(setting))
+                taken.emplace(*other, index);
             TRY(apply(setting, resolved));
         }
         if (!match_blocks_.empty())
@@ -222,6 +232,8 @@ class Resolver {
                 if (!is_free && first->second < way)
                     continue;
                 first->second = 0; // told once
+                if (const auto other = other_slot_of(setting))
+                    taken.insert_or_assign(*other, 0);
                 auto warning =
                     fmt::format("Its {} may come from a Match block: see line {} of {}", setting.keyword,
                                 setting.place.line, config_.files[setting.place.file]);

@@ -55,7 +55,7 @@ class RandomConfigs {
         case 5: return setting("Port", "220" + number);
         case 6:
             return pick({setting("ProxyJump", pick({"gate" + number, "ops@gate:2222,other"})),
-                         "ProxyCommand nc -x \"a b\" %h # " + number});
+                         "ProxyCommand nc -x \"a b\" %h # " + number, "ProxyJump none", "ProxyCommand none"});
         case 7: return setting("LocalForward", fmt::format("80{0} [db]:54{0}", number));
         case 8: return setting("IdentityFile", (folder_ / ("key" + number)).string());
         case 9: return pick({"Match all", "Match user nobody-has-this-name"});
@@ -101,7 +101,8 @@ TEST(ConfigScan, AgreesWithSshOnRandomConfigurations) {
                             {"port", {std::to_string(host.port)}}};
             own["user"] = {*host.user};
             for (const auto& option : host.options)
-                own[option.key].push_back(option.value);
+                if (option.value != "none") // as ssh tells it
+                    own[option.key].push_back(option.value);
             if (host.keyPath) {
                 own["identityfile"] = host.unusedIdentityFiles;
                 own["identityfile"].insert(own["identityfile"].begin(), *host.keyPath);
