@@ -1,5 +1,6 @@
 #include "hosts/updates.h"
 
+#include "hosts/known_hosts/endpoint.h"
 #include "hosts/payload.h"
 #include "utils/entry_icon.h"
 #include "utils/json_members.h"
@@ -121,9 +122,14 @@ constexpr Update known_updates[] = {
 } // namespace
 
 void apply_host_updates(DecryptedSshHost& host, const Value& updates) {
+    const auto endpoint = [&] { return ssh::known_hosts::endpoint(host.host, host.port); };
+    const auto before = endpoint();
     for (const auto& [key, apply] : known_updates)
         if (const auto* value = updates.find(key))
             apply(host, *value);
+    // Another server's key would look like a changed one.
+    if (endpoint() != before)
+        host.serverFingerprint.reset();
 }
 
 } // namespace velith::hosts

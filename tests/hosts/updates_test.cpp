@@ -15,6 +15,9 @@ TEST(HostUpdates, ChangeWhatFitsAndKeepTheRest) {
         {R"({"name":"web"})", R"({"name":null})", R"({"name":"web"})"},
         {R"({"port":22})", R"({"port":2222})", R"({"port":2222})"},
         {R"({"port":22})", R"({"port":-1})", R"({"port":22})"},
+        // The key that was seen at the old address says nothing of the new one.
+        {R"({"serverFingerprint":"f"})", R"({"host":"h","port":2})", R"({"port":2})"},
+        {R"({"serverFingerprint":"f"})", R"({"host":" H"})", R"({"host":" H","serverFingerprint":"f"})"},
         {R"({"port":22})", R"({"port":80.0})", R"({"port":22})"},
         {R"({"port":22})", R"({"port":65616})", R"({"port":22})"}, // 80, cut to 16 bits
         {R"({"authType":"password"})", R"({"authType":"none"})", R"({"authType":"none"})"},
