@@ -161,7 +161,7 @@ authenticate_session(SshConnection& connection, const Login& login, vault::Vault
             else if (password)
                 log::warn("[SSH] The identity's key is left out: {}", opened.error());
             else
-                return Fail(SignInError{Kind::refused, std::move(opened).error()});
+                return Fail(SignInError{Kind::told, std::move(opened).error()});
         }
         if (stop.stop_requested())
             return Fail(SignInError{Kind::lost, "Cancelled"});

@@ -31,6 +31,11 @@ std::string sign_in(int port, AuthMethodParams method,
     return "signed in";
 }
 
+// What keeps it from asking the server.
+std::string told(const std::string& cause) {
+    return fmt::format("Authentication failed: {0} / Authentication failed: {0}", cause);
+}
+
 std::string refused(const std::string& cause) {
     return "Authentication failed / Authentication failed: " + cause;
 }
@@ -120,13 +125,11 @@ TEST(SignIn, WorksWithOtherServers) {
 
 TEST(SignIn, TellsWhatIsWrongWithAKey) {
     const SshServer server;
-    EXPECT_EQ(sign_in(server.port(), SecurityKeyLogin()),
-              "Authentication failed: A security key needs somebody to touch it. / "
-              "Authentication failed: A security key needs somebody to touch it.");
+    EXPECT_EQ(sign_in(server.port(), SecurityKeyLogin()), told("A security key needs somebody to touch it."));
     output_of("ssh-keygen -q -p -P '' -N phrase -f " + server.key_file());
     const auto key = secret_file(server.key_file());
     EXPECT_EQ(sign_in(server.port(), KeyLogin{key}),
-              refused("The private key is encrypted, and its passphrase is missing"));
+              told("The private key is encrypted, and its passphrase is missing"));
     EXPECT_EQ(sign_in(server.port(), IdentityLogin{.password = right, .private_key = key}), "signed in");
 
     auto app = shell::App::without_windows();
@@ -136,8 +139,7 @@ TEST(SignIn, TellsWhatIsWrongWithAKey) {
         subscriptions.push_back(
             app.listen(event, [&, event](const std::string& payload) { events.push_back(event + payload); }));
     const auto answer = sign_in(server.port(), KeyLogin{key, wrong}, DecryptionListener{app, "s1"});
-    EXPECT_TRUE(answer.starts_with("Authentication failed / Authentication failed: Failed to decrypt"))
-        << answer;
+    EXPECT_TRUE(answer.starts_with("Authentication failed: Failed to decrypt")) << answer;
     EXPECT_EQ(events, (std::vector<std::string>{R"(ssh-key-decrypt-start{"sessionId":"s1"})",
                                                 R"(ssh-key-decrypt-complete{"sessionId":"s1"})"}));
 }
