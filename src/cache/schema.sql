@@ -257,6 +257,8 @@ CREATE TABLE `cache_user_host_auth_overrides` (
   `source` text DEFAULT 'cloud' NOT NULL,
   `identityId` text NOT NULL,
   `updatedAt` integer NOT NULL,
+  `addressHash` text,
+  `beforeStored` integer DEFAULT false NOT NULL,
   PRIMARY KEY(`cacheOwnerUserId`, `hostId`, `source`)
 );
 --> statement-breakpoint

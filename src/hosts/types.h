@@ -31,10 +31,11 @@ struct SshHostMetadata {
     json::Omitted<DetectedOs> os;
     std::int64_t createdAt = 0;
     json::Omitted<std::size_t> passwordLength; // in characters
+    std::string loginDigest;
 };
 BOOST_DESCRIBE_STRUCT(SshHostMetadata, (),
                       (id, name, host, port, username, authType, sshKeyId, identityId, fido2KeyId, tags,
-                       jumpHostIds, portForwards, icon, os, createdAt, passwordLength))
+                       jumpHostIds, portForwards, icon, os, createdAt, passwordLength, loginDigest))
 
 struct SshHostData {
     SshHostMetadata metadata;
@@ -68,6 +69,10 @@ struct DecryptedSshHost {
     json::Object extra;
 
     SshHostMetadata to_metadata(std::string id) const;
+
+    // Another one whenever something changes that decides where the login goes or what it is. It tells
+    // nothing of them, and is good for this run of the program.
+    std::string login_digest() const;
 };
 
 } // namespace velith::hosts

@@ -27,7 +27,14 @@ const std::string own_host =
     R"("teamId":null,"personalWorkspaceId":"u1"})";
 const std::string own_host_data =
     R"({"id":"h1","name":"web","host":"10.0.0.5","port":22,"username":"root","authType":"password",)"
-    R"("createdAt":1,"passwordLength":2})";
+    R"("createdAt":1,"passwordLength":2,"loginDigest":")" +
+    DecryptedSshHost{.host = "10.0.0.5",
+                     .port = 22,
+                     .username = "root",
+                     .authType = SshHostAuthType::password,
+                     .password = SecureString("pä")}
+        .login_digest() +
+    "\"}";
 const std::string own_folder =
     R"({"id":"f1","encryptedCek":"zz68wLCpgUXYY58Vkvwow45Q2se4LGFGn/se57tDIz6+XuTAiz8eklqZwmHFU7es",)"
     R"("cekNonce":"BwcHBwcHBwcHBwcH",)"

@@ -122,7 +122,8 @@ TEST(HostPayload, IsSummedUpWithoutSecrets) {
     host.extra["secret"] = 1;
     const std::string start =
         R"({"id":"h1","name":"web","host":"10.0.0.5","port":22,"username":"root","authType":"none",)";
-    EXPECT_EQ(json::to_text(host.to_metadata("h1")), start + R"("createdAt":-1,"passwordLength":2})");
+    const auto end = [&] { return R"(,"loginDigest":")" + host.login_digest() + "\"}"; };
+    EXPECT_EQ(json::to_text(host.to_metadata("h1")), start + R"("createdAt":-1,"passwordLength":2)" + end());
 
     host.password.reset();
     host.sshKeyId = "k1";
@@ -132,8 +133,10 @@ TEST(HostPayload, IsSummedUpWithoutSecrets) {
     host.icon = "a";
     host.os = DetectedOs{.id = "debian"};
     EXPECT_EQ(json::to_text(host.to_metadata("h1")),
-              start + R"("sshKeyId":"k1","tags":[],"jumpHostIds":["h2"],"portForwards":[{"a":1}],)"
-                      R"("icon":"a","os":{"id":"debian"},"createdAt":-1})");
+              start +
+                  R"("sshKeyId":"k1","tags":[],"jumpHostIds":["h2"],"portForwards":[{"a":1}],)"
+                  R"("icon":"a","os":{"id":"debian"},"createdAt":-1)" +
+                  end());
 }
 
 TEST(DetectedSystem, IsCleanWhateverTheServerSays) {

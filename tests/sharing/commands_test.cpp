@@ -180,9 +180,10 @@ TEST_F(ShareCommands, BringAHostToItsRecipientAndNeverAnOlderKey) {
     EXPECT_EQ(rows("share_seq"), "");
 
     sign_in(bob_);
-    EXPECT_EQ(load().text,
-              R"({"id":"e1","name":"db","host":"h","port":22,"username":"u","authType":"password",)"
-              R"("createdAt":1,"passwordLength":2})");
+    const auto loaded = load().text;
+    EXPECT_EQ(loaded, R"({"id":"e1","name":"db","host":"h","port":22,"username":"u","authType":"password",)"
+                      R"("createdAt":1,"passwordLength":2,"loginDigest":")" +
+                          hosts_.lock()->find("e1")->login_digest() + "\"}");
     EXPECT_EQ(hosts_.lock()->find("e1")->teamId, "shared:ann");
     EXPECT_EQ(load().refusal(), passed);
     EXPECT_EQ(rows("share_generation"), "share_generation:bob:ann:e1=3");

@@ -33,7 +33,8 @@ async function hostNamed(name) {
     (await window.call('host_list_cached')).find(host => host.name === name),
   )
   const { metadata, ...secrets } = await window.call('host_get_data', { hostId: id, includePassword: true })
-  return { ...metadata, ...secrets }
+  const { loginDigest: _, ...members } = metadata
+  return { ...members, ...secrets }
 }
 
 async function edit(name) {

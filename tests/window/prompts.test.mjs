@@ -3,7 +3,7 @@ import { after, before, test } from 'node:test'
 
 import { openWindow, until } from './driver.mjs'
 import { startLine } from './line.mjs'
-import { dialogIsGone } from './lists.mjs'
+import { choose, dialogIsGone, searchHost } from './lists.mjs'
 import {
   connect,
   enter,
@@ -37,6 +37,7 @@ before(async () => {
     late: password('secret'),
     stale: password('old'),
     asks: { authType: 'none', sshKeyId: undefined },
+    edited: { authType: 'none', sshKeyId: undefined },
     shell: {},
     silent: password('secret'),
   }
@@ -145,17 +146,64 @@ test('a login that is remembered is not asked for again, and serves on the way t
   await closeTab()
 })
 
+test('an edited host is used as edited, whatever was typed or remembered for it before', async () => {
+  const edit = async change => {
+    await window.click('link', 'Hosts')
+    await searchHost(window, 'edited')
+    press('Down', 'F2')
+    await focusIsOn(window, 'Name')
+    await change()
+    await window.click('button', 'Save')
+    await dialogIsGone(window)
+  }
+  await pick(window, 'edited')
+  await typePassword('secret')
+  await trust('Trust this server?')
+  await hasPrompt(window, 'edited')
+
+  // With its first tab still open.
+  const moved = await startLine(server)
+  await edit(() => window.type('Port', `${moved.port}`))
+  await pick(window, 'edited')
+  await window.sees('Sign in to edited')
+  assert.equal(moved.connections, 0)
+  await window.click('checkbox', 'Remember for this host')
+  await window.type('Password', 'secret')
+  await window.click('button', 'Connect')
+  await trust('Trust this server?')
+  await hasPrompt(window, 'edited (1)')
+  await pick(window, 'edited')
+  await hasPrompt(window, 'edited (2)')
+
+  await edit(() => window.sees('which you had remembered'))
+  await edit(() => window.type('User', 'nobody'))
+  const connections = moved.connections + lines.edited.connections
+  await pick(window, 'edited')
+  await window.sees('Sign in to edited')
+
+  // The card was for the old address.
+  await edit(() => window.type('Port', `${lines.edited.port}`))
+  await window.click('tab', 'edited (3), connecting')
+  await window.type('Password', 'secret')
+  await window.click('button', 'Connect')
+  await window.sees('was changed meanwhile. Try again.')
+  assert.equal(moved.connections + lines.edited.connections, connections)
+  for (const tab of ['edited (3)', 'edited (2)', 'edited (1)', 'edited'])
+    await window.click('button', `Close ${tab}`)
+  await stripIs(window)
+})
+
 test('a new password replaces the stored one only once it has worked', async () => {
   const stored = async () =>
     (await window.call('host_get_data', { hostId: ids.stale, includePassword: true })).password
   const save = async password => {
     await window.sees('The host refused this sign-in.')
-    await window.click('checkbox', 'Save')
     await window.type('Password', password)
     await window.click('button', 'Connect')
   }
   await pick(window, 'stale')
   await trust('Trust this server?')
+  await window.click('checkbox', 'Save') // which the next question keeps
   await save('guess')
   await trust('on this server?')
   await window.sees('The host refused this sign-in.')

@@ -6,7 +6,7 @@ import { act, catchUp, newPeople, standIn, versionOn } from '../sync/people.mjs'
 import { namesOn } from '../sync/steps.mjs'
 import { openWindow, pause, until } from './driver.mjs'
 import { dialogIsGone, fromRowMenu, rowsAre, searchHost } from './lists.mjs'
-import { focusIsOn, hasPrompt, press, write } from './person.mjs'
+import { focusIsOn, hasPrompt, pick, press, write } from './person.mjs'
 import { chooseServer, signUp } from './server-account.mjs'
 import { startServer } from './server.mjs'
 import { startRelay, trustArgument } from './stand-in.mjs'
@@ -113,6 +113,31 @@ test('a detached window knows the hosts of teams and shares, and connects to the
   await hasPrompt(other, 'lent (1)')
   await closeAnyway(other, 'Close 2 open terminals?')
   await modelHasWindows(window, 1)
+})
+
+test("when a team's login is refused, one's own is remembered for oneself alone", async () => {
+  await window.click('link', 'Hosts')
+  await switchTo('<b>Ops</b>')
+  const address = `anna@127.0.0.1:${ssh.port}`
+  await answer('New host', { Name: 'ours', Address: address, Password: 'theirs' }, 'Add host')
+  await searchHost(window, 'ours')
+  press('Return')
+  await window.sees('The host refused this sign-in.')
+  await window.click('checkbox', 'Remember for this host')
+  await window.type('Password', 'secret')
+  await window.click('button', 'Connect')
+  await window.click('button', 'Trust and connect')
+  await hasPrompt(window, 'ours')
+
+  await pick(window, 'ours')
+  await hasPrompt(window, 'ours (1)')
+  const [{ id: hostId }] = await window.query(`SELECT id FROM cache_encrypted_host WHERE "teamId" IS NOT NULL
+    ORDER BY "createdAt" DESC`)
+  const { password } = await window.call('host_get_data', { hostId, includePassword: true })
+  const identities = await window.query('SELECT "teamId" FROM cache_encrypted_identity')
+  assert.deepEqual([password, identities], ['theirs', [{ teamId: null }]])
+  await window.click('link', 'Hosts')
+  await switchTo('Personal')
 })
 
 test("an entry of one's own is shared until that is stopped, and then has a new key", async () => {

@@ -2186,6 +2186,7 @@ export interface SftpOpenSessionInput {
   connectionId?: string | null
   overrideIdentityId?: string | null
   jumpOverrideIdentityIds?: Record<string, string>
+  loginDigests?: Record<string, string>
   hardwareKeyTeamIds?: string[]
 }
 
@@ -2302,6 +2303,7 @@ export interface SshConnectInput {
   sessionId?: string | null
   overrideIdentityId?: string | null
   jumpOverrideIdentityIds?: Record<string, string>
+  loginDigests?: Record<string, string>
   hardwareKeyTeamIds?: string[]
   sessionLog?: 'on' | 'off' | null
   sessionLogAllowedTeamIds?: string[]
@@ -2330,6 +2332,7 @@ export interface SshHostMetadata {
   os?: DetectedOs
   createdAt: number
   passwordLength?: number
+  loginDigest: string
 }
 
 export interface SshKeyInfo {
@@ -2573,6 +2576,7 @@ export interface TunnelStartInput {
   forwards?: ForwardSpec[] | null
   overrideIdentityId?: string | null
   jumpOverrideIdentityIds?: Record<string, string> | null
+  loginDigests?: Record<string, string>
   hardwareKeyTeamIds?: string[] | null
   sessionId?: string | null
 }

@@ -45,10 +45,11 @@ AgentConnection::open(const shell::App& app, const std::string& host_id, std::ui
     auto options = ssh::unattended_options("Use open_terminal for it.");
     options.tells_causes = true;
     options.expected = destination;
-    auto connected = ssh::connect_host(
-        app, epoch,
-        {host_id, prepared.overrideIdentityId, prepared.jumpOverrideIdentityIds, prepared.hardwareKeyTeamIds},
-        options, stop);
+    auto connected =
+        ssh::connect_host(app, epoch,
+                          {host_id, prepared.overrideIdentityId, prepared.jumpOverrideIdentityIds,
+                           prepared.loginDigests, prepared.hardwareKeyTeamIds},
+                          options, stop);
     if (!connected)
         return Fail(std::move(connected).error().text);
     return std::make_shared<AgentConnection>(std::move(*connected), host_id, epoch, clock);

@@ -44,9 +44,11 @@ BOOST_DESCRIBE_STRUCT(TerminalQuestion, (), (agentName, hostId, levels, requestI
 struct PreparedHost {
     std::optional<std::string> overrideIdentityId;
     json::Defaulted<std::map<std::string, std::string>> jumpOverrideIdentityIds;
+    json::Defaulted<std::map<std::string, std::string>> loginDigests; // see ssh/connect
     json::Defaulted<std::vector<std::string>> hardwareKeyTeamIds;
 };
-BOOST_DESCRIBE_STRUCT(PreparedHost, (), (overrideIdentityId, jumpOverrideIdentityIds, hardwareKeyTeamIds))
+BOOST_DESCRIBE_STRUCT(PreparedHost, (),
+                      (overrideIdentityId, jumpOverrideIdentityIds, loginDigests, hardwareKeyTeamIds))
 
 struct OpenedTerminal {
     std::string sessionId;

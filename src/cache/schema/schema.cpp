@@ -5,6 +5,8 @@
 #include "utils/log.h"
 #include "utils/text.h"
 
+#include <algorithm>
+
 namespace velith::cache {
 
 namespace {
@@ -24,6 +26,31 @@ std::vector<std::string> bootstrap_statements() {
     return statements;
 }
 
+struct Column {
+    std::string_view table;
+    std::string_view name;
+    std::string_view type;
+};
+
+// Files of this version may have been made before these came.
+constexpr Column later_columns[] = {
+    {"cache_user_host_auth_overrides", "addressHash", "text"},
+    {"cache_user_host_auth_overrides", "beforeStored", "integer DEFAULT false NOT NULL"},
+};
+
+Result<void, CacheError> add_later_columns(Database& database) {
+    for (const auto& [table, name, type] : later_columns) {
+        const auto columns = TRY(table_columns(database, table));
+        if (std::ranges::find(columns, name) != columns.end())
+            continue;
+        if (auto added =
+                database.run_batch(fmt::format("ALTER TABLE `{}` ADD COLUMN `{}` {}", table, name, type));
+            !added)
+            return Fail(CacheError::Migration(added.error().text));
+    }
+    return {};
+}
+
 } // namespace
 
 Result<void, CacheError> initialize_schema(Database& database) {
@@ -39,6 +66,7 @@ Result<void, CacheError> initialize_schema(Database& database) {
             return Fail(CacheError::Migration(done.error().text));
         }
     }
+    TRY(add_later_columns(database));
     auto version = TRY(read_schema_version(database));
     if (version < SCHEMA_VERSION) {
         if (auto stamped = database.run_batch(fmt::format("PRAGMA user_version = {}", SCHEMA_VERSION));

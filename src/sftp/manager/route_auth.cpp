@@ -71,6 +71,9 @@ Result<ssh::RouteCredentials, AppError> prepare_route_auth(const hosts::Decrypte
             log::info("[SFTP] {}: Using pre-parsed key for '{}'", caller, *login.key_entry_id);
         return {};
     };
+    if (auto unchanged = ssh::require_unchanged_logins(input.loginDigests, input.hostEntryId, target, route);
+        !unchanged)
+        return Fail(SshError::ConnectionFailed(std::move(unchanged).error()));
     ssh::RouteCredentials credentials{TRY(build_auth_method(target, vault, input.overrideIdentityId, caller)),
                                       {}};
     TRY(admit(target, credentials.target));

@@ -16,10 +16,11 @@ struct SftpOpenSessionInput {
     std::optional<std::string> connectionId; // names the attempt: its progress, questions and cancelling
     std::optional<std::string> overrideIdentityId;
     json::Defaulted<std::map<std::string, std::string>> jumpOverrideIdentityIds; // by jump host
+    json::Defaulted<std::map<std::string, std::string>> loginDigests;            // see ssh/connect
     json::Defaulted<std::vector<std::string>> hardwareKeyTeamIds;
 };
 BOOST_DESCRIBE_STRUCT(SftpOpenSessionInput, (),
-                      (hostEntryId, connectionId, overrideIdentityId, jumpOverrideIdentityIds,
+                      (hostEntryId, connectionId, overrideIdentityId, jumpOverrideIdentityIds, loginDigests,
                        hardwareKeyTeamIds))
 
 } // namespace velith::sftp

@@ -70,7 +70,7 @@ Result<std::string, std::string> ssh_connect_with_vault_entry(const shell::App& 
     auto attempt = attempts.register_connection(answer.connectionId);
     const auto epoch = sessions.owner_epoch();
     const HostChoice choice{input.hostEntryId, input.overrideIdentityId, input.jumpOverrideIdentityIds,
-                            input.hardwareKeyTeamIds};
+                            input.loginDigests, input.hardwareKeyTeamIds};
     auto terminal = open_terminal(app, epoch, choice, answer.sessionId, attempt);
     if (!attempt.complete()) {
         log::info("[SSH] Connection cancelled: {}", answer.connectionId);

@@ -1,11 +1,29 @@
 #include "ssh/connect/route_credentials.h"
 
 #include "ssh/auth/hardware_key.h"
+#include "utils/log.h"
 
 #include <algorithm>
 #include <fmt/format.h>
 
 namespace velith::ssh {
+
+Result<void, std::string> require_unchanged_logins(const LoginDigests& digests, const std::string& host_id,
+                                                   const hosts::DecryptedSshHost& host,
+                                                   const jump::Route& route) {
+    const auto check = [&](const std::string& id,
+                           const hosts::DecryptedSshHost& now) -> Result<void, std::string> {
+        const auto meant = digests.find(id);
+        if (meant == digests.end() || meant->second == now.login_digest())
+            return {};
+        log::warn("[SSH] Host {} was changed since somebody chose its login - refusing", id);
+        return Fail(
+            fmt::format("The address or login of \"{}\" was changed meanwhile. Try again.", now.name));
+    };
+    for (const auto& [id, jump_host] : route)
+        TRY(check(id, jump_host));
+    return check(host_id, host);
+}
 
 Result<RouteCredentials, std::string> route_credentials(vault::VaultManagerState& vault,
                                                         const HostChoice& choice,
@@ -19,6 +37,9 @@ Result<RouteCredentials, std::string> route_credentials(vault::VaultManagerState
         return {};
     };
 
+    if (auto unchanged = require_unchanged_logins(choice.login_digests, choice.host_id, host, route);
+        !unchanged)
+        return Fail("Failed to connect: " + unchanged.error());
     RouteCredentials credentials{TRY(host_auth_from_vault(vault, host, choice.override_identity_id)), {}};
     TRY(check_hardware_key(host, credentials.target));
     HopPosition position{0, static_cast<std::uint32_t>(route.size())};

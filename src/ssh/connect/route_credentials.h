@@ -6,13 +6,23 @@
 
 namespace velith::ssh {
 
+// What hosts::DecryptedSshHost::login_digest said of hosts when somebody typed or chose logins for them, by
+// their ids.
+using LoginDigests = std::map<std::string, std::string>;
+
 // The host to connect to, and the logins to use on its route.
 struct HostChoice {
     std::string host_id;
     std::optional<std::string> override_identity_id; // in place of the host's own login
     ConnectAs jump_override_identity_ids;            // the same for jump hosts, by their ids
+    LoginDigests login_digests;                      // for which these serve
     std::vector<std::string> hardware_key_team_ids;  // whose hosts take security keys only
 };
+
+// Fails when one of these hosts was changed since. What was meant for one server never goes to another.
+Result<void, std::string> require_unchanged_logins(const LoginDigests& digests, const std::string& host_id,
+                                                   const hosts::DecryptedSshHost& host,
+                                                   const jump::Route& route);
 
 struct RouteCredentials {
     Login target;

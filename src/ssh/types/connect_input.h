@@ -18,13 +18,14 @@ struct SshConnectInput {
     std::optional<std::string> sessionId;
     std::optional<std::string> overrideIdentityId;
     json::Defaulted<std::map<std::string, std::string>> jumpOverrideIdentityIds; // by jump host
+    json::Defaulted<std::map<std::string, std::string>> loginDigests;            // see ssh/connect
     json::Defaulted<std::vector<std::string>> hardwareKeyTeamIds;
     std::optional<SessionLogChoice> sessionLog; // for this host; otherwise the general setting counts
     json::Defaulted<std::vector<std::string>> sessionLogAllowedTeamIds;
 };
 BOOST_DESCRIBE_STRUCT(SshConnectInput, (),
                       (hostEntryId, connectionId, sessionId, overrideIdentityId, jumpOverrideIdentityIds,
-                       hardwareKeyTeamIds, sessionLog, sessionLogAllowedTeamIds))
+                       loginDigests, hardwareKeyTeamIds, sessionLog, sessionLogAllowedTeamIds))
 
 } // namespace velith::ssh
 

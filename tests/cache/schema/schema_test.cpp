@@ -40,6 +40,20 @@ TEST_F(Schema, IsMadeOnceAndThenLeftAlone) {
     EXPECT_EQ(database_.row<std::int64_t>("PRAGMA schema_version").value(), *changes + 7);
 }
 
+TEST_F(Schema, GetsTheColumnsThatCameLater) {
+    ASSERT_TRUE(initialize_schema(database_));
+    constexpr std::string_view table = "cache_user_host_auth_overrides";
+    const auto columns = table_columns(database_, table);
+    ASSERT_TRUE(
+        database_.run_batch("ALTER TABLE cache_user_host_auth_overrides DROP COLUMN addressHash;"
+                            "ALTER TABLE cache_user_host_auth_overrides DROP COLUMN beforeStored;"
+                            "INSERT INTO cache_user_host_auth_overrides (hostId, identityId, updatedAt) "
+                            "VALUES ('h', 'i', 1)"));
+    ASSERT_TRUE(initialize_schema(database_));
+    EXPECT_EQ(table_columns(database_, table), columns);
+    EXPECT_EQ(count("cache_user_host_auth_overrides WHERE addressHash IS NULL AND beforeStored = 0"), 1);
+}
+
 TEST_F(Schema, DecidesByVersionAndTablesWhetherAFileIsTooOld) {
     struct Case {
         int version;

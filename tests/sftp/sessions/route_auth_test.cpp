@@ -68,6 +68,13 @@ TEST_F(FileLogins, AreLookedUpForEachHop) {
     EXPECT_EQ(hops[1].login.params.username, "ida");
     EXPECT_EQ(hops[1].context.hop->index, 2);
 
+    input.loginDigests.value = {{"b", "digest of another address"}};
+    EXPECT_EQ(prepare().error().display(),
+              "SSH error: Connection failed: The address or login of \"Gate\" was "
+              "changed meanwhile. Try again.");
+    input.loginDigests.value = {{"b", route[1].second.login_digest()}};
+    EXPECT_TRUE(prepare());
+
     input.hardwareKeyTeamIds.value = {"t1"};
     const auto refusal =
         "SSH error: Authentication failed: \"Gate\" belongs to a team whose organization takes "

@@ -285,6 +285,51 @@ TEST_F(Connecting, DialsNobodyWhenARuleIsAgainstIt) {
     EXPECT_EQ(take_events(), std::vector<std::string>());
 }
 
+TEST_F(Connecting, TakesAChosenLoginNowhereElse) {
+    const SshServer server;
+    const DecryptedSshHost meant{.name = "web",
+                                 .host = "127.0.0.1",
+                                 .port = static_cast<std::uint16_t>(server.port()),
+                                 .username = "anna",
+                                 .authType = SshHostAuthType::password,
+                                 .password = SecureString("old")};
+    const auto with = [&](auto change) {
+        auto host = meant;
+        change(host);
+        return host;
+    };
+    load_entry("i1", vault::Identity{.username = "anna", .password = SecureString("secret")});
+    load("behind", server.port(), {"web"});
+    const auto digests = R"(,"loginDigests":{"web":")" + meant.login_digest() + "\"}";
+    const auto connect_both = [&] {
+        return std::pair(connect("web", R"(,"overrideIdentityId":"i1")" + digests),
+                         connect("behind", R"(,"jumpOverrideIdentityIds":{"web":"i1"})" + digests));
+    };
+
+    for (const auto& changed : {
+             with([](auto& host) { host.host = "localhost"; }),
+             with([](auto& host) { host.port = 1; }),
+             with([](auto& host) { host.username = "root"; }),
+             with([](auto& host) { host.authType = SshHostAuthType::none; }),
+             with([](auto& host) { host.password = SecureString("new"); }),
+             with([](auto& host) { host.sshKeyId = "k1"; }),
+             with([](auto& host) { host.identityId = "i1"; }),
+             with([](auto& host) { host.fido2KeyId = "k1"; }),
+         }) {
+        load_host("web", changed);
+        const std::string refused =
+            "Failed to connect: The address or login of \"web\" was changed meanwhile. Try again.";
+        EXPECT_EQ(connect_both(), std::pair(refused, refused));
+    }
+    EXPECT_EQ(take_events(), std::vector<std::string>());
+
+    load_host("web", with([](auto& host) {
+                  host.name = "www";
+                  host.notes = "n";
+              }));
+    EXPECT_EQ(connect_both(), std::pair(connected_, connected_));
+}
+
 TEST_F(Connecting, GoesOnWithTheNewerOfTwoAttemptsWithOneId) {
     const auto silent = listen_on_loopback();
     const SshServer server;

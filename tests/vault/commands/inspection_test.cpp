@@ -1,3 +1,4 @@
+#include "hosts/payload.h"
 #include "support/records.h"
 #include "vault/inspection/inspection.h"
 
@@ -41,16 +42,21 @@ TEST_F(Inspection, TellsWhatIsInACopy) {
         R"({"kind":"host","data":{"metadata":{"id":"e1","name":"n","host":"h","port":22,)"
         R"("username":"u","authType":"password","createdAt":1)";
 
+    const std::string without_secrets =
+        R"({"name":"n","host":"h","port":22,"username":"u","authType":"password","createdAt":1,"notes":""})";
+    const auto digest = [](const std::string& payload) {
+        return R"(,"loginDigest":")" + hosts::parse_ssh_host_payload(payload)->login_digest() + '"';
+    };
+
     const struct {
         std::string type, word, payload, answer;
     } rows[] = {
         {"host", "unknown", host,
-         host_metadata +
-             R"(,"passwordLength":6},"withheld":[{"label":"Password","reason":"not shown here","length":6},)" +
+         host_metadata + R"(,"passwordLength":6)" + digest(host) +
+             R"(},"withheld":[{"label":"Password","reason":"not shown here","length":6},)" +
              R"({"label":"Notes",)" + kept + "]}}"},
-        {"host", "unknown",
-         R"({"name":"n","host":"h","port":22,"username":"u","authType":"password","createdAt":1,"notes":""})",
-         host_metadata + R"(},"withheld":[]}})"},
+        {"host", "unknown", without_secrets,
+         host_metadata + digest(without_secrets) + R"(},"withheld":[]}})"},
         {"folder", "unknown", R"({"name":"Lab","createdAt":7,"icon":"disk:ssd"})",
          R"({"kind":"folder","data":{"metadata":{"id":"e1","name":"Lab","createdAt":7,"icon":"disk:ssd"},"withheld":[]}})"},
         {"vault_key", "ssh-key", key,

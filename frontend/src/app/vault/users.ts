@@ -2,10 +2,9 @@ import { useEffect, useState } from 'react'
 
 import { reportFailure } from '@/ui/notices'
 
-import { currentUserId } from '@/features/account/store'
 import { byName } from '@/ui/words'
+import { rememberedLogins } from '@/features/hosts/remembered-logins'
 import { useHosts } from '@/features/hosts/store'
-import { overridesTable, query } from '@/features/records/records'
 import { useVault } from '@/features/records/vault-store'
 
 /** The names of the hosts and identities that sign in with one of these entries, directly or through an identity. */
@@ -15,13 +14,7 @@ export function useUsers(ids: readonly string[]) {
   const [remembered, setRemembered] = useState<ReadonlyMap<string, string>>(new Map())
 
   useEffect(() => {
-    query<{ hostId: string; identityId: string }>(
-      `SELECT "hostId", "identityId" FROM ${overridesTable} WHERE "cacheOwnerUserId" = ?1`,
-      [currentUserId()],
-    ).then(
-      rows => setRemembered(new Map(rows.map(({ hostId, identityId }) => [hostId, identityId]))),
-      reportFailure('Could not read which hosts use it'),
-    )
+    rememberedLogins().then(setRemembered, reportFailure('Could not read which hosts use it'))
   }, [])
 
   const identities = [...entries.values()].filter(({ sshKeyId }) => sshKeyId && ids.includes(sshKeyId))

@@ -108,7 +108,6 @@ function Reconnect({ filesTabId }: { filesTabId: string }) {
 
 /** With a session of its own. The text stays in sight meanwhile, so the attempt speaks in a dialog and in notices. */
 function ReconnectAlone({ tab }: { tab: Tab }) {
-  const host = useHosts(({ hosts }) => hosts.get(tab.hostId ?? ''))
   const asked = useLogins(({ asked }) => asked[tab.id])
   const attempt = (connecting: Promise<void>) =>
     void connecting
@@ -127,7 +126,7 @@ function ReconnectAlone({ tab }: { tab: Tab }) {
       >
         Reconnect
       </Button>
-      {asked && host && (
+      {asked && (
         <DialogWindow
           open
           onOpenChange={giveUp}
@@ -135,11 +134,11 @@ function ReconnectAlone({ tab }: { tab: Tab }) {
           className="w-100 flex-col gap-4 p-6"
         >
           <DialogTitle>
-            Sign in to <bdi>{host.name}</bdi>
+            Sign in to <bdi>{asked.host.name}</bdi>
           </DialogTitle>
           <LoginCard
             asked={asked}
-            onSignIn={login => attempt(editorConnector.signIn(tab.id, host, login))}
+            onSignIn={login => attempt(editorConnector.signIn(tab.id, login))}
             onCancel={giveUp}
           />
         </DialogWindow>

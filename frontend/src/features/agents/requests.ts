@@ -50,8 +50,8 @@ function hostOf(id: string): Host {
 async function prepareHost(host: Host) {
   confirmRoute(host)
   const input = await connectInput(host, '', await chosenIdentity(host))
-  const { overrideIdentityId, jumpOverrideIdentityIds, hardwareKeyTeamIds } = input
-  return { overrideIdentityId, jumpOverrideIdentityIds, hardwareKeyTeamIds }
+  const { overrideIdentityId, jumpOverrideIdentityIds, loginDigests, hardwareKeyTeamIds } = input
+  return { overrideIdentityId, jumpOverrideIdentityIds, loginDigests, hardwareKeyTeamIds }
 }
 
 function confirmRoute(host: Host) {

@@ -5,6 +5,9 @@ import { fakeShell } from '@/bridge/fake-shell'
 import { useWorkspaceStore } from '../account/server-stores'
 import { useTeamStore, type Policy } from '../account/team-store'
 import { useAccount, type Account } from '../account/store'
+import { useHosts } from '../hosts/store'
+import type { Host } from '../hosts/types'
+import { useVault, type Entry } from '../records/vault-store'
 import { gather } from './gather'
 
 const row = (id: string, more: object = {}) => ({
@@ -54,6 +57,10 @@ beforeEach(() => {
       policy: { egressToPersonalMinRole: 'admin' } as Policy,
     })),
   })
+  useHosts.setState({
+    hosts: new Map(['open host', 'here'].map(id => [id, { id, authType: 'none' } as Host])),
+  })
+  useVault.setState({ entries: new Map([['identity', {} as Entry]]) })
   fakeShell((command, { statements, teamId }) =>
     command === 'tm_is_team_loaded'
       ? teamId !== 'keyless'

@@ -4,15 +4,9 @@ import type { BackupEntryInput } from '@/bridge/commands.gen'
 
 import { useWorkspaceStore } from '../account/server-stores'
 import { canCopyFrom, useTeamStore, type Team } from '../account/team-store'
+import { rememberedLogins } from '../hosts/remembered-logins'
 import { kinds, recordTables } from '../records/kinds'
-import {
-  overridesTable,
-  pickSealed,
-  query,
-  requireAccount,
-  snapshot,
-  type SealedRow,
-} from '../records/records'
+import { pickSealed, requireAccount, snapshot, type SealedRow } from '../records/records'
 import { isInScope, type BackupScope } from './counts'
 
 type Row = SealedRow & { kind: string }
@@ -29,7 +23,7 @@ export async function gather(userId: string, scope: BackupScope) {
   const isChosen = (row: Row) =>
     isInScope(row, scope, userId) || (scope === 'workspace' && row.kind === 'fingerprint')
   const rows = withFolders(permitted.filter(isChosen), permitted)
-  const hostOverrides = await overridesOf(userId, rows)
+  const hostOverrides = await overridesOf(rows)
   requireAccount(userId, 'gathering a backup')
 
   return {
@@ -69,14 +63,15 @@ function withFolders(chosen: Row[], all: Row[]): Row[] {
   return [...taken]
 }
 
-async function overridesOf(userId: string, rows: Row[]) {
-  const teamHosts = new Set(rows.flatMap(({ id, kind, teamId }) => (kind === 'host' && teamId ? id : [])))
-  if (teamHosts.size === 0) return []
-  const overrides = await query<{ hostId: string; identityId: string }>(
-    `SELECT "hostId", "identityId" FROM ${overridesTable} WHERE "cacheOwnerUserId" = ?1`,
-    [userId],
-  )
-  return overrides.filter(({ hostId }) => teamHosts.has(hostId))
+/** How the account signs in to the teams' hosts. */
+async function overridesOf(rows: Row[]) {
+  const teamHosts = rows.filter(({ kind, teamId }) => kind === 'host' && teamId)
+  if (teamHosts.length === 0) return []
+  const logins = await rememberedLogins()
+  return teamHosts.flatMap(({ id: hostId }) => {
+    const identityId = logins.get(hostId)
+    return identityId ? { hostId, identityId } : []
+  })
 }
 
 const entryOf = (row: Row): BackupEntryInput => ({

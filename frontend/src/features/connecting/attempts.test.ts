@@ -29,19 +29,24 @@ test.each([
 test('a jump host without a login gets the identity that somebody has chosen for it', async () => {
   fakeShell((command, args) =>
     command === 'cache_execute_sql' && args.params[1] === 'gate'
-      ? { rows: [{ identityId: 'mine' }] }
-      : { rows: [] },
+      ? { rows: [{ identityId: 'mine', addressHash: 'me@gate' }] }
+      : command === 'fingerprint_hostname_hash'
+        ? args.hostname
+        : { rows: [] },
   )
   const hosts = [
     { id: 'web', authType: 'none', jumpHostIds: ['gate', 'plain', 'unknown'] },
-    { id: 'gate', authType: 'none' },
+    { id: 'gate', authType: 'none', username: 'me', host: 'gate', loginDigest: 'gate 1' },
     { id: 'plain', authType: 'publicKey' },
     { id: 'unknown', authType: 'none' },
   ] as Host[]
   useAccount.setState({ account: { userId: 'u' } as never })
   useHosts.setState({ hosts: new Map(hosts.map(host => [host.id, host])) })
   useVault.setState({ entries: new Map([['mine', { entryId: 'mine' } as never]]) })
-  expect((await connectInput(hosts[0]!, 'c', undefined)).jumpOverrideIdentityIds).toEqual({ gate: 'mine' })
+  expect(await connectInput(hosts[0]!, 'c', undefined)).toMatchObject({
+    jumpOverrideIdentityIds: { gate: 'mine' },
+    loginDigests: { gate: 'gate 1' },
+  })
 })
 
 test.each([

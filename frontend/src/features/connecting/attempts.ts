@@ -8,7 +8,7 @@ import { placeHosts, updateHost, useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { ask, dropPromptsOf } from '../prompts/store'
 import { recordEntryUse } from '../records/vault-store'
-import { chosenForJumpHosts } from './logins'
+import { chosenOnRoute } from './logins'
 import { canWrite, teamIdsWhere } from '../account/team-store'
 
 const ignore = () => {}
@@ -17,7 +17,7 @@ const ignore = () => {}
 export const connectInput = async (host: Host, connectionId: string, identityId: string | undefined) => ({
   hostEntryId: host.id,
   connectionId,
-  jumpOverrideIdentityIds: await chosenForJumpHosts(host),
+  ...(await chosenOnRoute(host, identityId)),
   hardwareKeyTeamIds: teamIdsWhere(policy => policy?.hardwareKeysOnly ?? true),
   ...(identityId && { overrideIdentityId: identityId }),
 })

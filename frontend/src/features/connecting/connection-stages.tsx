@@ -37,12 +37,12 @@ export function ConnectionStages({
   const asked = useLogins(({ asked }) => asked[tab.id])
   const host = useHosts(({ hosts }) => (tab.hostId ? hosts.get(tab.hostId) : undefined))
   useKeepsFocus(isFocused, [asked])
-  if (asked && host)
+  if (asked)
     return (
-      <Stage title="Sign in to" name={host.name}>
+      <Stage title="Sign in to" name={asked.host.name}>
         <LoginCard
           asked={asked}
-          onSignIn={login => void connector.signIn(tab.id, host, login)}
+          onSignIn={login => void connector.signIn(tab.id, login)}
           onCancel={() => closePane(tab)}
         />
       </Stage>

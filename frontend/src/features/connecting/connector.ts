@@ -1,6 +1,7 @@
 import { errorText } from '@/bridge'
 
 import { iconIdOf } from '../hosts/icon-id'
+import { needsLogin } from '../hosts/remembered-logins'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { useConnectionStore, type JumpStep } from '../session/connections'
@@ -8,15 +9,7 @@ import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 import { ensureMandatoryUpdateGateAllows } from '../updates/state'
 import { attend, cancelAttempt, connectInput, recordUse, wasGivenUp, wasRefused } from './attempts'
-import {
-  askForLogin,
-  chosenIdentity,
-  forgetLogin,
-  identityFor,
-  needsLogin,
-  saveLogin,
-  type Login,
-} from './logins'
+import { askForLogin, chosenIdentity, forgetLogin, identityFor, saveLogin, type Login } from './logins'
 
 const ignore = () => {}
 
@@ -53,7 +46,7 @@ export function connectorOf(kind: SessionKind) {
     },
 
     /** With what somebody has typed or chosen in the tab. */
-    signIn: (tabId: string, host: Host, login: Login) => connectTab(kind, tabId, host, login),
+    signIn: (tabId: string, login: Login) => connectTab(kind, tabId, login.host, login),
 
     async reconnect(tab: Tab): Promise<void> {
       const host = tab.hostId ? useHosts.getState().hosts.get(tab.hostId) : undefined
@@ -99,13 +92,14 @@ async function connectTab(kind: SessionKind, tabId: string, host: Host, login?: 
   const connectionId = crypto.randomUUID()
   connections.setConnectionId(tabId, connectionId)
   const isWanted = () => connections.getConnectionId(tabId) === connectionId
+  let identityId: string | undefined
   try {
     await updateTab(tabId, {
       status: 'connecting',
       metadata: { errorMessage: null, hostIcon: iconIdOf(host) },
     })
     ensureMandatoryUpdateGateAllows(kind.type === 'ssh' ? 'SSH session' : 'SFTP session')
-    const identityId = await (login ? identityFor(host, login) : chosenIdentity(host))
+    identityId = await (login ? identityFor(login) : chosenIdentity(host))
     if (!isWanted()) return
     if (!identityId && needsLogin(host)) return await askForLogin(tabId, host)
 
@@ -118,11 +112,11 @@ async function connectTab(kind: SessionKind, tabId: string, host: Host, login?: 
     )
     if (!isWanted()) return
     recordUse(host, identityId)
-    if (login) saveLogin(host, login)
+    if (login) saveLogin(login)
   } catch (failure) {
     if (!isWanted()) return
     const text = errorText(failure)
-    if (wasRefused(text)) return askForLogin(tabId, host, { tried: login })
+    if (wasRefused(text)) return askForLogin(tabId, host, { login, identityId })
     const errorMessage = wasGivenUp(text) ? null : text
     await updateTab(tabId, { status: 'error', metadata: { errorMessage } }).catch(ignore)
   }

@@ -25,8 +25,8 @@ export function LoginCard({
   const [identityId, setIdentityId] = useState(byHand)
   const [username, setUsername] = useState(asked.username)
   const [password, setPassword] = useState('')
-  const [keep, setKeep] = useState(false)
-  const { storedIn } = asked
+  const [keep, setKeep] = useState(asked.keep)
+  const { host, storedIn, refusedKey } = asked
   const isByHand = identityId === byHand
   const isComplete = !isByHand || (username.trim() !== '' && password !== '')
 
@@ -36,10 +36,27 @@ export function LoginCard({
       onSubmit={event => {
         event.preventDefault()
         if (isComplete)
-          onSignIn({ username: username.trim(), password, keep, storedIn, ...(!isByHand && { identityId }) })
+          onSignIn({
+            host,
+            username: username.trim(),
+            password,
+            keep,
+            storedIn,
+            ...(!isByHand && { identityId }),
+          })
       }}
     >
-      {asked.wasRefused && <ErrorLine>The host refused this sign-in.</ErrorLine>}
+      {asked.wasRefused && (
+        <ErrorLine>
+          {refusedKey ? (
+            <>
+              The host refused the key <bdi>"{refusedKey}"</bdi>.
+            </>
+          ) : (
+            'The host refused this sign-in.'
+          )}
+        </ErrorLine>
+      )}
       {identities.length > 0 && (
         <Field label="Sign in with">
           <Select

@@ -4,24 +4,30 @@ import { callCommand } from '@/bridge'
 import { reportFailure } from '@/ui/notices'
 
 import { currentUserId, useAccount } from '../account/store'
+import { needsLogin, rememberedLogin, rememberLogin } from '../hosts/remembered-logins'
 import { routeOf } from '../hosts/route'
 import { updateHost, useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
-import { batch, pickSealed, query, seal } from '../records/records'
+import { pickSealed, seal } from '../records/records'
 import { useSessionStore } from '../session/store'
 import type { SessionState } from '../session/types'
 import { createEntry, updateEntry, useVault, type Entry } from '../records/vault-store'
-import { canWrite } from '../account/team-store'
 
 export interface Asked {
+  /** As it was when the question was asked. The answer is for no other address or user that it gets meanwhile. */
+  host: Host
   username: string
   /** The host has refused what was tried. */
   wasRefused: boolean
-  /** Where the host's sign-in is stored; nowhere for a host that asks each time. */
+  /** With this key. */
+  refusedKey: string | undefined
+  /** Where the login lies that is to be replaced. None where it is a team's: nobody gives it a password of their own. */
   storedIn: Entry | 'host' | undefined
+  keep: boolean
 }
 
 export interface Login {
+  host: Host
   identityId?: string
   username: string
   password: string
@@ -30,18 +36,28 @@ export interface Login {
   storedIn: Asked['storedIn']
 }
 
+export interface Refusal {
+  /** What somebody has typed or chosen for this attempt. */
+  login: Login | undefined
+  /** The identity that stood in for the host's own login. */
+  identityId: string | undefined
+}
+
 /** What waits for somebody to say with what to sign in, by the id of its tab. */
 export const useLogins = create<{ asked: Readonly<Record<string, Asked>> }>(() => ({ asked: {} }))
 
-export async function questionFor(host: Host, refusal?: { tried: Login | undefined }): Promise<Asked> {
+export async function questionFor(host: Host, refusal?: Refusal): Promise<Asked> {
   if (refusal) await forgetForNow(host.id)
-  const identityId = needsLogin(host) ? await rememberedIdentity(host) : ownIdentity(host)
+  const identityId = (await rememberedLogin(host)) ?? ownIdentity(host)
   const identity = identityId ? useVault.getState().entries.get(identityId) : undefined
   const storedIn = identity ?? (needsLogin(host) ? undefined : 'host')
   return {
-    username: refusal?.tried?.username || identity?.username || host.username,
+    host,
+    username: refusal?.login?.username || identity?.username || host.username,
     wasRefused: refusal !== undefined,
-    storedIn: canWrite((identity ?? host).teamId) ? storedIn : undefined,
+    refusedKey: refusal && keyOf(host, refusal.identityId)?.label,
+    storedIn: (identity ?? host).teamId ? undefined : storedIn,
+    keep: refusal?.login?.keep ?? false,
   }
 }
 
@@ -53,36 +69,55 @@ export async function askForLogin(tabId: string, ...about: Parameters<typeof que
 export const forgetLogin = (tabId: string) =>
   useLogins.setState(({ asked: { [tabId]: _, ...asked } }) => ({ asked }))
 
-export const needsLogin = ({ authType, passwordLength }: Host) =>
-  authType === 'none' || (authType === 'password' && !passwordLength)
-
 const ownIdentity = ({ authType, identityId }: Host) => (authType === 'identity' ? identityId : undefined)
+
+/** The key that the host is offered, by its own record or by the identity that stands in. */
+function keyOf(host: Host, identityId = ownIdentity(host)): Entry | undefined {
+  const { entries } = useVault.getState()
+  if (identityId) return entries.get(entries.get(identityId)?.sshKeyId ?? '')
+  return entries.get(
+    (host.authType === 'publicKey' && host.sshKeyId) ||
+      (host.authType === 'fido2Key' && host.fido2KeyId) ||
+      '',
+  )
+}
 
 /** The identity with which the host signs in, in place of what its record says. */
 export async function chosenIdentity(host: Host): Promise<string | undefined> {
-  return forNow.get(host.id) ?? (needsLogin(host) ? rememberedIdentity(host) : undefined)
+  const typed = forNow.get(host.id)
+  return typed && typed.loginDigest === host.loginDigest ? typed.identityId : rememberedLogin(host)
 }
 
-/** The same for the jump hosts on the way to it, by their ids. */
-export async function chosenForJumpHosts(host: Host): Promise<Record<string, string>> {
+/** The logins on the way to a host that stand in for those of the hosts' records, and for which records they do. */
+export async function chosenOnRoute(host: Host, identityId: string | undefined) {
   const { hosts } = useHosts.getState()
-  const chosen: Record<string, string> = {}
+  const jumpOverrideIdentityIds: Record<string, string> = {}
+  const loginDigests: Record<string, string> = identityId ? { [host.id]: host.loginDigest } : {}
   for (const id of routeOf(host, hosts).slice(0, -1)) {
     const jumpHost = hosts.get(id)
-    const identityId = jumpHost && (await chosenIdentity(jumpHost))
-    if (identityId) chosen[id] = identityId
+    const chosen = jumpHost && (await chosenIdentity(jumpHost))
+    if (!chosen) continue
+    jumpOverrideIdentityIds[id] = chosen
+    loginDigests[id] = jumpHost.loginDigest
   }
-  return chosen
+  return { jumpOverrideIdentityIds, loginDigests }
+}
+
+/** What is typed or chosen for one address and login of a host is nothing for the next. */
+function requireUnchanged({ id, name, loginDigest }: Host) {
+  if (useHosts.getState().hosts.get(id)?.loginDigest !== loginDigest)
+    throw new Error(`The address or login of "${name}" was changed meanwhile. Try again.`)
 }
 
 /** Gives the identity that signs in. What isn't to be remembered lives in the back end alone. */
-export async function identityFor(host: Host, login: Login): Promise<string> {
-  const { username, password, keep, storedIn } = login
+export async function identityFor(login: Login): Promise<string> {
+  const { host, username, password, keep, storedIn } = login
+  requireUnchanged(host)
   const payload = { label: `${username}@${host.name}`, username, password }
   await forgetForNow(host.id)
   if (keep && !storedIn) {
     const identityId = login.identityId ?? (await createEntry('identity', payload, { teamId: null })).entryId
-    await rememberIdentity(host, identityId)
+    await rememberLogin(host, identityId)
     return identityId
   }
   const id = login.identityId ?? onceId(host.id)
@@ -92,52 +127,34 @@ export async function identityFor(host: Host, login: Login): Promise<string> {
       encryptedEntry: { id, ...pickSealed(sealed), teamId: null, personalWorkspaceId: currentUserId() },
     })
   }
-  forNow.set(host.id, id)
+  forNow.set(host.id, { identityId: id, loginDigest: host.loginDigest })
   return id
 }
 
 /** Only once it has worked: what is stored is never replaced by a guess. */
-export function saveLogin(host: Host, { identityId, username, password, keep, storedIn }: Login) {
+export function saveLogin({ host, identityId, username, password, keep, storedIn }: Login) {
   if (!keep || !storedIn) return
-  const save = () => {
-    if (identityId && needsLogin(host)) return rememberIdentity(host, identityId)
-    // A team's host names nothing of one member's own.
-    if (identityId && host.teamId) return Promise.resolve()
-    if (identityId) return updateHost(host.id, { authType: 'identity', identityId, password: null })
-    if (storedIn === 'host') return updateHost(host.id, { authType: 'password', username, password })
-    return updateEntry(storedIn, { username, password })
+  const save = async () => {
+    requireUnchanged(host)
+    if (!identityId && storedIn !== 'host') return updateEntry(storedIn, { username, password })
+    if (!identityId) return updateHost(host.id, { authType: 'password', username, password })
+    if (needsLogin(host) || (await rememberedLogin(host))) return rememberLogin(host, identityId)
+    return updateHost(host.id, { authType: 'identity', identityId, password: null })
   }
   save().catch(reportFailure('Could not save the sign-in'))
 }
 
-const table = 'cache_user_host_auth_overrides'
-
-/** An identity that was deleted since counts as none. */
-async function rememberedIdentity(host: Host): Promise<string | undefined> {
-  const [row] = await query<{ identityId: string }>(
-    `SELECT "identityId" FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND "hostId" = ?2`,
-    [currentUserId(), host.id],
-  )
-  return row && useVault.getState().entries.get(row.identityId)?.entryId
-}
-
-const rememberIdentity = (host: Host, identityId: string) =>
-  batch([
-    {
-      sql: `INSERT INTO ${table} ("cacheOwnerUserId", "hostId", "source", "identityId", "updatedAt") VALUES (?1, ?2, 'device', ?3, ?4) ON CONFLICT("cacheOwnerUserId", "hostId", "source") DO UPDATE SET "identityId" = excluded."identityId", "updatedAt" = excluded."updatedAt"`,
-      params: [currentUserId(), host.id, identityId, Date.now()],
-      method: 'run',
-    },
-  ])
-
-/** The identities that were not to be remembered, by their hosts: they hold as long as those have a tab. */
-const forNow = new Map<string, string>()
+/**
+ * The identities that were not to be remembered, by their hosts. They hold as long as those have a tab, and lead
+ * where they led when it was typed or chosen.
+ */
+const forNow = new Map<string, { identityId: string; loginDigest: string }>()
 
 /** Always the same, so that what was said about the host's key for it holds the next time. */
 const onceId = (hostId: string) => `once-${hostId}`
 
 async function forgetForNow(hostId: string) {
-  const entryId = forNow.get(hostId)
+  const entryId = forNow.get(hostId)?.identityId
   forNow.delete(hostId)
   if (entryId === onceId(hostId)) await callCommand('vm_unload_entry', { entryId }).catch(() => {})
 }
@@ -152,6 +169,12 @@ export function forgetUnusedLogin(hostId: string) {
 
 useSessionStore.subscribe((_, before) => {
   for (const hostId of forNow.keys()) if (hasTab(before.state, hostId)) forgetUnusedLogin(hostId)
+})
+
+// Also when another device or a teammate has changed it.
+useHosts.subscribe(({ hosts }) => {
+  for (const [hostId, { loginDigest }] of forNow)
+    if ((hosts.get(hostId)?.loginDigest ?? loginDigest) !== loginDigest) void forgetForNow(hostId)
 })
 
 // The back end has dropped them with the account.

@@ -10,6 +10,7 @@ const host = (name: string, more: Partial<Host> = {}): Host => ({
   host: '10.0.0.1',
   port: 22,
   username: 'root',
+  loginDigest: '',
   authType: 'password',
   createdAt: 0,
   folderId: null,

@@ -1,13 +1,18 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 
 import { callCommand } from '@/bridge'
+import { Button } from '@/ui/button'
+import { ErrorLine } from '@/ui/error-line'
 import { Field, PasswordInput } from '@/ui/field'
+import { reportFailure } from '@/ui/notices'
 import { Select, type Option } from '@/ui/select'
+import { useDialogState } from '@/ui/use-dialog-state'
 import type { LeftFields } from '@/ui/use-left-fields'
 
-import { useEntryOptions } from '../records/vault-store'
+import { useEntryOptions, useVault } from '../records/vault-store'
 import { EntryField } from '../vault/entry-field'
 import { faultsOf, type Draft } from './host-draft'
+import { forgetRememberedLogin, rememberedLogin } from './remembered-logins'
 import type { Host, SignIn } from './types'
 
 /** What each part of the host dialog works with. */
@@ -28,7 +33,7 @@ const ways: Option<SignIn>[] = [
 ]
 
 export function SignInFields(props: DraftProps) {
-  const { draft, change, fields } = props
+  const { host, draft, change, fields } = props
   const keys = useEntryOptions('ssh-key')
   const securityKeys = useEntryOptions('security-key')
   // Where there is only one to choose, it is chosen.
@@ -61,6 +66,35 @@ export function SignInFields(props: DraftProps) {
         </>
       )}
       {draft.authType === 'identity' && <EntryField entryType="identity" {...choiceOf('identityId')} />}
+      {host && <RememberedLogin host={host} />}
+    </div>
+  )
+}
+
+/** It stands before what the fields say. */
+function RememberedLogin({ host }: { host: Host }) {
+  const [identityId, setIdentityId] = useState<string>()
+  const identity = useVault(({ entries }) => entries.get(identityId ?? ''))
+  const { saving, error, handleSubmit } = useDialogState({ isOpen: true })
+  useEffect(() => {
+    rememberedLogin(host).then(setIdentityId, reportFailure('Could not read the remembered login'))
+  }, [host])
+  if (!identity) return null
+  const forget = async () => {
+    await forgetRememberedLogin(host.id)
+    setIdentityId(undefined)
+  }
+  return (
+    <div className="col-span-2">
+      <div className="flex items-center gap-3">
+        <Button busy={saving} onClick={() => handleSubmit(forget)}>
+          Forget login
+        </Button>
+        <p className="grow text-sm text-muted-foreground">
+          On this device you sign in with <bdi>"{identity.label}"</bdi>, which you had remembered.
+        </p>
+      </div>
+      <ErrorLine>{error}</ErrorLine>
     </div>
   )
 }

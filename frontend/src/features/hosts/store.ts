@@ -13,6 +13,7 @@ import {
   findAll,
   inTurn,
   list,
+  removingOverrides,
   resealing,
   sameAccount,
   updating,
@@ -246,13 +247,19 @@ async function storeChanges(hostId: string, changes: Partial<HostPayload>): Prom
       personalWorkspaceId: row.personalWorkspaceId,
       keepWrap: { encryptedCek: row.encryptedCek, cekNonce: row.cekNonce },
     })
-    await batch([resealing(hostTable, hostId, sealed)])
+    const { metadata } = await callCommand('host_get_data', { hostId, includePassword: false })
+    // What was remembered for the old address, user or login is nothing for the new one.
+    const isOtherLogin = metadata.loginDigest !== knownHost(hostId).loginDigest
+    await batch([
+      resealing(hostTable, hostId, sealed),
+      ...(isOtherLogin ? [removingOverrides('hostId', hostId)] : []),
+    ])
+    return metadata as Summary
   } catch (failure) {
     // The back end holds the edit by now and would store it with the next one.
     await openHost(row).catch(() => {})
     throw failure
   }
-  return (await callCommand('host_get_data', { hostId, includePassword: false })).metadata as Summary
 }
 
 export const renewHostKey = (hostId: string) =>
@@ -267,7 +274,7 @@ export async function duplicateHost(id: string): Promise<Host> {
     hostId: id,
     includePassword: true,
   })
-  const { id: _id, passwordLength: _length, name, ...members } = metadata as Summary
+  const { id: _id, passwordLength: _length, loginDigest: _digest, name, ...members } = metadata as Summary
   const copy = await createHost({ ...members, name: `${name} copy`, password, notes }, knownHost(id).folderId)
   await setSessionLog(copy.id, sessionLogOf(id))
   await setStickyForwards(copy.id, stickyForwardsOf(id))

@@ -42,6 +42,8 @@ export interface Host extends Place, Origin {
   icon?: string
   os?: DetectedOs
   passwordLength?: number
+  /** Another one whenever something changes that decides where its login goes or what it is. */
+  loginDigest: string
   createdAt: number
 }
 

@@ -17,12 +17,13 @@ import {
   chosenIdentity,
   forgetUnusedLogin,
   identityFor,
-  needsLogin,
   questionFor,
   saveLogin,
   type Asked,
   type Login,
+  type Refusal,
 } from '../connecting/logins'
+import { needsLogin } from '../hosts/remembered-logins'
 import type { Host } from '../hosts/types'
 import { useSessionStore } from '../session/store'
 import { stickyForwardsOf } from '../hosts/host-choices'
@@ -46,7 +47,7 @@ interface Tunnels {
   /** The hosts that have been used for forwards, by their ids. They stay until they are removed. */
   used: Record<string, Outcome>
   /** A start that waits for somebody to say with what to sign in. */
-  waiting: { host: Host; request: Request; asked: Asked } | undefined
+  waiting: { request: Request; asked: Asked } | undefined
 }
 
 const nothing: Tunnels = { running: [], used: {}, waiting: undefined }
@@ -125,20 +126,21 @@ export const reconnectHost = (host: Host) => void start(host, { forwards: [] })
 export function answerLogin(login: Login | undefined) {
   const { waiting } = useTunnels.getState()
   set({ waiting: undefined })
-  if (waiting && login) void start(waiting.host, waiting.request, login)
+  if (waiting && login) void start(login.host, waiting.request, login)
 }
 
 /** True when the host was reached. What went wrong stands beside it and in a notice. */
 async function start(host: Host, request: Request, login?: Login): Promise<boolean> {
   const connectionId = crypto.randomUUID()
-  const askForLogin = async (refusal?: { tried: Login | undefined }) =>
-    set({ waiting: { host, request, asked: await questionFor(host, refusal) } })
+  const askForLogin = async (refusal?: Refusal) =>
+    set({ waiting: { request, asked: await questionFor(host, refusal) } })
   const isOther = ({ id }: ForwardFailure) => !request.forwards.some(forward => forward.id === id)
   const otherFailures = () => useTunnels.getState().used[host.id]?.failed.filter(isOther) ?? []
   noteOutcome(host.id, { failed: otherFailures() })
   attempts.set(connectionId, host.id)
+  let identityId: string | undefined
   try {
-    const identityId = await (login ? identityFor(host, login) : chosenIdentity(host))
+    identityId = await (login ? identityFor(login) : chosenIdentity(host))
     const isOpen = useTunnels
       .getState()
       .running.some(({ hostId, state }) => hostId === host.id && state === 'open')
@@ -153,13 +155,13 @@ async function start(host: Host, request: Request, login?: Login): Promise<boole
     for (const { localPort, message } of failed)
       toast.error(`Could not forward port ${localPort}`, { description: message })
     if (opened) recordUse(host, identityId)
-    if (opened && login) saveLogin(host, login)
+    if (opened && login) saveLogin(login)
     return true
   } catch (failure) {
     const error = errorText(failure)
     if (wasGivenUp(error) || !attempts.has(connectionId)) return false
     noteOutcome(host.id, { error, failed: [] })
-    if (wasRefused(error)) await askForLogin({ tried: login })
+    if (wasRefused(error)) await askForLogin({ login, identityId })
     else reportFailure(`Could not forward ports through ${host.name}`)(failure)
     return false
   } finally {

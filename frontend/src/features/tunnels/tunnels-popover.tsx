@@ -81,7 +81,7 @@ function LoginDialog() {
     >
       <header className="flex items-start justify-between gap-2">
         <DialogTitle>
-          Sign in to <bdi>{waiting.host.name}</bdi>
+          Sign in to <bdi>{waiting.asked.host.name}</bdi>
         </DialogTitle>
         <DialogClose />
       </header>

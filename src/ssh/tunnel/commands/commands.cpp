@@ -20,12 +20,13 @@ struct TunnelStartInput {
     std::optional<std::vector<ForwardSpec>> forwards;
     std::optional<std::string> overrideIdentityId;
     std::optional<std::map<std::string, std::string>> jumpOverrideIdentityIds; // by jump host
+    json::Defaulted<LoginDigests> loginDigests;
     std::optional<std::vector<std::string>> hardwareKeyTeamIds;
     std::optional<std::string> sessionId; // the terminal with which the forwards end
 };
 BOOST_DESCRIBE_STRUCT(TunnelStartInput, (),
                       (hostEntryId, connectionId, forwards, overrideIdentityId, jumpOverrideIdentityIds,
-                       hardwareKeyTeamIds, sessionId))
+                       loginDigests, hardwareKeyTeamIds, sessionId))
 
 Result<std::string, std::string> name_of(hosts::HostManagerState& hosts, const std::string& id) {
     const auto manager = hosts.lock();
@@ -43,7 +44,7 @@ Result<StartOutcome, std::string> tunnel_start(const shell::App& app, SshSession
     if (has_ended())
         return StartOutcome{tunnels.snapshot(), {}, false};
     const HostChoice choice{input.hostEntryId, input.overrideIdentityId,
-                            input.jumpOverrideIdentityIds.value_or(ConnectAs()),
+                            input.jumpOverrideIdentityIds.value_or(ConnectAs()), input.loginDigests,
                             input.hardwareKeyTeamIds.value_or(std::vector<std::string>())};
     const StartRequest request{
         .host_id = input.hostEntryId,

@@ -1,0 +1,53 @@
+import { beforeEach, expect, test } from 'vitest'
+
+import { fakeShell } from '@/bridge/fake-shell'
+
+import { useAccount } from '../account/store'
+import { useHosts } from '../hosts/store'
+import type { Host } from '../hosts/types'
+import { useVault, type Entry } from '../records/vault-store'
+import { chosenIdentity, identityFor, questionFor } from './logins'
+
+const host = { id: 'web', name: 'web', username: 'ada', authType: 'none', loginDigest: '1' } as Host
+const put = (host: Host) => useHosts.setState({ hosts: new Map([[host.id, host]]) })
+
+beforeEach(() => {
+  fakeShell(command => (command === 'km_create_vault_entry' ? {} : { rows: [] }))
+  useAccount.setState({ account: { userId: 'u' } as never })
+  put(host)
+})
+
+test('what was typed for a host is forgotten when its address or login changes', async () => {
+  const typed = { host, username: 'ada', password: 'secret', keep: false, storedIn: undefined }
+  expect(await identityFor(typed)).toBe('once-web')
+  const renamed = { ...host, name: 'www' }
+  put(renamed)
+  expect(await chosenIdentity(renamed)).toBe('once-web')
+
+  const changed = { ...host, loginDigest: '2' }
+  put(changed)
+  expect(await chosenIdentity(changed)).toBeUndefined()
+  await expect(identityFor(typed)).rejects.toThrow('was changed meanwhile')
+  put(host)
+  expect(await chosenIdentity(host)).toBeUndefined()
+})
+
+const mine = { entryId: 'mine', label: 'ada', username: 'ada', sshKeyId: 'key' } as Entry
+const ours = { entryId: 'ours', label: 'ops', username: 'ops', teamId: 't' } as Entry
+
+test.each<[string, Partial<Host>, object]>([
+  ['a password of its own', { authType: 'password', passwordLength: 6 }, { storedIn: 'host' }],
+  [
+    'an identity of its own',
+    { authType: 'identity', identityId: 'mine' },
+    { storedIn: mine, refusedKey: 'laptop' },
+  ],
+  ['a key', { authType: 'publicKey', sshKeyId: 'key' }, { storedIn: 'host', refusedKey: 'laptop' }],
+  ["a team's password", { authType: 'password', passwordLength: 6, teamId: 't' }, { storedIn: undefined }],
+  ["a team's identity", { authType: 'identity', identityId: 'ours' }, { storedIn: undefined }],
+])('when %s is refused, a new login replaces it only where nobody else reads it', async (_, login, asked) => {
+  const key = { entryId: 'key', label: 'laptop' } as Entry
+  useVault.setState({ entries: new Map([mine, ours, key].map(entry => [entry.entryId, entry])) })
+  const question = await questionFor({ ...host, ...login }, { login: undefined, identityId: undefined })
+  expect(question).toMatchObject({ refusedKey: undefined, ...asked })
+})
