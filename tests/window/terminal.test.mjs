@@ -102,6 +102,32 @@ test('what has scrolled away is found, and goes to the clipboard', async () => {
   await until(() => copied('primary') === 'copied-16')
 })
 
+test('a selection of several lines is pasted with its line feeds', async () => {
+  enter('clear; echo one; echo two')
+  await shows(window, '\ntwo')
+  await pointer.moveTo(window, '.xterm-rows > div', [0.001, 0.5])
+  pointer.down()
+  await pointer.moveTo(window, '.xterm-rows > div:nth-child(2)', [0.5, 0.5])
+  pointer.up()
+  await until(() => copied('primary') === 'one\ntwo')
+})
+
+test('a notch of the wheel moves a program as far as the text that has scrolled away', async () => {
+  const firstLine = async () => Number((await screensOf(window))[0].trim().split('\n')[0])
+  const isAt = line => until(firstLine, now => now === line)
+  enter('clear; seq 500; echo all-$((4*6))')
+  await shows(window, 'all-24')
+  await pointer.moveTo(window, '.xterm')
+  const start = await until(firstLine)
+  pointer.click(4)
+  await isAt(start - 3)
+  enter('seq 500 | less')
+  await isAt(1)
+  pointer.click(5)
+  await isAt(4)
+  press('q')
+})
+
 test('the keys paste the clipboard, the middle button only ever the selection', async () => {
   await window.call('plugin:clipboard-manager|write_text', { text: 'clipboard-$((3*3))' })
   copy('selected', 'primary')
@@ -142,6 +168,17 @@ test('a selection that is gone stays gone when the window gets narrower', async 
   enter('until [ $(tput cols) -lt $width ]; do sleep 0.1; done; echo narrow-$((5*5))')
   await shows(window, 'narrow-25')
   assert.equal(await isMarked(), false)
+})
+
+test('the line of the cursor keeps its end when the window gets narrower', async () => {
+  const width = await window.run(() => innerWidth)
+  enter('clear; printf "%0150d" 0; printf end-$((6*7)); read')
+  await shows(window, 'end-42')
+  xdotool('getactivewindow', 'windowsize', 800, 800)
+  await until(() => window.run(() => innerWidth < 900))
+  await until(async () => (await screensOf(window))[0].replace(/\s/g, '').includes('0end-42'))
+  xdotool('getactivewindow', 'windowsize', width, 800)
+  press('Return')
 })
 
 test('an open terminal follows the theme and the size of the text', async () => {

@@ -1,15 +1,20 @@
 import { Terminal } from '@xterm/xterm'
 import { expect, test } from 'vitest'
 
-import { isReport } from './broadcast'
+import { listenToInput } from './broadcast'
+
+function start() {
+  const term = new Terminal()
+  const isReport = new Promise<boolean>(resolve => listenToInput(term, (_, isReport) => resolve(isReport)))
+  return { term, isReport }
+}
 
 test.each(['\x1b[c', '\x1b[>c', '\x1b[5n', '\x1b[6n', '\x1b[?6n', '\x1b[?2004$p', '\x1bP$qm\x1b\\'])(
   "the terminal's answer to %j stays with its session",
   async question => {
-    const term = new Terminal()
-    const answer = new Promise<string>(resolve => term.onData(resolve))
+    const { term, isReport } = start()
     term.write(question)
-    expect(isReport(await answer)).toBe(true)
+    expect(await isReport).toBe(true)
   },
 )
 
@@ -22,6 +27,11 @@ test.each([
   '\x1bP',
   '\x1b[A',
   '\x1bOR',
+  '\x1b[1;2R', // Shift+F3
   '\x1b[3~',
   '\x1b[200~ls\x1b[201~',
-])('the keys %j go to all', keys => expect(isReport(keys)).toBe(false))
+])('the keys %j go to all', async keys => {
+  const { term, isReport } = start()
+  term.input(keys)
+  expect(await isReport).toBe(false)
+})

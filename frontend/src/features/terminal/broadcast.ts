@@ -1,3 +1,5 @@
+import type { Terminal } from '@xterm/xterm'
+
 import { paneTabIds } from '../session/pane-tree'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
@@ -6,24 +8,36 @@ import type { Tab } from '../session/types'
 export const isInBroadcast = (pane: Tab, owner: Tab | undefined) =>
   owner?.panes?.broadcast === true && pane.type === 'ssh' && pane.status === 'connected'
 
-/** The other sessions that get this input of a session's terminal. */
-export function listenersOf(sessionId: string, input: string): string[] {
+/** The other sessions that get what is typed into a session's terminal. */
+export function listenersOf(sessionId: string): string[] {
   const { getTab, getTabs, getPaneRoot } = useSessionStore.getState()
   const pane = getTabs().find(tab => tab.type === 'ssh' && tab.sshSessionId === sessionId)
   const owner = pane && getPaneRoot(pane.id)
-  if (!owner || !isInBroadcast(pane, owner) || isReport(input)) return []
+  if (!owner || !isInBroadcast(pane, owner)) return []
   return paneTabIds(owner)
     .flatMap(id => getTab(id) ?? [])
     .filter(other => other !== pane && isInBroadcast(other, owner))
     .flatMap(other => other.sshSessionId ?? [])
 }
 
-const reports = [
-  /^\x1b\[[?>]?[\d;]*(c|n|t|R|\$y)$/, // what it is, its state, its size, its cursor, a mode
-  /^\x1b[\]P].*(\x07|\x1b\\)$/s, // colours and settings
-  /^\x1b\[[IO]$/, // focus
-  /^\x1b\[<[\d;]+[mM]$/, // the mouse
-]
+/** A press or a move of the mouse in a program that has asked for them (SGR encoding). */
+const mouseReport = /^\x1b\[<[\d;]+[mM]$/
 
-/** What a terminal tells its own program comes the same way as typing. In another shell it would be rubbish. */
-export const isReport = (input: string) => reports.some(report => report.test(input))
+/**
+ * What a terminal tells its own program comes the same way as typing, and its text can be that of a key: the cursor's
+ * place of Shift+F3. In another shell it would be rubbish.
+ */
+export function listenToInput(term: Terminal, listener: (text: string, isReport: boolean) => void) {
+  let isTyped = false
+  const { coreService } = (term as unknown as { _core: Core })._core
+  coreService.onUserInput(() => (isTyped = true)) // just before its text
+  term.onData(text => {
+    const isReport = !isTyped || mouseReport.test(text)
+    isTyped = false
+    listener(text, isReport)
+  })
+}
+
+interface Core {
+  coreService: { onUserInput(listener: () => void): void }
+}

@@ -9,7 +9,7 @@ import type { SessionEnd } from '@/bridge/commands.gen'
 import { reportFailure } from '@/ui/notices'
 
 import { boundOutput } from './bounds'
-import { isReport, listenersOf } from './broadcast'
+import { listenersOf, listenToInput } from './broadcast'
 import { takeOverComposition } from './composition'
 import { Credit } from './credit'
 import { joined, Output } from './output'
@@ -18,6 +18,7 @@ import './screen.css'
 import { useScreens } from './screens'
 import { forgetSelection } from './selection'
 import { Typing } from './typing'
+import { scrollPrograms } from './wheel'
 
 const ignore = () => {}
 
@@ -67,16 +68,18 @@ export class TerminalScreen {
       ...lastSize,
       allowProposedApi: true,
       linkHandler: this.#links,
+      reflowCursorLine: true, // it may be the end of a file without a line feed
       logLevel: 'off', // it would write every stray byte of a binary file into velith's log
     })
     boundOutput(this.term)
     forgetSelection(this.term)
+    scrollPrograms(this.term)
     for (const addon of [this.#fit, this.search, new Unicode11Addon()]) this.term.loadAddon(addon)
     this.term.unicode.activeVersion = '11'
     this.#typing = new Typing(data => callCommand('ssh_send_data', { sessionId, data }))
     const credit = new Credit(bytes => this.#acknowledge(bytes))
     this.#output = new Output(this.term, bytes => credit.add(bytes))
-    this.term.onData(text => this.#input(text))
+    listenToInput(this.term, (text, isReport) => this.#input(text, isReport))
     this.term.onBinary(text => this.#typing.type(Uint8Array.from(text, byte => byte.charCodeAt(0))))
     this.#listeners = [
       listenEvent(`ssh-data-${sessionId}`, ({ payload }) => this.#draw(payload)),
@@ -154,10 +157,11 @@ export class TerminalScreen {
     this.#element.remove()
   }
 
-  #input(text: string) {
-    if (this.hasEnded || (this.#history && isReport(text))) return
+  #input(text: string, isReport: boolean) {
+    if (this.hasEnded || (this.#history && isReport)) return
     this.#typing.type(text)
-    for (const id of listenersOf(this.sessionId, text)) {
+    if (isReport) return
+    for (const id of listenersOf(this.sessionId)) {
       const other = useScreens.getState().screens[id]
       if (other) other.#typing.type(text)
     }
