@@ -5,18 +5,18 @@ import { after, before, test } from 'node:test'
 import { act, catchUp, detailsOn, newPeople, standIn, versionOn } from '../sync/people.mjs'
 import { openWindow, until } from './driver.mjs'
 import { clickInRow, dialogIsGone, rowAt, rowsOf } from './lists.mjs'
-import { pointer, press, pressWhole } from './person.mjs'
-import { chooseServer, signUp } from './server-account.mjs'
+import { openSettings, pointer, press, pressWhole } from './person.mjs'
+import { addHost, chooseServer, isOpen, signUp } from './server-account.mjs'
 import { startRelay, trustArgument } from './stand-in.mjs'
 
 const anna = { email: 'anna@example.com', password: 'Quagga!4711' }
 
+const start = async () => openWindow(trustArgument(await standIn.test('trust')))
 const ends = []
 let window, line, bob, carla, dmitri, teamId
 before(async () => {
-  const trust = await standIn.test('trust')
   ;[window, [bob, carla, dmitri]] = await Promise.all([
-    openWindow(trustArgument(trust)),
+    start(),
     newPeople({ after: end => ends.push(end) }, 3, i => `${['bob', 'carla', 'dmitri'][i]}@example.com`),
   ])
   line = await startRelay(standIn)
@@ -83,6 +83,45 @@ test('a team as it was before somebody was removed is refused, until the server 
   await window.seesNoMore('This team could not be verified')
 })
 
+test("a team's kept copy that lacks its key is there to be read, and not to be discarded, until the key comes", async () => {
+  await window.click('link', 'Hosts')
+  await window.click('button', 'Switch team')
+  await window.click('menuitem', 'Ops')
+  await addHost(window, 'kept host')
+  const members = [
+    'id',
+    'teamId',
+    'encryptedCek',
+    'cekNonce',
+    'encryptedPayload',
+    'payloadNonce',
+    'payloadAad',
+  ]
+  await window.query(
+    `INSERT INTO sync_quarantine ("cacheOwnerUserId", "userId", "operation", "entityType", "entityId", "payload", "reason", "createdAt", "quarantinedAt", "updatedAt")
+     SELECT "cacheOwnerUserId", "cacheOwnerUserId", 'put', 'host', "id", json_object(${members.map(name => `'${name}', "${name}"`)}), 'conflict', 1, 1, 1
+     FROM cache_encrypted_host WHERE "teamId" = '${teamId}' AND "source" = 'cloud' RETURNING "id"`,
+  )
+  await window.query(`DELETE FROM cache_metadata WHERE "key" LIKE 'team_chain:%' RETURNING "key"`)
+  await window.close()
+  line.isDown = true
+  line.cut()
+  window = await start()
+  await isOpen(window)
+  await openSettings(window, 'Sync')
+  const copy = () =>
+    window.run(() => document.querySelector('.dialog li')?.innerText.split('\n').filter(Boolean) ?? [])
+  await until(copy, lines => lines[0] === 'Host' && lines.length > 3)
+  assert.ok(!(await copy()).includes('Discard'))
+  line.isDown = false
+  await window.run(() => dispatchEvent(new Event('online')))
+  await until(copy, lines => lines[0] === 'kept host' && lines.includes('Discard'))
+  press('Escape')
+  await dialogIsGone(window)
+  await window.click('link', 'Teams')
+  await window.click('link', 'Ops')
+})
+
 test('a changed key of somebody who was verified shows, and gets no new key of the team', async () => {
   await invite(dmitri)
   await dialogIsGone(window)
@@ -117,11 +156,9 @@ test('what may only lack the key of its team is not offered for deletion', async
   /** By the button in the row, and by the key. */
   const offered = async page => {
     await window.click('link', page)
-    await until(
-      () => rowsOf(window),
-      rows => rows.length > 0 && rows.every(row => row.startsWith("Can't be read")),
-    )
-    await pointer.moveTo(window, rowAt(1))
+    const place = () =>
+      rowsOf(window).then(rows => 1 + rows.findIndex(row => row.startsWith("Can't be read")))
+    await pointer.moveTo(window, rowAt(await until(place)))
     pointer.click()
     await pressWhole(window, 'Delete')
     return window.run(() => [

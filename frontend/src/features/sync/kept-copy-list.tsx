@@ -1,6 +1,6 @@
-import { Fragment, useEffect, useState } from 'react'
+import { Fragment, useEffect, useReducer, useState } from 'react'
 
-import { errorText } from '@/bridge'
+import { errorText, listenEvent, useSubscription } from '@/bridge'
 import { Button } from '@/ui/button'
 import { ConfirmDialog } from '@/ui/confirm-dialog'
 import { ErrorLine } from '@/ui/error-line'
@@ -9,7 +9,7 @@ import { timeAgo } from '@/ui/time'
 import { useDialogState } from '@/ui/use-dialog-state'
 import { counted } from '@/ui/words'
 
-import { mayLackKey, useTeamStore } from '../account/team-store'
+import { mayLackKey } from '../account/team-store'
 import { currentRun, syncNow } from './engine'
 import {
   discardCopy,
@@ -38,6 +38,9 @@ const reasons = {
 export function KeptCopyList() {
   const kept = useSyncStatus(status => status.kept)
   const [copies, setCopies] = useState<KeptCopy[]>([])
+  const [readings, readAnew] = useReducer((count: number) => count + 1, 0)
+  // A team's new key opens what did not open before, and wraps what did.
+  useSubscription(() => listenEvent('teams-changed', readAnew), [])
   useEffect(() => {
     let isLatest = true
     if (kept === 0) return setCopies([])
@@ -46,7 +49,7 @@ export function KeptCopyList() {
       reportFailure('Could not read the kept copies'),
     )
     return () => void (isLatest = false)
-  }, [kept])
+  }, [kept, readings])
   if (kept === 0)
     return <p className="text-muted-foreground">None. A change that the server does not take is kept here.</p>
   return (
@@ -60,14 +63,21 @@ export function KeptCopyList() {
 
 function Copy({ copy }: { copy: KeptCopy }) {
   const [inspected, setInspected] = useState<Inspected>()
-  const [unreadable, setUnreadable] = useState('')
+  const fault = (reason: string) => ({ reason, lacksKey: mayLackKey(JSON.parse(copy.payload).teamId) })
+  const [unreadable, setUnreadable] = useState<ReturnType<typeof fault> | undefined>(() => fault(''))
   const [isAsking, ask] = useState(false)
   const { saving, error, handleSubmit } = useDialogState({ isOpen: true })
   useEffect(
-    () => void inspect(copy).then(setInspected, failure => setUnreadable(errorText(failure))),
-    [copy.payload],
+    () =>
+      void inspect(copy).then(
+        found => {
+          setInspected(found)
+          setUnreadable(undefined)
+        },
+        failure => setUnreadable(fault(errorText(failure))),
+      ),
+    [copy],
   )
-  const isKeyMissing = useTeamStore(() => !inspected && mayLackKey(JSON.parse(copy.payload).teamId))
   const name = inspected ? nameOf(inspected) : nouns[copy.entityType]
   const decide = async (how: typeof restoreCopy) => {
     const run = currentRun()
@@ -93,14 +103,14 @@ function Copy({ copy }: { copy: KeptCopy }) {
             Restore
           </Button>
         )}
-        {!isKeyMissing && (
+        {!unreadable?.lacksKey && (
           <Button variant="ghost" onClick={() => ask(true)}>
             Discard
           </Button>
         )}
       </div>
       {inspected && <Details inspected={inspected} />}
-      {(error || unreadable) && <ErrorLine>{error || unreadable}</ErrorLine>}
+      <ErrorLine>{error || unreadable?.reason}</ErrorLine>
       {isAsking && (
         <ConfirmDialog
           title={
