@@ -96,6 +96,7 @@ test('its password is changed, its recovery key replaced, and a backup takes the
   await window.sees(anna.email)
   await window.click('tab', 'Security')
   await window.click('button', 'Change password…')
+  await window.sees('Your other devices are signed out, and what runs there ends.')
   await window.type('Current password', anna.password)
   secrets.push((anna.password = 'Okapi!0815'))
   await window.type('New password', anna.password)

@@ -37,6 +37,8 @@ const texts = {
   },
 }
 
+const onOtherDevices = 'Your other devices are signed out, and what runs there ends.'
+
 async function change(account: Account, currentPassword: string | null, newPassword: string | null) {
   if (hasServer(account))
     await (await import('./server-keys')).changePassword(userOf(account), currentPassword!, newPassword!)
@@ -80,7 +82,7 @@ export function PasswordDialog({
       open
       onOpenChange={onClose}
       title={title}
-      description={text}
+      description={hasServer(account) ? `${text} ${onOtherDevices}` : text}
       error={error}
       onSubmit={save}
       buttons={
