@@ -131,6 +131,11 @@ test('the reminder leads to an export, which says "saved" only of a file that is
   const isMarked = () => window.run(() => document.querySelector('[role=tab][aria-description]')?.textContent)
   await until(isMarked).catch(() => until(isMarked)) // it comes after 45 seconds
   assert.equal(await isMarked(), 'Backup & import')
+  const late = await window.storeRecord('cache_encrypted_host', { name: 'late' })
+  await window.click('tab', 'Backup & import')
+  await window.sees('5 entries are only on this device.')
+  await window.query(`DELETE FROM cache_encrypted_host WHERE "id" = '${late}' RETURNING "id"`)
+  await window.click('tab', 'Security')
   await window.click('tab', 'Backup & import')
   await window.sees('4 entries are only on this device.')
   await window.sees('No backup yet.')

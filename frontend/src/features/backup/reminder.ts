@@ -21,11 +21,15 @@ export const clearReminder = () => useReminder.setState({ reminder: null })
 
 const quietTime = 14 * day
 
-export async function considerReminder(userId: string): Promise<void> {
+/** Counts anew. It never fails. */
+export const considerReminder = (userId: string): Promise<void> =>
+  consider(userId).catch(failure => console.warn('[Backup] No reminder:', failure))
+
+async function consider(userId: string) {
   if (ageOf(readMark(`backupReminder.${userId}`)) < quietTime) return
   const counts = await countEntries(userId)
   const onlyHere = (await keepsAllOnDevice(userId)) ? counts.all : counts.device
-  if (onlyHere === 0) return
+  if (onlyHere === 0) return clearReminder()
   const { lastBackupAt } = await readStatus(userId)
   if (ageOf(lastBackupAt) <= 30 * day || !isOpen(userId)) return
   const unread = ageOf(readMark(`backupReminderRead.${userId}`)) >= quietTime

@@ -31,10 +31,7 @@ export function keepBackups(): () => void {
 function enter(userId: string | undefined): () => void {
   if (!userId) return () => {}
   startChecks(userId)
-  const reminding = setTimeout(
-    () => considerReminder(userId).catch(failure => console.warn('[Backup] No reminder:', failure)),
-    beforeReminder,
-  )
+  const reminding = setTimeout(() => considerReminder(userId), beforeReminder)
   return () => {
     checks?.abort()
     clearTimeout(reminding)

@@ -16,7 +16,7 @@ import { ExportDialog } from './export-dialog'
 import { ImportDialog } from './import-dialog'
 import { reportAndKeep, useLastFailure } from './last-failure'
 import { ShortPath } from './path'
-import { dismissReminder, markReminderRead, useReminder, type Reminder } from './reminder'
+import { considerReminder, dismissReminder, markReminderRead, useReminder, type Reminder } from './reminder'
 import { refreshStatus, useBackupStatus } from './status'
 import { exportFolder } from './export-folder'
 import { TurnOnDialog } from './turn-on-dialog'
@@ -34,7 +34,12 @@ export default function BackupSection() {
   const [asking, setAsking] = useState<keyof typeof dialogs>()
   const [home, setHome] = useState<string>()
   const userId = account?.userId
-  useEffect(() => void (userId && refreshStatus(userId)), [userId])
+  useEffect(() => {
+    if (!userId) return
+    void refreshStatus(userId)
+    // The one that is shown may have counted long ago.
+    void considerReminder(userId)
+  }, [userId])
   useEffect(() => void callCommand('local_get_home_dir').then(setHome, () => {}), [])
 
   const exportedTo = userId && exportFolder(userId)
