@@ -3,7 +3,7 @@ import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 
 import { anotherDevice, openWindow } from './driver.mjs'
-import { press } from './person.mjs'
+import { focusIsOn, press, step, write } from './person.mjs'
 import {
   beginUpgrade,
   chooseServer,
@@ -37,6 +37,11 @@ const asked = route => relay.requests.filter(({ path }) => path === `/api/encryp
 test('the vault stays on the device when the server says yes and keeps nothing', async () => {
   await beginUpgrade(window)
   await useServer(window, relay.url)
+  await focusIsOn(window, 'Email')
+  await step(window, 'shift+Tab')
+  assert.equal(await window.run(() => document.activeElement.value), 'Laptop')
+  press('ctrl+a')
+  write('Anna')
   await fillUpgrade(window, { ...anna, password: 'not this one' })
   await window.sees('This is not the password of this account.')
 
@@ -49,7 +54,11 @@ test('the vault stays on the device when the server says yes and keeps nothing',
   )
   await window.sees("The server did not keep the vault's key. This account stays on this device.")
   assert.equal((await window.call('local_vault_list')).length, 1)
-  assert.equal(relay.requests.filter(({ path }) => path.endsWith('register/finish')).length, 1)
+  const signUps = relay.requests.filter(({ path }) => path.endsWith('register/finish'))
+  assert.deepEqual(
+    signUps.map(({ body }) => JSON.parse(body).name),
+    ['Anna'],
+  )
 
   await fillUpgrade(window, { ...anna, email: 'other@example.com' })
   await window.sees(`started with ${anna.email}. Use that email to finish it.`)

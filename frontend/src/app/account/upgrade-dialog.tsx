@@ -4,7 +4,7 @@ import { useNavigate, type NavigateFunction } from 'react-router'
 import { AccountChangedError, callCommand, errorText } from '@/bridge'
 import { Button } from '@/ui/button'
 import { Dialog } from '@/ui/dialog'
-import { EmailField, Field, PasswordInput } from '@/ui/field'
+import { EmailField, Field, PasswordInput, TextInput } from '@/ui/field'
 import { Spinner } from '@/ui/spinner'
 import { useDialogState } from '@/ui/use-dialog-state'
 
@@ -68,6 +68,8 @@ function ServerStep({ onClose }: { onClose: () => void }) {
 
 function Steps({ account, server, onClose }: { account: Account; server: Server; onClose: () => void }) {
   const navigate = useNavigate()
+  // A vault is often named after its computer, and on a server the name is the person's.
+  const [name, setName] = useState(account.displayName)
   const [email, setEmail] = useState('')
   const [ownPassword, setOwnPassword] = useState('')
   const chosen = useNewPassword(
@@ -105,7 +107,7 @@ function Steps({ account, server, onClose }: { account: Account; server: Server;
           return await move(unverified)
         }
         const upgrade = await startUpgrade(
-          account,
+          { ...account, displayName: name.trim() },
           email,
           account.hasPassword ? ownPassword : chosen.password,
         )
@@ -177,6 +179,9 @@ function Steps({ account, server, onClose }: { account: Account; server: Server;
         On <bdi className="font-medium">{serverName(server)}</bdi>. Another server is chosen on the sign-in
         screen.
       </p>
+      <Field label="Name" hint="The people in your teams see it.">
+        <TextInput value={name} onChange={event => setName(event.target.value)} />
+      </Field>
       <EmailField autoFocus value={email} onChange={setEmail} />
       {account.hasPassword ? (
         <Field

@@ -18,7 +18,7 @@ import { watchAccount } from '../server/store'
 import { readMetadata, writeMetadata } from './metadata'
 import { base64, completeSetup, confirmRecoveryKey, postKeys, uploadAgreementKey } from './server-keys'
 import { beginFlow } from './sign-in'
-import { accountName, type Account } from './store'
+import type { Account } from './store'
 import { forgetUpgrade, upgradeKeys } from './upgrade-state'
 import { asAccountChange, listAccounts, recordAccount, unlock } from './vaults'
 
@@ -87,7 +87,7 @@ export const startUpgrade = (account: Account, typedEmail: string, password: str
 
     return withExchange(async () => {
       await step(
-        signUp({ email, name: accountName(account), password, userId, reclaimToken }).catch(failure =>
+        signUp({ email, name: account.displayName, password, userId, reclaimToken }).catch(failure =>
           refuse(`The server could not be reached: ${reasonOf(failure)}`, 'unreachable'),
         ),
       )
