@@ -17,7 +17,7 @@ import { chooseFile } from './desktop.mjs'
 import { data, run } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 import { answer, fill, rowsAre } from './lists.mjs'
-import { connect, focusIsOn, openSettings, press } from './person.mjs'
+import { connect, focusIsOn, openSettings, pick, press } from './person.mjs'
 import { fromAccountMenu } from './server-account.mjs'
 import { startServer } from './server.mjs'
 
@@ -124,6 +124,26 @@ test('a trusted host key becomes a record, and the one that it replaces its hist
   )
   assert.deepEqual([first.fingerprint, first.hostName, first.history], [server.fingerprint, 'deep', []])
   assert.equal((await rows('cache_encrypted_fingerprint')).length, 2)
+})
+
+test('a key that has been trusted is noted each day that it is seen', async () => {
+  const known = () => window.call('fingerprint_get', { hostname: '127.0.0.1', port: server.port })
+  const input = { ...(await known()), expectedUserId: userId, lastSeen: 1 }
+  const record = await window.call('fingerprint_encrypt', { input })
+  const sealed = ['encryptedCek', 'cekNonce', 'encryptedPayload', 'payloadNonce', 'payloadAad']
+  await window.call('cache_execute_sql', {
+    sql: `UPDATE cache_encrypted_fingerprint SET ${sealed.map(name => `"${name}" = ?`)} WHERE "id" = ?`,
+    params: [...sealed.map(name => record[name]), record.id],
+    method: 'run',
+  })
+  await window.call('fingerprint_remove', { id: record.id })
+  await window.reload()
+  assert.equal((await known()).lastSeen, 1)
+  await pick(window, 'deep')
+  const { lastSeen, seenCount } = await until(known, now => now.lastSeen > 1)
+  assert.ok(Math.abs(Date.now() - lastSeen) < 60_000)
+  assert.equal(seenCount, input.seenCount + 1)
+  await window.reload()
 })
 
 test('the reminder leads to an export, which says "saved" only of a file that is there', async () => {

@@ -2,10 +2,11 @@ import { PanelLeft } from 'lucide-react'
 import { useEffect } from 'react'
 import { Outlet, useLocation, useNavigate } from 'react-router'
 
-import { emitEvent, listenWindowEvent, useSubscription } from '@/bridge'
+import { emitEvent, listenEvent, listenWindowEvent, useSubscription } from '@/bridge'
 import { Agents } from '@/features/agents/agents'
 import { keepBackups } from '@/features/backup/schedule'
 import { LocalEditorDialog } from '@/features/editor/local-editor-dialog'
+import { noteSeenKey } from '@/features/fingerprints/store'
 import { openFolder } from '@/features/hosts/store'
 import { Prompts } from '@/features/prompts/prompts'
 import { TabPages } from '@/features/session/pages'
@@ -59,6 +60,13 @@ export function AppShell() {
     if (!showsPanes && !document.activeElement?.closest('[role=menu], [role=dialog]')) focusPage()
   }, [showsPanes, visit])
   useEffect(keepBackups, [])
+  useSubscription(
+    () =>
+      listenEvent('ssh-fingerprint-seen', ({ payload }) => {
+        noteSeenKey(payload).catch(failure => console.error('[Fingerprints] Key not noted:', failure))
+      }),
+    [],
+  )
   useSubscription(async () => {
     const releases = await Promise.all([
       listenWindowEvent('main-window:show-hosts', toHosts),

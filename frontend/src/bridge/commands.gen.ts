@@ -351,6 +351,7 @@ export interface Events {
   [event: `ssh-fingerprint-mismatch-${string}`]: HostKeyQuestion
   [event: `ssh-fingerprint-question-${string}`]: HostKeyQuestion
   [event: `ssh-fingerprint-saved-${string}`]: HostKeyTrusted
+  'ssh-fingerprint-seen': HostKeyTrusted
   [event: `ssh-fingerprint-updated-${string}`]: HostKeyTrusted
   'ssh-jump-progress': JumpProgress
   'ssh-key-decrypt-complete': KeyDecryption

@@ -4,6 +4,7 @@
 #include "sftp/elevation/run_script.h"
 #include "sftp/manager/route_auth.h"
 #include "ssh/host_key/interactive_verifier.h"
+#include "ssh/host_key/seen_keys.h"
 #include "utils/id.h"
 #include "utils/log.h"
 #include "utils/text.h"
@@ -112,9 +113,11 @@ Result<Connected, AppError> connect(const shell::App& app, std::uint64_t epoch,
         return Fail(connection_failed(known_hosts.error()));
     const ssh::jump::RouteOptions options{
         .vault = vault,
-        .verify = ssh::InteractiveHostKeyVerifier(
-            app, hosts, attempt, std::move(*known_hosts),
-            ssh::connect_as(host_id, input.overrideIdentityId, input.jumpOverrideIdentityIds), policy),
+        .verify = ssh::telling_of_seen_keys(
+            app,
+            ssh::InteractiveHostKeyVerifier(
+                app, hosts, attempt, std::move(*known_hosts),
+                ssh::connect_as(host_id, input.overrideIdentityId, input.jumpOverrideIdentityIds), policy)),
         .report = ssh::jump::jump_progress_reporter(app, attempt.id()),
         .keepalive = keepalive,
     };

@@ -115,6 +115,7 @@ void register_connect_commands(shell::Commands& commands) {
     commands.declare_event<HostKeyQuestion>("ssh-fingerprint-mismatch-{}");
     commands.declare_event<HostKeyTrusted>("ssh-fingerprint-saved-{}");
     commands.declare_event<HostKeyTrusted>("ssh-fingerprint-updated-{}");
+    commands.declare_event<HostKeyTrusted>("ssh-fingerprint-seen");
     commands.declare_event<KeyDecryption>("ssh-key-decrypt-start");
     commands.declare_event<KeyDecryption>("ssh-key-decrypt-complete");
 }

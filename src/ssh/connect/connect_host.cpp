@@ -2,6 +2,7 @@
 
 #include "cache/files/device_cache.h"
 #include "hosts/manager.h"
+#include "ssh/host_key/seen_keys.h"
 #include "utils/log.h"
 
 #include <fmt/format.h>
@@ -89,10 +90,11 @@ Result<ConnectedHost, ConnectFailure> connect(const shell::App& app, std::uint64
 
     const jump::RouteOptions route_options{
         .vault = vault,
-        .verify = options.verifier(
-            std::move(known_hosts),
-            connect_as(choice.host_id, choice.override_identity_id, choice.jump_override_identity_ids),
-            policy),
+        .verify =
+            telling_of_seen_keys(app, options.verifier(std::move(known_hosts),
+                                                       connect_as(choice.host_id, choice.override_identity_id,
+                                                                  choice.jump_override_identity_ids),
+                                                       policy)),
         .report = options.report,
         .listener = options.listener,
         .security_key_prompts = options.security_key_prompts,

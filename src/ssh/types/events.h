@@ -51,7 +51,7 @@ BOOST_DESCRIBE_STRUCT(HostKeyQuestion, (),
                       (connectionId, hostId, hostName, hostname, port, hop, keyType, fingerprint, expected,
                        kind, identityId))
 
-// "ssh-fingerprint-saved-{}" and "ssh-fingerprint-updated-{}", by host id
+// "ssh-fingerprint-saved-{}" and "ssh-fingerprint-updated-{}", by host id, and "ssh-fingerprint-seen"
 struct HostKeyTrusted {
     std::string hostId;
     std::string hostname;

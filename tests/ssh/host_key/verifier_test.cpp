@@ -1,4 +1,5 @@
 #include "ssh/host_key/interactive_verifier.h"
+#include "ssh/host_key/seen_keys.h"
 #include "support/keys.h"
 #include "support/temporary_folder.h"
 #include "utils/files.h"
@@ -150,6 +151,19 @@ TEST_F(Verifier, SavesAndRefusesWithoutAQuestion) {
     EXPECT_TRUE(unattended(host_, key_line, {}));
     host_.sends_password = true;
     EXPECT_TRUE(unattended(host_, key_line, {}).error().starts_with("A password goes to"));
+}
+
+TEST_F(Verifier, TellsWhichKeysWereSeenWhoeverConnects) {
+    subscriptions_.push_back(app_.listen("ssh-fingerprint-seen", [this](const std::string& payload) {
+        events_.push_back("seen h1 " + payload);
+    }));
+    auto verify_unattended = telling_of_seen_keys(app_, UnattendedVerifier(access(), {}, {}));
+    EXPECT_FALSE(verify_unattended(host_, key_line, {}));
+    EXPECT_EQ(take_events(), std::vector<std::string>());
+    EXPECT_EQ(verify(), "trusted");
+    take_events();
+    EXPECT_TRUE(verify_unattended(host_, key_line, {}));
+    EXPECT_EQ(take_events(), std::vector{"seen " + trusted_});
 }
 
 TEST_F(Verifier, EndsWithoutAnAnswer) {

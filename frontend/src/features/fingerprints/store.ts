@@ -3,9 +3,15 @@
 import { create } from 'zustand'
 
 import { AccountChangedError, callCommand, errorText } from '@/bridge'
-import type { FingerprintEncryptInput, FingerprintInfo, ImportedFingerprint } from '@/bridge/commands.gen'
+import type {
+  FingerprintEncryptInput,
+  FingerprintInfo,
+  HostKeyTrusted,
+  ImportedFingerprint,
+} from '@/bridge/commands.gen'
 
 import { currentUserId } from '../account/store'
+import { canWrite } from '../account/team-store'
 import { announceRecords, replaced, without } from '../records/changes'
 import { withRecords } from '../records/lock'
 import {
@@ -146,6 +152,30 @@ export async function upsertFingerprint({ userId, syncMode, ...key }: SeenKey): 
     }))
     announceRecords('fingerprint', [info.id])
   })
+}
+
+const day = 24 * 60 * 60 * 1000
+
+const beingNoted = new Set<string>()
+
+/**
+ * A server was let in by a key that was trusted before. Each note of it is a record that goes to the other devices,
+ * so there is one a day at most.
+ */
+export async function noteSeenKey({ hostname, port, fingerprint }: HostKeyTrusted): Promise<void> {
+  const userId = currentUserId()
+  const isDue = (known: FingerprintInfo) =>
+    known.hostname === hostname &&
+    known.port === port &&
+    known.fingerprint === fingerprint &&
+    canWrite(known.teamId) &&
+    !beingNoted.has(known.id) &&
+    Math.abs(Date.now() - known.lastSeen) > day // a time in the future comes from a wrong clock
+  for (const known of [...useFingerprints.getState().fingerprints.values()].filter(isDue)) {
+    const { id, lastSeen: _lastSeen, ...key } = known
+    beingNoted.add(id)
+    await upsertFingerprint({ userId, ...key }).finally(() => beingNoted.delete(id))
+  }
 }
 
 function carriedOver(known: FingerprintInfo, now: { fingerprint: string }) {

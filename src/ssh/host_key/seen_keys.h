@@ -1,0 +1,12 @@
+#pragma once
+
+#include "shell/app.h"
+#include "ssh/types/login.h"
+
+namespace velith::ssh {
+
+// The same verifier, which also tells pages of each key that it accepts ("ssh-fingerprint-seen"): they keep
+// when a key was last seen.
+HostKeyVerifier telling_of_seen_keys(shell::App app, HostKeyVerifier verify);
+
+} // namespace velith::ssh
