@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 
 import { drag } from './desktop.mjs'
+import { run } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 import { answer, rowAt, rowsAre, valueOf } from './lists.mjs'
 import { changeSetting, focusIsIn, focusIsOn, pointer, press, write } from './person.mjs'
@@ -50,6 +51,18 @@ test('the keys lead into a folder and back, and what is typed searches through a
   await rowsAre(window, 'db*')
   write('x')
   await window.sees('Nothing matches "prod postgx".')
+  press('Escape', 'Escape')
+  await listHasFocus()
+})
+
+test('a search can begin with a composed character', async () => {
+  const [acute, e] = [21, 26] // codes of real keys: by name they would pass the input method
+  run('setxkbmap', ['de'])
+  press(acute, e)
+  await until(
+    () => valueOf(window, 'Search hosts'),
+    text => text === 'é',
+  ).finally(() => run('setxkbmap', ['us']))
   press('Escape', 'Escape')
   await listHasFocus()
 })

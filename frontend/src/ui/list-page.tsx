@@ -75,7 +75,7 @@ export function ListPage<T extends { key: string }>(props: Props<T>) {
     else if (event.key === 'Delete') props.onDelete()
     else if (event.key === 'Escape') searchFor('')
     else if (event.key === 'Backspace' && !search.text) props.onBack?.()
-    else if (isText || event.key === 'Backspace') {
+    else if (isText || event.keyCode === takenByInputMethod || event.key === 'Backspace') {
       field.current?.focus()
       field.current?.setSelectionRange(search.text.length, search.text.length)
     }
@@ -117,6 +117,7 @@ export function ListPage<T extends { key: string }>(props: Props<T>) {
           onOpen={onOpen}
           menuOf={props.menuOf}
           actionsOf={props.actionsOf}
+          takesText
           onKey={listKey}
           onDrag={props.onDrag}
         />
@@ -124,6 +125,9 @@ export function ListPage<T extends { key: string }>(props: Props<T>) {
     </section>
   )
 }
+
+/** The code of keys that the input method has taken. */
+const takenByInputMethod = 229
 
 const keyOf = ({ key }: { key: string }) => key
 

@@ -48,6 +48,8 @@ interface Props<T> {
   actionsOf?: (item: T) => readonly RowAction[]
   /** Keys that the list itself has no use for. */
   onKey?: (event: KeyboardEvent, item: T | undefined) => void
+  /** What is typed on it goes elsewhere: `onKey` hands the focus on. */
+  takesText?: boolean
   /** With it the selected rows can be dragged. */
   onDrag?: (isDragging: boolean) => void
   className?: string
@@ -59,7 +61,7 @@ interface Props<T> {
  */
 export function RecordList<T>(props: Props<T>) {
   const { label, items, keyOf, render, active, selected, onSelect, onOpen, menuOf, onKey, onDrag } = props
-  const { actionsOf } = props
+  const { actionsOf, takesText } = props
   const [hovered, setHovered] = useState<string>()
   const list = useRef<HTMLDivElement>(null)
   const anchor = useRef<string | null>(null)
@@ -149,15 +151,24 @@ export function RecordList<T>(props: Props<T>) {
       tabIndex={0}
       onKeyDown={keyDown}
       onMouseLeave={() => setHovered(undefined)}
+      data-edit-menu="off"
       onFocus={event => {
-        if (event.target === list.current && at < 0) go(0, false)
+        if (event.target !== list.current) return
+        if (at < 0) go(0, false)
+        if (takesText) callInputMethod(list.current)
+      }}
+      onBlur={event => {
+        if (event.target === list.current) list.current.contentEditable = 'inherit'
       }}
       onContextMenu={event => {
         if (!(event.target as Element).closest('[role=option]')) event.preventDefault()
       }}
-      className={classes('group/list min-h-0 grow overflow-y-auto outline-none', props.className)}
+      className={classes(
+        'group/list min-h-0 grow overflow-y-auto caret-transparent outline-none',
+        props.className,
+      )}
     >
-      <div className="relative" style={{ height: rows.getTotalSize() }}>
+      <div contentEditable={false} className="relative" style={{ height: rows.getTotalSize() }}>
         {rows.getVirtualItems().map(({ index, key, start }) => {
           const item = items[index] as T
           const name = key as string
@@ -198,6 +209,16 @@ export function RecordList<T>(props: Props<T>) {
   )
   if (!menuOf) return view
   return <ContextMenu entries={() => (items[at] ? menuOf(items[at]) : [])}>{view}</ContextMenu>
+}
+
+/**
+ * An input method serves only what can be edited, and must have the first key already. Nothing is edited: the focus
+ * moves on before the key has written anything.
+ */
+function callInputMethod(list: HTMLElement) {
+  list.contentEditable = 'true'
+  list.onbeforeinput = event => event.preventDefault()
+  getSelection()?.collapse(list, 0)
 }
 
 function openMenuBelow(element: Element, indent = 0) {

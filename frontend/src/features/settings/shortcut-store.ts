@@ -106,8 +106,8 @@ function press(event: KeyboardEvent) {
   event.stopPropagation()
 }
 
-/** A terminal types into a text area too, but that is no field for anybody. */
+/** A terminal and a list let input methods type into them, but are no fields for anybody. */
 const isTextField = (target: EventTarget | null) =>
   target instanceof HTMLElement &&
-  !target.closest('.xterm') &&
+  !target.closest('.xterm, [role=listbox]') &&
   (target.matches('input, textarea') || target.isContentEditable)
