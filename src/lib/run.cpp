@@ -18,6 +18,7 @@
 #include "shell/stores.h"
 #include "update/crash_guard/start.h"
 #include "update/run_marker.h"
+#include "utils/descriptor_limit.h"
 #include "utils/private_folders.h"
 #include "utils/process.h"
 #include "utils/tls.h"
@@ -128,6 +129,7 @@ void run(int count, char** arguments, const std::function<void(shell::App, shell
     // that ended a page's process, and with it unsaved text. Threads of ours would race with this, so it
     // comes first.
     set_own_variable("LP_NUM_THREADS", "0");
+    raise_descriptor_limit();
     tls::install_crypto_provider();
     log::set_level(log_level(std::getenv("APP_LOG_LEVEL")));
     auto* program = new Program(built_in_config(configure));

@@ -1,7 +1,10 @@
 #include "shell/opener.h"
 
 #include "shell/glib.h"
+#include "utils/descriptor_limit.h"
 #include "utils/process.h"
+
+#include <gio/gdesktopappinfo.h>
 
 namespace velith::shell {
 
@@ -20,8 +23,16 @@ Result<void, std::string> Opener::open_url(const std::string& url) const {
     const ObjectOwned<GAppLaunchContext> context(g_app_launch_context_new());
     for (const auto& name : own_variables())
         g_app_launch_context_unsetenv(context.get(), name.c_str());
+    const ObjectOwned<GFile> address(g_file_new_for_uri(url.c_str()));
     GlibError error;
-    if (!g_app_info_launch_default_for_uri(url.c_str(), context.get(), error.out()))
+    const ObjectOwned<GAppInfo> program(g_file_query_default_handler(address.get(), nullptr, error.out()));
+    if (!program)
+        return Fail(error.text());
+    GList addresses{.data = const_cast<char*>(url.c_str())};
+    const auto prepare_child = [](gpointer) { give_old_descriptor_limit(); };
+    if (!g_desktop_app_info_launch_uris_as_manager(G_DESKTOP_APP_INFO(program.get()), &addresses,
+                                                   context.get(), G_SPAWN_SEARCH_PATH, prepare_child, nullptr,
+                                                   nullptr, nullptr, error.out()))
         return Fail(error.text());
     return {};
 }
@@ -32,6 +43,8 @@ Result<void, std::string> Opener::open_path(const std::filesystem::path& path) c
 
 Result<void, std::string> Opener::reveal(const std::filesystem::path& path) const {
     const auto address = TRY(address_of(path));
+    if (!has_spare_descriptors())
+        return Fail(std::string(no_spare_descriptors));
     const char* const items[] = {address.c_str(), nullptr};
     const ObjectOwned<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
     if (bus && GlibOwned<GVariant>(g_dbus_connection_call_sync(

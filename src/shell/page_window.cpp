@@ -8,6 +8,7 @@
 #include "shell/program.h"
 #include "shell/signals.h"
 #include "utils/bytes.h"
+#include "utils/descriptor_limit.h"
 #include "utils/log.h"
 #include "utils/random.h"
 #include "utils/tasks.h"
@@ -156,10 +157,15 @@ void PageWindow::reload_after_crash() {
     if (program_.setup.page_crashed && program_.setup.page_crashed(state_->label, keeps_crashing))
         return;
     if (!keeps_crashing) {
-        // Not a reload, which does nothing when the first load was still under way.
-        post_to_main([state = state_] {
-            if (state->window)
-                webkit_web_view_load_uri(state->window->view(), state->window->url_.c_str());
+        tasks::spawn([state = state_] {
+            while (!has_spare_descriptors()) // without any WebKit would end the program
+                if (!tasks::wait_for(tasks::program_end(), 1s))
+                    return;
+            // Not a reload, which does nothing when the first load was still under way.
+            post_to_main([state] {
+                if (state->window)
+                    webkit_web_view_load_uri(state->window->view(), state->window->url_.c_str());
+            });
         });
         return;
     }

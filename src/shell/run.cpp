@@ -7,6 +7,7 @@
 #include "shell/program.h"
 #include "shell/signals.h"
 #include "shell/x11.h"
+#include "utils/descriptor_limit.h"
 #include "utils/fatal.h"
 #include "utils/log.h"
 #include "utils/process.h"
@@ -119,6 +120,9 @@ static void set_icon(const AssetTable& assets) {
 Result<Window, std::string> Program::open(const WindowDefinition& definition) {
     if (app.window(definition.label))
         return Fail("a window with the label `" + definition.label + "` already exists");
+    // The first one comes before there is anything to close.
+    if (!windows.empty() && !has_spare_descriptors())
+        return Fail(std::string(no_spare_descriptors));
     auto state = std::make_shared<WindowState>();
     state->label = definition.label;
     state->outbox = std::make_shared<Outbox>([weak = std::weak_ptr(state)] {
@@ -186,6 +190,7 @@ void start_again(const std::string& program, std::vector<std::string> command_li
         arguments.push_back(argument.data());
     arguments.push_back(nullptr);
     close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);
+    give_old_descriptor_limit();
     execve(program.c_str(), arguments.data(), given_environment().data());
     std::perror("velith could not start again");
     _exit(1);

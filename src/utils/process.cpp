@@ -1,10 +1,14 @@
 #include "utils/process.h"
 
+#include "utils/descriptor.h"
+#include "utils/descriptor_limit.h"
+#include "utils/text.h"
+
 #include <algorithm>
 #include <csignal>
 #include <cstdlib>
 #include <fcntl.h>
-#include <spawn.h>
+#include <linux/close_range.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -34,6 +38,47 @@ std::vector<char*> given_environment() {
     return variables;
 }
 
+// As a shell finds it.
+static std::string find_program(const std::string& name) {
+    const char* folders = std::getenv("PATH");
+    if (name.contains('/') || !folders)
+        return name;
+    for (const auto folder : text::split(folders, ':')) {
+        const auto path = std::filesystem::path(folder) / name;
+        std::error_code unknown;
+        if (std::filesystem::is_regular_file(path, unknown) && ::access(path.c_str(), X_OK) == 0)
+            return path;
+    }
+    return name;
+}
+
+// Between its birth and its program a child may only make calls to the system: it shares our memory, in which
+// other threads hold locks. Gives back why there is no program.
+static int become(const ProcessStart& start, const char* program, char* const* words,
+                  char* const* variables) {
+    struct sigaction usual{};
+    usual.sa_handler = SIG_DFL;
+    for (int signal = 1; signal < NSIG; ++signal)
+        ::sigaction(signal, &usual, nullptr);
+    if (start.outputs) {
+        const int nothing = ::open("/dev/null", O_RDONLY);
+        if (nothing < 0 || ::dup2(nothing, STDIN_FILENO) < 0 ||
+            ::dup2(start.outputs->output, STDOUT_FILENO) < 0 ||
+            ::dup2(start.outputs->errors, STDERR_FILENO) < 0)
+            return errno;
+    }
+    // Not every library opens its descriptors with close-on-exec.
+    ::close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC);
+    if (!start.folder.empty() && ::chdir(start.folder.c_str()) != 0)
+        return errno;
+    sigset_t none;
+    ::sigemptyset(&none);
+    ::sigprocmask(SIG_SETMASK, &none, nullptr);
+    give_old_descriptor_limit(); // last: more may be open until the program starts
+    ::execve(program, words, variables);
+    return errno;
+}
+
 Result<pid_t, IoError> start_process(const ProcessStart& start) {
     std::vector<char*> words;
     for (const auto& word : start.words) {
@@ -46,36 +91,34 @@ Result<pid_t, IoError> start_process(const ProcessStart& start) {
     std::erase_if(variables, [&](const char* variable) {
         return variable && std::string_view(variable).starts_with(start.without_variable + "=");
     });
+    const auto program = find_program(start.words.front());
 
-    posix_spawn_file_actions_t actions;
-    ::posix_spawn_file_actions_init(&actions);
-    if (start.outputs) {
-        ::posix_spawn_file_actions_addopen(&actions, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
-        ::posix_spawn_file_actions_adddup2(&actions, start.outputs->output, STDOUT_FILENO);
-        ::posix_spawn_file_actions_adddup2(&actions, start.outputs->errors, STDERR_FILENO);
-    }
-    // Not every library opens its descriptors with close-on-exec.
-    ::posix_spawn_file_actions_addclosefrom_np(&actions, STDERR_FILENO + 1);
-    if (!start.folder.empty())
-        ::posix_spawn_file_actions_addchdir_np(&actions, start.folder.c_str());
-
-    sigset_t all, none;
+    // It closes by itself when the program starts. Otherwise it brings the reason.
+    int ends[2];
+    if (::pipe2(ends, O_CLOEXEC) != 0)
+        return Fail(IoError::last());
+    const Descriptor report(ends[0]);
+    Descriptor its_end(ends[1]);
+    sigset_t all, before;
     ::sigfillset(&all);
-    ::sigemptyset(&none);
-    posix_spawnattr_t attributes;
-    ::posix_spawnattr_init(&attributes);
-    ::posix_spawnattr_setsigdefault(&attributes, &all);
-    ::posix_spawnattr_setsigmask(&attributes, &none);
-    ::posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK);
-
-    pid_t process = 0;
-    const int failure =
-        ::posix_spawnp(&process, words.front(), &actions, &attributes, words.data(), variables.data());
-    ::posix_spawnattr_destroy(&attributes);
-    ::posix_spawn_file_actions_destroy(&actions);
-    if (failure)
-        return Fail(IoError::from_code(failure));
-    return process;
+    ::pthread_sigmask(SIG_SETMASK, &all, &before); // no handler of ours may run in the child
+    const pid_t process = ::vfork();
+    if (process == 0) {
+        const int failure = become(start, program.c_str(), words.data(), variables.data());
+        [[maybe_unused]] const auto told = ::write(its_end.get(), &failure, sizeof failure);
+        ::_exit(127);
+    }
+    const auto birth_failure = IoError::last();
+    its_end.close();
+    int failure = 0;
+    const bool has_failed = process > 0 && ::read(report.get(), &failure, sizeof failure) == sizeof failure;
+    ::pthread_sigmask(SIG_SETMASK, &before, nullptr);
+    if (process < 0)
+        return Fail(birth_failure);
+    if (!has_failed)
+        return process;
+    (void)wait_for_process(process);
+    return Fail(IoError::from_code(failure));
 }
 
 Result<int, IoError> wait_for_process(pid_t process) {

@@ -1,6 +1,7 @@
 #include "utils/tcp.h"
 
 #include "error/io_error.h"
+#include "utils/descriptor_limit.h"
 #include "utils/tasks.h"
 #include "utils/waker.h"
 
@@ -65,6 +66,8 @@ int outcome(const Descriptor& socket) {
 
 Result<Descriptor, DialError> dial(const std::string& host, int port, const std::stop_token& stop,
                                    Deadline deadline) {
+    if (!has_spare_descriptors())
+        return Fail(DialError{no_spare_descriptors});
     return dial(TRY(look_up(host, port, stop, deadline)), stop, deadline);
 }
 

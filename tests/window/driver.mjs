@@ -94,11 +94,16 @@ const ownAddress = ['127', process.pid >> 16, (process.pid >> 8) & 255, process.
 
 async function openIn(env, binary, args) {
   const port = await freePort(ownAddress)
-  const driver = spawn('WebKitWebDriver', [`--host=${ownAddress}`, `--port=${port}`], {
-    env,
-    stdio: ['ignore', 'ignore', 'inherit'],
-    detached: true, // a process group of its own
-  })
+  // With as many open files as on a usual desktop; Node.js has raised the limit for itself and what it starts.
+  const driver = spawn(
+    'prlimit',
+    ['--nofile=1024:', 'WebKitWebDriver', `--host=${ownAddress}`, `--port=${port}`],
+    {
+      env,
+      stdio: ['ignore', 'ignore', 'inherit'],
+      detached: true, // a process group of its own
+    },
+  )
   const send = async (method, path, body) => {
     const answer = await fetch(`http://${ownAddress}:${port}${path}`, {
       method,

@@ -51,8 +51,9 @@ test('a chosen program gets the file, each save is one upload, and the built-in 
   await window.click('button', 'Choose program…')
   await chooseFile('Choose program', editor.path)
   const program = await editor.started()
-  // What velith sets for its own pages.
+  // What velith sets for itself and its pages.
   assert.doesNotMatch(readFileSync(`/proc/${program.pid}/environ`, 'utf8'), /LP_NUM_THREADS/)
+  assert.match(readFileSync(`/proc/${program.pid}/limits`, 'utf8'), /open files +1024 /)
   await window.sees('1 open')
 
   await there.hasKeys()

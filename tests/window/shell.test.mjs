@@ -16,10 +16,13 @@ let id
 const call = (command, args) => window.call(`plugin:${command}`, args)
 
 before(async () => {
-  // A program for links and folders that writes down what it was given. velith sets that variable for its pages.
+  // A program for links and folders that writes down what it was given. velith sets that variable for its pages, and
+  // raises that limit for itself.
   mkdirSync(`${home}/.local/share/applications`, { recursive: true })
   mkdirSync(`${home}/.config`, { recursive: true })
-  writeFileSync(`${home}/note`, `#!/bin/sh\necho "$1$LP_NUM_THREADS" >>${home}/opened`, { mode: 0o700 })
+  writeFileSync(`${home}/note`, `#!/bin/sh\necho "$1$LP_NUM_THREADS $(ulimit -S -n)" >>${home}/opened`, {
+    mode: 0o700,
+  })
   writeFileSync(`${home}/opened`, '')
   writeFileSync(
     `${home}/.local/share/applications/note.desktop`,
@@ -121,7 +124,7 @@ test('dialogs answer with the button or the paths that were chosen', async () =>
 })
 
 test('links and folders go to the programs of the desktop', async () => {
-  const opens = text => until(() => readFileSync(`${home}/opened`, 'utf8').endsWith(`${text}\n`))
+  const opens = text => until(() => readFileSync(`${home}/opened`, 'utf8').endsWith(`${text} 1024\n`))
   assert.equal(await call('opener|open_url', { url: 'https://example.com/a?b' }), null)
   await opens('https://example.com/a?b')
   assert.equal(await call('opener|reveal_item_in_dir', { path: `${home}/note` }), null)

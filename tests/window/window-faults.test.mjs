@@ -1,7 +1,7 @@
 // Whatever goes wrong with a detached window or a drag, the tab stands in a window that people can see.
 // Desktop wide: SESSION_SCREEN=2400x1400
 import assert from 'node:assert/strict'
-import { chmodSync, existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { chmodSync, existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { after, before, test } from 'node:test'
 
@@ -63,6 +63,15 @@ test('a tab whose move is refused is back in its place', async () => {
     await takesKeys(main, 'two')
     await refuse(main, null)
   }
+})
+
+test('a window for which no descriptors are left is refused, and the program goes on', async () => {
+  const open = readdirSync(`/proc/${pid}/fd`).length
+  output('prlimit', '--pid', pid, `--nofile=${open + 4}:`)
+  press('ctrl+shift+n')
+  await main.sees('Too many connections and files are open')
+  await stripIs(main, 'one', 'two*')
+  output('prlimit', '--pid', pid, '--nofile=10000:')
 })
 
 /** The process of the spare with that number, once its page has started. */

@@ -1,17 +1,36 @@
 #include "agents/terminal/terminals.h"
 
+#include <ranges>
+
 namespace velith::agents {
+
+// Each takes descriptors, memory and a tab, and an agent opens them without a question.
+static constexpr std::size_t most_terminals = 20;
+
+std::shared_ptr<void> Terminals::make_room(const std::string& agent_id, const std::string& terminal_id) {
+    const auto terminals = terminals_.lock();
+    const auto count = std::ranges::count(terminals->opening | std::views::values, agent_id) +
+                       std::ranges::count_if(terminals->open | std::views::values, [&](const auto& terminal) {
+                           return terminal->agent_id == agent_id && !terminal->tap->is_closed();
+                       });
+    if (static_cast<std::size_t>(count) >= most_terminals)
+        return nullptr;
+    terminals->opening.emplace(terminal_id, agent_id);
+    return {this, [terminal_id](Terminals* self) { self->terminals_.lock()->opening.erase(terminal_id); }};
+}
 
 void Terminals::add(std::shared_ptr<AgentTerminal> terminal) {
     const auto id = terminal->terminal_id;
-    terminals_.lock()->insert_or_assign(id, std::move(terminal));
+    const auto terminals = terminals_.lock();
+    terminals->opening.erase(id);
+    terminals->open.insert_or_assign(id, std::move(terminal));
 }
 
 Result<std::shared_ptr<AgentTerminal>, std::string> Terminals::get(const std::string& terminal_id,
                                                                    const std::string& agent_id) {
     const auto terminals = terminals_.lock();
-    const auto found = terminals->find(terminal_id);
-    if (found == terminals->end() || found->second->agent_id != agent_id)
+    const auto found = terminals->open.find(terminal_id);
+    if (found == terminals->open.end() || found->second->agent_id != agent_id)
         return Fail("No such terminal. Open one with open_terminal.");
     return found->second;
 }
@@ -19,7 +38,7 @@ Result<std::shared_ptr<AgentTerminal>, std::string> Terminals::get(const std::st
 std::vector<TerminalInfo> Terminals::list() {
     std::vector<TerminalInfo> list;
     const auto terminals = terminals_.lock();
-    for (const auto& [id, one] : *terminals)
+    for (const auto& [id, one] : terminals->open)
         list.push_back({id, one->session_id, one->host_id, one->host_name, one->agent_id, one->agent_name,
                         one->taken_over});
     return list;
@@ -36,7 +55,7 @@ std::size_t Terminals::prune() {
 bool Terminals::take_over(const std::string& session_id) {
     bool is_found = false;
     const auto terminals = terminals_.lock();
-    for (const auto& [id, terminal] : *terminals)
+    for (const auto& [id, terminal] : terminals->open)
         if (terminal->session_id == session_id) {
             cut_off(*terminal, true);
             is_found = true;
@@ -59,7 +78,7 @@ std::size_t Terminals::release_teams(const std::set<std::string>& team_ids) {
 }
 
 std::size_t Terminals::remove_if(const Choice& is_chosen, bool is_release) {
-    return std::erase_if(*terminals_.lock(), [&](const auto& entry) {
+    return std::erase_if(terminals_.lock()->open, [&](const auto& entry) {
         if (!is_chosen(*entry.second))
             return false;
         cut_off(*entry.second, is_release);

@@ -30,6 +30,10 @@ class Terminals {
   public:
     Taps taps;
 
+    // Room for one more terminal of an agent, as long as the result lives. Null when it has as many as it
+    // may.
+    std::shared_ptr<void> make_room(const std::string& agent_id, const std::string& terminal_id);
+    // Takes the room that was made for it.
     void add(std::shared_ptr<AgentTerminal> terminal);
     // Another agent's terminal is as unknown as one that never was.
     Result<std::shared_ptr<AgentTerminal>, std::string> get(const std::string& terminal_id,
@@ -53,7 +57,12 @@ class Terminals {
     std::size_t remove_if(const Choice& is_chosen, bool is_release);
     void cut_off(AgentTerminal& terminal, bool is_taken_over);
 
-    Guarded<std::map<std::string, std::shared_ptr<AgentTerminal>>> terminals_{Rank::agent_terminals};
+    struct Table {
+        std::map<std::string, std::shared_ptr<AgentTerminal>> open;
+        std::map<std::string, std::string> opening; // their agents
+    };
+
+    Guarded<Table> terminals_{Rank::agent_terminals};
 };
 
 } // namespace velith::agents

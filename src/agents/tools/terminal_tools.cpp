@@ -176,13 +176,17 @@ Result<std::string, std::string> compose_input(const TerminalSendArgs& args) {
 }
 
 Result<Call, std::string> open_terminal(AgentsRuntime& runtime, const AgentIdentity& agent, ServerArgs args) {
+    auto target = TRY(find_target(runtime, agent, args.server));
     const auto terminal_id = id::generate();
+    const auto room = runtime.terminals.make_room(agent.key_id, terminal_id);
+    if (!room)
+        return Fail("Close one of your terminals first.");
     return Call{
-        .target = TRY(find_target(runtime, agent, args.server)),
+        .target = std::move(target),
         .action = {AgentAction::Kind::open_terminal},
         .kind = ActivityKind::terminal_open,
         .terminal_id = terminal_id,
-        .body = [terminal_id](const Mandate& mandate) { return open_tab(mandate, terminal_id); },
+        .body = [terminal_id, room](const Mandate& mandate) { return open_tab(mandate, terminal_id); },
     };
 }
 

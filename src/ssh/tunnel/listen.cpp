@@ -7,6 +7,7 @@
 #include "utils/text.h"
 #include "utils/waker.h"
 
+#include <algorithm>
 #include <arpa/inet.h>
 #include <cstring>
 #include <fcntl.h>
@@ -95,10 +96,12 @@ std::string bind_error(std::uint16_t port, const IoError& error) {
 }
 
 // Everybody on this computer can connect here, and whoever holds very many connections must not get the
-// descriptors without which the program ends. The system gives the lowest number that is free.
+// descriptors without which the program ends, nor all of its memory. The system gives the lowest number that
+// is free.
 bool has_room(const Descriptor& listener) {
+    constexpr long most = 2048;
     const Descriptor next(::fcntl(listener.get(), F_DUPFD_CLOEXEC, 0));
-    return next && next.get() < ::sysconf(_SC_OPEN_MAX) / 2;
+    return next && next.get() < std::min(::sysconf(_SC_OPEN_MAX) / 2, most);
 }
 
 // Its thread is free again once the host has connected on.

@@ -106,6 +106,21 @@ TEST_F(AgentTerminals, EndWithTheirSession) {
     EXPECT_EQ(opening.get(), "!The terminal's session ended before it could be used.");
 }
 
+TEST_F(AgentTerminals, AreTwentyAtOnce) {
+    for (int i = 1; i < 20; ++i)
+        open_terminal("s" + std::to_string(i));
+    auto opening = begin(agent_, "open_terminal", {{"server", "web"}});
+    const auto asked = next(open_terminal_event);
+    const auto refusal = "!Close one of your terminals first.";
+    EXPECT_EQ(use(agent_, "open_terminal", {{"server", "web"}}), refusal);
+    reply(asked, nullptr, "Nobody signed in.");
+    EXPECT_EQ(opening.get(), "!Nobody signed in.");
+    id_ = open_terminal("s20");
+    EXPECT_EQ(use(agent_, "open_terminal", {{"server", "web"}}), refusal);
+    EXPECT_EQ(use(agent_, "close_terminal", {{"terminal_id", id_}}), "Closed.");
+    open_terminal("s21");
+}
+
 TEST_F(AgentTerminals, AreNotGivenWhenTheShareWentWhileTheTabOpened) {
     auto opening = begin(agent_, "open_terminal", {{"server", "web"}});
     const auto asked = next(open_terminal_event);

@@ -25,24 +25,25 @@ TEST_F(Tunnels, LeadToWhatTheHostSees) {
     EXPECT_TRUE(server_.logs("Received disconnect"));
 }
 
-TEST_F(Tunnels, LeaveHalfOfTheDescriptorsToTheProgram) {
+TEST_F(Tunnels, LeaveHalfOfTheDescriptorsAndTheMemoryToTheProgram) {
     const int port = free_port();
     EXPECT_TRUE(start("h1", forward("f1", port)).contains(R"("state":"open")"));
     rlimit before;
     getrlimit(RLIMIT_NOFILE, &before);
-    const rlimit few{512, before.rlim_max};
-    setrlimit(RLIMIT_NOFILE, &few);
-
-    const WrittenLog log;
-    std::vector<Descriptor> taken;
-    while (taken.size() < 256)
-        taken.emplace_back(dup(STDOUT_FILENO));
-    const auto client = connect_to(port);
-    (void)send(client.get(), "hello", 5, MSG_NOSIGNAL);
-    shutdown(client.get(), SHUT_WR);
-    EXPECT_TRUE(comes_true([&] { return log.count("have to wait") == 1; }));
-    taken.clear();
-    EXPECT_EQ(receive_all(client.get()), "hello");
+    for (const auto& [limit, most] : {std::pair<rlim_t, std::size_t>{512, 256}, {before.rlim_max, 2048}}) {
+        const rlimit given{limit, before.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &given);
+        const WrittenLog log;
+        std::vector<Descriptor> taken;
+        while (taken.size() < most)
+            taken.emplace_back(dup(STDOUT_FILENO));
+        const auto client = connect_to(port);
+        (void)send(client.get(), "hello", 5, MSG_NOSIGNAL);
+        shutdown(client.get(), SHUT_WR);
+        EXPECT_TRUE(comes_true([&] { return log.count("have to wait") == 1; })) << limit;
+        taken.clear();
+        EXPECT_EQ(receive_all(client.get()), "hello");
+    }
     setrlimit(RLIMIT_NOFILE, &before);
 }
 

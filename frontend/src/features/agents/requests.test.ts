@@ -5,6 +5,8 @@ import { fakeShell } from '@/bridge/fake-shell'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { useSessionStore } from '../session/store'
+import type { Tab } from '../session/types'
+import { useScreens } from '../terminal/screens'
 import { answerRequests } from './requests'
 
 vi.mock('../terminal/connect', () => ({ terminalConnector: { connect: async () => {} } }))
@@ -57,4 +59,34 @@ test('the tab of a terminal whose sign-in nobody answers goes when the agent has
     command: 'agents_bridge_answer',
     args: { requestId: 'r', error: 'Nobody signed in to the server in time.' },
   })
+})
+
+test('of the tabs whose terminals agents have closed, the newest twenty stay', async () => {
+  let handler = 0
+  const shell = fakeShell((_, args) => {
+    if (args.event === 'agents://open-terminal') handler = args.handler
+    return 1
+  })
+  useHosts.setState({ status: 'ready', hosts: new Map([['h', { id: 'h', name: 'web' } as Host]]) })
+  useScreens.setState({ screens: { s: { sessionId: 's', sized: Promise.resolve() } as never } })
+  let made = 0
+  const tabs = new Map<string, { id: string; status: string; sshSessionId: string }>()
+  closeTabs.mockReset().mockImplementation(closed => closed.forEach(({ id }: Tab) => tabs.delete(id)))
+  useSessionStore.setState({
+    createTabBehind: async () => {
+      const tab = { id: `t${++made}`, status: 'connected', sshSessionId: 's' }
+      tabs.set(tab.id, tab)
+      return tab as never
+    },
+    getTab: id => tabs.get(id) as never,
+    getActiveTab: () => tabs.get('t1') as never,
+    getPaneRoot: () => undefined,
+  })
+  await Promise.all(answerRequests())
+  for (let count = 1; count <= 23; ++count) {
+    shell.send(handler, { payload: { hostId: 'h', agentName: 'Bot', requestId: `r${count}` } })
+    await vi.waitFor(() => expect(shell.calls.at(-1)!.args).toMatchObject({ requestId: `r${count}` }))
+    tabs.get(`t${count}`)!.status = 'disconnected'
+  }
+  expect(closeTabs.mock.calls.flat(2).map(({ id }) => id)).toEqual(['t2'])
 })

@@ -14,6 +14,7 @@ import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { useSessionStore } from '../session/store'
 import { activateTab, closePane, closeTabs } from '../session/tab-actions'
+import type { Tab } from '../session/types'
 import { terminalConnector } from '../terminal/connect'
 import { useScreens } from '../terminal/screens'
 
@@ -66,6 +67,7 @@ async function openTerminal(request: HostQuestion) {
   const isTaken = await answer(request, async host => {
     confirmRoute(host)
     tabId = (await sessions().createTabBehind(hostTab('ssh', host))).id
+    closeOldest(tabId)
     await terminalConnector.connect(tabId, host)
     if (useLogins.getState().asked[tabId])
       toast.info(`${request.agentName} waits for your sign-in to ${host.name}`, {
@@ -74,9 +76,24 @@ async function openTerminal(request: HostQuestion) {
     return { sessionId: await Promise.race([sessionOf(tabId), tooLate()]) }
   })
   const tab = sessions().getTab(tabId)
-  if (isTaken || !tab) return
-  if (sessions().getPaneRoot(tabId)?.panes) closePane(tab)
+  if (!isTaken && tab) close(tab)
+}
+
+function close(tab: Tab) {
+  if (sessions().getPaneRoot(tab.id)?.panes) closePane(tab)
   else closeTabs([tab])
+}
+
+/** So many tabs stay whose terminals agents have closed. One agent could open and close them without end. */
+const mostEnded = 20
+let opened: string[] = []
+
+function closeOldest(newTabId: string) {
+  const { getTab, getActiveTab } = sessions()
+  const tabs = opened.flatMap(id => getTab(id) ?? [])
+  const ended = tabs.filter(tab => tab.status === 'disconnected' && tab.id !== getActiveTab()?.id)
+  ended.slice(0, -mostEnded).forEach(close)
+  opened = [...tabs.map(({ id }) => id), newTabId]
 }
 
 const tooLate = () =>

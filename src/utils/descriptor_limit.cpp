@@ -1,0 +1,40 @@
+#include "utils/descriptor_limit.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <optional>
+#include <sys/resource.h>
+
+namespace velith {
+
+static constexpr rlim_t reserve = 100;
+static std::optional<rlim_t> old_limit;
+
+void raise_descriptor_limit() {
+    rlimit limit;
+    ::getrlimit(RLIMIT_NOFILE, &limit);
+    old_limit = limit.rlim_cur;
+    limit.rlim_cur = limit.rlim_max;
+    ::setrlimit(RLIMIT_NOFILE, &limit);
+}
+
+void give_old_descriptor_limit() {
+    rlimit limit;
+    if (!old_limit || ::getrlimit(RLIMIT_NOFILE, &limit) != 0)
+        return;
+    limit.rlim_cur = std::min(*old_limit, limit.rlim_max);
+    ::setrlimit(RLIMIT_NOFILE, &limit);
+}
+
+bool has_spare_descriptors() {
+    rlim_t used = reserve;
+    std::error_code failed; // also when there is none left to count them with
+    for (std::filesystem::directory_iterator open("/proc/self/fd", failed), end; !failed && open != end;
+         open.increment(failed))
+        ++used;
+    rlimit limit;
+    ::getrlimit(RLIMIT_NOFILE, &limit);
+    return !failed && used <= limit.rlim_cur;
+}
+
+} // namespace velith

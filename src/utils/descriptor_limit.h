@@ -1,0 +1,17 @@
+#pragma once
+
+// How many files and connections this process may have open at once. Each takes a descriptor, and GLib and
+// WebKit end the whole program when they get none.
+namespace velith {
+
+// To the most that the system allows. Programs that this one starts for the user get the old limit back: some
+// go through all numbers up to it.
+void raise_descriptor_limit();
+// Only makes calls to the system, so it can run between a fork and the start of the other program.
+void give_old_descriptor_limit();
+
+// Whether enough are left for a new window or connection, and for all that needs a few in passing.
+bool has_spare_descriptors();
+inline constexpr char no_spare_descriptors[] = "Too many connections and files are open. Close some first.";
+
+} // namespace velith
