@@ -91,6 +91,7 @@ void PageWindow::make_window(const WindowDefinition& definition) {
         gtk_window_set_urgency_hint(window_, FALSE);
         return FALSE;
     });
+    on(window_, "notify::is-active", [this](GParamSpec*) { report(); });
     on(window_, "notify::scale-factor", [this](GParamSpec*) { report(); });
 }
 

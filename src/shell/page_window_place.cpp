@@ -74,7 +74,8 @@ void PageWindow::report() {
     if (report.isVisible) {
         gdk_window_get_frame_extents(window, &frame);
         auto state = gdk_window_get_state(window);
-        report.isFocused = state & GDK_WINDOW_STATE_FOCUSED;
+        // Not the window's state, which some window managers never change.
+        report.isFocused = gtk_window_is_active(window_);
         report.isMaximised = state & GDK_WINDOW_STATE_MAXIMIZED;
         report.isMinimised = state & GDK_WINDOW_STATE_ICONIFIED;
         report.isFullscreen = state & GDK_WINDOW_STATE_FULLSCREEN;
