@@ -255,6 +255,29 @@ test('a session that has ended says how, and Enter begins it anew', async () => 
   await focusIsOn(window, 'terminal lab')
 })
 
+test('the text of a lost session stays while another is sought, and stands above it', async () => {
+  const text = () => screensOf(window).then(screens => screens[0] ?? '')
+  await connect(window, 'remote')
+  enter(String.raw`clear; printf '\e[?1049h\e[?1000hunsaved-%s' $((2*2)); read`)
+  await shows(window, 'unsaved-4')
+  line.target = { port: 1 }
+  line.cut()
+  await stripIs(window, 'lab', 'remote, ended*')
+  await window.click('button', 'Reconnect')
+  await window.sees('Could not connect to remote')
+  assert.match(await text(), /unsaved-4/)
+  line.target = server
+  await window.click('button', 'Try again')
+  await hasPrompt(window, 'remote')
+  enter('echo again-$((3*3))')
+  const inOrder = /unsaved-4\s+─+ Reconnected ─+[^]*again-9/
+  await until(text, now => inOrder.test(now))
+  await window.reload()
+  await until(text, now => inOrder.test(now))
+  press('ctrl+shift+w')
+  await stripIs(window, 'lab*')
+})
+
 test('a session that ends as soon as it begins shows its last words and its end', async () => {
   enter('echo "echo no-entry; exit 5" > .bash_profile; echo shut-$((1+1))')
   await shows(window, 'shut-2')

@@ -810,6 +810,11 @@ export interface ConnectionLoss {
   message?: string
 }
 
+export interface ContinuedSession {
+  sessionId: string
+  divider: string
+}
+
 export interface CreateInviteBlobInput {
   teamId: string
   inviterEncryptedPrivateKey: string
@@ -2308,6 +2313,7 @@ export interface SshConnectInput {
   hardwareKeyTeamIds?: string[]
   sessionLog?: 'on' | 'off' | null
   sessionLogAllowedTeamIds?: string[]
+  continues?: ContinuedSession | null
 }
 
 export interface SshHostData {

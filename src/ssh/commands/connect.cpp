@@ -79,10 +79,14 @@ Result<std::string, std::string> ssh_connect_with_vault_entry(const shell::App& 
     auto [connection, shell, host, destination] = TRY(std::move(terminal));
     auto started = session_log::start_for_session(app, epoch, host, input, answer.sessionId);
     answer.sessionLog = std::move(started.status);
-    TRY(sessions.add_session_for_owner(epoch, answer.sessionId,
-                                       {std::move(connection.host), std::move(shell),
-                                        std::move(connection.jump_hosts), std::move(destination)},
-                                       std::move(started.log)));
+    OpenedShell opened{std::move(connection.host), std::move(shell), std::move(connection.jump_hosts),
+                       std::move(destination)};
+    if (input.continues) {
+        if (const auto before = sessions.record(input.continues->sessionId))
+            opened.history = before->lock()->history;
+        opened.divider = input.continues->divider;
+    }
+    TRY(sessions.add_session_for_owner(epoch, answer.sessionId, std::move(opened), std::move(started.log)));
     log::info("[SSH] Connection established for host {} (session_id: {})", input.hostEntryId,
               answer.sessionId);
     return json::to_text(answer);

@@ -26,6 +26,7 @@ bool SshSessionManager::Table::forget_ended(std::string_view session_id) {
 Result<void, account_scope::StaleOwner>
 SshSessionManager::add_session_for_owner(std::uint64_t epoch, const std::string& session_id,
                                          OpenedShell shell, SessionLog log) {
+    const auto divider = std::exchange(shell.divider, {});
     const auto session = std::make_shared<SshSession>(app_, hooks, session_id, std::move(shell));
     auto table = table_.lock();
     const bool is_stale = table->owner_epoch != epoch;
@@ -41,6 +42,8 @@ SshSessionManager::add_session_for_owner(std::uint64_t epoch, const std::string&
                   table->live.size());
     }
     table.unlock();
+    if (!divider.empty())
+        session->show(Bytes(divider.begin(), divider.end()));
     tasks::spawn([this, session, log = std::move(log)] mutable { read(session, std::move(log)); });
     if (is_stale)
         return Fail(account_scope::StaleOwner());

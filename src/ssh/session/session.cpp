@@ -6,7 +6,9 @@ using State = SessionRecord::State;
 
 SshSession::SshSession(shell::App app, const SessionHooks& hooks, std::string id, OpenedShell shell)
     : app_(std::move(app)), hooks_(hooks), id_(std::move(id)), data_event_("ssh-data-" + id_),
-      shell_(std::move(shell)) {}
+      shell_(std::move(shell)) {
+    record_->lock()->history = std::move(shell_.history);
+}
 
 Result<void, std::string> SshSession::send(ByteView bytes) {
     const auto stop = release_.get_token();

@@ -19,6 +19,8 @@ struct OpenedShell {
     std::unique_ptr<Channel> channel;
     jump::JumpChain jump_hosts;
     Destination destination = {};
+    TerminalHistory history = {}; // of the session that it continues
+    std::string divider = {};     // what is shown before its own output
 };
 
 struct TerminalSize {

@@ -11,6 +11,13 @@ namespace velith::ssh {
 
 enum class SessionLogChoice : std::uint8_t { on, off };
 
+// The session that a terminal had before it was connected anew. Its text stays above that of the new one.
+struct ContinuedSession {
+    std::string sessionId;
+    std::string divider; // what the terminal prints between the two
+};
+BOOST_DESCRIBE_STRUCT(ContinuedSession, (), (sessionId, divider))
+
 // What a page asks for when it opens a terminal.
 struct SshConnectInput {
     std::string hostEntryId;
@@ -22,10 +29,11 @@ struct SshConnectInput {
     json::Defaulted<std::vector<std::string>> hardwareKeyTeamIds;
     std::optional<SessionLogChoice> sessionLog; // for this host; otherwise the general setting counts
     json::Defaulted<std::vector<std::string>> sessionLogAllowedTeamIds;
+    std::optional<ContinuedSession> continues;
 };
 BOOST_DESCRIBE_STRUCT(SshConnectInput, (),
                       (hostEntryId, connectionId, sessionId, overrideIdentityId, jumpOverrideIdentityIds,
-                       loginDigests, hardwareKeyTeamIds, sessionLog, sessionLogAllowedTeamIds))
+                       loginDigests, hardwareKeyTeamIds, sessionLog, sessionLogAllowedTeamIds, continues))
 
 } // namespace velith::ssh
 

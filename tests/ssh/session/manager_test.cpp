@@ -74,6 +74,18 @@ TEST_F(SessionsTest, DoNotKeepOneAliveThatEndedBeforeItWasAdded) {
     EXPECT_EQ(history("s"), all);
 }
 
+TEST_F(SessionsTest, StandBelowTheTextOfTheOneTheyContinue) {
+    end_one("before");
+    auto shell = open("printf after");
+    shell.history = sessions_.record("before")->lock()->history;
+    shell.divider = "--";
+    start(std::move(shell));
+    const std::string end = R"(|{"exitStatus":0,"lost":null})";
+    EXPECT_EQ(heard(page_), "--after" + end);
+    EXPECT_TRUE(comes_true([&] { return !sessions_.find("s"); }));
+    EXPECT_EQ(history("s"), "before--after" + end);
+}
+
 // Who holds the record knows what pages have heard.
 TEST_F(SessionsTest, PostTheirEventsWithTheRecordLocked) {
     int events = 0;

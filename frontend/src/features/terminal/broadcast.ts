@@ -1,4 +1,4 @@
-import type { Terminal } from '@xterm/xterm'
+import type { IDisposable, Terminal } from '@xterm/xterm'
 
 import { paneTabIds } from '../session/pane-tree'
 import { useSessionStore } from '../session/store'
@@ -27,17 +27,23 @@ const mouseReport = /^\x1b\[<[\d;]+[mM]$/
  * What a terminal tells its own program comes the same way as typing, and its text can be that of a key: the cursor's
  * place of Shift+F3. In another shell it would be rubbish.
  */
-export function listenToInput(term: Terminal, listener: (text: string, isReport: boolean) => void) {
+export function listenToInput(
+  term: Terminal,
+  listener: (text: string, isReport: boolean) => void,
+): IDisposable {
   let isTyped = false
   const { coreService } = (term as unknown as { _core: Core })._core
-  coreService.onUserInput(() => (isTyped = true)) // just before its text
-  term.onData(text => {
-    const isReport = !isTyped || mouseReport.test(text)
-    isTyped = false
-    listener(text, isReport)
-  })
+  const listeners = [
+    coreService.onUserInput(() => (isTyped = true)), // just before its text
+    term.onData(text => {
+      const isReport = !isTyped || mouseReport.test(text)
+      isTyped = false
+      listener(text, isReport)
+    }),
+  ]
+  return { dispose: () => listeners.forEach(one => one.dispose()) }
 }
 
 interface Core {
-  coreService: { onUserInput(listener: () => void): void }
+  coreService: { onUserInput(listener: () => void): IDisposable }
 }

@@ -9,6 +9,7 @@ import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 import { sessionLogOf } from '../hosts/host-choices'
 import { startStickyForwards } from '../tunnels/store'
+import { dividerOf } from './divider'
 import { endText } from './end-text'
 import type { TerminalScreen, TerminalSize } from './screen'
 import { closeScreen, openScreen, useScreens } from './screens'
@@ -27,11 +28,10 @@ export async function openTerminal(host: Host): Promise<void> {
 }
 
 async function open({ tabId, host, input, isWanted }: Attempt): Promise<void> {
-  const before = sessions().getTab(tabId)
-  if (before) end(before)
   // One id for both, kept in the tab from the start: with it a page that is loaded again can end the attempt.
   const sessionId = input.connectionId
-  const screen = await openScreen(sessionId)
+  const screen = await openScreen(sessionId, sessions().getTab(tabId)?.sshSessionId ?? '')
+  const { follows } = screen
   try {
     await Promise.all([screen.ready(), sessions().updateTab(tabId, { sshSessionId: sessionId })])
     if (!isWanted()) return closeScreen(sessionId)
@@ -42,14 +42,16 @@ async function open({ tabId, host, input, isWanted }: Attempt): Promise<void> {
         sessionId,
         sessionLogAllowedTeamIds: teamIdsWhere(policy => policy?.sessionLogs),
         ...(sessionLog && { sessionLog }),
+        ...(follows && { continues: { sessionId: follows, divider: dividerOf(screen.term) } }),
       },
     })
     if (!isWanted()) return end({ sshSessionId: sessionId })
     screen.start()
+    if (follows) forget(follows)
     tellLogFailure((JSON.parse(answer) as { sessionLog: SessionLogStatus | null }).sessionLog)
     if (!screen.hasEnded) await sessions().updateTab(tabId, { status: 'connected' })
   } catch (failure) {
-    closeScreen(sessionId)
+    if (!follows) closeScreen(sessionId)
     throw failure
   }
   showEnd(tabId, screen)
@@ -61,9 +63,12 @@ async function open({ tabId, host, input, isWanted }: Attempt): Promise<void> {
 /** A dead host takes its time, so nobody waits. */
 function end({ sshSessionId: sessionId }: Pick<Tab, 'sshSessionId'>) {
   if (!sessionId) return
+  const follows = useScreens.getState().screens[sessionId]?.follows
   closeScreen(sessionId)
-  callCommand('ssh_disconnect', { sessionId }).catch(ignore)
+  for (const id of [sessionId, follows]) if (id) forget(id)
 }
+
+const forget = (sessionId: string) => void callCommand('ssh_disconnect', { sessionId }).catch(ignore)
 
 function showEnd(tabId: string, screen: TerminalScreen) {
   screen.ended

@@ -1,24 +1,15 @@
-import { FitAddon } from '@xterm/addon-fit'
-import { SearchAddon } from '@xterm/addon-search'
-import { Unicode11Addon } from '@xterm/addon-unicode11'
-import { Terminal, type ILinkHandler, type ITerminalOptions } from '@xterm/xterm'
-import '@xterm/xterm/css/xterm.css'
+import type { SearchAddon } from '@xterm/addon-search'
+import type { IDisposable, ITerminalOptions, Terminal } from '@xterm/xterm'
 
 import { callCommand, listenEvent, type Release } from '@/bridge'
 import type { SessionEnd } from '@/bridge/commands.gen'
-import { reportFailure } from '@/ui/notices'
 
-import { boundOutput } from './bounds'
 import { listenersOf, listenToInput } from './broadcast'
-import { takeOverComposition } from './composition'
 import { Credit } from './credit'
 import { joined, Output } from './output'
-import { takeOverPasting } from './paste'
-import './screen.css'
 import { useScreens } from './screens'
-import { forgetSelection } from './selection'
 import { Typing } from './typing'
-import { scrollPrograms } from './wheel'
+import { Widget } from './widget'
 
 const ignore = () => {}
 
@@ -36,9 +27,13 @@ let lastSize: TerminalSize = { cols: 80, rows: 24 }
  */
 export class TerminalScreen {
   readonly term: Terminal
-  readonly search = new SearchAddon()
-  readonly #element = document.createElement('div')
-  readonly #fit = new FitAddon()
+  readonly search: SearchAddon
+  /** The last session of its tab, or what should have become one. */
+  readonly replaces: string | undefined
+  /** The session whose text stands above that of this one. */
+  readonly follows: string | undefined
+  readonly #widget: Widget
+  readonly #inputs: IDisposable[]
   readonly #observer = new ResizeObserver(() => this.fit())
   readonly #typing: Typing
   readonly #output: Output
@@ -61,26 +56,21 @@ export class TerminalScreen {
   constructor(
     readonly sessionId: string,
     options: ITerminalOptions,
+    before?: TerminalScreen,
   ) {
-    this.#element.className = 'size-full'
-    this.term = new Terminal({
-      ...options,
-      ...lastSize,
-      allowProposedApi: true,
-      linkHandler: this.#links,
-      reflowCursorLine: true, // it may be the end of a file without a line feed
-      logLevel: 'off', // it would write every stray byte of a binary file into velith's log
-    })
-    boundOutput(this.term)
-    forgetSelection(this.term)
-    scrollPrograms(this.term)
-    for (const addon of [this.#fit, this.search, new Unicode11Addon()]) this.term.loadAddon(addon)
-    this.term.unicode.activeVersion = '11'
+    this.replaces = before?.sessionId
+    this.follows = before?.hasEnded ? before.sessionId : before?.follows
+    if (before) before.#release()
+    this.#widget = before ? before.#widget : new Widget({ ...options, ...lastSize })
+    this.term = this.#widget.term
+    this.search = this.#widget.search
     this.#typing = new Typing(data => callCommand('ssh_send_data', { sessionId, data }))
     const credit = new Credit(bytes => this.#acknowledge(bytes))
     this.#output = new Output(this.term, bytes => credit.add(bytes))
-    listenToInput(this.term, (text, isReport) => this.#input(text, isReport))
-    this.term.onBinary(text => this.#typing.type(Uint8Array.from(text, byte => byte.charCodeAt(0))))
+    this.#inputs = [
+      listenToInput(this.term, (text, isReport) => this.#input(text, isReport)),
+      this.term.onBinary(text => this.#typing.type(Uint8Array.from(text, byte => byte.charCodeAt(0)))),
+    ]
     this.#listeners = [
       listenEvent(`ssh-data-${sessionId}`, ({ payload }) => this.#draw(payload)),
       listenEvent(`ssh-disconnected-${sessionId}`, ({ payload }) => this.#finish(payload)),
@@ -125,36 +115,33 @@ export class TerminalScreen {
   }
 
   show(place: HTMLElement) {
-    place.append(this.#element)
-    if (!this.term.element) {
-      this.term.open(this.#element)
-      // Escape is the shell's also while a prompt waits for the keys to pause.
-      Object.assign(this.term.textarea!.dataset, { paneFocus: '', takesEscape: '' })
-      takeOverPasting(this.term)
-      takeOverComposition(this.term)
-    }
+    this.#widget.show(place)
     this.#observer.observe(place)
     this.fit()
   }
 
   hide(place: HTMLElement) {
     this.#observer.unobserve(place)
-    if (this.#element.parentElement === place) this.#element.remove()
+    if (this.#widget.element.parentElement === place) this.#widget.element.remove()
   }
 
   fit() {
-    if (this.#keepsSize || this.#element.clientHeight === 0) return
-    this.#fit.fit()
+    if (this.#keepsSize || this.#widget.element.clientHeight === 0) return
+    this.#widget.fitting.fit()
     lastSize = { cols: this.term.cols, rows: this.term.rows }
     this.#tellSize().catch(ignore)
   }
 
   close() {
+    this.#release()
+    this.#widget.close()
+  }
+
+  #release() {
     this.#isClosed = true
     this.#observer.disconnect()
     for (const listener of this.#listeners) void listener.then(release => release()).catch(ignore)
-    this.term.dispose()
-    this.#element.remove()
+    for (const input of this.#inputs) input.dispose()
   }
 
   #input(text: string, isReport: boolean) {
@@ -168,7 +155,7 @@ export class TerminalScreen {
   }
 
   #draw(bytes: Uint8Array) {
-    if (this.#history !== 'awaited') this.#output.add(bytes, !this.#element.isConnected)
+    if (this.#history !== 'awaited') this.#output.add(bytes, !this.#widget.element.isConnected)
   }
 
   #acknowledge(bytes: number) {
@@ -198,15 +185,5 @@ export class TerminalScreen {
       this.#isTelling = false
       await this.#tellSize()
     }
-  }
-
-  /** A server can put any text on a link: the address shows first, and a click alone opens nothing. */
-  readonly #links: ILinkHandler = {
-    hover: (_, url) => (this.#element.title = `Ctrl+click opens ${url}`),
-    leave: () => (this.#element.title = ''),
-    activate: (event, url) => {
-      if (event.ctrlKey)
-        callCommand('plugin:opener|open_url', { url }).catch(reportFailure('Could not open the link'))
-    },
   }
 }

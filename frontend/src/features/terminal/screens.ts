@@ -6,13 +6,24 @@ import type { TerminalScreen } from './screen'
 /** The one screen of each session in this window, by the session's id. */
 export const useScreens = create<{ screens: Record<string, TerminalScreen> }>(() => ({ screens: {} }))
 
-export async function openScreen(sessionId: string): Promise<TerminalScreen> {
+/** It goes on below the text of the session that its tab had before, if any. */
+export async function openScreen(sessionId: string, before = ''): Promise<TerminalScreen> {
   // The widget is a third of the page's code, so it comes with the first terminal.
   const { TerminalScreen } = await import('./screen')
-  const screen = new TerminalScreen(sessionId, await terminalOptions())
-  useScreens.setState(({ screens }) => ({ screens: { ...screens, [sessionId]: screen } }))
+  const options = await terminalOptions()
+  const { [before]: last, ...screens } = useScreens.getState().screens
+  const screen = new TerminalScreen(sessionId, options, last)
+  useScreens.setState({ screens: { ...screens, [sessionId]: screen } })
   return screen
 }
+
+/** Also in the moment in which a tab still names the session that was replaced. */
+export const useScreen = (sessionId: string | null) =>
+  useScreens(({ screens }) =>
+    sessionId === null
+      ? undefined
+      : (screens[sessionId] ?? Object.values(screens).find(({ replaces }) => replaces === sessionId)),
+  )
 
 /** For a page that has time now, and must be quick with its first terminal. */
 export const prepareScreens = () => Promise.all([import('./screen'), terminalOptions()])

@@ -3,6 +3,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 
 import { callCommand } from '@/bridge'
 import { Button } from '@/ui/button'
+import { classes } from '@/ui/classes'
 import { CutText } from '@/ui/cut-text'
 import { focusPage } from '@/ui/focus'
 import { ContextMenu } from '@/ui/menu'
@@ -24,31 +25,46 @@ import { terminalConnector } from './connect'
 import { FindField } from './find-field'
 import { isForProgram, pasteText } from './paste'
 import type { TerminalScreen } from './screen'
-import { useScreens } from './screens'
+import { useScreen } from './screens'
 
 interface Props {
   tab: Tab
   isFocused: boolean
 }
 
-/** A terminal in every state that it can be in. */
+/** A terminal in every state that it can be in. The text of a session that has ended stays until the tab closes. */
 export function TerminalPane({ tab, isFocused }: Props) {
-  const screen = useScreens(({ screens }) => screens[tab.sshSessionId ?? ''])
+  const screen = useScreen(tab.sshSessionId)
   const hearsOthers = useSessionStore(store => isInBroadcast(tab, store.getPaneRoot(tab.id)))
+  const isUnderWay = tab.status === 'connecting' || tab.status === 'error'
+  const hasText = screen !== undefined && (!isUnderWay || screen.hasEnded || screen.follows !== undefined)
   useKeepsFocus(isFocused, [screen])
   return (
-    <ConnectionStages tab={tab} connector={terminalConnector} isFocused={isFocused}>
-      <div className="flex size-full flex-col">
-        {tab.status === 'connected' && tab.sshSessionId && <AgentBand sessionId={tab.sshSessionId} />}
-        {hearsOthers && <BroadcastBand tab={tab} />}
-        {screen ? <Surface tab={tab} screen={screen} isFocused={isFocused} /> : <div className="grow" />}
-        {tab.status === 'disconnected' && <Ended tab={tab} screen={screen} />}
+    <div className="flex size-full flex-col">
+      {tab.status === 'connected' && tab.sshSessionId && <AgentBand sessionId={tab.sshSessionId} />}
+      {hearsOthers && <BroadcastBand tab={tab} />}
+      {hasText && <Surface tab={tab} screen={screen} isFocused={isFocused} isUnderWay={isUnderWay} />}
+      <div
+        className={classes(
+          'flex flex-col',
+          isUnderWay && hasText && 'max-h-2/3 shrink-0 overflow-y-auto border-t border-border bg-card',
+          !hasText && 'min-h-0 grow',
+        )}
+      >
+        <ConnectionStages tab={tab} connector={terminalConnector} isFocused={isFocused}>
+          {tab.status === 'disconnected' && <Ended tab={tab} screen={screen} />}
+        </ConnectionStages>
       </div>
-    </ConnectionStages>
+    </div>
   )
 }
 
-function Surface({ tab, screen, isFocused }: Props & { screen: TerminalScreen }) {
+function Surface({
+  tab,
+  screen,
+  isFocused,
+  isUnderWay,
+}: Props & { screen: TerminalScreen; isUnderWay: boolean }) {
   const place = useRef<HTMLDivElement>(null)
   const findField = useRef<HTMLInputElement>(null)
   const [isFinding, setFinding] = useState(false)
@@ -63,6 +79,11 @@ function Surface({ tab, screen, isFocused }: Props & { screen: TerminalScreen })
     screen.show(element)
     return () => screen.hide(element)
   }, [screen])
+  // The questions on the way to the next session have the keyboard.
+  useLayoutEffect(
+    () => void term.textarea!.toggleAttribute('data-pane-focus', !isUnderWay),
+    [term, isUnderWay],
+  )
 
   const copy = () => {
     if (!term.hasSelection()) return

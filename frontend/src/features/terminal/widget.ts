@@ -1,0 +1,64 @@
+import { FitAddon } from '@xterm/addon-fit'
+import { SearchAddon } from '@xterm/addon-search'
+import { Unicode11Addon } from '@xterm/addon-unicode11'
+import { Terminal, type ILinkHandler, type ITerminalOptions } from '@xterm/xterm'
+import '@xterm/xterm/css/xterm.css'
+
+import { callCommand } from '@/bridge'
+import { reportFailure } from '@/ui/notices'
+
+import { boundOutput } from './bounds'
+import { takeOverComposition } from './composition'
+import { takeOverPasting } from './paste'
+import './screen.css'
+import { forgetSelection } from './selection'
+import { scrollPrograms } from './wheel'
+
+/** The text of a terminal and what draws it. A session that is connected anew goes on in the same one. */
+export class Widget {
+  readonly term: Terminal
+  readonly search = new SearchAddon()
+  readonly fitting = new FitAddon()
+  readonly element = document.createElement('div')
+
+  constructor(options: ITerminalOptions) {
+    this.element.className = 'size-full'
+    this.term = new Terminal({
+      ...options,
+      allowProposedApi: true,
+      linkHandler: this.#links,
+      reflowCursorLine: true, // it may be the end of a file without a line feed
+      logLevel: 'off', // it would write every stray byte of a binary file into velith's log
+    })
+    boundOutput(this.term)
+    forgetSelection(this.term)
+    scrollPrograms(this.term)
+    for (const addon of [this.fitting, this.search, new Unicode11Addon()]) this.term.loadAddon(addon)
+    this.term.unicode.activeVersion = '11'
+  }
+
+  show(place: HTMLElement) {
+    place.append(this.element)
+    if (this.term.element) return
+    this.term.open(this.element)
+    // Escape is the shell's also while a prompt waits for the keys to pause.
+    Object.assign(this.term.textarea!.dataset, { paneFocus: '', takesEscape: '' })
+    takeOverPasting(this.term)
+    takeOverComposition(this.term)
+  }
+
+  close() {
+    this.term.dispose()
+    this.element.remove()
+  }
+
+  /** A server can put any text on a link: the address shows first, and a click alone opens nothing. */
+  readonly #links: ILinkHandler = {
+    hover: (_, url) => (this.element.title = `Ctrl+click opens ${url}`),
+    leave: () => (this.element.title = ''),
+    activate: (event, url) => {
+      if (event.ctrlKey)
+        callCommand('plugin:opener|open_url', { url }).catch(reportFailure('Could not open the link'))
+    },
+  }
+}
