@@ -490,3 +490,23 @@ test('the activity is exported, and cleared', async () => {
   await window.sees('Agents have done nothing yet')
   assert.deepEqual(await window.call('agents_list_activity'), [])
 })
+
+test('a question names the login that the person has chosen for the server', async () => {
+  await closeSection()
+  const chosen = await storeHost(window, server, 'chosen', { authType: 'none' })
+  await window.reload()
+  await pick(window, 'chosen')
+  await window.click('checkbox', 'Remember for this host')
+  await window.type('User', 'root')
+  await window.type('Password', 'secret')
+  await window.click('button', 'Connect')
+  await window.click('button', 'Trust and connect')
+  await hasPrompt(window, 'chosen')
+
+  await shareHost(window, chosen, { commands: 'ask' })
+  for (const command of ['id -un', 'id -un; true']) {
+    const result = agent.use('run_command', { server: chosen, command })
+    await answer(`root@127.0.0.1:${server.port}`, 'Allow once')
+    assert.match(await result, /stdout:\nroot\n/)
+  }
+})

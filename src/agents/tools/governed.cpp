@@ -20,7 +20,10 @@ class Action {
         return Outcome::error(text);
     }
 
-    Outcome run(const Ask* ask, Requests::Reporter& reporter) const {
+    Outcome run(const Ask* ask, Requests::Reporter& reporter) {
+        if (ask)
+            if (const auto found = mandate_.find_login(); !found)
+                return fail(ActivityOutcome::failed, found.error());
         const auto request = ask ? std::optional(question(*ask)) : std::nullopt;
         const auto verdict = request ? ask_user(mandate_.runtime, mandate_.agent, *request) : Verdict::once;
         if (const auto refusal = refusal_of(verdict))

@@ -24,12 +24,16 @@ std::optional<std::string> no_longer_held(const Shares& shares, const HostShare&
     return std::nullopt;
 }
 
+Result<PreparedHost, std::string> prepare(const Mandate& mandate) {
+    auto& [runtime, agent, target, action, stop, has_asked] = mandate;
+    return runtime.bridge.ask<PreparedHost>(runtime.app(), prepare_host_event,
+                                            HostQuestion{target.id, agent.key_name, target.share.levels()},
+                                            runtime.timeouts.window, stop);
+}
+
 Result<Connections::Connection, std::string> open_connection(const Mandate& mandate, const Shares& before) {
     auto& [runtime, agent, target, action, stop, has_asked] = mandate;
-    const auto prepared = TRY(runtime.bridge.ask<PreparedHost>(
-        runtime.app(), prepare_host_event,
-        HostQuestion{target.id, agent.key_name, levels_on(before, target.id)}, runtime.timeouts.window,
-        stop));
+    const auto prepared = TRY(prepare(mandate));
     TRY(mandate.recheck());
     const auto opened = AgentConnection::open(runtime.app(), target.id, agent.owner_epoch, prepared,
                                               target.destination, runtime.clock, stop);
@@ -75,6 +79,22 @@ Result<void, std::string> Mandate::recheck_route(const Shares& before,
     return {};
 }
 
+Result<void, std::string> Mandate::find_login() {
+    if (!target.destination || target.destination->host().signed_in_as)
+        return {};
+    auto& login = target.destination->stops.back().signed_in_as;
+    const auto connection = runtime.connections.reusable(target.id, agent.owner_epoch);
+    if (connection && connection->destination.agrees_with(*target.destination)) {
+        login = connection->username;
+    } else if (runtime.app().window("main")) { // without it, the question waits until somebody opens it
+        const auto prepared = TRY(prepare(*this));
+        if (prepared.overrideIdentityId)
+            login = ssh::username_of(*runtime.app().state<vault::VaultManagerState>()->lock(),
+                                     *prepared.overrideIdentityId);
+    }
+    return {};
+}
+
 ApprovalRequest Mandate::new_question() const {
     has_asked = true;
     auto request = new_request(runtime, agent, target.id, target.name);
@@ -89,12 +109,15 @@ Result<Connections::Connection, std::string> Mandate::connection() const {
     const auto slot = runtime.connections.slot(target.id);
     const auto turn = slot->lock();
     const auto shares = TRY(recheck());
-    if (const auto connection = runtime.connections.reusable(target.id, agent.owner_epoch)) {
-        if (target.destination && connection->destination.agrees_with(*target.destination))
-            return connection;
-        runtime.connections.retire(target.id);
+    auto connection = runtime.connections.reusable(target.id, agent.owner_epoch);
+    if (!connection || !target.destination || !connection->destination.agrees_with(*target.destination)) {
+        if (connection)
+            runtime.connections.retire(target.id);
+        connection = TRY(open_connection(*this, shares));
     }
-    return open_connection(*this, shares);
+    if (has_asked && (!target.destination || connection->username != target.destination->host().user()))
+        return Fail(ssh::destination_changed);
+    return connection;
 }
 
 Result<AgentConnection::Permit, std::string> Mandate::begin_on(AgentConnection& connection) const {

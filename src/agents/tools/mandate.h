@@ -31,6 +31,9 @@ struct Mandate {
     Result<void, std::string> recheck_route(const Shares& before,
                                             const std::vector<std::string>& teams) const;
 
+    // So that a question names the user as whom the action will work: somebody may have chosen another login
+    // than that of the host's record, and only the window knows it.
+    Result<void, std::string> find_login();
     // A question to the user about the target, for a command. The asker fills in the rest.
     ApprovalRequest new_question() const;
 

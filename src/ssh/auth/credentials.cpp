@@ -106,12 +106,15 @@ std::string describe(const CredentialFault& fault) {
     return "";
 }
 
+std::optional<std::string> username_of(const vault::VaultManager& vault, const std::string& identity_id) {
+    const auto* found = vault.find(identity_id);
+    const auto* identity = found ? std::get_if<vault::Identity>(&found->entry) : nullptr;
+    return identity ? std::optional(identity->username) : std::nullopt;
+}
+
 std::string username_of(const vault::VaultManager& vault, const hosts::DecryptedSshHost& host) {
-    if (host.authType == SshHostAuthType::identity && host.identityId)
-        if (const auto* found = vault.find(*host.identityId))
-            if (const auto* identity = std::get_if<vault::Identity>(&found->entry))
-                return identity->username;
-    return host.username;
+    const bool has_identity = host.authType == SshHostAuthType::identity && host.identityId;
+    return (has_identity ? username_of(vault, *host.identityId) : std::nullopt).value_or(host.username);
 }
 
 Result<Login, CredentialFault> find_login(const vault::VaultManager& vault,

@@ -39,6 +39,8 @@ struct CredentialFault {
 
 std::string describe(const CredentialFault& fault);
 
+// As whom an identity signs in. Nothing when it isn't open.
+std::optional<std::string> username_of(const vault::VaultManager& vault, const std::string& identity_id);
 // As whom the host's own login signs in.
 std::string username_of(const vault::VaultManager& vault, const hosts::DecryptedSshHost& host);
 
