@@ -17,6 +17,11 @@ const FingerprintInfo* FingerprintManager::find(const EncryptedFingerprintRecord
     return found != opened_.end() && found->second.record == record ? &found->second.info : nullptr;
 }
 
+const FingerprintInfo* FingerprintManager::find(const std::string& id) const {
+    const auto found = opened_.find(id);
+    return found != opened_.end() ? &found->second.info : nullptr;
+}
+
 const FingerprintInfo* FingerprintManager::find(std::string_view hostname, std::uint16_t port,
                                                 const std::optional<std::string>& team_id) const {
     using ssh::known_hosts::endpoint;

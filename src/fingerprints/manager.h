@@ -16,6 +16,7 @@ class FingerprintManager {
 
     // Nothing when the record has changed since, or was never opened.
     const FingerprintInfo* find(const EncryptedFingerprintRecord& record) const;
+    const FingerprintInfo* find(const std::string& id) const;
     const FingerprintInfo* find(std::string_view hostname, std::uint16_t port,
                                 const std::optional<std::string>& team_id) const;
     // By host name, port and id.

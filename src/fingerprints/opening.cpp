@@ -1,8 +1,21 @@
 #include "fingerprints/opening.h"
 
+#include "utils/json_forgiving.h"
 #include "utils/log.h"
 
 namespace velith::fingerprints {
+
+static json::Object not_understood(std::string_view payload, const DecryptedFingerprintPayload& read) {
+    auto members = std::move(*json::parse(payload)->object());
+    const auto understood = *json::parse(json::to_text(read));
+    boost::mp11::mp_for_each<json::MembersOf<DecryptedFingerprintPayload>>([&](auto member) {
+        const auto* given = members.find(member.name);
+        const auto* known = understood.find(member.name);
+        if (given && (given->is_null() || (known && *known == *given)))
+            members.erase(member.name);
+    });
+    return members;
+}
 
 template <class Vault>
 static Result<FingerprintInfo, VaultError>
@@ -30,9 +43,10 @@ Result<FingerprintInfo, VaultError> decrypt_team_fingerprint_record(const Encryp
 }
 
 Result<DecryptedFingerprintPayload, VaultError> parse_fingerprint_payload(std::string_view payload) {
-    auto parsed = json::read<DecryptedFingerprintPayload>(payload);
+    auto parsed = json::read_forgiving<DecryptedFingerprintPayload>(payload);
     if (!parsed)
         return Fail(VaultError::InvalidPayload("Invalid JSON payload: " + parsed.error()));
+    parsed->others = not_understood(payload, *parsed);
     return std::move(*parsed);
 }
 

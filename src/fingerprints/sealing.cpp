@@ -26,6 +26,16 @@ DecryptedFingerprintPayload payload_of(const FingerprintEncryptInput& input, std
     };
 }
 
+std::string with_others(std::string payload, json::Object others) {
+    if (others.empty())
+        return payload;
+    const auto known = *json::parse(payload);
+    for (const auto& [key, value] : *known.object())
+        if (!others.find(key))
+            others[key] = value;
+    return json::write(std::move(others));
+}
+
 Result<vault::SealedFields, CryptoError> seal_for_team(const teams::TeamKeyManager& teams,
                                                        const std::string& team_id, const std::string& id,
                                                        std::string_view payload) {
@@ -38,8 +48,8 @@ Result<vault::SealedFields, CryptoError> seal_for_team(const teams::TeamKeyManag
 Result<EncryptedFingerprintRecord, Refusal> encrypt_fingerprint(const account_scope::KeyManager& account,
                                                                 const teams::TeamKeyManager& teams,
                                                                 const FingerprintEncryptInput& input,
-                                                                const Clock& clock) {
-    const auto payload = json::to_text(payload_of(input, clock.utc_ms()));
+                                                                json::Object others, const Clock& clock) {
+    const auto payload = with_others(json::to_text(payload_of(input, clock.utc_ms())), std::move(others));
     EncryptedFingerprintRecord record{
         .id = id::or_generate(input.id), .teamId = input.teamId, .cekVersion = 1, .schemaVersion = 1};
     const auto fill = [&](vault::SealedFields sealed, const crypto::SecureBytes& key,

@@ -29,10 +29,12 @@ BOOST_DESCRIBE_STRUCT(FingerprintEncryptInput, (),
                       (expectedUserId, id, teamId, hostname, port, fingerprint, algorithm, hostName, username,
                        hostKeyType, firstSeen, lastSeen, seenCount, hostEntryId, history))
 
-// For the signed-in account, or one of its teams. The caller has checked that it is the right one.
+// For the signed-in account, or one of its teams. The caller has checked that it is the right one. Of a
+// record that is sealed anew, the others are what it held beside.
 Result<EncryptedFingerprintRecord, Refusal> encrypt_fingerprint(const account_scope::KeyManager& account,
                                                                 const teams::TeamKeyManager& teams,
                                                                 const FingerprintEncryptInput& input,
+                                                                json::Object others = {},
                                                                 const Clock& clock = system_time());
 
 } // namespace velith::fingerprints

@@ -44,6 +44,9 @@ struct DecryptedFingerprintPayload {
     json::Defaulted<std::uint64_t> seenCount{1};
     json::Omitted<std::string> hostEntryId;
     json::Defaulted<json::Array> history; // of the keys that the host had before, as pages keep it
+    // What this program doesn't understand, from a newer one. It is sealed again as it was, and no page sees
+    // it.
+    json::Object others;
 };
 BOOST_DESCRIBE_STRUCT(DecryptedFingerprintPayload, (),
                       (hostname, port, fingerprint, algorithm, hostName, username, hostKeyType, firstSeen,

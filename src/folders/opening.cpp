@@ -1,6 +1,7 @@
 #include "folders/opening.h"
 
 #include "utils/entry_icon.h"
+#include "utils/json_forgiving.h"
 #include "utils/log.h"
 
 namespace velith::folders {
@@ -10,7 +11,7 @@ static Result<FolderPayload, VaultError> open(std::string_view caller, const Enc
                                               const Vault& vault) {
     const auto payload = TRY(vault::open_record(caller, vault::RecordKind::folder, entry, vault));
     log::debug("{}: Successfully decrypted payload ({} bytes)", caller, payload.size());
-    auto folder = json::read<FolderPayload>(as_text(payload));
+    auto folder = json::read_forgiving<FolderPayload>(as_text(payload));
     if (!folder)
         return Fail(VaultError::InvalidPayload("Invalid JSON payload: " + folder.error()));
     return std::move(*folder);

@@ -114,10 +114,26 @@ TEST_F(FingerprintCommands, OpenARecordOnceAndOnlyWhereItBelongs) {
     EXPECT_EQ(encrypt(""), R"("Account mismatch: the request is for user u1 but no account is signed in")");
 }
 
+TEST_F(FingerprintCommands, KeepWhatANewerProgramHasWritten) {
+    const json::Object newer{{"lastSeen", "today"}, {"colour", json::Object{{"of", 1}}}};
+    FingerprintEncryptInput input{
+        .expectedUserId = "u1", .id = "f1", .hostname = "h", .port = 22, .firstSeen = 5};
+    auto record = json::to_text(encrypt_fingerprint(*account_.lock(), *teams_.lock(), input, newer).value());
+    EXPECT_TRUE(load(record).contains(R"("firstSeen":5,"lastSeen":0,"seenCount":1)")) << load(record);
+
+    record = encrypt(R"(,"id":"f1","lastSeen":6,"seenCount":2)");
+    EXPECT_TRUE(load(record).contains(R"("lastSeen":0,"seenCount":2)")) << load(record);
+    EXPECT_EQ(fingerprints_.lock()->find("f1")->others, newer);
+}
+
 TEST(FingerprintPayload, NeedsTheKeyAndItsEndpoint) {
     const std::string least = R"({"hostname":"h","port":22,"fingerprint":"f","algorithm":"SHA256")";
     const auto read = parse_fingerprint_payload(least + R"(,"more":1,"username":null})").value();
     EXPECT_EQ(json::to_text(read), least + R"(,"firstSeen":0,"lastSeen":0,"seenCount":1,"history":[]})");
+    for (const char* member :
+         {R"("firstSeen":"x")", R"("seenCount":-1)", R"("hostName":[{}])", R"("history":5)"})
+        EXPECT_EQ(json::to_text(parse_fingerprint_payload(least + "," + member + "}").value()),
+                  least + R"(,"firstSeen":0,"lastSeen":0,"seenCount":1,"history":[]})");
     for (const auto& [payload, error] : {
              std::pair{least, "unexpected end of the JSON text"},
              {std::string(R"({"hostname":"h"})"), "missing field `port`"},

@@ -141,13 +141,14 @@ TEST_F(HostCommands, OpenFoldersOneByOneOrAllAtOnce) {
     const auto team_folder = [](std::string_view payload) {
         return json::to_text(test::seal_for_team("t1", "f2", "unknown", payload));
     };
-    const auto plain = team_folder(R"({"name":"T","createdAt":-1,"icon":"Server","more":1})");
+    const auto plain =
+        team_folder(R"({"name":"T","createdAt":-1,"schemaVersion":"2b","icon":"Server","more":1})");
     EXPECT_EQ(call("folder_decrypt", R"({"encryptedEntry":)" + own_folder + "}"), opened);
     EXPECT_EQ(batch(""), "[]");
     EXPECT_EQ(batch(own_folder + "," + plain), refused);
     load_team_key("t1");
     EXPECT_EQ(batch(plain + "," + own_folder), R"([{"id":"f2","name":"T","createdAt":-1},)" + opened + "]");
-    for (const char* damaged : {R"({"name":"T"})", R"({"name":"T","createdAt":1,"schemaVersion":null})"})
+    for (const char* damaged : {R"({"name":"T"})", R"({"name":"T","createdAt":"now"})"})
         EXPECT_EQ(batch(own_folder + "," + team_folder(damaged)), R"("Invalid vault data format.")");
 
     account_.lock()->wipe();

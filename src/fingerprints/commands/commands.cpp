@@ -59,12 +59,16 @@ Result<void, Text> fingerprint_clear_all(FingerprintManagerState& fingerprints) 
     return {};
 }
 
-Result<EncryptedFingerprintRecord, Refusal> fingerprint_encrypt(KeyManagerState& account,
+Result<EncryptedFingerprintRecord, Refusal> fingerprint_encrypt(FingerprintManagerState& fingerprints,
+                                                                KeyManagerState& account,
                                                                 TeamKeyManagerState& teams,
                                                                 const FingerprintEncryptInput& input) {
     const auto keys = account.lock();
     TRY(keys->require_user(input.expectedUserId));
-    return encrypt_fingerprint(*keys, *teams.lock(), input);
+    json::Object others;
+    if (const auto manager = fingerprints.lock(); const auto* known = manager->find(input.id.value_or("")))
+        others = known->others;
+    return encrypt_fingerprint(*keys, *teams.lock(), input, std::move(others));
 }
 
 Result<const crypto::SecureBytes*, VaultError> team_key(const TeamKeyManager& teams, const Text& team_id) {

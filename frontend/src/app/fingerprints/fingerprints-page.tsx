@@ -100,8 +100,8 @@ function Row({ known }: { known: FingerprintInfo }) {
       </div>
       <CutText className={classes(quietLook, 'font-terminal')}>{known.fingerprint}</CutText>
       <div className={classes(quietLook, 'hidden text-right leading-4 whitespace-nowrap @min-[620px]:block')}>
-        <p>First seen {day.format(known.firstSeen)}</p>
-        <p>Last seen {timeAgo(known.lastSeen)}</p>
+        {known.firstSeen > 0 && <p>First seen {day.format(known.firstSeen)}</p>}
+        {known.lastSeen > 0 && <p>Last seen {timeAgo(known.lastSeen)}</p>}
       </div>
     </div>
   )

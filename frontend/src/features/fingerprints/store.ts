@@ -9,6 +9,7 @@ import type {
   HostKeyTrusted,
   ImportedFingerprint,
 } from '@/bridge/commands.gen'
+import { time, whole } from '@/bridge/readers'
 
 import { currentUserId } from '../account/store'
 import { canWrite } from '../account/team-store'
@@ -62,12 +63,19 @@ const personal = `${owned} AND "teamId" IS NULL`
 
 const open = (record: FingerprintRow) => callCommand('fingerprint_load', { record })
 
+/** A time is 0 where nobody noted one. */
+const shownOf = (info: FingerprintInfo): FingerprintInfo => ({
+  ...info,
+  firstSeen: time(info.firstSeen) ?? 0,
+  lastSeen: time(info.lastSeen) ?? 0,
+})
+
 async function openEach(rows: FingerprintRow[]) {
   const fingerprints = new Map<string, FingerprintInfo>()
   const unreadable: { id: string; reason: string; teamId: string | null }[] = []
   await eachOf(rows, 8, row =>
     open(row).then(
-      info => void fingerprints.set(row.id, info),
+      info => void fingerprints.set(row.id, shownOf(info)),
       failure => void unreadable.push({ id: row.id, reason: errorText(failure), teamId: row.teamId }),
     ),
   )
@@ -147,7 +155,7 @@ export async function upsertFingerprint({ userId, syncMode, ...key }: SeenKey): 
     await batch([row ? resealing(fingerprintTable, row.id, record) : adding(record, syncMode)])
     const info = await sameAccount('storing a fingerprint', () => open(record))
     set(({ fingerprints, unreadable }) => ({
-      fingerprints: new Map(fingerprints).set(info.id, info),
+      fingerprints: new Map(fingerprints).set(info.id, shownOf(info)),
       unreadable: unreadable.filter(({ id }) => id !== info.id),
     }))
     announceRecords('fingerprint', [info.id])
@@ -178,9 +186,13 @@ export async function noteSeenKey({ hostname, port, fingerprint }: HostKeyTruste
   }
 }
 
+/** Larger numbers lose their last digits on the way through the page, and may then be refused. */
+const exact = whole(Number.MIN_SAFE_INTEGER, Number.MAX_SAFE_INTEGER)
+
 function carriedOver(known: FingerprintInfo, now: { fingerprint: string }) {
   const { fingerprint, algorithm, hostKeyType, firstSeen, lastSeen, seenCount, history } = known
-  if (fingerprint === now.fingerprint) return { firstSeen, seenCount: seenCount + 1, history }
+  if (fingerprint === now.fingerprint)
+    return { firstSeen: exact(firstSeen), seenCount: exact(seenCount + 1), history }
   const former = { fingerprint, algorithm, hostKeyType, firstSeen, lastSeen, replacedAt: Date.now() }
   return { history: [...history, former] }
 }

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 
 import { changesOf, draftOf, faultsOf, hasForwardFaults, newForward, type Draft } from './host-draft'
-import type { Host, PortForward } from './types'
+import { forwardsIn } from './stored-forwards'
+import type { Host } from './types'
 
 const forward = {
   kind: 'local',
@@ -14,7 +15,7 @@ const forward = {
 }
 const host = {
   ...{ name: 'web', host: 'web.example', port: 22, username: 'me', authType: 'password', passwordLength: 6 },
-  portForwards: [forward as PortForward],
+  ...forwardsIn([{ later: true }, forward]),
 } as Host
 const stored = draftOf(host, [], undefined)
 const [storedForward] = stored.forwards
@@ -33,10 +34,23 @@ test.each<[string, Partial<Draft>, object]>([
   [
     'a forward, whose unknown members stay',
     { forwards: [{ ...storedForward!, name: '', localPort: '3' }] },
-    { portForwards: [{ ...forward, name: undefined, localPort: 3 }] },
+    { portForwards: [{ ...forward, name: undefined, localPort: 3 }, { later: true }] },
   ],
 ])('only what was edited is sent: %s', (_, edit, changes) => {
   expect(changesOf(stored, { ...stored, ...edit })).toEqual(changes)
+})
+
+test.each<[string, unknown, boolean]>([
+  ['a forward', forward, true],
+  ['one without kind and name', { ...forward, kind: undefined, name: undefined }, true],
+  ['one whose name is none', { ...forward, name: 5 }, true],
+  ['another kind', { ...forward, kind: 'remote' }, false],
+  ['a port out of range', { ...forward, localPort: 65_536 }, false],
+  ['a target that is no text', { ...forward, targetHost: {} }, false],
+  ['an empty object', {}, false],
+])('of the forwards in a record the page takes what it understands: %s', (_, stored, isTaken) => {
+  const { portForwards, otherForwards } = forwardsIn([stored])
+  expect([portForwards.length, otherForwards]).toEqual(isTaken ? [1, []] : [0, [stored]])
 })
 
 test.each([

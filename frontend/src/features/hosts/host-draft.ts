@@ -21,6 +21,7 @@ export interface Draft {
   tags: string
   jumpHostIds: string[]
   forwards: ForwardDraft[]
+  otherForwards: unknown[]
   sessionLog: 'on' | 'off' | undefined
 }
 
@@ -50,6 +51,7 @@ export const newDraft = (folderId: string | null): Draft => ({
   tags: '',
   jumpHostIds: [],
   forwards: [],
+  otherForwards: [],
   sessionLog: undefined,
 })
 
@@ -76,7 +78,7 @@ export const draftOf = (host: Host, sticky: readonly string[], sessionLog: Draft
   fido2KeyId: host.fido2KeyId ?? '',
   tags: tagsText(host.tags),
   jumpHostIds: host.jumpHostIds ?? [],
-  forwards: (host.portForwards ?? []).map(stored => ({
+  forwards: host.portForwards.map(stored => ({
     stored,
     id: stored.id,
     name: stored.name ?? '',
@@ -85,6 +87,7 @@ export const draftOf = (host: Host, sticky: readonly string[], sessionLog: Draft
     targetPort: String(stored.targetPort),
     sticks: sticky.includes(stored.id),
   })),
+  otherForwards: host.otherForwards,
   sessionLog,
 })
 
@@ -132,7 +135,7 @@ export function payloadOf(draft: Draft): HostPayload {
     fido2KeyId: draft.authType === 'fido2Key' ? draft.fido2KeyId : null,
     tags: tagsOf(draft.tags),
     jumpHostIds: draft.jumpHostIds,
-    portForwards: draft.forwards.map(forwardOf),
+    portForwards: [...draft.forwards.map(forwardOf), ...draft.otherForwards],
     ...(password !== null && { password: password || null }),
     ...(draft.notes !== null && { notes: draft.notes || null }),
   }

@@ -13,6 +13,8 @@ const host = (name: string, more: Partial<Host> = {}): Host => ({
   loginDigest: '',
   authType: 'password',
   createdAt: 0,
+  portForwards: [],
+  otherForwards: [],
   folderId: null,
   favorite: false,
   sortOrder: 0,

@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 
 import { AccountChangedError, callCommand, errorText } from '@/bridge'
+import type { SshHostMetadata } from '@/bridge/commands.gen'
 
 import { announceRecords, replaced, without } from '../records/changes'
 import { withRecords } from '../records/lock'
@@ -21,6 +22,7 @@ import {
 } from '../records/records'
 import { sessionLogOf, setSessionLog, setStickyForwards, stickyForwardsOf } from './host-choices'
 import { tellOwnChange } from './own-changes'
+import { forwardsIn } from './stored-forwards'
 import type { Folder, Host, HostPayload, Place, Unreadable } from './types'
 import { isSharedRow, loadShared, originOf, withShared } from '../records/shared'
 import { canWrite, sharedBy, useTeamStore } from '../account/team-store'
@@ -136,8 +138,13 @@ export const sharedFolder: Folder = {
 
 type Summary = Omit<Host, keyof Place>
 
-const hostOf = (row: SealedRow, summary: Summary): Host => ({
+const summaryOf = ({ portForwards, ...summary }: SshHostMetadata): Summary => ({
   ...summary,
+  ...forwardsIn(portForwards),
+})
+
+const hostOf = (row: SealedRow, metadata: SshHostMetadata): Host => ({
+  ...summaryOf(metadata),
   ...originOf(row),
   folderId: isSharedRow(row) ? sharedFolder.id : (row.folderId ?? null),
   favorite: row.favorite === 1,
@@ -150,7 +157,7 @@ const openHost = async (row: SealedRow) =>
     row,
     (await (isSharedRow(row)
       ? loadShared(row)
-      : callCommand('host_load', { encryptedHost: envelope(row) }))) as Summary,
+      : callCommand('host_load', { encryptedHost: envelope(row) }))) as SshHostMetadata,
   )
 
 /**
@@ -164,7 +171,7 @@ export async function readHostsAnew(ids?: readonly string[]): Promise<void> {
       heldSummaries(ids),
     ]),
   )
-  const held = byId(summaries as Summary[])
+  const held = byId(summaries)
   const found = rows.flatMap(row => (held.has(row.id) ? hostOf(row, held.get(row.id)!) : []))
   set(({ hosts, unreadable }) => ({
     hosts: replaced(hosts, ids ?? [], byId(found)),
@@ -254,7 +261,7 @@ async function storeChanges(hostId: string, changes: Partial<HostPayload>): Prom
       resealing(hostTable, hostId, sealed),
       ...(isOtherLogin ? [removingOverrides('hostId', hostId)] : []),
     ])
-    return metadata as Summary
+    return summaryOf(metadata)
   } catch (failure) {
     // The back end holds the edit by now and would store it with the next one.
     await openHost(row).catch(() => {})
@@ -274,7 +281,7 @@ export async function duplicateHost(id: string): Promise<Host> {
     hostId: id,
     includePassword: true,
   })
-  const { id: _id, passwordLength: _length, loginDigest: _digest, name, ...members } = metadata as Summary
+  const { id: _id, passwordLength: _length, loginDigest: _digest, name, ...members } = metadata
   const copy = await createHost({ ...members, name: `${name} copy`, password, notes }, knownHost(id).folderId)
   await setSessionLog(copy.id, sessionLogOf(id))
   await setStickyForwards(copy.id, stickyForwardsOf(id))

@@ -38,7 +38,9 @@ export interface Host extends Place, Origin {
   fido2KeyId?: string
   tags?: string[]
   jumpHostIds?: string[]
-  portForwards?: PortForward[]
+  portForwards: PortForward[]
+  /** What else stands among them. Another program may have written it, so it stays. */
+  otherForwards: unknown[]
   icon?: string
   os?: DetectedOs
   passwordLength?: number
@@ -61,7 +63,7 @@ export interface HostPayload {
   tags?: string[] | null
   notes?: string | null
   jumpHostIds?: string[] | null
-  portForwards?: PortForward[] | null
+  portForwards?: unknown[] | null
   os?: DetectedOs | null
 }
 

@@ -1,5 +1,6 @@
 // What a server says of a session and its account. All of it can be asked before the vault is open.
 import type { Commands } from '@/bridge'
+import { text } from '@/bridge/readers'
 
 import { ask, askIfThere, request, ServerError, type RequestOptions } from './request'
 import { useServerStore, type User } from './store'
@@ -13,8 +14,10 @@ export interface Session {
 export async function getSession(userId: string, options?: RequestOptions): Promise<Session | null> {
   const path = '/api/auth/get-session'
   const answer = await request(path, { userId, ...options })
-  if (answer.ok && (answer.body === null || (answer.body?.user?.id === userId && answer.body.session)))
-    return answer.body
+  if (answer.ok && answer.body === null) return null
+  const { user, session } = answer.body ?? {}
+  if (answer.ok && user?.id === userId && session)
+    return { ...answer.body, user: { ...user, email: text(user.email) ?? '', name: text(user.name) } }
   throw new ServerError(path, answer)
 }
 

@@ -1,9 +1,10 @@
+import * as readers from '@/bridge/readers'
 import { parseTheme, type ThemeId } from '@/ui/themes'
 
 /** What holds until a value is stored, and what a stored one means: nothing when it can't be understood. */
 interface Setting<T> {
   initial: T
-  read: (stored: unknown) => T | undefined
+  read: readers.Reader<T>
 }
 
 const choice = <T extends string>(initial: T, ...others: T[]): Setting<T> => ({
@@ -11,20 +12,11 @@ const choice = <T extends string>(initial: T, ...others: T[]): Setting<T> => ({
   read: stored => [initial, ...others].find(value => value === stored),
 })
 
-const flag = (initial: boolean): Setting<boolean> => ({
-  initial,
-  read: stored => (typeof stored === 'boolean' ? stored : undefined),
-})
+const flag = (initial: boolean): Setting<boolean> => ({ initial, read: readers.flag })
 
-const text = (initial: string): Setting<string> => ({
-  initial,
-  read: stored => (typeof stored === 'string' ? stored : undefined),
-})
+const text = (initial: string): Setting<string> => ({ initial, read: readers.text })
 
-const texts: Setting<string[]> = {
-  initial: [],
-  read: stored => (Array.isArray(stored) ? stored.filter(item => typeof item === 'string') : undefined),
-}
+const texts: Setting<string[]> = { initial: [], read: readers.listOf(readers.text) }
 
 /** A choice for each account or host, by its id. One that can't be understood was never made. */
 const byId = <T>({ read }: Setting<T>): Setting<Record<string, T>> => ({

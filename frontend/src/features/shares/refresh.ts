@@ -5,6 +5,7 @@ import { toast } from '@/ui/notices'
 import { pauseAfter } from '../sync/pauses'
 import type { SyncRun } from '../sync/run'
 import { Turns } from '../sync/turns'
+import { withNames } from '../transparency/own-keys'
 import { noteList } from './lists'
 import { endShare, hasRekeyNote, rekey, seal, sendShare, sharePath } from './owner'
 import { dropShare, isStored, storedShares, takeShare, type Received } from './recipient'
@@ -43,7 +44,10 @@ export class Shares {
     const { sent, received } = await this.run.ask<{ sent: Sent[]; received: Received[] }>('/api/shares')
     if (!Array.isArray(sent) || !Array.isArray(received))
       throw new Error("The server's list of shares can't be read.")
-    return { sent, received }
+    return {
+      sent: sent.map(one => ({ ...one, shares: one.shares.map(withNames) })),
+      received: received.map(share => ({ ...share, owner: withNames(share.owner) })),
+    }
   }
 
   async #sentOf(entryId: string) {
@@ -62,7 +66,7 @@ export class Shares {
     const offers = (wanted: Received['status']) =>
       received
         .filter(({ id, status }) => status === wanted && !stored.some(({ shareId }) => shareId === id))
-        .map(({ id, owner, entityType }) => ({ id, owner: owner.email, entityType }))
+        .map(({ id, owner, entityType }) => ({ id, owner: owner.email || 'Somebody', entityType }))
     this.run.check()
     const invitations = offers('invited')
     useShares.setState({ sent, failures, invitations, coming: offers('accepted') })

@@ -3,7 +3,7 @@ import { callCommand, errorText } from '@/bridge'
 import type { OwnKeyWrap } from '@/bridge/commands.gen'
 
 import type { SyncRun } from '../sync/run'
-import { noteEmails, prepareKeys, type PersonKeys } from '../transparency/own-keys'
+import { noteEmails, prepareKeys, withNames, type PersonKeys } from '../transparency/own-keys'
 import type { KeyChain } from './chain'
 import type { Invitation } from './store'
 
@@ -40,7 +40,7 @@ export async function readInvitation(run: SyncRun, teamId: string): Promise<Invi
   let inviter = 'Somebody'
   try {
     const data = await joinData(run, teamId)
-    inviter = data.inviter.email
+    inviter = withNames(data.inviter).email || inviter
     const input = { ...data.sealedKey, ...data.payload }
     return { teamId, inviter, name: await callCommand('tm_decrypt_pending_invite_team_name', { input }) }
   } catch (failure) {

@@ -4,7 +4,7 @@ import { readMetadata } from '../account/metadata'
 import type { Role } from '../account/team-store'
 import { storingMetadata } from '../records/records'
 import type { SyncRun } from '../sync/run'
-import { noteEmails, prepareKeys, type PersonKeys } from '../transparency/own-keys'
+import { noteEmails, prepareKeys, withNames, type PersonKeys } from '../transparency/own-keys'
 import { namesKey, readRole } from './cache'
 import { headOf, type KeyChain } from './chain'
 import { teamPath } from './invitations'
@@ -26,7 +26,7 @@ export interface Member {
   safety?: SafetyNumber
 }
 
-export const emailOf = ({ userId, served }: Member) => served?.email ?? userId
+export const emailOf = ({ userId, served }: Member) => served?.email || userId
 
 /** The list is the chain's head, and so is who may change it. The server only adds names. */
 function membersIn(chain: KeyChain, served: ServedMember[]): Member[] {
@@ -45,7 +45,7 @@ const requestFor = ({ userId, served }: Member) => ({
 })
 
 export async function loadMembers(run: SyncRun, teamId: string, chain: KeyChain): Promise<Member[]> {
-  const served = await run.ask<ServedMember[]>(teamPath(teamId, '/members'))
+  const served = (await run.ask<ServedMember[]>(teamPath(teamId, '/members'))).map(withNames)
   await noteEmails(run, served)
   const names = served.map(({ userId, email, name, role, inviteStatus }): Named => {
     return { userId, email, name, role, inviteStatus }

@@ -1,6 +1,7 @@
 // What has to be in place before any other person's key is used.
 import { callCommand } from '@/bridge'
 import type { KeyTransparencyLookup, SignedKeyList } from '@/bridge/commands.gen'
+import { text } from '@/bridge/readers'
 
 import { readMetadata } from '../account/metadata'
 import { storingMetadataOnce } from '../records/records'
@@ -17,6 +18,13 @@ export interface PersonKeys {
   signedKeyList: SignedKeyList | null
   keyTransparency: KeyTransparencyLookup | null
 }
+
+/** For people who are shown: an email or a name that is no text counts as missing. */
+export const withNames = <T extends { email?: string; name?: string | null }>(person: T): T => ({
+  ...person,
+  email: text(person.email) ?? '',
+  name: text(person.name),
+})
 
 /** The account's X25519 key, sealed. */
 export interface OwnKey {

@@ -79,17 +79,14 @@ function take(running: HostTunnels[]) {
 const noteOutcome = (hostId: string, outcome: Outcome) =>
   set(({ used }) => ({ used: { ...used, [hostId]: outcome } }))
 
-/** The record may hold other kinds of forwards, of other programs. */
 export const forwardsOf = (host: Host): ForwardSpec[] =>
-  (host.portForwards ?? [])
-    .filter(({ kind = 'local' }) => kind === 'local')
-    .map(({ id, name, localPort, targetHost, targetPort }) => ({
-      id,
-      name,
-      localPort,
-      targetHost,
-      targetPort,
-    }))
+  host.portForwards.map(({ id, name, localPort, targetHost, targetPort }) => ({
+    id,
+    name,
+    localPort,
+    targetHost,
+    targetPort,
+  }))
 
 export const isSticky = (host: Host, { id }: ForwardSpec) => stickyForwardsOf(host.id).includes(id)
 

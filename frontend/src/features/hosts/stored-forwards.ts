@@ -1,0 +1,20 @@
+import { port, record, text, type Reader } from '@/bridge/readers'
+
+import type { Host, PortForward } from './types'
+
+/** One without a kind is from the first versions. */
+const kind: Reader<'local'> = value => (value === undefined || value === 'local' ? 'local' : undefined)
+
+const readForward = record<Omit<PortForward, 'name'>, { name: string }>(
+  { kind, id: text, localPort: port, targetHost: text, targetPort: port },
+  { name: text },
+)
+
+/** The forwards of a host's record, which the back end passes on as they were written. */
+export function forwardsIn(stored: readonly unknown[] = []): Pick<Host, 'portForwards' | 'otherForwards'> {
+  const read = stored.map(forward => readForward(forward))
+  return {
+    portForwards: read.filter(forward => forward !== undefined),
+    otherForwards: stored.filter((_, i) => read[i] === undefined),
+  }
+}
