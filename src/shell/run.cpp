@@ -71,7 +71,8 @@ static WebKitWebContext* make_context(const Paths& paths, const Setup& setup) {
     return context;
 }
 
-// Without one WebKit puts the page's layers together on the processor, which costs time and memory.
+// Without one WebKit puts the page's layers together on the processor, which costs time and memory. Under
+// Wayland it has to: there a page without layers is drawn seconds after the keys.
 static bool has_graphics_card() {
     std::error_code failure;
     for (const auto& device : std::filesystem::directory_iterator("/dev/dri", failure))
@@ -86,7 +87,7 @@ static WebKitSettings* make_settings() {
     // A page that fails before it can forward its console shows why.
     webkit_settings_set_enable_write_console_messages_to_stdout(settings, TRUE);
 #endif
-    if (!has_graphics_card())
+    if (runs_on_x11() && !has_graphics_card())
         webkit_settings_set_hardware_acceleration_policy(settings, WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
     // A page that came back from this cache would have lost its subscriptions without knowing it.
     webkit_settings_set_enable_page_cache(settings, FALSE);
