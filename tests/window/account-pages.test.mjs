@@ -80,7 +80,7 @@ test('with a locked keyring nobody is offered a new vault, and the old one opens
   lockKeyring()
   window = await openWindow()
   await window.canBeUsed()
-  await window.sees('have a default keyring and be unlocked')
+  await window.sees('which must be running and unlocked')
   assert.doesNotMatch(await window.run(() => document.body.innerText), /Create|without an account/)
 
   await unlockKeyring()

@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { connect } from 'node:net'
 
 export const data = `${process.env.HOME}/.local/share/com.morbask.velith`
@@ -42,10 +42,28 @@ const cacheKey = '12dc1c9152054e535952fbb7c88e1c8671f50b21caa9d8c1258a4debf72505
 export const queryCache = (...sql) =>
   run(process.env.QUERY, [`${data}/cache.db`, cacheKey, ...sql]).split('\n')
 
-export function lockKeyring() {
-  const service = ['--session', '--print-reply', '--dest=org.freedesktop.secrets', '/org/freedesktop/secrets']
-  const login = 'array:objpath:/org/freedesktop/secrets/collection/login'
-  run('dbus-send', [...service, 'org.freedesktop.Secret.Service.Lock', login])
+const askBus = (name, path, method, arg) =>
+  run('dbus-send', ['--session', '--print-reply=literal', `--dest=${name}`, path, method, arg])
+
+export const lockKeyring = () =>
+  askBus(
+    'org.freedesktop.secrets',
+    '/org/freedesktop/secrets',
+    'org.freedesktop.Secret.Service.Lock',
+    'array:objpath:/org/freedesktop/secrets/collection/login',
+  )
+
+/** The bus starts the next one, which has no collection yet. */
+export function removeKeyring() {
+  const find = 'org.freedesktop.DBus.GetConnectionUnixProcessID'
+  const answer = askBus(
+    'org.freedesktop.DBus',
+    '/org/freedesktop/DBus',
+    find,
+    'string:org.freedesktop.secrets',
+  )
+  process.kill(Number(answer.split(' ').at(-1)))
+  rmSync(`${process.env.HOME}/.local/share/keyrings`, { recursive: true })
 }
 
 /** As the desktop's login does it: a greeting, then length, operation and the password with its length. */

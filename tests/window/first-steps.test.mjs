@@ -1,13 +1,14 @@
 import assert from 'node:assert/strict'
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { readFileSync, statSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
 import { chooseFile } from './desktop.mjs'
-import { data, output } from './device.mjs'
+import { data, removeKeyring, output, run } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 import { answer } from './lists.mjs'
-import { focusIsOn, press, tabUntil, write } from './person.mjs'
+import { enter, focusIsOn, press, tabUntil, write } from './person.mjs'
 import { fromAccountMenu } from './server-account.mjs'
 
 let window
@@ -16,8 +17,25 @@ const start = async () => {
   await window.canBeUsed()
 }
 const path = () => window.run(() => location.pathname)
-before(start)
+before(() => {
+  removeKeyring()
+  return start()
+})
 after(() => window.close())
+
+test('where the keyring has no default one, the screen has the command that makes it', async () => {
+  await window.sees('Could not load your data')
+  const command = await window.run(() => document.querySelector('code').innerText)
+  run('dbus-update-activation-environment', ['DISPLAY']) // for the keyring's question
+  const made = once(spawn('sh', ['-c', command], { stdio: 'inherit' }), 'exit')
+  await until(() => output('xdotool', 'search', '--onlyvisible', '--class', 'gcr-prompter'))
+  await until(() => !output('xdotool', 'getactivewindow', 'getwindowname').includes('velith'))
+  write('a long password')
+  press('Tab')
+  enter('a long password')
+  assert.deepEqual(await made, [0, null])
+  await window.click('button', 'Try again')
+})
 
 test('someone without an account makes a vault and keeps its recovery key', async () => {
   await window.sees('Create local account')

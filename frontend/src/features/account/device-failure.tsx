@@ -1,15 +1,28 @@
 const keyringFailure = 'Failed to encrypt/decrypt cache database.'
 const damage = 'database disk image is malformed'
 
+/** A keyring that gets its first entry makes its default collection, and asks for a password. */
+const makeKeyring = 'echo x | secret-tool store --label=velith a b'
+
 /** Why velith's data on this device doesn't open, and what to do where that is known. */
 export const DeviceFailure = ({ error }: { error: string }) => (
   <>
     {error}
     {error === keyringFailure && (
-      <span className="mt-2 block">
-        velith keeps its device key in the desktop's keyring, such as GNOME Keyring or KWallet. The keyring
-        must be running, have a default keyring and be unlocked.
-      </span>
+      <>
+        <span className="mt-2 block">
+          velith keeps its device key in the desktop's keyring, such as GNOME Keyring or KWallet, which must
+          be running and unlocked.
+        </span>
+        <span className="mt-2 block">
+          If you have none yet, make one: type this into a terminal, and choose a password where you are asked
+          for one.
+        </span>
+        <code className="mt-2 block rounded-sm bg-input px-2 py-1 font-terminal text-sm text-foreground">
+          {makeKeyring}
+        </code>
+        <span className="mt-2 block">It needs the packages gnome-keyring and libsecret-tools.</span>
+      </>
     )}
     {error.includes(damage) && (
       <span className="mt-2 block">
