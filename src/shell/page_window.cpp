@@ -67,12 +67,7 @@ void PageWindow::make_window(const WindowDefinition& definition) {
     gtk_window_set_decorated(window_, definition.decorations);
     keep_above(definition.keepAbove);
     gtk_window_set_skip_taskbar_hint(window_, !definition.inTaskbar);
-    gtk_window_set_default_size(window_, static_cast<int>(definition.width),
-                                static_cast<int>(definition.height));
-    gtk_widget_set_size_request(GTK_WIDGET(window_), static_cast<int>(definition.minWidth.value_or(-1)),
-                                static_cast<int>(definition.minHeight.value_or(-1)));
-    if (definition.position)
-        move(*definition.position);
+    place(definition);
     restore_place();
 
     on(window_, "delete-event", [this](GdkEvent*) -> gboolean {

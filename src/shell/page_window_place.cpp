@@ -15,28 +15,78 @@ static Point position_of(GtkWindow* window) {
     return {static_cast<double>(x), static_cast<double>(y)};
 }
 
-// A window is of use only where some of its upper edge can be taken hold of.
-static bool is_reachable(const WindowPlace& place) {
+static GdkRectangle room_on(GdkMonitor* screen) {
+    GdkRectangle room;
+    gdk_monitor_get_workarea(screen, &room);
+    return room;
+}
+
+// The least that any screen has, since the desktop chooses one for a window without a place.
+static GdkRectangle free_room(const std::optional<Point>& place) {
+    auto* display = gdk_display_get_default();
+    if (place)
+        return room_on(gdk_display_get_monitor_at_point(display, static_cast<int>(std::lround(place->x)),
+                                                        static_cast<int>(std::lround(place->y))));
+    GdkRectangle least = room_on(gdk_display_get_monitor(display, 0));
+    for (int i = 1; i < gdk_display_get_n_monitors(display); ++i) {
+        const auto room = room_on(gdk_display_get_monitor(display, i));
+        least.width = std::min(least.width, room.width);
+        least.height = std::min(least.height, room.height);
+    }
+    return least;
+}
+
+static bool is_free(int x, int y) {
     auto* display = gdk_display_get_default();
     for (int i = 0; i < gdk_display_get_n_monitors(display); ++i) {
-        GdkRectangle screen;
-        gdk_monitor_get_workarea(gdk_display_get_monitor(display, i), &screen);
-        const GdkRectangle edge{place.x, place.y, place.width, 1};
-        GdkRectangle seen;
-        if (gdk_rectangle_intersect(&screen, &edge, &seen) && seen.width >= std::min(place.width, 100))
+        const auto room = room_on(gdk_display_get_monitor(display, i));
+        if (room.x <= x && x < room.x + room.width && room.y <= y && y < room.y + room.height)
             return true;
     }
     return false;
+}
+
+// The screens can be others than last time, and a button that hangs over their edge can't be pressed. A
+// window that lies across several screens stays so.
+static WindowPlace fitted(WindowPlace place) {
+    const int right = place.x + place.width - 1, bottom = place.y + place.height - 1;
+    if (is_free(place.x, place.y) && is_free(right, place.y) && is_free(place.x, bottom) &&
+        is_free(right, bottom))
+        return place;
+    const auto room = free_room(Point{static_cast<double>(place.x), static_cast<double>(place.y)});
+    place.width = std::min(place.width, room.width);
+    place.height = std::min(place.height, room.height);
+    place.x = std::clamp(place.x, room.x, room.x + room.width - place.width);
+    place.y = std::clamp(place.y, room.y, room.y + room.height - place.height);
+    return place;
+}
+
+void PageWindow::place(const WindowDefinition& definition) {
+    const auto room = free_room(definition.position);
+    const auto fit = [](std::optional<double> length, int most) {
+        return std::min(static_cast<int>(length.value_or(-1)), most);
+    };
+    WindowPlace first{.width = fit(definition.width, room.width),
+                      .height = fit(definition.height, room.height)};
+    gtk_window_set_default_size(window_, first.width, first.height);
+    gtk_widget_set_size_request(GTK_WIDGET(window_), fit(definition.minWidth, room.width),
+                                fit(definition.minHeight, room.height));
+    if (!definition.position)
+        return;
+    first.x = static_cast<int>(std::lround(definition.position->x));
+    first.y = static_cast<int>(std::lround(definition.position->y));
+    if (!definition.keepAbove) // else it follows the pointer, also over the edge
+        first = fitted(first);
+    move({static_cast<double>(first.x), static_cast<double>(first.y)});
 }
 
 void PageWindow::restore_place() {
     const auto* saved = place_ ? program_.places.find(state_->label) : nullptr;
     if (!saved)
         return;
-    place_ = *saved;
-    resize(saved->width, saved->height);
-    if (is_reachable(*saved))
-        gtk_window_move(window_, saved->x, saved->y);
+    place_ = fitted(*saved);
+    resize(place_->width, place_->height);
+    gtk_window_move(window_, place_->x, place_->y);
     if (saved->isMaximised)
         gtk_window_maximize(window_);
     if (saved->isFullscreen)
