@@ -16,6 +16,7 @@
 #include "shell/running_version.h"
 #include "shell/single_instance.h"
 #include "shell/stores.h"
+#include "ui/main_window.h"
 #include "update/crash_guard/start.h"
 #include "update/run_marker.h"
 #include "utils/descriptor_limit.h"
@@ -30,6 +31,17 @@ namespace velith::lib {
 
 namespace {
 
+// Without a link somebody looks for the hosts, which only the main window has.
+void take_second_start(shell::App& app, const shell::CommandLine& arguments) {
+    if (app.state<shell::DeepLinks>()->take(arguments))
+        return;
+    const auto window = app.window("main");
+    if (window && !window->report().value_or(shell::WindowReport()).isVisible)
+        return; // its page shows it as soon as there is something to see
+    if (const auto shown = ui::show_main_window(app); !shown)
+        log::error("[WINDOW] {}", shown.error());
+}
+
 // Everything that lives as long as the program.
 struct Program {
     shell::AppConfig config;
@@ -43,9 +55,7 @@ struct Program {
         : config(std::move(built_in)),
           app(std::make_shared<shell::AppCore>(shell::user_paths(config.identifier))),
           instance(config.identifier,
-                   [this](const shell::CommandLine& arguments) {
-                       app.state<shell::DeepLinks>()->take(arguments);
-                   }),
+                   [this](const shell::CommandLine& arguments) { take_second_start(app, arguments); }),
           dispatcher(
               app, commands,
               app.manage<shell::AccessAuthority>(shell::CommandAccessTable::built_in(), config.scopes)),

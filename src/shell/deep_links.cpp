@@ -50,14 +50,15 @@ bool DeepLinks::is_own(const std::string& argument) const {
            g_uri_is_valid(argument.c_str(), G_URI_FLAGS_ENCODED, nullptr);
 }
 
-void DeepLinks::take(const std::vector<std::string>& command_line) {
+bool DeepLinks::take(const std::vector<std::string>& command_line) {
     Links links;
     std::ranges::copy_if(command_line, std::back_inserter(links),
                          [&](const auto& argument) { return is_own(argument); });
     if (links.empty())
-        return;
+        return false;
     *current_.lock() = links;
     arrived_(links);
+    return true;
 }
 
 std::vector<std::string> DeepLinks::others(std::vector<std::string> command_line) const {

@@ -19,8 +19,8 @@ class DeepLinks {
     DeepLinks(std::vector<std::string> schemes, std::function<void(const Links&)> arrived)
         : schemes_(std::move(schemes)), arrived_(std::move(arrived)) {}
 
-    // Takes the links of a start's command line; other arguments are ignored.
-    void take(const std::vector<std::string>& command_line);
+    // Takes the links of a start's command line; other arguments are ignored. False when it has none.
+    bool take(const std::vector<std::string>& command_line);
 
     // Without the links, which a restart would follow a second time.
     std::vector<std::string> others(std::vector<std::string> command_line) const;

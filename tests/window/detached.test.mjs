@@ -1,10 +1,11 @@
 // Detached windows without the pointer: their commands, the spare, moves by menu and keys, and how they end.
 // Desktop wide: SESSION_SCREEN=2400x1400
 import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
 import { after, before, test } from 'node:test'
 
 import { output, xdotool } from './device.mjs'
-import { freePort, pause, until } from './driver.mjs'
+import { freePort, pause, program, until } from './driver.mjs'
 import { chooseItem } from './file-sides.mjs'
 import { startLine } from './line.mjs'
 import {
@@ -241,7 +242,7 @@ test('the main window closes over a terminal and an attempt, and comes back with
   await takesKeys(main, 'one')
 })
 
-test('the last window to close asks for all that ends with velith, also when the desktop closes all at once', async () => {
+test('the last window to close asks for all that ends with velith, and another start brings the main one back', async () => {
   const other = await detachedPageOf(main, 'three')
   await sparePage(main)
   const { hostId: hostEntryId } = await tabCalled(main, 'three')
@@ -258,7 +259,7 @@ test('the last window to close asks for all that ends with velith, also when the
     await other.vanishes('[role=alertdialog]')
   }
   await main.call('focus_detached_window', { windowId: await windowIdOf(main, 'three') })
-  await hasTheFocus(other)
+  await takesKeys(other, 'three')
   press('ctrl+shift+t')
   await stripIs(other, 'three', 'New tab*')
   press('alt+1', 'ctrl+shift+w')
@@ -278,9 +279,14 @@ test('the last window to close asks for all that ends with velith, also when the
   await stripIs(other, 'New tab*')
   assert.equal((await other.call('tunnel_list')).length, 1)
 
-  press('ctrl+shift+o')
+  assert.equal(spawnSync(program).status, 0)
   main = await pageOfWindow(other)
   await main.canBeUsed()
+  await windowsShow(2)
+  await other.call('focus_detached_window', { windowId: await windowIdOf(other, 'New tab') })
+  await hasTheFocus(other)
+  assert.equal(spawnSync(program).status, 0)
+  await hasTheFocus(main)
   await other.run(() => {
     for (const label of ['main', __VELITH_SHELL__.label]) void velith.call('plugin:window|close', { label })
   })
