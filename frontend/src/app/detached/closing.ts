@@ -16,11 +16,16 @@ let closing: Promise<boolean> | undefined
 /** A request that comes while another is handled gets the outcome of that one. */
 function once(close: () => Promise<boolean>): Promise<boolean> {
   keepTabsOpen(true)
-  return (closing ??= close().then(isClosed => {
-    if (!isClosed) closing = undefined
-    keepTabsOpen(isClosed)
-    return isClosed
-  }))
+  return (closing ??= close()
+    .catch(failure => {
+      console.error('[Detached] Window not closed:', failure)
+      return false
+    })
+    .then(isClosed => {
+      if (!isClosed) closing = undefined
+      keepTabsOpen(isClosed)
+      return isClosed
+    }))
 }
 
 export async function takeOverClosing(windowId: string): Promise<Release> {

@@ -27,7 +27,10 @@ export async function isLastWindow(): Promise<boolean> {
 /** Transfers of a main window that was closed. They go on until the last window closes. */
 function transfersNobodySees(): Promise<number> {
   const tabs = sessions().getWindowSessionTabs(null)
-  return countUnfinishedOf(tabs.flatMap(({ sftpSessionId }) => sftpSessionId ?? []))
+  return countUnfinishedOf(tabs.flatMap(({ sftpSessionId }) => sftpSessionId ?? [])).catch(failure => {
+    console.error('[Windows] Transfers of the main window not counted:', failure)
+    return 0
+  })
 }
 
 /** The tabs of the main window, with all that they hold, live on without it for as long as another one is open. */
