@@ -122,8 +122,12 @@ test("a team whose new key the server doesn't hand out keeps no other team from 
   await act(b, 'renameTeam', other, 'New')
   await act(b, 'invite', teamId, c.email, 'viewer')
   await act(b, 'removeMember', teamId, c.userId)
-  for (const body of ['{}', '']) {
-    a.line.fault = ({ path }) => path.endsWith('/join-data') && { status: 200, body }
+  for (const [route, body] of [
+    ['/join-data', '{}'],
+    ['/join-data', ''],
+    ['/encryption/data', '{}'],
+  ]) {
+    a.line.fault = ({ path }) => path.endsWith(route) && { status: 200, body }
     await a.restart()
     await catchUp(a)
     assert.deepEqual(

@@ -34,7 +34,7 @@ Result<void, CacheError> take_back(const path& copy, const path& file) {
     return move_into_place(copy, file, "Failed to move the cache set aside back");
 }
 
-// More than a cache has from its first start on.
+// More than what every cache has from its first start on.
 Result<bool, CacheError> holds_anything(Database& database) {
     for (const std::string& table :
          TRY(database.rows<std::string>("SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT "
@@ -56,7 +56,7 @@ Result<void, CacheError> take_back_newest_copy(const path& file, const CacheKey&
     const auto copies = set_aside_files(file);
     if (copies.empty())
         return {};
-    // One of another key takes the way of every file that can't be read.
+    // A copy that this key doesn't open goes back as well: it is then set aside again, and reported.
     const path copy = newest_filled_copy(file, key).value_or(copies.back());
     log::warn("[CacheConnection] No cache, but one set aside at \"{}\"; moving it back", copy.native());
     return take_back(copy, file);

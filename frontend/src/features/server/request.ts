@@ -149,7 +149,10 @@ function parse(text: string): unknown {
   }
 }
 
-/** For the back end as well, which would refuse all arguments of a command that passes on anything else. */
+/**
+ * Whether the back end could read it too. It refuses all arguments of a command when one is nested too deeply or has
+ * half a surrogate pair.
+ */
 function isReadable(value: unknown, levels = 64): boolean {
   if (typeof value === 'string') return value.isWellFormed()
   if (typeof value !== 'object' || value === null) return true

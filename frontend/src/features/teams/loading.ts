@@ -6,7 +6,7 @@ import { requireAccount } from '../records/records'
 import { isAtLeast, teamOf, useTeamStore, type Team } from '../account/team-store'
 import { withRecordsAlone } from '../records/lock'
 import { ensureDeviceAttested } from '../server/device-attestation'
-import { ServerError } from '../server/request'
+import { ServerError, UnreachableError } from '../server/request'
 import { pauseAfter } from '../sync/pauses'
 import { changeRows, reopenTeamRows } from '../sync/rows'
 import type { SyncRun } from '../sync/run'
@@ -66,11 +66,10 @@ const unreadable = "The server's record of this team can't be read."
 
 /** Throws what is the line's fault, and says nothing of the team. */
 function refusalIn(failure: unknown): string {
+  if (failure instanceof UnreachableError || (failure instanceof ServerError && failure.status >= 300))
+    throw failure
   // The back end refuses in plain texts.
-  if (typeof failure === 'string') return failure
-  if (failure instanceof TypeError || (failure instanceof ServerError && failure.status < 300))
-    return unreadable
-  throw failure
+  return typeof failure === 'string' ? failure : unreadable
 }
 
 /** The work on teams of one run. It is done one piece at a time: a load that overtook a link would refuse the chain. */

@@ -5,7 +5,7 @@ import type { KtAuditProgress, SafetyMark } from '@/bridge/commands.gen'
 import { readMetadata, writeMetadata } from '../account/metadata'
 import type { SyncRun } from '../sync/run'
 import { useAudits } from './audit-store'
-import { nameOf, prepareKeys } from './own-keys'
+import { knownEmail, prepareKeys } from './own-keys'
 
 const outcomeKey = ({ userId }: SyncRun) => `audit_outcome:${userId}`
 
@@ -47,7 +47,8 @@ export async function runAudits(run: SyncRun): Promise<boolean> {
       `/api/kt/label?userId=${encodeURIComponent(person)}&fromRevision=${fromRevision}`,
     )
     const verdicts = await callCommand('km_kt_promise_audit', { userId, person, answer })
-    if (verdicts.some(({ outcome }) => outcome === 'broken')) broken.push(await nameOf(run, person))
+    if (verdicts.some(({ outcome }) => outcome === 'broken'))
+      broken.push((await knownEmail(run, person)) ?? person)
   }
   run.check()
   useAudits.setState({ broken })

@@ -47,8 +47,7 @@ export const noteEmails = (run: SyncRun, people: readonly Pick<PersonKeys, 'user
     )
     .catch(run.warn('[KT] Could not note who a person is:'))
 
-export const nameOf = async (run: SyncRun, person: string) =>
-  (await readMetadata(emailKey(run, person))) ?? person
+export const knownEmail = (run: SyncRun, person: string) => readMetadata(emailKey(run, person))
 
 const prepared = new WeakMap<SyncRun, Promise<OwnKey>>()
 
