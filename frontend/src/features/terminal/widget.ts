@@ -1,5 +1,4 @@
 import { FitAddon } from '@xterm/addon-fit'
-import { SearchAddon } from '@xterm/addon-search'
 import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { Terminal, type ILinkHandler, type ITerminalOptions } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
@@ -11,13 +10,14 @@ import { boundOutput } from './bounds'
 import { takeOverComposition } from './composition'
 import { takeOverPasting } from './paste'
 import './screen.css'
+import { LineSearch } from './search'
 import { forgetSelection } from './selection'
 import { scrollPrograms } from './wheel'
 
 /** The text of a terminal and what draws it. A session that is connected anew goes on in the same one. */
 export class Widget {
   readonly term: Terminal
-  readonly search = new SearchAddon()
+  readonly search = new LineSearch()
   readonly fitting = new FitAddon()
   readonly element = document.createElement('div')
 

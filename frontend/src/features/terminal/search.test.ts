@@ -1,0 +1,34 @@
+import { SearchAddon } from '@xterm/addon-search'
+import { Terminal } from '@xterm/xterm'
+import { expect, test } from 'vitest'
+
+import { LineSearch } from './search'
+
+async function start(text: string) {
+  const term = new Terminal({ cols: 10, rows: 5, scrollback: 20_000, allowProposedApi: true })
+  const [search, plain] = [new LineSearch(), new SearchAddon()]
+  for (const addon of [search, plain]) term.loadAddon(addon)
+  await new Promise<void>(done => term.write(text, done))
+  return { term, search, plain }
+}
+
+test('text that is nowhere is looked for once in a line, however many rows it has', async () => {
+  const { search } = await start('a'.repeat(150_000))
+  expect(search.findNext('b')).toBe(false)
+  expect(search.findPrevious('b')).toBe(false)
+})
+
+test('each place is found as before', async () => {
+  const { term, search, plain } = await start(
+    `needle\r\n${'字'.repeat(15)}needle needle${'e\u0301'.repeat(12)}needle\r\n\r\nneedleneedleneedle`,
+  )
+  const findIn = (addon: any, ...place: number[]) => addon._engine.find('needle', ...place)
+  const found = new Set<string>()
+  for (let row = 0; row < term.buffer.active.length; ++row)
+    for (let column = 0; column <= term.cols; ++column) {
+      const place = findIn(search, row, column)
+      expect(place).toEqual(findIn(plain, row, column))
+      if (place) found.add(`${place.row} ${place.col}`)
+    }
+  expect(found.size).toBe(7)
+})
