@@ -20,6 +20,7 @@ static Result<std::string, std::string> address_of(const std::filesystem::path& 
 }
 
 Result<void, std::string> Opener::open_url(const std::string& url) const {
+    TRY(require_spare_descriptors());
     const ObjectOwned<GAppLaunchContext> context(g_app_launch_context_new());
     for (const auto& name : own_variables())
         g_app_launch_context_unsetenv(context.get(), name.c_str());
@@ -43,8 +44,7 @@ Result<void, std::string> Opener::open_path(const std::filesystem::path& path) c
 
 Result<void, std::string> Opener::reveal(const std::filesystem::path& path) const {
     const auto address = TRY(address_of(path));
-    if (!has_spare_descriptors())
-        return Fail(std::string(no_spare_descriptors));
+    TRY(require_spare_descriptors());
     const char* const items[] = {address.c_str(), nullptr};
     const ObjectOwned<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
     if (bus && GlibOwned<GVariant>(g_dbus_connection_call_sync(

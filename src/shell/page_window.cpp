@@ -154,7 +154,7 @@ void PageWindow::reload_after_crash() {
         return;
     if (!keeps_crashing) {
         tasks::spawn([state = state_] {
-            while (!has_spare_descriptors()) // without any WebKit would end the program
+            while (!require_spare_descriptors()) // without any WebKit would end the program
                 if (!tasks::wait_for(tasks::program_end(), 1s))
                     return;
             // Not a reload, which does nothing when the first load was still under way.

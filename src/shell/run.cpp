@@ -122,8 +122,8 @@ Result<Window, std::string> Program::open(const WindowDefinition& definition) {
     if (app.window(definition.label))
         return Fail("a window with the label `" + definition.label + "` already exists");
     // The first one comes before there is anything to close.
-    if (!windows.empty() && !has_spare_descriptors())
-        return Fail(std::string(no_spare_descriptors));
+    if (!windows.empty())
+        TRY(require_spare_descriptors());
     auto state = std::make_shared<WindowState>();
     state->label = definition.label;
     state->outbox = std::make_shared<Outbox>([weak = std::weak_ptr(state)] {

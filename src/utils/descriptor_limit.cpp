@@ -26,7 +26,7 @@ void give_old_descriptor_limit() {
     ::setrlimit(RLIMIT_NOFILE, &limit);
 }
 
-bool has_spare_descriptors() {
+Result<void, std::string> require_spare_descriptors() {
     rlim_t used = reserve;
     std::error_code failed; // also when there is none left to count them with
     for (std::filesystem::directory_iterator open("/proc/self/fd", failed), end; !failed && open != end;
@@ -34,7 +34,9 @@ bool has_spare_descriptors() {
         ++used;
     rlimit limit;
     ::getrlimit(RLIMIT_NOFILE, &limit);
-    return !failed && used <= limit.rlim_cur;
+    if (failed || used > limit.rlim_cur)
+        return Fail(std::string("Too many connections and files are open. Close some first."));
+    return {};
 }
 
 } // namespace velith

@@ -1,5 +1,9 @@
 #pragma once
 
+#include "utils/result.h"
+
+#include <string>
+
 // How many files and connections this process may have open at once. Each takes a descriptor, and GLib and
 // WebKit end the whole program when they get none.
 namespace velith {
@@ -10,8 +14,7 @@ void raise_descriptor_limit();
 // Only makes calls to the system, so it can run between a fork and the start of the other program.
 void give_old_descriptor_limit();
 
-// Whether enough are left for a new window or connection, and for all that needs a few in passing.
-bool has_spare_descriptors();
-inline constexpr char no_spare_descriptors[] = "Too many connections and files are open. Close some first.";
+// Fails unless enough are left for a new window or connection, and for all that needs a few in passing.
+Result<void, std::string> require_spare_descriptors();
 
 } // namespace velith

@@ -66,8 +66,8 @@ int outcome(const Descriptor& socket) {
 
 Result<Descriptor, DialError> dial(const std::string& host, int port, const std::stop_token& stop,
                                    Deadline deadline) {
-    if (!has_spare_descriptors())
-        return Fail(DialError{no_spare_descriptors});
+    if (const auto room = require_spare_descriptors(); !room)
+        return Fail(DialError{room.error()});
     return dial(TRY(look_up(host, port, stop, deadline)), stop, deadline);
 }
 

@@ -71,15 +71,15 @@ TEST(Processes, SayWhyTheyDidNotStart) {
 }
 
 TEST(Descriptors, AreCountedToTheLast) {
-    EXPECT_TRUE(has_spare_descriptors());
+    EXPECT_TRUE(require_spare_descriptors());
     const auto before = descriptor_limit();
     set_descriptor_limit(60);
-    EXPECT_FALSE(has_spare_descriptors());
+    EXPECT_FALSE(require_spare_descriptors());
     std::vector<Descriptor> all;
     do
         all.emplace_back(::open("/dev/null", O_RDONLY | O_CLOEXEC));
     while (all.back());
-    EXPECT_FALSE(has_spare_descriptors());
+    EXPECT_FALSE(require_spare_descriptors());
     const auto started = start_process({.words = {"/bin/true"}});
     all.clear();
     EXPECT_EQ(started.error().text, "Too many open files");

@@ -107,7 +107,9 @@ function Asking({ state, request }: { state: AgentsSnapshot; request: ApprovalRe
       />
       {kind === 'writeFile' && <Content request={request} />}
       {request.reason === 'filesNotShared' && (
-        <Warning>This command reads files, and this server's files aren't shared with agents.</Warning>
+        <Warning>
+          This command can show what agents may not read: this server's files aren't shared with them.
+        </Warning>
       )}
       {rule && (
         <p id={wideningId} className="text-sm text-muted-foreground wrap-anywhere">
