@@ -504,9 +504,11 @@ test('a question names the login that the person has chosen for the server', asy
   await hasPrompt(window, 'chosen')
 
   await shareHost(window, chosen, { commands: 'ask' })
+  const { client, use } = await connectAgent(await letAgentsIn(window))
   for (const command of ['id -un', 'id -un; true']) {
-    const result = agent.use('run_command', { server: chosen, command })
+    const result = use('run_command', { server: chosen, command })
     await answer(`root@127.0.0.1:${server.port}`, 'Allow once')
     assert.match(await result, /stdout:\nroot\n/)
   }
+  await client.close()
 })
