@@ -58,3 +58,10 @@ test.each([
   ['def f():\n    pass\n', '    '],
   ['a:\n  b:\n    c: 1\n', '  '],
 ])('%j goes on with its own indentation', (text, step) => expect(indentationOf(text)).toBe(step))
+
+test('a letter under a pile of marks is drawn with few of them, and saved with all', () => {
+  const content = `a${'\u0301'.repeat(2000)}`
+  const buffer = new TextBuffer('/notes', content, () => {})
+  expect(buffer.view.contentDOM.textContent).toBe(`a${'\u0301'.repeat(16)}`)
+  expect(buffer.version().content).toBe(content)
+})

@@ -16,6 +16,7 @@ import { registerEditTarget } from '@/ui/edit-target'
 
 import { languageOf } from './languages'
 import { editorTheme } from './editor-theme'
+import { withoutPiles } from './piles'
 import { indentationOf, putTogether, takeApart, type TextForm } from './text-form'
 
 /** A text as it stood at one moment. */
@@ -120,6 +121,7 @@ export class TextBuffer {
       highlightActiveLine(),
       highlightActiveLineGutter(),
       highlightSpecialChars(),
+      withoutPiles,
       drawSelection(),
       bracketMatching(),
       history(),

@@ -1,6 +1,7 @@
 // Keeps the account's shares like the server's list of them, one piece of work at a time.
 import { errorText } from '@/bridge'
 import { toast } from '@/ui/notices'
+import { shownText } from '@/ui/shown-text'
 
 import { pauseAfter } from '../sync/pauses'
 import type { SyncRun } from '../sync/run'
@@ -72,7 +73,7 @@ export class Shares {
     useShares.setState({ sent, failures, invitations, coming: offers('accepted') })
     for (const { id, owner } of invitations)
       if (this.#isNews(id))
-        toast.info(`${owner} wants to share an entry with you`, {
+        toast.info(`${shownText(owner, 100)} wants to share an entry with you`, {
           duration: 15_000,
           action: { label: 'Show', onClick: this.showInvitations },
         })
@@ -130,7 +131,9 @@ export class Shares {
         // The back end refuses in plain texts. Anything else is the line's fault.
         if (typeof failure !== 'string') throw failure
         if (this.#isNews(share.id + failure))
-          toast.error(`An entry that ${share.owner.email} shares was refused`, { description: failure })
+          toast.error(`An entry that ${shownText(share.owner.email, 100)} shares was refused`, {
+            description: failure,
+          })
       })
   }
 
