@@ -3,6 +3,7 @@
 #include "ssh/jump/open_route.h"
 #include "ssh/tunnel/forward_spec.h"
 #include "ssh/tunnel/status.h"
+#include "ssh/types/destination.h"
 #include "utils/guarded.h"
 #include "utils/tasks.h"
 
@@ -10,8 +11,13 @@
 
 namespace velith::ssh::tunnel {
 
+struct OpenedHost {
+    jump::HostConnection connection;
+    Destination destination;
+};
+
 // Connects to a host and signs in; it ends soon when the token is asked to stop.
-using Opener = std::function<Result<jump::HostConnection, jump::ConnectFailure>(const std::stop_token& stop)>;
+using Opener = std::function<Result<OpenedHost, jump::ConnectFailure>(const std::stop_token& stop)>;
 
 // Dropping it closes its port and all connections through it, and returns when the port is free.
 struct RunningForward {
@@ -33,6 +39,7 @@ class HostTunnel {
         std::optional<std::string> error;
         RunningForwards running;
         std::unique_ptr<jump::HostConnection> connection; // may be dead already
+        Destination destination;                          // of the connection
         Opener reopen;                                    // without the user
         bool is_supervised = false;
 

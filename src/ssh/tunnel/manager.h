@@ -14,6 +14,8 @@ struct StartRequest {
     std::uint64_t owner_epoch = 0;         // of the account that wants them
     Opener open;
     Opener reopen; // without the user, whenever the connection was lost
+    // What the host's record means now: a connection that leads elsewhere is replaced.
+    std::optional<Destination> destination = {};
 };
 
 // How long and how often a lost connection is retried.
@@ -74,8 +76,8 @@ class TunnelManager {
 
     Result<Plan, std::string> begin(const StartRequest& request, std::uint64_t number);
     Result<Plan, std::string> register_request(const StartRequest& request, std::uint64_t number);
-    Result<bool, std::string> connect(const Host& host, const Opener& open);
-    Result<void, std::string> install(const Host& host, jump::HostConnection connection);
+    Result<bool, std::string> connect(const Host& host, const StartRequest& request);
+    Result<void, std::string> install(const Host& host, OpenedHost opened);
     void supervise(const Host& host);
     void reconnect(const Host& host);
     bool try_again(const Host& host, bool is_last);

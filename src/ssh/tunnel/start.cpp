@@ -27,7 +27,7 @@ Result<StartOutcome, std::string> TunnelManager::start(const StartRequest& reque
         announce();
         return StartOutcome{snapshot(), std::move(failed), false};
     }
-    const auto opened = connect(host, request.open);
+    const auto opened = connect(host, request);
     if (!opened) {
         // A forward that another request has asked for meanwhile is left to that one.
         if (const auto turn = changing_.lock(tasks::program_end())) {
@@ -143,21 +143,26 @@ Result<TunnelManager::Plan, std::string> TunnelManager::register_request(const S
 }
 
 // Whether it took a new connection.
-Result<bool, std::string> TunnelManager::connect(const Host& host, const Opener& open) {
+Result<bool, std::string> TunnelManager::connect(const Host& host, const StartRequest& request) {
     const auto stop = host->end();
     const auto turn = host->connecting.lock(stop);
     if (!turn || stop.stop_requested())
         return Fail(stopped);
-    if (host->live())
+    const auto& wanted = request.destination;
+    if (const auto inner = host->inner.lock();
+        inner->live() && (!wanted || inner->destination.agrees_with(*wanted)))
         return false;
     host->set_state(TunnelState::connecting);
     announce();
-    auto opened = open(stop);
+    auto opened = request.open(stop);
     if (stop.stop_requested())
         return Fail(stopped);
     if (!opened) {
         // While it is our turn: whoever connects next has the last word.
-        host->set_state(TunnelState::lost, opened.error().text);
+        if (host->live()) // to where the host was before
+            host->set_state(TunnelState::open);
+        else
+            host->set_state(TunnelState::lost, opened.error().text);
         return Fail(opened.error().text);
     }
     TRY(install(host, std::move(*opened)));
@@ -165,8 +170,8 @@ Result<bool, std::string> TunnelManager::connect(const Host& host, const Opener&
 }
 
 // A connection that comes too late is closed.
-Result<void, std::string> TunnelManager::install(const Host& host, jump::HostConnection connection) {
-    auto latest = std::make_unique<jump::HostConnection>(std::move(connection));
+Result<void, std::string> TunnelManager::install(const Host& host, OpenedHost opened) {
+    auto latest = std::make_unique<jump::HostConnection>(std::move(opened.connection));
     const auto registry = registry_.lock();
     const auto inner = host->inner.lock();
     if (host->end().stop_requested())
@@ -175,6 +180,7 @@ Result<void, std::string> TunnelManager::install(const Host& host, jump::HostCon
         std::ranges::find(registry->hosts, host) == registry->hosts.end())
         return Fail(std::string(account_scope::StaleOwner()));
     inner->connection.swap(latest);
+    inner->destination = std::move(opened.destination);
     inner->set_state(TunnelState::open);
     host->inner.notify();
     if (!std::exchange(inner->is_supervised, true))

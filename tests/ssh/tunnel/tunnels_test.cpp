@@ -148,6 +148,21 @@ TEST_F(Tunnels, ComeBackByThemselves) {
     EXPECT_TRUE(shows(R"("state":"lost","error":"Failed to connect: Authentication failed")"));
 }
 
+TEST_F(Tunnels, GoWhereTheirHostLeadsByNow) {
+    const int ports[] = {free_port(), free_port(), free_port()};
+    ASSERT_TRUE(start("h1", forward("f0", ports[0])).contains(R"("opened":true)"));
+    const SshServer other;
+    load("h1", other.port());
+    EXPECT_TRUE(start("h1", forward("f1", ports[1])).contains(R"("opened":true)"));
+    EXPECT_TRUE(comes_true([&] { return server_.connections() == 0; }));
+    EXPECT_EQ(other.connections(), 1);
+
+    load("h1", free_port());
+    EXPECT_EQ(start("h1", forward("f2", ports[2])), "Failed to connect: Connection refused");
+    EXPECT_EQ(tunnels_.snapshot().at(0).state, TunnelState::open);
+    EXPECT_EQ(echo_through(ports[0]) + echo_through(ports[1]) + echo_through(ports[2]), "hellohellorefused");
+}
+
 TEST_F(Tunnels, GiveUpAHostThatStaysAway) {
     auto app = kept_app();
     auto& hurried = app.manage<TunnelManager>(Persistence{.pauses = {0ms, 10ms}, .timeout = 50ms});

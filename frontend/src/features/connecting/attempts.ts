@@ -108,6 +108,11 @@ const refusal =
 /** By the target: another password would be no help against a jump host that refuses. */
 export const wasRefused = (failure: string) => refusal.test(failure) && !isAboutJumpHost(failure)
 
+/** It has none of its own, and nobody was asked. */
+export const lacksLogin = (failure: string) =>
+  /Authentication failed: (This host has no default credentials|Password required)/.test(failure) &&
+  !isAboutJumpHost(failure)
+
 /** A file session can't sign in with a security key. */
 export const needsOtherIdentity = (failure: string) =>
   /FIDO2 .* is not supported for SFTP/.test(failure) && !isAboutJumpHost(failure)

@@ -9,6 +9,7 @@ import {
   attend,
   cancelAttempt,
   connectInput,
+  lacksLogin,
   recordUse,
   wasGivenUp,
   wasRefused,
@@ -159,6 +160,8 @@ async function start(host: Host, request: Request, login?: Login): Promise<boole
     if (wasGivenUp(error) || !attempts.has(connectionId)) return false
     noteOutcome(host.id, { error, failed: [] })
     if (wasRefused(error)) await askForLogin({ login, identityId })
+    // The connection that was open led to where the host was before an edit.
+    else if (lacksLogin(error)) await askForLogin()
     else reportFailure(`Could not forward ports through ${host.name}`)(failure)
     return false
   } finally {

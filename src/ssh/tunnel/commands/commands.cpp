@@ -54,6 +54,7 @@ Result<StartOutcome, std::string> tunnel_start(const shell::App& app, SshSession
         .owner_epoch = epoch,
         .open = open_interactive(app, id::or_generate(input.connectionId), choice, epoch),
         .reopen = reopener(app, choice, epoch),
+        .destination = find_destination(app, input.hostEntryId),
     };
     log::info("[Tunnel] Starting {} forward(s) on host {}", request.forwards.size(), request.host_id);
     auto outcome = TRY(tunnels.start(request));

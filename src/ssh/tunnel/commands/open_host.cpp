@@ -4,9 +4,17 @@
 
 namespace velith::ssh::tunnel {
 
+namespace {
+
+OpenedHost opened(ConnectedHost connected) {
+    return {std::move(connected.connection), std::move(connected.destination)};
+}
+
+} // namespace
+
 Opener open_interactive(shell::App app, std::string connection_id, HostChoice choice, std::uint64_t epoch) {
     return [app = std::move(app), id = std::move(connection_id), choice = std::move(choice),
-            epoch](const std::stop_token& stop) -> Result<jump::HostConnection, jump::ConnectFailure> {
+            epoch](const std::stop_token& stop) -> Result<OpenedHost, jump::ConnectFailure> {
         auto attempt = app.state<ConnectionManager>()->register_connection(id);
         const std::stop_callback on_stop(stop, [&] { attempt.cancel(); });
         const ConnectOptions options{
@@ -23,15 +31,15 @@ Opener open_interactive(shell::App app, std::string connection_id, HostChoice ch
         auto connected = connect_host(app, epoch, choice, options, attempt.stop_token());
         if (!attempt.complete())
             return Fail(jump::ConnectFailure{"Connection cancelled", true});
-        return TRY(std::move(connected)).connection;
+        return opened(TRY(std::move(connected)));
     };
 }
 
 Opener reopener(shell::App app, HostChoice choice, std::uint64_t epoch) {
     return [app = std::move(app), choice = std::move(choice),
-            epoch](const std::stop_token& stop) -> Result<jump::HostConnection, jump::ConnectFailure> {
-        return TRY(connect_host(app, epoch, choice, unattended_options("Connect to it again."), stop))
-            .connection;
+            epoch](const std::stop_token& stop) -> Result<OpenedHost, jump::ConnectFailure> {
+        return opened(
+            TRY(connect_host(app, epoch, choice, unattended_options("Connect to it again."), stop)));
     };
 }
 
