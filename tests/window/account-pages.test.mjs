@@ -99,3 +99,22 @@ test('the last account takes old copies of the cache along, and another one can 
   await window.sees('No hosts yet')
   assert.deepEqual(await names(), ['New'])
 })
+
+test('what takes long to load says so in the middle of the window', async () => {
+  const off = await window.run(async () => {
+    const port = Object.getPrototypeOf(webkit.messageHandlers.velith)
+    const { postMessage } = port
+    port.postMessage = function (message) {
+      if (!message.includes('\0local_vault_list\0')) postMessage.call(this, message)
+    }
+    history.pushState({}, '', '/auth/sign-in')
+    dispatchEvent(new PopStateEvent('popstate', { state: {} }))
+    const find = () => document.querySelector('main [role=status]')
+    while (!find()?.innerText) await new Promise(requestAnimationFrame)
+    const content = document.createRange()
+    content.selectNodeContents(find())
+    const { left, right } = content.getBoundingClientRect()
+    return (left + right - innerWidth) / 2
+  })
+  assert.ok(Math.abs(off) < 20, `${off} pixels off`)
+})
