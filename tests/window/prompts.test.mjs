@@ -175,7 +175,7 @@ test('an edited host is used as edited, whatever was typed or remembered for it 
   await pick(window, 'edited')
   await hasPrompt(window, 'edited (2)')
 
-  await edit(() => window.sees('which you had remembered'))
+  await edit(() => window.sees('is remembered on this device'))
   await edit(() => window.type('User', 'nobody'))
   const connections = moved.connections + lines.edited.connections
   await pick(window, 'edited')

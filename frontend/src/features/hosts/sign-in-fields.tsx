@@ -91,7 +91,7 @@ function RememberedLogin({ host }: { host: Host }) {
           Forget login
         </Button>
         <p className="grow text-sm text-muted-foreground">
-          On this device you sign in with <bdi>"{identity.label}"</bdi>, which you had remembered.
+          The login <bdi>"{identity.label}"</bdi> is remembered on this device.
         </p>
       </div>
       <ErrorLine>{error}</ErrorLine>
