@@ -53,8 +53,8 @@ const longestAddress = 8192
 const mostColourParts = 512
 
 /**
- * xterm.js does whatever a server asks, however long that takes, and the page stands still meanwhile. These bounds
- * change nothing that can be seen.
+ * xterm.js does whatever a server asks, however long that takes, and the page stands still meanwhile. What lies
+ * beyond these bounds nobody could read or use.
  */
 export function boundOutput(term: Terminal) {
   const core = (term as unknown as { _core: Core })._core

@@ -5,6 +5,7 @@ import '@xterm/xterm/css/xterm.css'
 
 import { callCommand } from '@/bridge'
 import { reportFailure } from '@/ui/notices'
+import { shownText } from '@/ui/shown-text'
 
 import { boundOutput } from './bounds'
 import { takeOverComposition } from './composition'
@@ -54,7 +55,7 @@ export class Widget {
 
   /** A server can put any text on a link: the address shows first, and a click alone opens nothing. */
   readonly #links: ILinkHandler = {
-    hover: (_, url) => (this.element.title = `Ctrl+click opens ${url}`),
+    hover: (_, url) => (this.element.title = `Ctrl+click opens ${shownText(url)}`),
     leave: () => (this.element.title = ''),
     activate: (event, url) => {
       if (event.ctrlKey)
