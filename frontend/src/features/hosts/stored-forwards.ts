@@ -2,7 +2,7 @@ import { port, record, text, type Reader } from '@/bridge/readers'
 
 import type { Host, PortForward } from './types'
 
-/** One without a kind is from the first versions. */
+/** A forward without a kind is a local one. */
 const kind: Reader<'local'> = value => (value === undefined || value === 'local' ? 'local' : undefined)
 
 const readForward = record<Omit<PortForward, 'name'>, { name: string }>(
