@@ -159,7 +159,7 @@ test('after a lost line the copy stays, and its saves go up through the new sess
   line.cut()
   save('meanwhile')
   await window.sees("The server's file may be half written.")
-  await window.click('button', 'Reconnect')
+  await window.click('button', 'Retry') // which connects anew first
   await becomes(() => textOf(path), 'meanwhile')
   save('afterwards')
   await becomes(() => textOf(path), 'afterwards')

@@ -217,6 +217,7 @@ export function RecordList<T>(props: Props<T>) {
  */
 function callInputMethod(list: HTMLElement) {
   list.contentEditable = 'true'
+  list.inputMode = 'none' // a keyboard on the screen needn't come for it
   list.onbeforeinput = event => event.preventDefault()
   getSelection()?.collapse(list, 0)
 }
