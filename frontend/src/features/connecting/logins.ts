@@ -145,8 +145,8 @@ export function saveLogin({ host, identityId, username, password, keep, storedIn
 }
 
 /**
- * The identities that were not to be remembered, by their hosts. They hold as long as those have a tab, and lead
- * where they led when it was typed or chosen.
+ * The identities that were not to be remembered, by their hosts. They hold as long as those have a tab, and only for
+ * the address and login that the host had then.
  */
 const forNow = new Map<string, { identityId: string; loginDigest: string }>()
 
