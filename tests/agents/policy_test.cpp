@@ -171,6 +171,9 @@ TEST(VisibleForms, LetNothingHide) {
         {"e\u0301\u0903\u20DD\u0301x", "e⟨4 combining marks⟩x"},
         {"e\u0301\u0301\uFE0F\u034F\u0301", "e\u0301\u0301⟨U+FE0F⟩⟨U+034F⟩\u0301"},
         {"\v\u0080\u0081", "⟨U+000B⟩⟨U+0080⟩⟨U+0081⟩"},
+        {"ls" + std::string(64, ' ') + "-l", "ls" + std::string(64, ' ') + "-l"},
+        {"ls" + std::string(6000, ' ') + ";id", "ls⟨6000 blanks⟩;id"},
+        {"⟨2 blanks⟩", "⟨U+27E8⟩2 blanks⟩"}, // no marker
     };
     for (const auto& [text, expected] : in_both) {
         EXPECT_EQ(visible_text(text), expected);
@@ -179,11 +182,14 @@ TEST(VisibleForms, LetNothingHide) {
     const std::pair<std::string, std::string> texts[] = {
         {"a\n\n\tb \n", "a\n\n\tb \n"},  {"a\n \t\n\nb", "a\n⟨2 blank lines⟩\nb"},
         {"a\n\n", "a\n⟨2 blank lines⟩"}, {"x\r\ny\x1B[2K", "x⟨U+000D⟩\ny⟨U+001B⟩[2K"},
-        {"\b\b\b\b", "⟨U+0008 ×4⟩"},
+        {"\b\b\b\b", "⟨U+0008 ×4⟩"},     {"a" + std::string(9, '\t') + "b ^U⏎", "a⟨9 blanks⟩b ^U⏎"},
     };
     for (const auto& [text, expected] : texts)
         EXPECT_EQ(visible_text(text), expected);
     EXPECT_EQ(visible_input(std::string("ls\t\r\x1B[A\x03\x7F\n") + '\0'), "ls⇥⏎^[[A^C⌫^J^@");
+    // These are no keys but the characters that stand for them.
+    EXPECT_EQ(visible_input("rm ~ ^U^\x15 ^u HEAD^\r⏎⇥⌫"),
+              "rm ~ ⟨U+005E⟩U⟨U+005E⟩^U ^u HEAD^⏎⟨U+23CE⟩⟨U+21E5⟩⟨U+232B⟩");
     EXPECT_EQ(visible_input("\u0080\u0080\u0080\u0080"), "⟨U+0080⟩⟨U+0080⟩⟨U+0080⟩⟨U+0080⟩");
 }
 

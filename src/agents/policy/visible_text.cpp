@@ -13,6 +13,8 @@ namespace {
 
 // From so many on, a run is counted.
 constexpr std::size_t long_run = 4;
+// About one line of the question. More of them would push the rest of a command out of sight.
+constexpr std::size_t most_blank_columns = 64;
 
 std::string marker(char32_t character) {
     return fmt::format("⟨U+{:04X}⟩", static_cast<std::uint32_t>(character));
@@ -33,6 +35,39 @@ std::string rewrite(std::string_view text, auto is_chosen, auto write_run, auto 
     }
     write_run(out, run);
     return out;
+}
+
+// "^U" stands for a key when one of these follows the caret.
+bool makes_caret_form(std::string_view rest) {
+    const auto next = text::take(rest);
+    return (next >= '@' && next <= '_') || (next < 0x20 && next != '\t' && next != '\r');
+}
+
+// What is written like a marker or a key is spelled out: "rm -rf ~ ^U" would look as if it were taken back.
+std::string without_imitations(std::string_view text, std::u32string_view symbols) {
+    std::string out;
+    while (!text.empty()) {
+        const auto character = text::take(text);
+        const bool is_caret = character == '^' && symbols.contains('^') && makes_caret_form(text);
+        if (is_caret || (character != '^' && symbols.contains(character)))
+            out += marker(character);
+        else
+            text::append(out, character);
+    }
+    return out;
+}
+
+std::string count_blanks(std::string_view text) {
+    const auto is_blank = [](char32_t character) { return character == ' ' || character == '\t'; };
+    const auto flush = [](std::string& out, const std::u32string& run) {
+        const std::size_t columns = run.size() + 7 * std::ranges::count(run, '\t');
+        if (columns > most_blank_columns)
+            out += fmt::format("⟨{} blanks⟩", run.size());
+        else
+            for (const auto blank : run)
+                text::append(out, blank);
+    };
+    return rewrite(text, is_blank, flush, text::append);
 }
 
 std::string count_stacked_marks(std::string_view text) {
@@ -85,7 +120,7 @@ std::string visible_text(std::string_view text) {
     const auto is_spelled = [](char32_t character) {
         return is_invisible(character) || (text::is_control(character) && character != '\t');
     };
-    const auto counted = count_stacked_marks(text);
+    const auto counted = count_stacked_marks(without_imitations(text, U"⟨"));
     std::vector<std::string> lines;
     std::size_t blank = 0;
     for (const auto line : text::split(counted, '\n')) {
@@ -94,14 +129,15 @@ std::string visible_text(std::string_view text) {
             continue;
         }
         push_blank_lines(lines, std::exchange(blank, 0));
-        lines.push_back(rewrite(line, is_spelled, spell_run, text::append));
+        lines.push_back(count_blanks(rewrite(line, is_spelled, spell_run, text::append)));
     }
     push_blank_lines(lines, blank);
     return fmt::format("{}", fmt::join(lines, "\n"));
 }
 
 std::string visible_input(std::string_view text) {
-    return rewrite(count_stacked_marks(text), is_invisible, spell_run, write_key);
+    const auto counted = count_stacked_marks(without_imitations(text, U"⟨⏎⇥⌫^"));
+    return count_blanks(rewrite(counted, is_invisible, spell_run, write_key));
 }
 
 } // namespace velith::agents

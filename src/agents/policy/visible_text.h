@@ -4,7 +4,8 @@
 #include <string_view>
 
 // What an agent sends, for the person who judges it: invisible and control characters, piles of combining
-// marks and runs of blank lines become markers in ⟨⟩, so that nothing can hide. It is never what runs.
+// marks, and long runs of blanks or blank lines become markers in ⟨⟩, so that nothing can hide. What only
+// looks like a marker or a key is spelled out too. It is never what runs.
 namespace velith::agents {
 
 // For commands, paths and the contents of files.

@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef, useState } from 'react'
 
 import { classes } from '@/ui/classes'
 
-const hidden = /⟨(?:U\+[0-9A-F]+(?: ×\d+)?|\d+ (?:invisible characters|combining marks|blank lines))⟩/
+const hidden = /⟨(?:U\+[0-9A-F]+(?: ×\d+)?|\d+ (?:invisible characters|combining marks|blank lines|blanks))⟩/
 const markers = {
   text: new RegExp(`(${hidden.source})`),
   keys: new RegExp(`(${hidden.source}|[⏎⇥⌫]|\\^[@-_])`),
