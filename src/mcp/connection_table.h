@@ -17,6 +17,9 @@ class ConnectionTable {
         std::atomic<bool> is_busy = false; // with a request that was admitted
     };
 
+    // The bytes of the bodies that are being read or answered.
+    std::atomic<std::size_t> held_bodies = 0;
+
     explicit ConnectionTable(std::size_t most) : most_(most) {}
 
     // When the table is full, the oldest one that isn't busy is shut down, and its removal is waited for: so

@@ -37,10 +37,31 @@ std::string_view reason_of(int status) {
     return found == reasons.end() ? "" : found->second;
 }
 
+// What one body adds to those that the program holds.
+class BodyShare {
+  public:
+    explicit BodyShare(std::atomic<std::size_t>& all) : all_(all) {}
+
+    BodyShare(const BodyShare&) = delete;
+
+    ~BodyShare() { all_ -= size_; }
+
+    // Gives the size of all.
+    std::size_t grow_to(std::size_t size) {
+        const auto more = size - std::exchange(size_, size);
+        return all_ += more;
+    }
+
+  private:
+    std::atomic<std::size_t>& all_;
+    std::size_t size_ = 0;
+};
+
 class Connection {
   public:
-    Connection(ConnectionTable::Entry& entry, const HttpLimits& limits)
-        : socket_(entry.socket.get()), is_busy_(entry.is_busy), limits_(limits) {}
+    Connection(ConnectionTable& table, ConnectionTable::Entry& entry, const HttpLimits& limits)
+        : socket_(entry.socket.get()), is_busy_(entry.is_busy), held_bodies_(table.held_bodies),
+          limits_(limits) {}
 
     // False when the connection is over.
     bool serve_request(const Handler& handler) {
@@ -64,9 +85,14 @@ class Connection {
             text::equal_ignoring_ascii_case(head.header("Expect").value_or(""), "100-continue") &&
             !send("HTTP/1.1 100 Continue\r\n\r\n"))
             return false;
-        while (!request.is_done())
-            if (!read_on(request, Time::now() + limits_.stall))
+        BodyShare share(held_bodies_);
+        const auto body_deadline = Time::now() + limits_.stall;
+        while (!request.is_done()) {
+            if (!read_on(request, body_deadline))
                 return false;
+            if (share.grow_to(request.body().size()) > limits_.bodies)
+                return refuse(Response::plain(503, "Too many large requests at once. Try again."));
+        }
         return respond(request, (*answer)(request.body()));
     }
 
@@ -108,8 +134,10 @@ class Connection {
         return false;
     }
 
-    // A client says nothing more on a stream: whatever makes the socket readable is its end.
+    // A client says nothing more on a stream: whatever makes the socket readable is its end. Streams give way
+    // to requests, or an agent could keep all others out with them, even once its key is revoked.
     void keep_stream_alive(const std::function<bool()>& goes_on) {
+        is_busy_ = false;
         while (!wait_for(POLLIN, Time::now() + limits_.keep_alive) && goes_on() && send(":\n\n")) {
         }
     }
@@ -157,6 +185,7 @@ class Connection {
 
     int socket_;
     std::atomic<bool>& is_busy_;
+    std::atomic<std::size_t>& held_bodies_;
     const HttpLimits& limits_;
     WipedString unread_;
     std::size_t parsed_ = 0; // of unread_
@@ -167,13 +196,13 @@ auto shut_down_on(const std::stop_token& stop, const Descriptor& socket) {
     return std::stop_callback(stop, [fd = socket.get()] { ::shutdown(fd, SHUT_RDWR); });
 }
 
-void serve_connection(ConnectionTable::Entry& entry, const Handler& handler, const HttpLimits& limits,
-                      const std::stop_token& stop) {
+void serve_connection(ConnectionTable& table, ConnectionTable::Entry& entry, const Handler& handler,
+                      const HttpLimits& limits, const std::stop_token& stop) {
     const auto on_stop = shut_down_on(stop, entry.socket);
     const int yes = 1;
     setsockopt(entry.socket.get(), IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
     try {
-        for (Connection connection(entry, limits);
+        for (Connection connection(table, entry, limits);
              !stop.stop_requested() && connection.serve_request(handler);) {
         }
     } catch (const std::exception& error) {
@@ -190,7 +219,7 @@ void accept_connections(const Descriptor& listener, const std::shared_ptr<const 
         if (socket) {
             if (auto* entry = table->add(std::move(socket), stop))
                 tasks::spawn([table, entry, handler, limits, stop] {
-                    serve_connection(*entry, *handler, limits, stop);
+                    serve_connection(*table, *entry, *handler, limits, stop);
                     table->remove(*entry);
                 });
         } else if (errno != EINTR && !stop.stop_requested()) {

@@ -19,9 +19,26 @@ constexpr std::size_t most_sessions = 1000;
 // All answers of a batch are held at once, and a few bytes can ask for a megabyte.
 constexpr std::size_t longest_batch = 100;
 constexpr std::size_t most_batch_threads = 32;
+// A value takes forty bytes and more in memory, and two in a body. The longest batch has some thousand.
+constexpr std::size_t most_values = 20'000;
 
 bool has_handshake(std::string_view version) {
     return std::ranges::count(handshake_versions, version) > 0;
+}
+
+bool has_too_many_values(std::string_view body) {
+    std::size_t values = 0;
+    bool is_text = false;
+    for (std::size_t at = 0; at < body.size() && values <= most_values; ++at) {
+        const char symbol = body[at];
+        if (symbol == '"')
+            is_text = !is_text;
+        else if (is_text)
+            at += symbol == '\\';
+        else
+            values += symbol == ',' || symbol == '[' || symbol == '{';
+    }
+    return values > most_values;
 }
 
 // The generation with a handshake. A session holds nothing but its id.
@@ -42,6 +59,8 @@ class Protocol {
 
   private:
     Response post(const Head& head, const ToolCaller& call, std::string_view body) {
+        if (has_too_many_values(body))
+            return error_response(413, {RpcError::invalid_request, "The message has too many values"});
         const auto message = json::parse(body);
         if (!message)
             return error_response(400, {RpcError::parse_error, "Parse error"});

@@ -107,6 +107,48 @@ TEST(Http, KeepsAStreamAliveForAsLongAsItGoesOn) {
     EXPECT_EQ(receive_all(socket.get()), "HTTP/1.1 200 OK\r\nConnection: close\r\n\r\nfirst\n\n:\n\n:\n\n");
 }
 
+TEST(Http, LetsRequestsInThoughStreamsTakeAllConnections) {
+    const Served served(
+        [](const Head& head) -> Result<BodyHandler, Response> {
+            return [&head](std::string_view) {
+                return head.path == "/" ? Response::plain(200, "here")
+                                        : Response{.body = "first\n\n", .goes_on = [] { return true; }};
+            };
+        },
+        {.connections = 2});
+    const auto first = connect_to(served.port), second = connect_to(served.port);
+    for (const auto* stream : {&first, &second}) {
+        send_all(*stream, http_request("GET /stream", ""));
+        receive_until(*stream, "first\n\n");
+    }
+    EXPECT_EQ(round_trip(served.port, http_request("GET /", "")).brief(), "200 here");
+}
+
+TEST(Http, HoldsOnlySoMuchOfAllBodies) {
+    const auto begun = std::make_shared<tasks::Event>(), released = std::make_shared<tasks::Event>();
+    const Served served(
+        [=](const Head& head) -> Result<BodyHandler, Response> {
+            return [=, &head](std::string_view body) {
+                if (head.path == "/wait") {
+                    begun->set();
+                    released->wait();
+                }
+                return Response::plain(200, std::string(body));
+            };
+        },
+        {.bodies = 15});
+    const auto waiting = connect_to(served.port);
+    send_all(waiting, http_request("POST /wait", "", "0123456789"));
+    begun->wait();
+    EXPECT_EQ(round_trip(served.port, http_request("POST /", "", "012345")).brief(),
+              "503 Too many large requests at once. Try again.");
+    EXPECT_EQ(round_trip(served.port, http_request("POST /", "", "01234")).brief(), "200 01234");
+    released->set();
+    EXPECT_EQ(receive_response(waiting).brief(), "200 0123456789");
+    EXPECT_EQ(round_trip(served.port, http_request("POST /", "", "0123456789abcde")).brief(),
+              "200 0123456789abcde");
+}
+
 TEST(Http, StopsWithoutWaitingForItsHandlers) {
     const auto begun = std::make_shared<tasks::Event>(), released = std::make_shared<tasks::Event>();
     Served served([=](const Head& head) {

@@ -65,6 +65,7 @@ TEST_F(Protocol, AgreesOnAVersion) {
 TEST_F(Protocol, AnswersInASession) {
     const auto session = new_session();
     const auto invalid = "400 " + error(-32600, "Invalid Request", "null");
+    const auto too_many = "413 " + error(-32600, "The message has too many values", "null");
     const std::string notification = R"({"jsonrpc":"2.0","method":"notifications/cancelled"})";
     const auto said = [](std::string text, std::string is_error = "false") {
         return R"({"content":[{"type":"text","text":")" + text + R"("}],"isError":)" + is_error + "}";
@@ -95,6 +96,9 @@ TEST_F(Protocol, AnswersInASession) {
         {"[" + notification + "]", "202 "},
         {fmt::format("[{}]", fmt::join(std::vector(100, notification), ",")), "202 "},
         {fmt::format("[{}]", fmt::join(std::vector(101, notification), ",")), invalid},
+        {request("ping", R"({"a":"\")" + std::string(30'000, ',') + R"("})"), "200 " + result("{}")},
+        {request("ping", "[0" + std::string(30'000, ',') + "]"), too_many},
+        {request("ping", std::string(30'000, '[')), too_many},
         {fmt::format("[{},{},7,{}]", request("tools/call", R"({"name":"meet"})"), notification,
                      request("tools/call", R"({"name":"meet"})", "2")),
          fmt::format("200 [{},{},{}]", result(said("meet{}")), invalid.substr(4),
