@@ -31,6 +31,7 @@ export const toast = Object.assign(withBoundTexts(show), {
   error: withBoundTexts(show.error),
   dismiss: show.dismiss,
   getToasts: show.getToasts,
+  getHistory: show.getHistory,
 })
 
 /** A handler for the failure of an action that was started from a page, a menu or a button. */
