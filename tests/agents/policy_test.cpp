@@ -46,8 +46,9 @@ TEST(Rules, HaveOneNormalForm) {
 }
 
 TEST(Rules, AllowOnlyTheCommandsThatTheyName) {
-    const std::vector<std::string> rules{"git status", "docker ps *", "cat *", "*",         "",
-                                         "a * b",      "x;y",         "ps *",  "rm \"a b\""};
+    const std::vector<std::string> rules{
+        "git status",       "docker ps *",           "cat *", "*", "", "a * b", "x;y", "ps *", "rm \"a b\"",
+        "sudo systemctl *", "systemctl status -H db"};
     const std::tuple<Files, std::string, std::string> cases[] = {
         {Files::none, "git  status", "allow"},
         {Files::none, "git status -s", "ask: git status -s"},
@@ -68,6 +69,11 @@ TEST(Rules, AllowOnlyTheCommandsThatTheyName) {
         {Files::none, "ps aux e", "ask for files"},
         {Files::none, "/bin/ps eww", "ask for files"},
         {Files::read, "ps eww", "allow"},
+        {Files::none, "sudo systemctl status --no-pager -n5 nginx", "allow"},
+        {Files::none, "sudo systemctl status -lHdb", "ask: sudo systemctl status -lHdb"}, // another machine
+        {Files::none, "sudo systemctl --ho=db", "ask: sudo systemctl --ho=db"},
+        {Files::none, "sudo systemctl '-H' db", "ask: sudo systemctl '-H' db"},
+        {Files::none, "systemctl status -H db", "allow"},
         {Files::none, "rm \"a b\"", "allow"},
         {Files::none, " rm  \"a b\"", "ask"},
         {Files::none, "rm \"a  b\"", "ask"}, // another file

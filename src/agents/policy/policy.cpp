@@ -32,10 +32,14 @@ bool lists_processes(const Words& arguments) {
     return arguments.empty() || arguments == Words{"aux"} || arguments == Words{"-ef"};
 }
 
+std::string_view program_of(std::string_view word) {
+    return word.substr(word.rfind('/') + 1);
+}
+
 bool reads_files(const Words& command) {
     if (command.empty())
         return false;
-    const auto program = command[0].substr(command[0].rfind('/') + 1);
+    const auto program = program_of(command[0]);
     return std::ranges::count(file_readers, program) > 0 ||
            (program == "ps" && !lists_processes({command.begin() + 1, command.end()}));
 }
@@ -45,10 +49,25 @@ bool is_changed_by_joining(std::string_view command, const Words& words) {
     return command.find_first_of("'\"") != command.npos && command != joined(words);
 }
 
+// "--host" and "--machine" let systemctl work on other machines. They may be cut short, quoted or made of a
+// file's name, and their letters stand among others.
+bool may_lead_elsewhere(std::string_view argument) {
+    constexpr std::string_view made_by_the_shell = "'\"?*[";
+    if (!argument.starts_with('-'))
+        return made_by_the_shell.contains(argument[0]);
+    const bool names_machine = argument.starts_with("--") ? argument.find_first_of("hm", 2) == 2
+                                                          : argument.find_first_of("HM") != argument.npos;
+    return names_machine || argument.find_first_of(made_by_the_shell) != argument.npos;
+}
+
 bool matches(std::string_view rule, Words command) {
     auto words = text::split_words(rule);
     if (!words.empty() && words.back() == "*") {
         words.pop_back();
+        const bool is_systemctl =
+            std::ranges::any_of(words, [](auto word) { return program_of(word) == "systemctl"; });
+        if (is_systemctl && std::ranges::any_of(command, may_lead_elsewhere))
+            return false;
         command.resize(std::min(command.size(), words.size()));
     }
     return !words.empty() && !has_shell_syntax(rule) && std::ranges::count(words, "*") == 0 &&

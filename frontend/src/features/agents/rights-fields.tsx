@@ -59,11 +59,15 @@ export function RightsFields({
       </FieldGroup>
       {commands === 'allowlist' && (
         <div className="flex flex-col gap-2">
-          <Field label="Rule" hint="A * as the last word stands for any arguments." error={ruleField.error}>
+          <Field
+            label="Rule"
+            hint="A * as the last word stands for any arguments, also for those that write files or run programs."
+            error={ruleField.error}
+          >
             <div className="flex gap-2">
               <TextInput
                 className="font-terminal"
-                placeholder="git log *"
+                placeholder="lsblk *"
                 value={ruleField.text}
                 onChange={event => ruleField.onChange(event.target.value)}
                 onKeyDown={event => {
