@@ -18,6 +18,7 @@ constexpr std::array<std::string_view, 4> handshake_versions{"2024-11-05", "2025
 constexpr std::size_t most_sessions = 1000;
 // All answers of a batch are held at once, and a few bytes can ask for a megabyte.
 constexpr std::size_t longest_batch = 100;
+constexpr std::size_t most_batch_text = 16 * 1024 * 1024;
 constexpr std::size_t most_batch_threads = 32;
 // A value takes forty bytes and more in memory, and two in a body. The longest batch has some thousand.
 constexpr std::size_t most_values = 20'000;
@@ -107,13 +108,21 @@ class Protocol {
     // Its calls run side by side.
     Response answer_batch(const ToolCaller& call, const json::Array& batch) const {
         json::Array answers(batch.size());
-        std::atomic<std::size_t> next = 0;
+        std::atomic<std::size_t> next = 0, length = 0;
+        const ToolCaller call_in_turn = [&](const std::string& name, const json::Value& arguments) {
+            if (length > most_batch_text)
+                return ToolResult{"The answers of this batch are too long; nothing was done. Call it again.",
+                                  true};
+            auto result = call(name, arguments);
+            length += result.text.size();
+            return result;
+        };
         const auto work = [&](const std::stop_token&) {
             for (std::size_t at; (at = next++) < batch.size();) {
                 if (const auto request = read_request(batch[at]); !request)
                     answers[at] = answer_to({}, Fail(request.error()));
                 else if (*request)
-                    answers[at] = answer(call, **request);
+                    answers[at] = answer(call_in_turn, **request);
             }
         };
         std::vector<tasks::Task> workers;

@@ -214,6 +214,18 @@ TEST(Requests, HandOutAnOutcomeOnceAndToItsAgentAlone) {
     EXPECT_EQ(requests.wait(id, "a", 0ms), Waited(Outcome::ok("done")));
     EXPECT_EQ(requests.wait(id, "a", 0ms), Waited(Requests::Unknown()));
 
+    std::vector<std::string> long_ones;
+    for (int i = 0; i < 3; ++i) {
+        auto [long_id, long_one] = *requests.start(running, "a");
+        long_one.done(Outcome::ok(std::string(7'000'000, 'x')));
+        long_ones.push_back(long_id);
+        clock.move_by(1s);
+    }
+    requests.start(running, "b"); // forgets none of them
+    requests.start(running, "a");
+    EXPECT_EQ(requests.wait(long_ones[0], "a", 0ms), Waited(Requests::Unknown()));
+    EXPECT_EQ(requests.wait(long_ones[1], "a", 0ms).index(), 0u);
+
     // Whoever has started it still hears how it ended.
     auto cleared = *requests.start(running, "a");
     const auto ticket = cleared.second.ticket();

@@ -43,6 +43,8 @@ class Protocol : public testing::Test {
             throw std::runtime_error("no");
         if (name == "meet")
             meeting->arrive_and_wait();
+        if (name == "long")
+            return ToolResult{std::string(1'000'000, 'x')};
         return ToolResult{name + json::write(arguments), name == "bad"};
     };
     Served served_{handler_for(
@@ -106,6 +108,14 @@ TEST_F(Protocol, AnswersInASession) {
     };
     for (const auto& [body, expected] : cases)
         EXPECT_EQ(post(session, body).brief(), expected) << body;
+}
+
+TEST_F(Protocol, EndsABatchWhoseAnswersGrowTooLong) {
+    const std::vector calls(100, request("tools/call", R"({"name":"long"})"));
+    const auto answer = post(new_session(), fmt::format("[{}]", fmt::join(calls, ","))).brief();
+    EXPECT_TRUE(answer.contains("The answers of this batch are too long"));
+    EXPECT_GT(answer.size(), 16'000'000u);
+    EXPECT_LT(answer.size(), 60'000'000u); // those that were under way are answered
 }
 
 TEST_F(Protocol, KeepsSessionsUntilTheyEnd) {

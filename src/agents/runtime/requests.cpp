@@ -27,6 +27,7 @@ Requests::start(Progress progress, std::string owner, std::size_t text_size) {
     std::erase_if(*entries, [limit = clock_.since_boot() - kept_after_end](const auto& one) {
         return one.second->ended_at.load() <= limit;
     });
+    forget_oldest(*entries, entry->owner);
     std::size_t under_way = 0;
     for (const auto& [other_id, other] : *entries)
         if (other->owner == entry->owner && !other->has_ended()) {
@@ -37,6 +38,18 @@ Requests::start(Progress progress, std::string owner, std::size_t text_size) {
         return std::nullopt;
     entries->emplace(id, entry);
     return std::pair(std::move(id), Reporter(std::move(entry), clock_));
+}
+
+void Requests::forget_oldest(Entries& entries, const std::string& owner) {
+    std::vector<Entries::iterator> ended;
+    for (auto one = entries.begin(); one != entries.end(); ++one)
+        if (one->second->owner == owner && one->second->has_ended())
+            ended.push_back(one);
+    std::ranges::sort(ended, std::greater(), [](const auto& one) { return one->second->ended_at.load(); });
+    std::size_t size = 0;
+    for (const auto& one : ended)
+        if ((size += one->second->outcome_size) > most_uncollected)
+            entries.erase(one);
 }
 
 Requests::Waited Requests::wait(const std::string& id, const std::string& owner,

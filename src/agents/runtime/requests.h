@@ -34,7 +34,10 @@ class Requests {
 
         void running();
 
-        void done(Outcome outcome) { sender_.send(std::move(outcome)); }
+        void done(Outcome outcome) {
+            entry_->outcome_size = outcome.text.size();
+            sender_.send(std::move(outcome));
+        }
 
       private:
         friend Requests;
@@ -52,8 +55,12 @@ class Requests {
     // All of it is shown to the user, and a window that has to read much more doesn't react.
     static constexpr std::size_t most_text = 1'048'576;
 
+    // Of the outcomes that an agent hasn't collected.
+    static constexpr std::size_t most_uncollected = 16 * 1024 * 1024;
+
     // Gives the request's id, or nothing when the agent has too many under way, or too much text in them. It
-    // forgets those that ended 35 minutes ago and weren't collected.
+    // forgets those that ended 35 minutes ago and weren't collected, and the agent's oldest when their
+    // outcomes are too long.
     std::optional<std::pair<std::string, Reporter>> start(Progress progress, std::string owner,
                                                           std::size_t text_size = 0);
     // All who wait when it ends get the outcome, and nobody after them. Another agent's request is unknown.
@@ -71,13 +78,18 @@ class Requests {
         std::atomic<Progress> progress;
         std::atomic<std::chrono::milliseconds> ended_at =
             std::chrono::milliseconds::max(); // by Clock::since_boot
+        std::atomic<std::size_t> outcome_size = 0;
         OneShot<Outcome> outcome = {};
 
         bool has_ended() const { return ended_at.load() != std::chrono::milliseconds::max(); }
     };
 
+    using Entries = std::map<std::string, std::shared_ptr<Entry>>;
+
+    static void forget_oldest(Entries& entries, const std::string& owner);
+
     const Clock& clock_;
-    Guarded<std::map<std::string, std::shared_ptr<Entry>>> entries_{Rank::agent_requests};
+    Guarded<Entries> entries_{Rank::agent_requests};
 };
 
 } // namespace velith::agents

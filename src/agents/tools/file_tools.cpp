@@ -56,6 +56,13 @@ ListedEntry listed(const sftp::DirEntry& entry) {
     };
 }
 
+// On its way to the agent a control character takes up to eight bytes, and in base64 less than two.
+bool reads_as_text(std::string_view content) {
+    const auto controls = std::ranges::count_if(
+        content, [](char c) { return c >= 0 && c < ' ' && c != '\t' && c != '\n' && c != '\r'; });
+    return text::is_utf8(content) && static_cast<std::size_t>(controls) <= content.size() / 8;
+}
+
 // One operation on the path of an action. Each gives the text for the agent.
 class Operation {
   public:
@@ -89,7 +96,7 @@ class Operation {
             filled += count;
         }
         bytes.resize(std::min(filled, cap));
-        const bool is_text = text::is_utf8(as_text(bytes));
+        const bool is_text = reads_as_text(as_text(bytes));
         return json::to_pretty_text(FileRead{is_text ? "utf-8" : "base64",
                                              is_text ? std::string(as_text(bytes)) : base64::encode(bytes),
                                              offset, bytes.size(), size, filled > cap});

@@ -49,6 +49,8 @@ TEST_F(Files, AreWrittenAndRead) {
     };
     for (const auto& [arguments, expected] : parts)
         EXPECT_EQ(get("read_file", "x", arguments), R"({"encoding":)" + expected);
+    write("zeros", {{"content", std::string(3, '\0')}}); // escaped they would take eight times as much
+    EXPECT_TRUE(get("read_file", "zeros").starts_with(R"({"encoding":"base64","content":"AAAA")"));
     EXPECT_TRUE(get("read_file", "x", {{"offset", UINT64_MAX}}).starts_with("!Could not read x: "));
     EXPECT_TRUE(get("read_file", "/proc/version").contains("Linux")); // its size says 0
 
