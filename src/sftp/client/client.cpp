@@ -85,6 +85,11 @@ Pending<T> pending(Exchange::Request request, Answer<T> (Reply::*meaning)() cons
     };
 }
 
+Pending<void> pending_change(const std::string& path, Exchange::Request request) {
+    return [change = PathChange(path), answer = pending(std::move(request), &Reply::success)](
+               const std::stop_token& stop) mutable { return answer(stop); };
+}
+
 } // namespace
 
 Answer<std::shared_ptr<SftpClient>> SftpClient::start(std::unique_ptr<Stream> stream,
@@ -137,36 +142,45 @@ Answer<Attributes> SftpClient::lstat(const std::string& path, const std::stop_to
 
 Answer<void> SftpClient::set_stat(const std::string& path, const Attributes& attributes,
                                   const std::stop_token& stop) {
+    const PathChange change(path);
     return TRY(exchange_->call(make_packet(PacketType::setstat, path, attributes), stop)).success();
 }
 
 Answer<void> SftpClient::rename(const std::string& from, const std::string& to, const std::stop_token& stop) {
+    const PathChange changes[] = {PathChange(from), PathChange(to)};
     return TRY(exchange_->call(make_packet(PacketType::rename, from, to), stop)).success();
 }
 
 Answer<void> SftpClient::replace(const std::string& from, const std::string& to,
                                  const std::stop_token& stop) {
+    const PathChange changes[] = {PathChange(from), PathChange(to)};
     return TRY(exchange_->call(make_packet(PacketType::extended, posix_rename_extension, from, to), stop))
         .success();
 }
 
 Answer<void> SftpClient::remove(const std::string& path, const std::stop_token& stop) {
+    const PathChange change(path);
     return TRY(exchange_->call(make_packet(PacketType::remove, path), stop)).success();
 }
 
 Answer<void> SftpClient::remove_dir(const std::string& path, const std::stop_token& stop) {
+    const PathChange change(path);
     return TRY(exchange_->call(make_packet(PacketType::rmdir, path), stop)).success();
 }
 
 Answer<void> SftpClient::make_dir(const std::string& path, const std::stop_token& stop) {
+    const PathChange change(path);
     return TRY(exchange_->call(make_packet(PacketType::mkdir, path, Attributes{}), stop)).success();
 }
 
 Answer<RemoteFile> SftpClient::open(const std::string& path, OpenMode mode, const Attributes& attributes,
                                     const std::stop_token& stop) {
+    std::optional<PathChange> change;
+    if (mode != OpenMode::read)
+        change.emplace(path);
     const auto reply =
         TRY(exchange_->call(make_packet(PacketType::open, path, open_flags(mode), attributes), stop));
-    return RemoteFile(exchange_, TRY(reply.handle()), limits_);
+    return RemoteFile(exchange_, TRY(reply.handle()), limits_, std::move(change));
 }
 
 Pending<Attributes> SftpClient::begin_lstat(const std::string& path) {
@@ -174,7 +188,11 @@ Pending<Attributes> SftpClient::begin_lstat(const std::string& path) {
 }
 
 Pending<void> SftpClient::begin_remove(const std::string& path) {
-    return pending(exchange_->ask(make_packet(PacketType::remove, path)), &Reply::success);
+    return pending_change(path, exchange_->ask(make_packet(PacketType::remove, path)));
+}
+
+Pending<void> SftpClient::begin_make_dir(const std::string& path) {
+    return pending_change(path, exchange_->ask(make_packet(PacketType::mkdir, path, Attributes{})));
 }
 
 Pending<RemoteFile> SftpClient::begin_open_to_read(const std::string& path) {

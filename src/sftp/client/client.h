@@ -60,6 +60,7 @@ class SftpClient {
     // These don't wait, so that a caller can keep many requests in flight.
     Pending<Attributes> begin_lstat(const std::string& path);
     Pending<void> begin_remove(const std::string& path);
+    Pending<void> begin_make_dir(const std::string& path);
     Pending<RemoteFile> begin_open_to_read(const std::string& path);
 
   private:

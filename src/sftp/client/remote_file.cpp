@@ -25,8 +25,10 @@ struct Piece {
 
 class RemoteFile::State {
   public:
-    State(std::shared_ptr<Exchange> exchange, std::string handle, PieceLimits limits)
-        : exchange_(std::move(exchange)), handle_(std::move(handle)), limits_(limits) {}
+    State(std::shared_ptr<Exchange> exchange, std::string handle, PieceLimits limits,
+          std::optional<PathChange> change)
+        : exchange_(std::move(exchange)), handle_(std::move(handle)), limits_(limits),
+          change_(std::move(change)) {}
 
     ~State() {
         give_up_pieces();
@@ -39,6 +41,13 @@ class RemoteFile::State {
     void start_at(std::uint64_t offset) {
         offset_ = offset;
         expect_size(expected_size_); // the server is asked even beyond the expected end
+    }
+
+    Answer<void> fetch_start(const std::stop_token& stop) {
+        read_ahead();
+        for (auto& piece : pieces_)
+            TRY(piece.request.wait(stop));
+        return {};
     }
 
     Answer<std::size_t> read(std::span<std::uint8_t> buffer, const std::stop_token& stop) {
@@ -176,6 +185,7 @@ class RemoteFile::State {
     std::shared_ptr<Exchange> exchange_;
     std::string handle_;
     PieceLimits limits_;
+    std::optional<PathChange> change_;
     bool is_open_ = true;
     bool has_written_ = false;
 
@@ -191,8 +201,9 @@ class RemoteFile::State {
     bool at_end_ = false;
 };
 
-RemoteFile::RemoteFile(std::shared_ptr<Exchange> exchange, std::string handle, PieceLimits limits)
-    : state_(std::make_unique<State>(std::move(exchange), std::move(handle), limits)) {}
+RemoteFile::RemoteFile(std::shared_ptr<Exchange> exchange, std::string handle, PieceLimits limits,
+                       std::optional<PathChange> change)
+    : state_(std::make_unique<State>(std::move(exchange), std::move(handle), limits, std::move(change))) {}
 
 RemoteFile::RemoteFile(RemoteFile&&) noexcept = default;
 RemoteFile::~RemoteFile() = default;
@@ -203,6 +214,10 @@ void RemoteFile::expect_size(std::uint64_t size) {
 
 void RemoteFile::start_at(std::uint64_t offset) {
     state_->start_at(offset);
+}
+
+Answer<void> RemoteFile::fetch_start(const std::stop_token& stop) {
+    return state_->fetch_start(stop);
 }
 
 Answer<std::size_t> RemoteFile::read(std::span<std::uint8_t> buffer, const std::stop_token& stop) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "sftp/client/attributes.h"
+#include "sftp/client/path_watch.h"
 #include "sftp/client/sftp_error.h"
 
 #include <functional>
@@ -26,7 +27,9 @@ struct PieceLimits {
 // without waiting, and discards writes that weren't sent yet.
 class RemoteFile {
   public:
-    RemoteFile(std::shared_ptr<Exchange> exchange, std::string handle, PieceLimits limits);
+    // The change is that of a file that is written.
+    RemoteFile(std::shared_ptr<Exchange> exchange, std::string handle, PieceLimits limits,
+               std::optional<PathChange> change = {});
     RemoteFile(RemoteFile&&) noexcept;
     ~RemoteFile();
 
@@ -35,6 +38,8 @@ class RemoteFile {
     void expect_size(std::uint64_t size);
     // Before the first read or write.
     void start_at(std::uint64_t offset);
+    // Asks for the first bytes and waits until they have come, for a read() that is to find them there.
+    Answer<void> fetch_start(const std::stop_token& stop = {});
     // Goes on where the last call ended, and reads ahead. At least one byte, or 0 at the file's end.
     Answer<std::size_t> read(std::span<std::uint8_t> buffer, const std::stop_token& stop = {});
     // Returns before the server has answered: a refusal comes with a later call, and with all after it.

@@ -12,12 +12,14 @@ SessionShell::SessionShell(StoredSftpSession& session)
                                       : SftpRootKind::Standard) {}
 
 Result<std::string, AppError> SessionShell::run(std::string_view script, std::string_view label) const {
+    const auto change = PathChange::anywhere();
     const auto* root = backend_ ? &backend_->access : nullptr;
     return shell_output(TRY(run_shell_script_raw(*ssh_, root, script, label)), label);
 }
 
 Result<std::string, AppError> SessionShell::run_as_login(std::string_view script,
                                                          std::string_view label) const {
+    const auto change = PathChange::anywhere();
     return shell_output(TRY(run_shell_script_raw(*ssh_, nullptr, script, label)), label);
 }
 

@@ -21,8 +21,7 @@ struct End {
 };
 
 Found status_of(JobRun& run, const End& end, Links links) {
-    auto status =
-        end.is_local ? local_status(end.path, links) : remote_status(*run.sftp, end.path, links, run.stalled);
+    auto status = end.is_local ? local_status(end.path, links) : run.remote_status(end.path, links);
     run.activity.touch();
     return status;
 }

@@ -8,6 +8,7 @@
 #include "sftp/transfer/folder_walk.h"
 #include "utils/id.h"
 
+#include <deque>
 #include <fmt/core.h>
 
 namespace velith::sftp {
@@ -15,6 +16,8 @@ namespace velith::sftp {
 using enum SftpTransferDirection;
 
 namespace {
+
+constexpr std::size_t most_folders_under_way = 64;
 
 TransferJob new_job(SftpTransferDirection direction, TransferRequest request,
                     std::optional<std::uint64_t> size) {
@@ -66,6 +69,20 @@ Result<void, AppError> ensure_remote_directory(SftpClient& sftp, const std::stri
     if (!TRY(step(found, "enqueue_directory_upload", "Failed to create remote directory")).is_dir())
         return Fail(AppError::InvalidInput(
             fmt::format("Cannot upload folder because '{}' is a file on the remote host.", path)));
+    return {};
+}
+
+// Most of them are new. One that can't be made is looked at.
+Result<void, AppError> ensure_remote_directories(SftpClient& sftp, const std::vector<std::string>& paths) {
+    std::deque<Pending<void>> answers;
+    for (std::size_t asked = 0; const auto& path : paths) {
+        while (asked < paths.size() && answers.size() < most_folders_under_way)
+            answers.push_back(sftp.begin_make_dir(paths[asked++]));
+        const auto made = answers.front()({});
+        answers.pop_front();
+        if (!made)
+            TRY(ensure_remote_directory(sftp, path));
+    }
     return {};
 }
 
@@ -123,8 +140,10 @@ Result<TransferBatch, AppError> enqueue_directory_upload(TransferQueue& queue,
 
     const auto sftp = TRY(queue.client_of(request.session_id));
     TRY(ensure_remote_directory(*sftp, request.remote_path));
+    std::vector<std::string> folders;
     for (const auto& relative : tree.directories)
-        TRY(ensure_remote_directory(*sftp, remote_child_path(request.remote_path, relative)));
+        folders.push_back(remote_child_path(request.remote_path, relative));
+    TRY(ensure_remote_directories(*sftp, folders));
 
     std::vector<TransferJob> jobs;
     for (auto& file : tree.files) {

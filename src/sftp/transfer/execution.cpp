@@ -92,24 +92,19 @@ Reader reader_of(RemoteFile& file, const JobRun& run, std::string_view where) {
     };
 }
 
-Result<RemoteFile, AppError> open_remote(const JobRun& run, std::optional<std::uint64_t> size,
-                                         std::string_view where) {
-    auto file = TRY(step(run.sftp->open(run.job.remotePath, OpenMode::read, {}, run.stalled), where,
-                         "Failed to open remote file"));
-    if (size)
-        file.expect_size(*size);
-    return file;
+Result<RemoteFile, AppError> open_source(JobRun& run, std::string_view where) {
+    return step(run.open_source(), where, "Failed to open remote file");
 }
 
 Result<RemoteFile, AppError> create_upload_target(JobRun& run, std::optional<NoStatus> found_nothing) {
     const auto& path = run.job.remotePath;
-    const auto found = found_nothing ? Found(Fail(*found_nothing))
-                                     : remote_status(*run.sftp, path, Links::keep, run.stalled);
+    const auto found = found_nothing ? Found(Fail(*found_nothing)) : run.remote_status(path, Links::keep);
     if (found && found->kind == FileStatus::Kind::link)
         return Fail(AppError::InvalidInput("Refusing to upload through a symbolic link: " + path));
+    if (found && found->kind == FileStatus::Kind::special)
+        return Fail(not_a_regular_file(path));
     TRY(go_on(run)); // the last moment at which the old file is whole
-    auto file =
-        run.sftp->open(path, found ? OpenMode::create_or_truncate : OpenMode::create_new, {}, run.stalled);
+    auto file = run.open_remote(found ? OpenMode::create_or_truncate : OpenMode::create_new);
     // A server whose answer is late has made or emptied the file all the same: if we know what was there.
     const bool was_answered = found || !found.error().unanswered;
     if (file || (was_answered && !file.error().is_refusal()))
@@ -160,7 +155,7 @@ Result<std::string, AppError> compute_remote_hash(JobRun& run, Pending<RemoteFil
 Result<bool, AppError> has_equal_ends(JobRun& run) {
     const auto local =
         TRY(logged(open_local(run.job.localPath, O_RDONLY), in_comparison, "Failed to open local file"));
-    auto remote = TRY(open_remote(run, run.job.totalBytes, in_comparison));
+    auto remote = TRY(open_source(run, in_comparison));
     const auto read_remote = reader_of(remote, run, in_comparison);
     Bytes theirs(buffer_size), ours;
     for (;;) {
@@ -220,7 +215,7 @@ Result<void, AppError> execute_job_upload(JobRun& run, std::optional<NoStatus> f
 
 Result<void, AppError> execute_job_download(JobRun& run) {
     BufferPool pool(buffer_size, kept_buffers);
-    auto source = TRY(open_remote(run, run.job.totalBytes, in_download));
+    auto source = TRY(open_source(run, in_download));
     auto target = TRY(create_download_target(run));
 
     std::uint64_t transferred = 0;

@@ -5,6 +5,7 @@
 #include "sftp/files/listing.h"
 #include "sftp/paths/paths.h"
 #include "sftp/transfer/file_status.h"
+#include "utils/tasks.h"
 
 #include <algorithm>
 #include <climits>
@@ -18,7 +19,9 @@ namespace {
 
 using Kind = FileStatus::Kind;
 
-constexpr std::size_t most_questions_under_way = 64;
+constexpr std::size_t most_questions_under_way = 64; // about entries of one folder
+// A server can answer each with many megabytes.
+constexpr std::size_t most_listings_under_way = 4;
 constexpr std::string_view in_remote_walk = "collect_remote_tree";
 
 struct Place {
@@ -111,13 +114,50 @@ Result<std::vector<std::string>, AppError> local_names(const std::string& folder
     return std::move(*names);
 }
 
-Result<std::vector<std::string>, AppError> remote_names(SftpClient& sftp, const std::string& folder) {
-    auto entries = TRY(read_remote_dir(sftp, folder, listing_time_limit, in_remote_walk));
+// No folder here could hold it. The names of a few levels could add up to gigabytes.
+bool is_too_long(const Place& entry) {
+    return entry.relative_path.size() > PATH_MAX;
+}
+
+// What is in a folder, with the first questions about its entries under way.
+struct Listing {
+    std::vector<Place> entries;
+    std::size_t asked = 0;
+    std::deque<Pending<Attributes>> questions;
+
+    void ask_on(SftpClient& sftp) {
+        while (asked < entries.size() && questions.size() < most_questions_under_way &&
+               !is_too_long(entries[asked]))
+            questions.push_back(sftp.begin_lstat(entries[asked++].path));
+    }
+};
+
+Result<Listing, AppError> list(SftpClient& sftp, const Place& folder) {
+    auto entries = TRY(read_remote_dir(sftp, folder.path, listing_time_limit, in_remote_walk));
     std::vector<std::string> names;
     for (auto& entry : entries)
         names.push_back(std::move(entry.name));
-    return names;
+    Listing listing{children(folder, std::move(names))};
+    listing.ask_on(sftp);
+    return listing;
 }
+
+class ListingUnderWay {
+  public:
+    ListingUnderWay(SftpClient& sftp, Place folder)
+        : task_([this, &sftp, folder = std::move(folder)](const std::stop_token&) {
+              listing_ = list(sftp, folder);
+          }) {}
+
+    Result<Listing, AppError> finish() {
+        task_.wait();
+        return std::move(listing_);
+    }
+
+  private:
+    Result<Listing, AppError> listing_;
+    tasks::Task task_; // last: it uses the listing
+};
 
 // A link that leads to no file stays a link. One about which the server says nothing might be a file that the
 // download would lack.
@@ -158,20 +198,28 @@ Result<FolderTree, AppError> collect_remote_tree(SftpClient& sftp, const std::st
     if (!TRY(step(sftp.stat(root), in_remote_walk, "Failed to inspect remote directory")).is_dir())
         return refusal("Folder download requires a directory: {}", root);
     Walk walk(root);
-    while (const auto folder = walk.next_folder()) {
-        auto entries = children(*folder, TRY(remote_names(sftp, folder->path)));
-        std::deque<Pending<Attributes>> questions;
-        for (std::size_t asked = 0; auto& entry : entries) {
+    std::deque<ListingUnderWay> listings;
+    for (;;) {
+        while (listings.size() < most_listings_under_way) {
+            auto folder = walk.next_folder();
+            if (!folder)
+                break;
+            listings.emplace_back(sftp, *std::move(folder));
+        }
+        if (listings.empty())
+            return walk.finish();
+        auto listing = TRY(listings.front().finish());
+        listings.pop_front();
+        for (auto& entry : listing.entries) {
             if (walk.entries() >= most_entries)
                 return refusal("Folder download stopped: more than {} entries in {}", most_entries, root);
-            // No folder here could hold it. The names of a few levels could add up to gigabytes.
-            if (entry.relative_path.size() > PATH_MAX)
+            if (is_too_long(entry))
                 return refusal("Folder download stopped: a path longer than {} bytes in {}", PATH_MAX, root);
-            while (asked < entries.size() && questions.size() < most_questions_under_way)
-                questions.push_back(sftp.begin_lstat(entries[asked++].path));
-            const auto status = TRY(step(inspect_remote(sftp, entry.path, std::move(questions.front())),
-                                         in_remote_walk, "Failed to inspect remote entry"));
-            questions.pop_front();
+            const auto status =
+                TRY(step(inspect_remote(sftp, entry.path, std::move(listing.questions.front())),
+                         in_remote_walk, "Failed to inspect remote entry"));
+            listing.questions.pop_front();
+            listing.ask_on(sftp);
             if (status.kind == Kind::folder && entry.depth > MAX_DOWNLOAD_DEPTH)
                 return refusal("Folder download stopped: deeper than {} levels in {}", MAX_DOWNLOAD_DEPTH,
                                root);
@@ -181,7 +229,6 @@ Result<FolderTree, AppError> collect_remote_tree(SftpClient& sftp, const std::st
                 walk.add_file(std::move(entry), status.size);
         }
     }
-    return walk.finish();
 }
 
 } // namespace velith::sftp

@@ -4,6 +4,39 @@
 
 namespace velith::sftp {
 
+JobRun::~JobRun() {
+    if (asked_ahead)
+        asked_ahead->drop();
+}
+
+Found JobRun::remote_status(const std::string& path, Links links) {
+    const auto known = asked_ahead ? asked_ahead->status(sftp, path, links, stalled) : std::nullopt;
+    found_nothing_ahead = known && !*known;
+    return known ? *known : velith::sftp::remote_status(*sftp, path, links, stalled);
+}
+
+Answer<RemoteFile> JobRun::open_source() {
+    if (auto source = asked_ahead ? asked_ahead->source(sftp, stalled) : std::nullopt)
+        return *std::move(source);
+    auto source = open_remote(OpenMode::read);
+    if (source && job.totalBytes)
+        source->expect_size(*job.totalBytes);
+    return source;
+}
+
+Answer<RemoteFile> JobRun::open_remote(OpenMode mode) {
+    auto file = sftp->open(job.remotePath, mode, {}, stalled);
+    if (file || !file.error().is(StatusCode::failure))
+        return file;
+    // The files that are open ahead may be all that the server allows.
+    const auto ahead = queue->lock()->look_ahead.take_all(job.sessionId);
+    if (ahead.empty())
+        return file;
+    for (const auto& asked : ahead)
+        asked->source(sftp, stalled);
+    return sftp->open(job.remotePath, mode, {}, stalled);
+}
+
 void JobRun::report_progress(std::uint64_t transferred) {
     {
         const auto state = queue->lock();

@@ -8,6 +8,13 @@ namespace velith::sftp {
 
 // One run of a job, from its first byte, with its share of the queue.
 struct JobRun {
+    ~JobRun();
+
+    // These take what was asked before the job ran, as far as it is still good.
+    Found remote_status(const std::string& path, Links links);
+    Answer<RemoteFile> open_source();
+    Answer<RemoteFile> open_remote(OpenMode mode);
+
     void report_progress(std::uint64_t transferred);
     void set_owns_destination(bool owns);
     // Makes the path the job's destination. False when another job has it.
@@ -16,6 +23,8 @@ struct JobRun {
     TransferJob job;
     bool owns_destination = false;
     std::shared_ptr<SftpClient> sftp;
+    std::shared_ptr<AskedAhead> asked_ahead; // null when nothing was
+    bool found_nothing_ahead = false;        // at the destination of an upload
     SharedQueueState queue;
     shell::App app;
     TransferActivity activity;

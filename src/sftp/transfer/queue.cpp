@@ -18,7 +18,8 @@ void warn_cannot(std::string_view action, const TransferJob& job) {
 
 TransferQueue::TransferQueue(shell::App app, ClientOfSession client_of, StallLimit stall_limit)
     : client_of_(std::move(client_of)), wait_at_hang_up_(stall_limit.at_hang_up),
-      state_(std::make_shared<Watched<QueueState>>(Rank::transfer_queue, std::move(app))) {
+      state_(
+          std::make_shared<Watched<QueueState>>(Rank::transfer_queue, std::move(app), *stall_limit.clock)) {
     for (auto& worker : workers_)
         worker = tasks::Task([this, stall_limit](const std::stop_token& stop) {
             work_on_jobs(state_, client_of_, stall_limit, stop);
@@ -167,6 +168,7 @@ Result<void, AppError> TransferQueue::retry_job(const std::string& job_id) {
 void TransferQueue::cancel_running_jobs() {
     const auto state = state_->lock();
     ++state->owner_changes;
+    state->look_ahead.drop_all();
     for (auto& [job_id, token] : state->cancel_tokens)
         token.request_stop();
 }
@@ -180,6 +182,7 @@ void TransferQueue::shut_down() {
 }
 
 std::function<void()> TransferQueue::cancelled_uploads_of(const std::string& session_id) const {
+    state_->lock()->look_ahead.drop_session(session_id);
     const auto have_ended = [session_id](const QueueState& state) {
         return std::ranges::none_of(state.transfer_slots, [&](const TransferJob& job) {
             return job.sessionId == session_id && job.direction == SftpTransferDirection::Upload &&

@@ -17,8 +17,10 @@ void QueueState::add(TransferJob job) {
 
 void QueueState::set_job_status(StoredJob& job, JobStatus status, std::optional<std::string> message) {
     auto& record = job.record;
-    if (record.status == JobStatus::Queued)
+    if (record.status == JobStatus::Queued) {
         scheduler.withdraw(job.place, record);
+        look_ahead.drop(record);
+    }
     if (record.status == JobStatus::Conflict)
         pending_conflicts.erase(record.jobId);
     record.status = status;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "sftp/transfer/look_ahead.h"
 #include "sftp/transfer/scheduler.h"
 #include "shell/app.h"
 #include "utils/guarded.h"
@@ -23,7 +24,7 @@ using UploadListener = std::function<std::function<void()>(const TransferJob&)>;
 // All that commands and transfer threads share, under one lock: a token is fired, a status set and its event
 // queued in one step.
 struct QueueState {
-    explicit QueueState(shell::App app) : app(std::move(app)) {}
+    QueueState(shell::App app, const Clock& clock) : app(std::move(app)), look_ahead(clock) {}
 
     StoredJob* find(const std::string& job_id);
     void add(TransferJob job);
@@ -42,6 +43,7 @@ struct QueueState {
     std::vector<TransferBatch> batches;
     std::map<std::string, JobConflictPayload> pending_conflicts;
     Scheduler scheduler;
+    LookAhead look_ahead;
     // A job keeps its slot and its token until its run has ended, whatever its status has become: a paused
     // one still removes its file.
     std::vector<TransferJob> transfer_slots;

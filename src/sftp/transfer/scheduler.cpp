@@ -75,4 +75,10 @@ const TransferJob* Scheduler::next(std::span<const TransferJob> running) const {
     return nullptr;
 }
 
+const Scheduler::Waiting& Scheduler::waiting(const std::string& session_id) const {
+    static const Waiting none;
+    const auto found = by_session_.find(session_id);
+    return found == by_session_.end() ? none : found->second;
+}
+
 } // namespace velith::sftp

@@ -28,15 +28,16 @@ bool may_start(const std::string& job_id, const std::map<std::string, TransferJo
 // Finds the first job that may start, without the walk through all jobs that may_start makes for each.
 class Scheduler {
   public:
+    using Waiting = std::map<std::uint64_t, const TransferJob*>; // by place
+
     // `place` is the job's position among all jobs. The job must stay at its address until it is withdrawn.
     void add(std::uint64_t place, const TransferJob& job);
     void withdraw(std::uint64_t place, const TransferJob& job);
 
     const TransferJob* next(std::span<const TransferJob> running) const;
+    const Waiting& waiting(const std::string& session_id) const;
 
   private:
-    using Waiting = std::map<std::uint64_t, const TransferJob*>;
-
     std::map<std::string, Waiting> by_session_; // none of them is empty
 };
 

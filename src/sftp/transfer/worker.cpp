@@ -42,12 +42,16 @@ std::shared_ptr<JobRun> start_next(const SharedQueueState& queue, const ClientOf
         state->set_job_status(job, JobStatus::Failed, "SFTP session no longer exists");
         return nullptr;
     }
+    auto asked_ahead = state->look_ahead.take(job.record);
     state->set_job_status(job, JobStatus::Running);
     state->transfer_slots.push_back(job.record);
+    state->look_ahead.ask_for_next(session_id, *client, state->scheduler.waiting(session_id),
+                                   state->transfer_slots);
     state->cancel_tokens.emplace(job.record.jobId, cancel);
     return std::shared_ptr<JobRun>(new JobRun{.job = job.record,
                                               .owns_destination = job.owns_destination,
                                               .sftp = *client,
+                                              .asked_ahead = std::move(asked_ahead),
                                               .queue = queue,
                                               .app = state->app,
                                               .activity = TransferActivity(clock),
@@ -90,6 +94,9 @@ Ending check_and_execute(JobRun& run) {
     const auto executed = run.job.direction == SftpTransferDirection::Upload
                               ? execute_job_upload(run, proceed.found_nothing)
                               : execute_job_download(run);
+    // Somebody has made the file since the look ahead found none.
+    if (!executed && std::exchange(run.found_nothing_ahead, false) && !run.owns_destination)
+        return check_and_execute(run);
     return executed ? Ending{JobStatus::Completed} : ending_of(job_id, executed.error());
 }
 

@@ -41,6 +41,48 @@ TEST_F(RealServer, TellsAndChangesWhatStandsAtAPath) {
     EXPECT_EQ(missing.text, "No such file");
 }
 
+TEST_F(RealServer, AWatchHearsOfEachChangeAtItsPathOrAbove) {
+    fs::create_directory(path("d"));
+    put("d/a");
+    put("d/b");
+    const auto a = path("d/a");
+    const std::pair<const char*, std::function<void()>> other_calls[] = {
+        {"stat", [&] { (void)client.stat(a); }},
+        {"list", [&] { (void)client.read_dir(path("d")); }},
+        {"read", [&] { (void)client.open(a, OpenMode::read); }},
+        {"a neighbour", [&] { (void)client.remove(path("d/b")); }},
+        {"a name that begins alike", [&] { (void)client.make_dir(path("d/ab")); }},
+    };
+    const std::pair<const char*, std::function<void()>> changes[] = {
+        {"attributes", [&] { (void)client.set_stat(a, {.permissions = 0600}); }},
+        {"rename", [&] { (void)client.rename(a, path("d/c")); }},
+        {"rename to it", [&] { (void)client.rename(path("d/c"), a); }},
+        {"replace", [&] { (void)client.replace(path("d/ab"), path("d//a")); }},
+        {"remove", [&] { (void)client.remove(a); }},
+        {"remove later", [&] { (void)client.begin_remove(a)({}); }},
+        {"make a folder", [&] { (void)client.make_dir(a); }},
+        {"remove a folder", [&] { (void)client.remove_dir(a); }},
+        {"write", [&] { (void)client.open(a, OpenMode::create_or_append); }},
+        {"the folder above", [&] { (void)client.rename(path("d"), path("e")); }},
+        {"a script", [] { PathChange::anywhere(); }},
+    };
+    for (const auto& [name, call] : other_calls) {
+        const PathWatch watch(a);
+        call();
+        EXPECT_FALSE(watch.has_changed()) << name;
+    }
+    for (const auto& [name, call] : changes) {
+        const PathWatch watch(a);
+        call();
+        EXPECT_TRUE(watch.has_changed()) << name;
+    }
+
+    auto file = std::make_optional(client.open(path("e/written"), OpenMode::create_new));
+    const PathWatch while_it_is_written(path("e/written"));
+    file.reset();
+    EXPECT_TRUE(while_it_is_written.has_changed());
+}
+
 TEST_F(RealServer, ListsAFolderThatTakesManyAnswers) {
     std::multiset<std::string> names;
     for (int i = 0; i < 2500; ++i)

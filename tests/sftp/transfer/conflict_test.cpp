@@ -18,18 +18,29 @@ TEST_P(EitherWay, EachPolicyDealsWithAFileThatExists) {
         {std::nullopt, 1001, "conflict", "old"},
     };
 
-    for (int number = 0; const auto& [policy, source_time, outcome, content] : cases) {
-        const auto name = std::to_string(number++);
-        SCOPED_TRACE(name);
-        put(from_ / name, "new", source_time);
-        put(to_ / name, "old", 1000);
-        EXPECT_EQ(run(job(name, way_, name, policy)), outcome);
-        EXPECT_EQ(content_of(to_ / name), content);
+    // Each by itself, and then all at once: while some run, the server is asked about the others.
+    for (const bool at_once : {false, true}) {
+        std::vector<TransferJob> jobs;
+        for (const auto& [policy, source_time, outcome, content] : cases) {
+            const auto name = fmt::format("{}-{}", at_once, jobs.size());
+            put(from_ / name, "new", source_time);
+            put(to_ / name, "old", 1000);
+            jobs.push_back(job(name, way_, name, policy));
 
-        const auto free = "free" + name;
-        put(from_ / free, "new");
-        EXPECT_EQ(run(job(free, way_, free, policy)), "completed");
-        EXPECT_EQ(content_of(to_ / free), "new");
+            const auto free = "free-" + name;
+            put(from_ / free, "new");
+            jobs.push_back(job(free, way_, free, policy));
+        }
+        if (at_once)
+            queue_.enqueue_batch({}, jobs);
+        for (std::size_t number = 0; const auto& [policy, source_time, wanted, content] : cases) {
+            for (const bool is_free : {false, true}) {
+                const auto& next = jobs[number++];
+                SCOPED_TRACE(next.jobId);
+                EXPECT_EQ(at_once ? outcome(next.jobId) : run(next), is_free ? "completed" : wanted);
+                EXPECT_EQ(content_of(to_ / next.jobId), is_free ? "new" : content);
+            }
+        }
     }
 }
 

@@ -78,7 +78,7 @@ TEST(Scheduler, StartsWhatTheRuleStartsInRandomQueues) {
     std::size_t starts = 0;
     for (unsigned seed = 0; seed < 150; ++seed) {
         std::mt19937 random(seed);
-        QueueState state(shell::App::without_windows());
+        QueueState state(shell::App::without_windows(), system_time());
         const auto jobs = [&](std::optional<JobStatus> status = {}) {
             std::vector<TransferJob> found;
             for (const auto& [place, job] : state.job_order)

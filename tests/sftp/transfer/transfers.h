@@ -154,14 +154,19 @@ class Transfers : public testing::Test {
         queue_.enqueue(job);
     }
 
-    // The job stands still after its first bytes, until go_on_ is set.
-    void start_and_hold_midway(const TransferJob& job) {
+    // The job will stand still after its first bytes, until go_on_ is set. Waiting for the result waits until
+    // it does.
+    std::shared_ptr<tasks::Event> hold_midway(const std::string& id) {
         const auto arrived = std::make_shared<tasks::Event>();
-        subscriptions_.push_back(
-            app_.listen("sftp-job-progress-" + job.jobId, [arrived, go_on = go_on_](auto&) {
-                arrived->set();
-                go_on->wait();
-            }));
+        subscriptions_.push_back(app_.listen("sftp-job-progress-" + id, [arrived, go_on = go_on_](auto&) {
+            arrived->set();
+            go_on->wait();
+        }));
+        return arrived;
+    }
+
+    void start_and_hold_midway(const TransferJob& job) {
+        const auto arrived = hold_midway(job.jobId);
         start(job);
         arrived->wait();
     }

@@ -1,0 +1,99 @@
+#pragma once
+
+#include "sftp/client/pace.h"
+#include "sftp/transfer/file_status.h"
+#include "sftp/transfer/scheduler.h"
+#include "utils/clock.h"
+#include "utils/guarded.h"
+
+#include <unordered_map>
+
+// On a line with high latency a small file takes its time in round trips. So the server is asked what the
+// next jobs will want to know while earlier ones run. Nothing on it changes before a job runs.
+namespace velith::sftp {
+
+// What the questions that were asked ahead have shown of a session's line and server.
+struct LineRecord {
+    std::size_t most_files = 32; // that may be asked for
+    std::size_t under_way = 0;   // bytes of files
+    Pace pace;
+    std::chrono::steady_clock::duration quickest = std::chrono::steady_clock::duration::max();
+};
+
+using SharedLineRecord = std::shared_ptr<Guarded<LineRecord>>;
+
+// What is asked ahead about one job's remote file: its status, and the opened source of a download with its
+// first bytes. An answer is as good as one asked for now, or it isn't given.
+class AskedAhead {
+  public:
+    // `behind` is the number of files that were asked for before it.
+    AskedAhead(const TransferJob& job, const std::shared_ptr<SftpClient>& sftp, const Clock& clock,
+               SharedLineRecord line, std::size_t behind);
+
+    // Waits for the answers, and keeps them until they are taken, dropped or too old.
+    void ask(std::shared_ptr<SftpClient> sftp);
+
+    // For the job. Both wait for an answer that is under way and give it once; without one, ask now.
+    std::optional<Found> status(const std::shared_ptr<SftpClient>& sftp, const std::string& path, Links links,
+                                const std::stop_token& stop);
+    std::optional<RemoteFile> source(const std::shared_ptr<SftpClient>& sftp, const std::stop_token& stop);
+
+    // Its file is closed soon.
+    void drop() { dropped_.request_stop(); }
+
+    bool is_current(const std::shared_ptr<SftpClient>& sftp) const;
+
+  private:
+    struct Answers {
+        std::optional<Found> status;
+        std::optional<RemoteFile> source;
+        bool are_complete = false;
+    };
+
+    void put_questions(SftpClient& sftp);
+    std::optional<RemoteFile> open_source(SftpClient& sftp, std::uint64_t size);
+
+    const std::string path_;
+    const bool is_download_;
+    const std::weak_ptr<SftpClient> sftp_;
+    const Clock& clock_;
+    const std::chrono::steady_clock::time_point asked_at_;
+    const PathWatch watch_;
+    const SharedLineRecord line_;
+    const std::size_t behind_;
+    const std::size_t size_; // of what is fetched
+    std::size_t under_way_;  // when it was asked for, itself included
+    std::stop_source dropped_;
+    Watched<Answers> answers_{Rank::sftp_client};
+};
+
+// Chooses what is asked ahead. The queue's lock guards it.
+class LookAhead {
+  public:
+    explicit LookAhead(const Clock& clock) : clock_(clock) {}
+
+    LookAhead(const LookAhead&) = delete;
+
+    ~LookAhead() { drop_all(); }
+
+    // Call it when a job starts, with those that wait in its session and all that run.
+    void ask_for_next(const std::string& session_id, const std::shared_ptr<SftpClient>& sftp,
+                      const Scheduler::Waiting& waiting, std::span<const TransferJob> running);
+    // For the job that starts. Null when nothing was asked.
+    std::shared_ptr<AskedAhead> take(const TransferJob& job);
+    std::vector<std::shared_ptr<AskedAhead>> take_all(const std::string& session_id);
+    void drop(const TransferJob& job);
+    void drop_session(const std::string& session_id);
+    void drop_all();
+
+  private:
+    struct Session {
+        std::unordered_map<std::string, std::shared_ptr<AskedAhead>> asked; // by the job's id
+        SharedLineRecord line = std::make_shared<Guarded<LineRecord>>(Rank::sftp_client);
+    };
+
+    const Clock& clock_;
+    std::map<std::string, Session> sessions_;
+};
+
+} // namespace velith::sftp
