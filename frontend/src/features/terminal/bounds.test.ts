@@ -1,6 +1,6 @@
 import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { Terminal } from '@xterm/xterm'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 
 import { boundOutput } from './bounds'
 
@@ -28,6 +28,19 @@ function start() {
     },
   }
 }
+
+test('between the parts of a piece that takes long the page has its turn', async () => {
+  const { term, write } = start()
+  let now = performance.now()
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 100))
+  const isWritten = write(`${'字\r\n'.repeat(3000)}end`)
+  const linesAtFirstTurn = new Promise(done => setTimeout(() => done(term.buffer.active.length)))
+  expect(await linesAtFirstTurn).toBeLessThan(2000)
+  await isWritten
+  clock.mockRestore()
+  expect(term.buffer.active.length).toBe(3001)
+  expect(term.buffer.active.getLine(2999)!.translateToString(true)).toBe('字')
+})
 
 const marks = (count: number) => '\u0301'.repeat(count)
 

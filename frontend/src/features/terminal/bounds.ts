@@ -7,6 +7,7 @@ interface Core {
   registerCsiHandler(id: { final: string }, handler: (given: { params: Int32Array }) => boolean): void
   unicodeService: { wcwidth(code: number): number }
   _inputHandler: {
+    parse(piece: Uint8Array | string, answer?: boolean): void | Promise<boolean>
     print: Print
     _parser: { precedingJoinState: number; setPrintHandler(print: Print): void }
   }
@@ -51,6 +52,9 @@ const mostLinesOfLink = 16
 const longestAddress = 8192
 /** A number and a value for each of the 256. */
 const mostColourParts = 512
+const longestTurn = 50
+/** Even when each of its bytes asks for much, this takes less than a moment. */
+const sliceSize = 2048
 
 /**
  * xterm.js does whatever a server asks, however long that takes, and the page stands still meanwhile. What lies
@@ -58,10 +62,29 @@ const mostColourParts = 512
  */
 export function boundOutput(term: Terminal) {
   const core = (term as unknown as { _core: Core })._core
+  boundTurns(core)
   boundRepeatCounts(core)
   boundMarks(core)
   boundLinks(core)
   boundResets(term, core)
+}
+
+/**
+ * A few bytes can ask for as much work as a screen full of text, and xterm.js carries out a whole piece of output in one
+ * go. Here the page draws and hears its user in between when a piece takes long.
+ */
+function boundTurns({ _inputHandler: handler }: Core) {
+  const parse = handler.parse
+  let done = 0
+  handler.parse = (piece, answer) => {
+    for (const start = performance.now(); done < piece.length;) {
+      const waiting = parse.call(handler, piece.slice(done, done + sliceSize), answer)
+      if (waiting) return waiting // xterm.js comes back with the same piece, and goes on within the slice
+      done += sliceSize
+      if (done < piece.length && performance.now() - start > longestTurn) return Promise.resolve(true)
+    }
+    done = 0
+  }
 }
 
 /** Some control sequences (ECMA-48) are carried out as many times as their count says, up to two billion. */
