@@ -146,8 +146,8 @@ export class TerminalScreen {
 
   #input(text: string, isReport: boolean) {
     if (this.hasEnded || (this.#history && isReport)) return
+    if (isReport) return this.#typing.report(text)
     this.#typing.type(text)
-    if (isReport) return
     for (const id of listenersOf(this.sessionId)) {
       const other = useScreens.getState().screens[id]
       if (other) other.#typing.type(text)

@@ -1,5 +1,8 @@
 const encoder = new TextEncoder()
 
+/** A program can ask for all 256 colours at once. One that has so many answers before it doesn't read them. */
+const mostUnread = 2000
+
 /**
  * What is typed into one session. Nothing orders two calls that are under way at once, so there is one at a time,
  * and what is typed meanwhile goes with the next.
@@ -9,6 +12,11 @@ export class Typing {
   #isSending = false
 
   constructor(private readonly send: (bytes: number[]) => Promise<unknown>) {}
+
+  /** What the terminal itself tells a program, which may ask without end and read nothing. */
+  report(text: string) {
+    if (this.#waiting.length < mostUnread) this.type(text)
+  }
 
   type(input: string | Uint8Array) {
     this.#waiting.push(typeof input === 'string' ? encoder.encode(input) : input)
