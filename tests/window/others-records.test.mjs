@@ -55,6 +55,14 @@ before(async () => {
     password: 'x',
     portForwards: [{}, { ...forward, targetPort: 'http' }, forward],
   })
+  await window.storeRecord('cache_encrypted_keys', {
+    type: 'ssh-key',
+    label: 'odd key',
+    keyType: '__proto__',
+    publicKey: 'x',
+    privateKey: 'x',
+    fingerprint: 'x',
+  })
   await window.storeRecord('cache_encrypted_folder', { name: `Folder ${pile}` })
   hostId = await window.storeRecord('cache_encrypted_host', {
     name: `web ${pile}`,
@@ -92,6 +100,8 @@ test('a letter under a pile of marks shows with few of them, and stays whole in 
 test('what a record holds in members of other types breaks no page, and stays', async () => {
   await window.click('link', 'Fingerprints')
   await window.sees('old.example')
+  await window.click('link', 'Vault')
+  await window.sees('odd key')
   await window.click('link', 'Hosts')
   await fromRowMenu(window, 'attic', 'Start port forwards')
   await window.appears(popover)

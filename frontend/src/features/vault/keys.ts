@@ -6,15 +6,16 @@ import type { KeyPayload } from '../records/vault-store'
 
 export type KeyMaterial = Omit<KeyPayload, 'label'>
 
-const typeNames: Record<string, string> = {
-  ed25519: 'Ed25519',
-  rsa: 'RSA',
-  ecdsa: 'ECDSA',
-  'sk-ed25519': 'Ed25519-SK',
-  'sk-ecdsa': 'ECDSA-SK',
-}
+/** No plain object: whoever wrote the record may have called the type "__proto__", and every object has that. */
+const typeNames = new Map([
+  ['ed25519', 'Ed25519'],
+  ['rsa', 'RSA'],
+  ['ecdsa', 'ECDSA'],
+  ['sk-ed25519', 'Ed25519-SK'],
+  ['sk-ecdsa', 'ECDSA-SK'],
+])
 
-export const keyTypeName = (keyType = '') => typeNames[keyType.toLowerCase()] ?? keyType
+export const keyTypeName = (keyType = '') => typeNames.get(keyType.toLowerCase()) ?? keyType
 
 export async function generatedKey(
   keyType: string,
