@@ -112,6 +112,14 @@ const cases: [string, ScannedHost[], string[], { ticks?: Record<string, boolean>
     ['a=ops@a.lan via a', 'b=ops@b.lan via xops@b', 'xops@b=xops@b.lan via xops@b'],
   ],
   [
+    'of a list of jump hosts without end no more come than make it too long to connect',
+    [entry('web', [`ProxyJump ${[...'abcdefghijkl']}`])],
+    [
+      'web=ops@web.lan via a via b via c via d via e via f via g via h via i',
+      ...[...'abcdefghi'].map(name => `${name}=ops@${name}`),
+    ],
+  ],
+  [
     'what needs a command starts unticked, also behind a jump',
     [
       entry('a', ['ProxyCommand nc']),

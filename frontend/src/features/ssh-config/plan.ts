@@ -88,11 +88,14 @@ function setting({ options }: ScannedHost, key: string) {
   return value?.toLowerCase() === 'none' ? undefined : value
 }
 
-/** The elements of its ProxyJump. */
+/**
+ * The elements of its ProxyJump. A file can give thousands of them to thousands of hosts; those that are left out lie
+ * beyond the longest route, so that connecting is refused all the same.
+ */
 function jumpNames(host: ScannedHost): string[] {
   const tokens = { '%%': '%', '%h': host.hostname, '%n': host.alias, '%p': host.port, '%r': host.user ?? '' }
   const expanded = setting(host, 'proxyjump')?.replace(/%[%hnpr]/g, token => String(tokens[token as '%%']))
-  return expanded?.split(',') ?? []
+  return expanded?.split(',', longestRoute + 1) ?? []
 }
 
 /** Sorts its options into forwards and what stays behind. */
