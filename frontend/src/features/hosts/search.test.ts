@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 
 import { addressText, parseAddress } from './address'
-import { folderPath, inOrder, searchHosts } from './search'
+import { folderChoices, folderPath, inOrder, searchHosts } from './search'
 import type { Folder, Host } from './types'
 
 const host = (name: string, more: Partial<Host> = {}): Host => ({
@@ -63,6 +63,22 @@ test('a folder that is lost or lies in itself still has a path', () => {
   expect(path('db')).toEqual(['prod', 'db'])
   expect(path('loop')).toEqual(['loop'])
   expect(path('lost')).toEqual(['lost'])
+})
+
+test('folders deep in each other, as a teammate can make them by the thousand, are each passed once on a path', () => {
+  let looks = 0
+  class Counted extends Map<string, Folder> {
+    override get(id: string) {
+      ++looks
+      return super.get(id)
+    }
+  }
+  const depth = 200
+  const nested = new Counted()
+  for (let i = 1; i <= depth; ++i)
+    nested.set(`${i}`, { id: `${i}`, name: 'f', parentId: `${i - 1}`, favorite: false, sortOrder: 0 })
+  expect(folderChoices(nested)).toHaveLength(depth)
+  expect(looks).toBeLessThan(depth * (depth + 1))
 })
 
 test('every word must occur somewhere, and names count most', () => {

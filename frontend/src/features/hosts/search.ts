@@ -6,20 +6,20 @@ import type { Folder, Host } from './types'
 export const inOrder = <T extends { name: string; sortOrder: number }>(items: readonly T[]) =>
   items.toSorted((a, b) => a.sortOrder - b.sortOrder || byName(a.name, b.name))
 
-/** None for a folder whose parent is missing, or that lies in itself since two devices moved folders at once. */
-export function parentOf(folders: ReadonlyMap<string, Folder>, folder: Folder): Folder | undefined {
-  const above: Folder[] = []
-  let next = folders.get(folder.parentId ?? '')
-  for (; next && !above.includes(next); next = folders.get(next.parentId ?? '')) above.push(next)
-  return above.includes(folder) ? undefined : above[0]
+/**
+ * The folders from the outermost to this one. The outermost may have a parent that is missing, or lie in itself since
+ * two devices moved folders at once. A teammate can nest thousands.
+ */
+export function folderPath(folders: ReadonlyMap<string, Folder>, id: string | null): Folder[] {
+  const passed = new Set<Folder>()
+  let next = folders.get(id ?? '')
+  for (; next && !passed.has(next); next = folders.get(next.parentId ?? '')) passed.add(next)
+  const path = [...passed]
+  return (next ? path.slice(0, path.indexOf(next) + 1) : path).reverse()
 }
 
-/** The folders from the outermost to this one. */
-export function folderPath(folders: ReadonlyMap<string, Folder>, id: string | null): Folder[] {
-  const path: Folder[] = []
-  for (let folder = folders.get(id ?? ''); folder; folder = parentOf(folders, folder)) path.unshift(folder)
-  return path
-}
+export const parentOf = (folders: ReadonlyMap<string, Folder>, { id }: Folder): Folder | undefined =>
+  folderPath(folders, id).at(-2)
 
 /** True for the folder itself and everything in it. */
 export const liesIn = (folders: ReadonlyMap<string, Folder>, id: string | null, outer: string) =>
