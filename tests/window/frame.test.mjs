@@ -5,7 +5,7 @@ import { after, before, test } from 'node:test'
 import { copied, copy } from './desktop.mjs'
 import { data, windowIds, xdotool } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
-import { dialogIsGone } from './lists.mjs'
+import { dialogIsGone, valueOf } from './lists.mjs'
 import { changeSetting, pointer, press, write } from './person.mjs'
 
 const stored = name => JSON.parse(readFileSync(`${data}/${name}.local.json`, 'utf8'))
@@ -159,6 +159,18 @@ test('an open dialog leaves the frame of the window alone', async () => {
   await until(() => stored('settings').terminal.fontSize === 15)
   press('Escape')
   await dialogIsGone(window)
+})
+
+test('a click on a button of the window leaves the keyboard where it was', async () => {
+  await clickOn('[aria-label="Search hosts"]')
+  await clickOn('[aria-label=Maximize]')
+  write('ab')
+  await until(
+    () => valueOf(window, 'Search hosts'),
+    text => text === 'ab',
+  )
+  press('Escape')
+  await clickOn('[aria-label=Maximize]')
 })
 
 test('empty places of the title bar move the window, and a double press there maximises and restores it', async () => {

@@ -80,7 +80,8 @@ function WindowButtons() {
   const tell = (command: 'minimize' | 'toggle_maximize' | 'close') => () =>
     void callCommand(`plugin:window|${command}`, { label: shell().label }).catch(() => {})
   return (
-    <div className="pointer-events-auto contents">
+    // A click here leaves the keyboard where it was, as with the buttons that a desktop draws.
+    <div className="pointer-events-auto contents" onMouseDown={event => event.preventDefault()}>
       <IconButton label="Minimize" icon={Minus} onClick={tell('minimize')} />
       <IconButton label="Maximize" icon={Square} onClick={tell('toggle_maximize')} />
       <IconButton label="Close" icon={X} onClick={tell('close')} />
