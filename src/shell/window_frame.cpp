@@ -34,6 +34,11 @@ WindowFrame::WindowFrame(GtkWindow* window, GtkWidget* view) : window_(window), 
         show_edge({});
         return FALSE;
     });
+    g_signal_connect_after(view, "draw", G_CALLBACK(+[](GtkWidget*, cairo_t* cairo, WindowFrame* frame) {
+                               frame->draw_outline(cairo);
+                               return FALSE;
+                           }),
+                           this);
 }
 
 void WindowFrame::release_button() {
@@ -52,11 +57,25 @@ void WindowFrame::release_button() {
     gdk_event_free(release);
 }
 
-const Edge* WindowFrame::edge_at(double x, double y) const {
-    GdkWindow* window = gtk_widget_get_window(GTK_WIDGET(window_));
+bool WindowFrame::has_edges() const {
     constexpr int fixed = GDK_WINDOW_STATE_MAXIMIZED | GDK_WINDOW_STATE_FULLSCREEN;
-    if (gtk_window_get_decorated(window_) || !gtk_window_get_resizable(window_) ||
-        gdk_window_get_state(window) & fixed)
+    return !gtk_window_get_decorated(window_) &&
+           !(gdk_window_get_state(gtk_widget_get_window(GTK_WIDGET(window_))) & fixed);
+}
+
+// Without a line around them, two windows of the same colour that overlap look like one.
+void WindowFrame::draw_outline(cairo_t* cairo) const {
+    if (!has_edges())
+        return;
+    cairo_set_source_rgba(cairo, 0.5, 0.5, 0.5, 0.5); // can be seen on dark and light themes
+    cairo_set_line_width(cairo, 1);
+    cairo_rectangle(cairo, 0.5, 0.5, gtk_widget_get_allocated_width(view_) - 1,
+                    gtk_widget_get_allocated_height(view_) - 1);
+    cairo_stroke(cairo);
+}
+
+const Edge* WindowFrame::edge_at(double x, double y) const {
+    if (!has_edges() || !gtk_window_get_resizable(window_))
         return nullptr;
     auto third = [](double place, double length) {
         return place < edge_width ? 0 : place >= length - edge_width ? 2 : 1;

@@ -7,8 +7,8 @@ namespace velith::shell {
 
 struct Edge;
 
-// Replaces the desktop's window frame: it resizes the window at its edges, and moves it by the regions that
-// its page marks.
+// Replaces the desktop's window frame: it draws a line around the window, resizes it at its edges, and moves
+// it by the regions that its page marks.
 class WindowFrame {
   public:
     WindowFrame(GtkWindow* window, GtkWidget* view);
@@ -23,6 +23,8 @@ class WindowFrame {
     void release_button();
 
   private:
+    bool has_edges() const; // of its own, since the desktop draws none and the window doesn't fill the screen
+    void draw_outline(cairo_t* cairo) const;
     const Edge* edge_at(double x, double y) const; // nothing inside the window
     bool press(const GdkEventButton& event);
     bool motion(const GdkEventMotion& event);

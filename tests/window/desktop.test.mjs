@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
-import { spawnSync } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
@@ -44,6 +45,21 @@ test('the window has its size and no frame', async () => {
   assert.deepEqual([width, height], [1280, 800])
   assert.match(output('xprop', '-id', id, '_MOTIF_WM_HINTS'), /0x2, 0x0, 0x0/)
 })
+
+async function blueAt(x, y) {
+  const watcher = spawn(`${process.env.BUILD_FOLDER}/tests/window/watch_colours`, [x, y])
+  const [colour] = await once(watcher.stdout, 'data')
+  watcher.kill()
+  return parseInt(colour, 16) % 256
+}
+
+/** Whether a line around the window tells it from another one of the same colour below it. */
+async function hasOutline() {
+  const { x, y, width, height } = place()
+  const middle = y + height / 2
+  const [edge, inside] = [await blueAt(x + width - 1, middle), await blueAt(x + width - 2, middle)]
+  return Math.abs(edge - inside) > 9 // the background itself changes a little
+}
 
 test('old logs go but the newest nine, and a damaged store keeps its bytes', () => {
   const names = readdirSync(`${data}/logs`)
@@ -116,7 +132,7 @@ test('a secret is on the clipboard, with the hint that nobody should keep it', a
   assert.equal(await window.call('plugin:clipboard-manager|read_text'), 'plain ü')
 })
 
-test('a press at the corner resizes, one in the upper strip moves, two maximise', async () => {
+test('a window has a line around it; a press at the corner resizes, one in the upper strip moves, two maximise', async () => {
   await window.appears('header')
   await window.run(() => velith.listen('window-resized', event => (globalThis.resized = event.payload)))
   /** The window manager takes over some time after the press, so the pointer goes on until it has. */
@@ -129,6 +145,7 @@ test('a press at the corner resizes, one in the upper strip moves, two maximise'
     pointer('mouseup', 1)
   }
 
+  await until(hasOutline)
   const before = place()
   const corner = [before.x + before.width - 2, before.y + before.height - 2]
   await pull(corner, -10, now => now.width < before.width - 100 && now.height < before.height)
@@ -144,6 +161,7 @@ test('a press at the corner resizes, one in the upper strip moves, two maximise'
     await window.call('plugin:window|scale_factor')
     await pause(1000)
   })
+  await until(async () => !(await hasOutline()))
 })
 
 test('a file that the page offers is downloaded under a free name', async () => {
