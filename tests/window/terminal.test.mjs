@@ -181,6 +181,20 @@ test('the line of the cursor keeps its end when the window gets narrower', async
   press('Return')
 })
 
+test('the lines that programs draw have no gaps between the rows', async () => {
+  const [line, row] = await window.run(async () => {
+    const rows = document.querySelector('.xterm-rows')
+    const { fontSize, fontFamily } = getComputedStyle(rows)
+    const context = document.createElement('canvas').getContext('2d')
+    const font = `${fontSize} ${fontFamily}`
+    await document.fonts.load(font, '│')
+    context.font = font
+    const { actualBoundingBoxAscent, actualBoundingBoxDescent } = context.measureText('│')
+    return [actualBoundingBoxAscent + actualBoundingBoxDescent, rows.firstElementChild.offsetHeight]
+  })
+  assert.ok(line >= row, `${line} of ${row} pixels`)
+})
+
 test('an open terminal follows the theme and the size of the text', async () => {
   const background = () =>
     window.run(() => getComputedStyle(document.querySelector('.xterm-scrollable-element')).backgroundColor)
