@@ -21,7 +21,7 @@
 #include "ssh/connection_manager/connection_manager.h"
 #include "ssh/session/manager.h"
 #include "ssh/session_log/registry.h"
-#include "ssh/tunnel/manager.h"
+#include "ssh/tunnel/commands/quit_question.h"
 #include "team_keys/team_key_manager.h"
 #include "teams/chain_pin.h"
 #include "ui/drag/drags.h"
@@ -98,6 +98,13 @@ void make_tunnels(StartUp& start_up) {
     auto& tunnels = start_up.app.manage<ssh::tunnel::TunnelManager>();
     app.state<ssh::SshSessionManager>()->hooks.gone = [&tunnels](const std::string& session_id) {
         tunnels.session_ended(session_id);
+    };
+    auto& question = start_up.app.manage<ssh::tunnel::QuitQuestion>(
+        tunnels, [app](const shell::Question& question, const shell::Window& window) {
+            return app.dialogs().ask(question, &window);
+        });
+    question.is_last_window = [&spare = *app.state<ui::SpareWindow>()](const shell::Window& window) {
+        return spare.is_last_window(window.label());
     };
 }
 

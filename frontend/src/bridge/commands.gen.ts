@@ -279,6 +279,7 @@ export interface Commands {
   tm_sign_team_admin_link: { args: { input: SignTeamAdminLinkInput }; answer: TeamKeyLink }
   tm_unload_all_team_keys: { args: {}; answer: null }
   tm_unload_team_key: { args: { teamId: string }; answer: null }
+  tunnel_confirm_close: { args: {}; answer: boolean }
   tunnel_list: { args: {}; answer: HostTunnels[] }
   tunnel_start: { args: { input: TunnelStartInput }; answer: StartOutcome }
   tunnel_stop: { args: { hostEntryId: string; forwardId: string }; answer: null }

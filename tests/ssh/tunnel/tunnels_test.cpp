@@ -1,4 +1,5 @@
 #include "ssh/tunnel/commands/open_host.h"
+#include "ssh/tunnel/commands/quit_question.h"
 #include "support/odd_ssh_server.h"
 #include "support/written_log.h"
 #include "tunnels.h"
@@ -307,6 +308,26 @@ TEST_F(Tunnels, AreStoppedWhileTheyConnect) {
     EXPECT_EQ(start("silent", forward("f1", port)), "The tunnel was stopped.");
     canceller.wait();
     EXPECT_EQ(echo_through(port), "refused");
+}
+
+TEST_F(Tunnels, AreAskedAboutBeforeTheProgramEnds) {
+    std::size_t answer = 0;
+    std::vector<std::string> messages;
+    QuitQuestion question(tunnels_, [&](const shell::Question& asked, const shell::Window&) {
+        messages.push_back(asked.message);
+        EXPECT_FALSE(question.confirm(window_)); // one at a time
+        return answer;
+    });
+    EXPECT_TRUE(question.confirm(window_));
+    start("h1", forward("f1", free_port()));
+    EXPECT_FALSE(question.confirm(window_));
+    start("h1", forward("f2", free_port()));
+    answer = 1;
+    EXPECT_TRUE(question.confirm(window_));
+    question.is_last_window = [](const shell::Window&) { return false; };
+    EXPECT_TRUE(question.confirm(window_));
+    EXPECT_EQ(messages, (std::vector<std::string>{"1 port forward is running. Quitting stops it.",
+                                                  "2 port forwards are running. Quitting stops them."}));
 }
 
 } // namespace

@@ -4,6 +4,7 @@
 #include "ssh/connect/update_gate.h"
 #include "ssh/session/manager.h"
 #include "ssh/tunnel/commands/open_host.h"
+#include "ssh/tunnel/commands/quit_question.h"
 #include "ssh/tunnel/manager.h"
 #include "utils/id.h"
 #include "utils/log.h"
@@ -81,6 +82,10 @@ Result<void, std::string> tunnel_stop_host(TunnelManager& tunnels, const std::st
     return {};
 }
 
+Result<bool, std::string> tunnel_confirm_close(QuitQuestion& question, const shell::Window& window) {
+    return question.confirm(window);
+}
+
 } // namespace
 
 void register_commands(shell::Commands& commands) {
@@ -88,6 +93,7 @@ void register_commands(shell::Commands& commands) {
     commands.add("tunnel_list", tunnel_list);
     commands.add("tunnel_stop", tunnel_stop);
     commands.add("tunnel_stop_host", tunnel_stop_host);
+    commands.add("tunnel_confirm_close", tunnel_confirm_close);
     commands.declare_event<std::vector<HostTunnels>>("tunnels-changed");
 }
 
