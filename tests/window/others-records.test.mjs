@@ -72,6 +72,8 @@ before(async () => {
     authType: 'none',
     tags: [pile],
     notes: pile,
+    jumpHostIds: Array.from({ length: 50_000 }, (_, i) => `${i}`),
+    portForwards: Array.from({ length: 5000 }, (_, i) => ({ ...forward, id: `${i}`, localPort: i + 1 })),
   })
   await window.reload()
 })

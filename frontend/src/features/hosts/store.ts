@@ -138,8 +138,12 @@ export const sharedFolder: Folder = {
 
 type Summary = Omit<Host, keyof Place>
 
+/** One more than a route can have, so that connecting refuses it. A teammate can write thousands. */
+const mostJumps = 9
+
 const summaryOf = ({ portForwards, ...summary }: SshHostMetadata): Summary => ({
   ...summary,
+  ...(summary.jumpHostIds && { jumpHostIds: summary.jumpHostIds.slice(0, mostJumps) }),
   ...forwardsIn(portForwards),
 })
 

@@ -10,9 +10,12 @@ const readForward = record<Omit<PortForward, 'name'>, { name: string }>(
   { name: text },
 )
 
+/** The fields of thousands would keep the window busy. */
+const mostForwards = 200
+
 /** The forwards of a host's record, which the back end passes on as they were written. */
 export function forwardsIn(stored: readonly unknown[] = []): Pick<Host, 'portForwards' | 'otherForwards'> {
-  const read = stored.map(forward => readForward(forward))
+  const read = stored.map((forward, i) => (i < mostForwards ? readForward(forward) : undefined))
   return {
     portForwards: read.filter(forward => forward !== undefined),
     otherForwards: stored.filter((_, i) => read[i] === undefined),
