@@ -6,10 +6,12 @@ import { copied, copy } from './desktop.mjs'
 import { xdotool } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 import { startLine } from './line.mjs'
+import { dialogIsGone } from './lists.mjs'
 import {
   changeSetting,
   connect,
   enter,
+  focusIsIn,
   focusIsOn,
   hasPrompt,
   openSettings,
@@ -193,6 +195,17 @@ test('the lines that programs draw have no gaps between the rows', async () => {
     return [actualBoundingBoxAscent + actualBoundingBoxDescent, rows.firstElementChild.offsetHeight]
   })
   assert.ok(line >= row, `${line} of ${row} pixels`)
+})
+
+test('a terminal has the keyboard again after the settings, also when a click has opened them', async () => {
+  for (const button of ['Settings', 'Only on this device']) {
+    await pointer.moveTo(window, `[aria-label="${button}"]`)
+    pointer.click()
+    await window.appears('.dialog')
+    press('Escape')
+    await dialogIsGone(window)
+    await focusIsIn(window, '.xterm')
+  }
 })
 
 test('an open terminal follows the theme and the size of the text', async () => {

@@ -12,6 +12,7 @@ import { openSettingsAt } from '@/features/settings/dialog-store'
 import { useKeys } from '@/features/settings/shortcut-store'
 import { classes } from '@/ui/classes'
 import { CutText } from '@/ui/cut-text'
+import { keepsFocus } from '@/ui/focus'
 import { newsLook, placeLook } from '@/ui/surface'
 import { Tooltip } from '@/ui/tooltip'
 import { dropLook } from '@/ui/use-drop-target'
@@ -64,7 +65,12 @@ export function Sidebar({ isRail }: { isRail: boolean }) {
         )}
         <div className="grow" />
         <Named label="Settings" shortcut={settingsKeys} isRail={isRail}>
-          <Toolbar.Button aria-label="Settings" className={placeLook} onClick={() => openSettingsAt()}>
+          <Toolbar.Button
+            {...keepsFocus}
+            aria-label="Settings"
+            className={placeLook}
+            onClick={() => openSettingsAt()}
+          >
             <Settings size={16} className="shrink-0" aria-hidden />
             {!isRail && <span className="truncate">Settings</span>}
           </Toolbar.Button>

@@ -8,6 +8,7 @@ import { openSettingsAt } from '@/features/settings/dialog-store'
 import { TunnelsPopover } from '@/features/tunnels/tunnels-popover'
 import { BrandMark } from '@/ui/brand-mark'
 import { IconButton } from '@/ui/button'
+import { keepsFocus } from '@/ui/focus'
 
 // A dialog takes the pointer from the page around it, but never from the window's own frame.
 const drag = { 'data-drag-region': true }
@@ -47,7 +48,11 @@ export function WindowHeader({
       </div>
       <div {...drag} className="flex h-full shrink-0 items-center gap-2 px-2">
         {showSyncIndicator && <TunnelsPopover />}
-        {showSyncIndicator && !detachedMode && <SyncIndicator />}
+        {showSyncIndicator && !detachedMode && (
+          <div className="contents" {...keepsFocus}>
+            <SyncIndicator />
+          </div>
+        )}
         {hasOwnButtons ? mark : initialized && <WindowButtons />}
       </div>
     </header>
@@ -80,8 +85,7 @@ function WindowButtons() {
   const tell = (command: 'minimize' | 'toggle_maximize' | 'close') => () =>
     void callCommand(`plugin:window|${command}`, { label: shell().label }).catch(() => {})
   return (
-    // A click here leaves the keyboard where it was, as with the buttons that a desktop draws.
-    <div className="pointer-events-auto contents" onMouseDown={event => event.preventDefault()}>
+    <div className="pointer-events-auto contents" {...keepsFocus}>
       <IconButton label="Minimize" icon={Minus} onClick={tell('minimize')} />
       <IconButton label="Maximize" icon={Square} onClick={tell('toggle_maximize')} />
       <IconButton label="Close" icon={X} onClick={tell('close')} />

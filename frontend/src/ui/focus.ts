@@ -30,3 +30,6 @@ export function returnFocus(owner: HTMLElement | null) {
   if (isFocusLost()) openDialogs().at(-1)?.focus()
   if (isFocusLost()) focusPage()
 }
+
+/** For buttons around a page: a click on one leaves the keyboard where it was, and so does what it opens once it closes. */
+export const keepsFocus = { onMouseDown: (event: { preventDefault: () => void }) => event.preventDefault() }
