@@ -25,6 +25,8 @@ LocalFileEntry describe(const std::filesystem::path& folder, const char* name, c
         entry.modified = static_cast<std::uint64_t>(status.st_mtim.tv_sec);
     entry.isHidden = *name == '.';
     entry.permissions = format_permissions_unix(status.st_mode);
+    if (S_ISLNK(status.st_mode))
+        entry.isLink = true;
     return entry;
 }
 

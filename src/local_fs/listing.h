@@ -20,6 +20,7 @@ struct LocalFileEntry {
     json::Omitted<std::uint64_t> modified;
     bool isHidden = false;
     json::Omitted<std::string> permissions;
+    json::Omitted<bool> isLink; // only of links
 };
 
 struct LocalPathInfo {
@@ -29,7 +30,7 @@ struct LocalPathInfo {
     bool isSymlink = false;
 };
 
-BOOST_DESCRIBE_STRUCT(LocalFileEntry, (), (name, path, isDir, size, modified, isHidden, permissions))
+BOOST_DESCRIBE_STRUCT(LocalFileEntry, (), (name, path, isDir, size, modified, isHidden, permissions, isLink))
 BOOST_DESCRIBE_STRUCT(LocalPathInfo, (), (name, path, isDir, isSymlink))
 
 // Folders first, each group by its names in lower case.

@@ -57,6 +57,7 @@ TEST_F(LocalListing, DescribesEachEntryByItself) {
     EXPECT_EQ(link.isDir, false);
     EXPECT_EQ(link.size, 4u);
     EXPECT_EQ(link.permissions, "rwxrwxrwx");
+    EXPECT_EQ(link.isLink, true);
 }
 
 TEST_F(LocalListing, TellsWhatStandsInTheWay) {

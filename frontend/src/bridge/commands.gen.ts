@@ -1576,6 +1576,7 @@ export interface LocalFileEntry {
   modified?: number
   isHidden: boolean
   permissions?: string
+  isLink?: boolean
 }
 
 export interface LocalPasswordProof {
@@ -2186,6 +2187,7 @@ export interface SftpFileEntry {
   permissions?: string
   isHidden: boolean
   uid?: number
+  isLink?: boolean
 }
 
 export interface SftpOpenSessionInput {

@@ -21,6 +21,8 @@ SftpFileEntry describe(std::string name, std::string path, const Attributes& att
         entry.permissions = format_permissions_unix(*attributes.permissions);
     if (attributes.owner)
         entry.uid = attributes.owner->uid;
+    if (attributes.is_link())
+        entry.isLink = true;
     return entry;
 }
 

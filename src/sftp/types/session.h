@@ -33,8 +33,10 @@ struct SftpFileEntry {
     json::Omitted<std::string> permissions;
     bool isHidden = false;
     json::Omitted<std::uint32_t> uid;
+    json::Omitted<bool> isLink; // only of links
 };
-BOOST_DESCRIBE_STRUCT(SftpFileEntry, (), (name, path, isDir, size, modified, permissions, isHidden, uid))
+BOOST_DESCRIBE_STRUCT(SftpFileEntry, (),
+                      (name, path, isDir, size, modified, permissions, isHidden, uid, isLink))
 
 struct SftpDirListing {
     std::string path;

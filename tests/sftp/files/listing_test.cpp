@@ -54,6 +54,14 @@ TEST_F(Listing, TellsOfEachEntryUnderTheResolvedPath) {
               "Failed to list directory: IO error: Failed to read directory: No such file");
 }
 
+TEST_F(Listing, NamesLinksAsWhatTheyAre) {
+    fs::create_directory_symlink("/", path("link"));
+    put("file");
+    const auto listing = json::read<SftpDirListing>(call("sftp_list_dir", folder.path())).value();
+    EXPECT_EQ(listing.entries.at(0).isLink, std::nullopt);
+    EXPECT_EQ(listing.entries.at(1).isLink, true);
+}
+
 TEST_F(Listing, TakesWhatASparingServerSends) {
     ScriptedSftpServer bare(listing_of({{"."}, {"<b>"}, {".."}}));
     use(bare.client());

@@ -8,6 +8,7 @@ import {
   FileKey,
   FileMusic,
   FilePlay,
+  FileSymlink,
   FileTerminal,
   FileText,
   Folder,
@@ -33,9 +34,11 @@ const kinds: [LucideIcon, string][] = [
 
 const byEnding = new Map(kinds.flatMap(([icon, endings]) => endings.split(' ').map(ending => [ending, icon])))
 
-export function FileIcon({ entry: { name, isDir } }: { entry: Pick<Entry, 'name' | 'isDir'> }) {
+type Kind = Pick<Entry, 'name' | 'isDir' | 'isLink'>
+
+export function FileIcon({ entry: { name, isDir, isLink } }: { entry: Kind }) {
   const ending = /\.([^.]+)$/.exec(name)?.[1]?.toLowerCase()
-  const Icon = isDir ? Folder : (byEnding.get(ending ?? '') ?? File)
+  const Icon = isDir ? Folder : isLink ? FileSymlink : (byEnding.get(ending ?? '') ?? File)
   return (
     <Icon
       size={16}
