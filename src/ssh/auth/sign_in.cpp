@@ -15,6 +15,9 @@ namespace {
 using Kind = SignInError::Kind;
 using SigningKeys = std::vector<std::shared_ptr<const SigningKey>>;
 
+constexpr char key_and_password[] = "The host accepted the key, and asks for a password as well.";
+constexpr char key_not_password[] = "The host accepted the key, but not the password.";
+
 SignInError reason_of(const SshConnection& connection, const ConnectionError& error) {
     switch (error.kind) {
     case ConnectionError::Kind::cancelled:
@@ -91,6 +94,7 @@ Result<void, SignInError> sign_in(SshConnection& connection,
     std::optional<std::vector<std::string>> methods; // that the server takes, once it has told
     SignInAnswer::Kind last{};
     std::string refusal;
+    bool has_accepted_key = false;
     const auto takes = [&](std::string_view method) {
         return methods && std::ranges::find(*methods, method) != methods->end();
     };
@@ -109,9 +113,10 @@ Result<void, SignInError> sign_in(SshConnection& connection,
             // too.
             if (TRY(is_in(connection.sign_in_with_key(keys.front(), stop))))
                 return {};
-            if (last == SignInAnswer::Kind::partial)
+            if (last == SignInAnswer::Kind::partial) {
+                has_accepted_key = true;
                 keys = {}; // the others are the same key
-            else if (takes("publickey") || methods->empty()) {
+            } else if (takes("publickey") || methods->empty()) {
                 keys = keys.subspan(1);
                 refusal = "Public key authentication failed";
             } // else the server hasn't looked at it, and may want it later
@@ -131,6 +136,9 @@ Result<void, SignInError> sign_in(SshConnection& connection,
         } else
             break;
     }
+    // The page then asks for the password alone, and goes on offering the key.
+    if (has_accepted_key && (takes("password") || takes("keyboard-interactive")))
+        return Fail(SignInError{Kind::told, refusal.empty() ? key_and_password : key_not_password});
     if (refusal.empty())
         refusal =
             fmt::format("The server takes none of this login's methods ({})", fmt::join(*methods, ", "));
@@ -168,7 +176,13 @@ authenticate_session(SshConnection& connection, const Login& login, vault::Vault
         if (known)
             keys = signing_keys(*known, key->certificate);
     }
-    TRY(sign_in(connection, keys, password, stop));
+    auto signed_in = sign_in(connection, keys, password, stop);
+    // No login holds both, so asking for the password would lead nowhere.
+    if (!signed_in && signed_in.error().text == key_and_password &&
+        std::holds_alternative<SecurityKeyLogin>(login.method))
+        signed_in.error().text =
+            "The host asks for a password as well, which velith can't give it after a security key.";
+    TRY(std::move(signed_in));
     return parsed;
 }
 

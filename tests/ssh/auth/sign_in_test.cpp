@@ -90,8 +90,8 @@ TEST(SignIn, GivesTheServerWhatItWants) {
         {"PasswordAuthentication no\n", &wrong, false, refused("Password authentication failed")},
         {no_questions + "PasswordAuthentication no\n", &right, false, refused(none_of + "(publickey)")},
         {both, &right, true, "signed in"},
-        {both, &wrong, true, refused("Password authentication failed")},
-        {both, nullptr, true, refused(none_of + "(password)")},
+        {both, &wrong, true, told("The host accepted the key, but not the password.")},
+        {both, nullptr, true, told("The host accepted the key, and asks for a password as well.")},
         {both, &right, false, refused(none_of + "(publickey)")},
         {no_questions + "AuthenticationMethods password,publickey\n", &right, true, "signed in"},
     };

@@ -6,7 +6,7 @@ import { useAccount } from '../account/store'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { useVault, type Entry } from '../records/vault-store'
-import { connectInput, recordUse, wasRefused } from './attempts'
+import { connectInput, recordUse, wasGivenUp, wasRefused } from './attempts'
 
 const files = 'Failed to open SFTP session: SSH error: Connection failed: '
 const password = 'Authentication failed: Password authentication failed'
@@ -19,12 +19,20 @@ test.each([
     true,
   ],
   [`${files}Authentication failed: The server takes none of this login's methods (publickey)`, true],
+  ['Failed to connect: Authentication failed: The host accepted the key, but not the password.', true],
   [`${files}Jump host 1/1 "gate" (ada@gate:22): ${password}`, false],
   [`${files}Authentication failed: Socket error: disconnected`, false],
   ['Failed to connect: Authentication failed: Password required', false],
 ])('another login is offered after %s: %s', (failure, isOffered) => {
   expect(wasRefused(failure)).toBe(isOffered)
 })
+
+test.each([
+  ['Failed to connect: Fingerprint verification failed: User rejected the new fingerprint', true],
+  ['Failed to connect: No route to host', false],
+])('nobody needs to hear that they cancelled: %s, %s', (failure, isTheirs) =>
+  expect(wasGivenUp(failure)).toBe(isTheirs),
+)
 
 test('a jump host without a login gets the identity that somebody has chosen for it', async () => {
   fakeShell((command, args) =>

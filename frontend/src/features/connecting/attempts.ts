@@ -103,7 +103,11 @@ const isAboutJumpHost = (failure: string) => /Jump host \d+\/\d+ /.test(failure)
 
 // A terminal's refusal ends with these two words. A file session's goes on with the cause.
 const refusal =
-  /Authentication failed($|: (Password|Public key) authentication failed$|: The server takes none of)/
+  /Authentication failed($|: (Password|Public key) authentication failed$|: The (server takes none of|host accepted the key))/
+
+/** A host can want a password after the key. */
+export const acceptedKey = (failure: string) =>
+  failure.includes('Authentication failed: The host accepted the key')
 
 /** By the target: another password would be no help against a jump host that refuses. */
 export const wasRefused = (failure: string) => refusal.test(failure) && !isAboutJumpHost(failure)
@@ -119,6 +123,6 @@ export const needsOtherIdentity = (failure: string) =>
 
 /** Somebody has cancelled, or locked the vault: they need not be told. */
 export const wasGivenUp = (failure: string) =>
-  /(^|Invalid input: )Connection cancelled\.?$|^The tunnel was stopped\.$|The signed-in account changed while/.test(
+  /(^|Invalid input: )Connection cancelled\.?$|User rejected the new fingerprint$|^The tunnel was stopped\.$|The signed-in account changed while/.test(
     failure,
   )

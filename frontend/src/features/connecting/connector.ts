@@ -8,7 +8,15 @@ import { useConnectionStore, type JumpStep } from '../session/connections'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 import { ensureMandatoryUpdateGateAllows } from '../updates/state'
-import { attend, cancelAttempt, connectInput, recordUse, wasGivenUp, wasRefused } from './attempts'
+import {
+  acceptedKey,
+  attend,
+  cancelAttempt,
+  connectInput,
+  recordUse,
+  wasGivenUp,
+  wasRefused,
+} from './attempts'
 import { askForLogin, chosenIdentity, forgetLogin, identityFor, saveLogin, type Login } from './logins'
 
 const ignore = () => {}
@@ -116,7 +124,8 @@ async function connectTab(kind: SessionKind, tabId: string, host: Host, login?: 
   } catch (failure) {
     if (!isWanted()) return
     const text = errorText(failure)
-    if (wasRefused(text)) return askForLogin(tabId, host, { login, identityId })
+    if (wasRefused(text))
+      return askForLogin(tabId, host, { login, identityId, acceptedKey: acceptedKey(text) })
     const errorMessage = wasGivenUp(text) ? null : text
     await updateTab(tabId, { status: 'error', metadata: { errorMessage } }).catch(ignore)
   }

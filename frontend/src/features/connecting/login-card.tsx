@@ -26,7 +26,7 @@ export function LoginCard({
   const [username, setUsername] = useState(asked.username)
   const [password, setPassword] = useState('')
   const [keep, setKeep] = useState(asked.keep)
-  const { host, storedIn, refusedKey } = asked
+  const { host, storedIn, refusedKey, acceptedKey } = asked
   const isByHand = identityId === byHand
   const isComplete = !isByHand || (username.trim() !== '' && password !== '')
 
@@ -42,13 +42,17 @@ export function LoginCard({
             password,
             keep,
             storedIn,
-            ...(!isByHand && { identityId }),
+            ...(isByHand ? { key: acceptedKey } : { identityId }),
           })
       }}
     >
       {asked.wasRefused && (
         <ErrorLine>
-          {refusedKey ? (
+          {acceptedKey ? (
+            <>
+              The host accepted the key <bdi>"{acceptedKey.label}"</bdi>, and asks for a password as well.
+            </>
+          ) : refusedKey ? (
             <>
               The host refused the key <bdi>"{refusedKey}"</bdi>.
             </>

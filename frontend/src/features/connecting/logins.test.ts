@@ -51,3 +51,27 @@ test.each<[string, Partial<Host>, object]>([
   const question = await questionFor({ ...host, ...login }, { login: undefined, identityId: undefined })
   expect(question).toMatchObject({ refusedKey: undefined, ...asked })
 })
+
+test('a key that the host accepts goes along with the password that it wants as well', async () => {
+  const { calls } = fakeShell(command => (command === 'km_create_vault_entry' ? {} : { rows: [] }))
+  const key = { entryId: 'key', label: 'laptop' } as Entry
+  useVault.setState({ entries: new Map([[key.entryId, key]]) })
+  const guarded = { ...host, authType: 'publicKey', sshKeyId: 'key' } as Host
+  put(guarded)
+  const refusal = { login: undefined, identityId: undefined, acceptedKey: true }
+  const asked = await questionFor(guarded, refusal)
+  expect(asked).toMatchObject({ refusedKey: undefined, acceptedKey: key })
+
+  const login = {
+    host: guarded,
+    username: 'ada',
+    password: 'mistyped',
+    key,
+    keep: false,
+    storedIn: undefined,
+  }
+  const identityId = await identityFor(login)
+  const sealed = calls.find(({ command }) => command === 'km_create_vault_entry')
+  expect(JSON.stringify(sealed?.args)).toContain('sshKeyId')
+  expect(await questionFor(guarded, { ...refusal, login, identityId })).toMatchObject({ acceptedKey: key })
+})

@@ -21,6 +21,8 @@ export interface Asked {
   wasRefused: boolean
   /** With this key. */
   refusedKey: string | undefined
+  /** The host wants a password after it. */
+  acceptedKey: Entry | undefined
   /** Where the login lies that is to be replaced. None where it is a team's: nobody gives it a password of their own. */
   storedIn: Entry | 'host' | undefined
   keep: boolean
@@ -31,6 +33,8 @@ export interface Login {
   identityId?: string
   username: string
   password: string
+  /** It is offered before the password. */
+  key?: Entry | undefined
   /** It is to serve the next time too: in place of what is stored, where something is. */
   keep: boolean
   storedIn: Asked['storedIn']
@@ -41,6 +45,8 @@ export interface Refusal {
   login: Login | undefined
   /** The identity that stood in for the host's own login. */
   identityId: string | undefined
+  /** Its key was right, and a password is wanted as well. */
+  acceptedKey?: boolean
 }
 
 /** What waits for somebody to say with what to sign in, by the id of its tab. */
@@ -50,12 +56,14 @@ export async function questionFor(host: Host, refusal?: Refusal): Promise<Asked>
   if (refusal) await forgetForNow(host.id)
   const identityId = (await rememberedLogin(host)) ?? ownIdentity(host)
   const identity = identityId ? useVault.getState().entries.get(identityId) : undefined
+  const key = refusal && (refusal.login?.key ?? keyOf(host, refusal.identityId))
   const storedIn = identity ?? (needsLogin(host) ? undefined : 'host')
   return {
     host,
     username: refusal?.login?.username || identity?.username || host.username,
     wasRefused: refusal !== undefined,
-    refusedKey: refusal && keyOf(host, refusal.identityId)?.label,
+    refusedKey: refusal?.acceptedKey ? undefined : key?.label,
+    acceptedKey: refusal?.acceptedKey ? key : undefined,
     storedIn: (identity ?? host).teamId ? undefined : storedIn,
     keep: refusal?.login?.keep ?? false,
   }
@@ -109,11 +117,18 @@ function requireUnchanged({ id, name, loginDigest }: Host) {
     throw new Error(`The address or login of "${name}" was changed meanwhile. Try again.`)
 }
 
+const identityOf = ({ host, username, password, key }: Login) => ({
+  label: `${username}@${host.name}`,
+  username,
+  password,
+  ...(key && { sshKeyId: key.entryId }),
+})
+
 /** Gives the identity that signs in. What isn't to be remembered lives in the back end alone. */
 export async function identityFor(login: Login): Promise<string> {
-  const { host, username, password, keep, storedIn } = login
+  const { host, keep, storedIn } = login
   requireUnchanged(host)
-  const payload = { label: `${username}@${host.name}`, username, password }
+  const payload = identityOf(login)
   await forgetForNow(host.id)
   if (keep && !storedIn) {
     const identityId = login.identityId ?? (await createEntry('identity', payload, { teamId: null })).entryId
@@ -132,11 +147,16 @@ export async function identityFor(login: Login): Promise<string> {
 }
 
 /** Only once it has worked: what is stored is never replaced by a guess. */
-export function saveLogin({ host, identityId, username, password, keep, storedIn }: Login) {
+export function saveLogin(login: Login) {
+  const { host, identityId, username, password, key, keep, storedIn } = login
   if (!keep || !storedIn) return
   const save = async () => {
     requireUnchanged(host)
     if (!identityId && storedIn !== 'host') return updateEntry(storedIn, { username, password })
+    if (!identityId && key) {
+      const { entryId } = await createEntry('identity', identityOf(login), { teamId: null })
+      return updateHost(host.id, { authType: 'identity', identityId: entryId, password: null })
+    }
     if (!identityId) return updateHost(host.id, { authType: 'password', username, password })
     if (needsLogin(host) || (await rememberedLogin(host))) return rememberLogin(host, identityId)
     return updateHost(host.id, { authType: 'identity', identityId, password: null })

@@ -6,6 +6,7 @@ import { reportFailure, toast } from '@/ui/notices'
 
 import { useAccount } from '../account/store'
 import {
+  acceptedKey,
   attend,
   cancelAttempt,
   connectInput,
@@ -159,7 +160,7 @@ async function start(host: Host, request: Request, login?: Login): Promise<boole
     const error = errorText(failure)
     if (wasGivenUp(error) || !attempts.has(connectionId)) return false
     noteOutcome(host.id, { error, failed: [] })
-    if (wasRefused(error)) await askForLogin({ login, identityId })
+    if (wasRefused(error)) await askForLogin({ login, identityId, acceptedKey: acceptedKey(error) })
     // The connection that was open led to where the host was before an edit.
     else if (lacksLogin(error)) await askForLogin()
     else reportFailure(`Could not forward ports through ${host.name}`)(failure)
