@@ -11,7 +11,7 @@ import { ConfirmDialog } from '@/ui/confirm-dialog'
 import { CutText } from '@/ui/cut-text'
 import { EmptyState, NoItems } from '@/ui/empty-state'
 import { ListPage, quietLook } from '@/ui/list-page'
-import { timeAgo } from '@/ui/time'
+import { TimeAgo } from '@/ui/time-ago'
 import { useSelection } from '@/ui/use-selection'
 import { byName } from '@/ui/words'
 import { canDiscard, liesInVault, useCurrentVault } from '@/features/account/team-store'
@@ -101,7 +101,11 @@ function Row({ known }: { known: FingerprintInfo }) {
       <CutText className={classes(quietLook, 'font-terminal')}>{known.fingerprint}</CutText>
       <div className={classes(quietLook, 'hidden text-right leading-4 whitespace-nowrap @min-[620px]:block')}>
         {known.firstSeen > 0 && <p>First seen {day.format(known.firstSeen)}</p>}
-        {known.lastSeen > 0 && <p>Last seen {timeAgo(known.lastSeen)}</p>}
+        {known.lastSeen > 0 && (
+          <p>
+            Last seen <TimeAgo time={known.lastSeen} />
+          </p>
+        )}
       </div>
     </div>
   )

@@ -4,7 +4,7 @@ import { memo } from 'react'
 import { classes } from '@/ui/classes'
 import { CutText } from '@/ui/cut-text'
 import { LastCell, quietLook, rowLook, TagsCell } from '@/ui/list-page'
-import { timeAgo } from '@/ui/time'
+import { TimeAgo } from '@/ui/time-ago'
 import { dropLook } from '@/ui/use-drop-target'
 import { counted } from '@/ui/words'
 
@@ -41,7 +41,7 @@ function HostRow({ host }: { host: Host }) {
       <Name {...host} note={host.share && `from ${host.share.owner}`} />
       <CutText className={classes(quietLook, 'font-terminal')}>{addressText(host)}</CutText>
       <TagsCell tags={host.tags} />
-      <LastCell>{host.lastUsedAt ? timeAgo(host.lastUsedAt) : ''}</LastCell>
+      <LastCell>{host.lastUsedAt ? <TimeAgo time={host.lastUsedAt} /> : ''}</LastCell>
     </div>
   )
 }
