@@ -80,6 +80,8 @@ test('rows that are dragged are uploaded, downloaded, or moved and brought back'
   press('Home', 'shift+Down')
   await here.hasSelected(['site', 'a.txt'])
   await drag(here.row('a.txt'), there.row('inbox'), 'Upload 2 items to inbox')
+  const titled = await window.run(() => document.querySelectorAll('[role=option][title]').length)
+  assert.equal(titled, 0, 'a tooltip would hide the folders')
   pointer.up()
   await holds(`${served}/inbox`, ['a.txt', 'site'])
   await holds(`${served}/inbox/site`, ['index.html'])

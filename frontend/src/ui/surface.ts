@@ -1,6 +1,6 @@
 /** What lies above the page for a moment: menus, lists of choices, popovers. */
 export const surfaceLook =
-  'z-50 overflow-hidden rounded-md border border-border bg-popover text-popover-foreground shadow-popover'
+  'z-60 overflow-hidden rounded-md border border-border bg-popover text-popover-foreground shadow-popover'
 
 /** One line in it. */
 export const itemLook =

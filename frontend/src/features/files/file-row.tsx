@@ -5,6 +5,7 @@ import { useStore } from 'zustand'
 import { classes } from '@/ui/classes'
 
 import type { Browser } from './browser'
+import { useDrag } from './drag'
 import { FileIcon } from './file-icon'
 import { exactDate, exactSize, formatDate, formatSize } from '../sftp/format'
 import type { Column } from './rows'
@@ -97,9 +98,11 @@ interface RowProps {
 
 export const FileRow = memo(function FileRow(props: RowProps) {
   const { id, entry, place, count, top, isSelected, isFocused, isLeaving, isDropTarget } = props
-  const { name, path, isDir, size, modified, permissions } = entry
+  const isDragging = useDrag(({ drag }) => drag !== undefined)
+  const { name, path, isDir, isLink, size, modified, permissions } = entry
   const exact = [
     name,
+    isLink && 'Link',
     size !== undefined && exactSize(size),
     modified !== undefined && exactDate(modified),
     permissions,
@@ -119,7 +122,8 @@ export const FileRow = memo(function FileRow(props: RowProps) {
       aria-posinset={place + 1}
       data-place={place}
       data-drop-folder={isDir && !isLeaving ? path : undefined}
-      title={exact.filter(Boolean).join('\n')}
+      // It would lie over the folders that the drag aims at.
+      title={isDragging ? undefined : exact.filter(Boolean).join('\n')}
       style={{ top }}
       className={classes(
         grid,
