@@ -23,6 +23,7 @@ type Counts = Record<BackupScope, number>
 export function ExportDialog({ account, onClose }: BackupDialogProps) {
   const { userId } = account
   const [scope, setScope] = useState<BackupScope>('all')
+  const hasTeams = useTeamStore(({ teams }) => teams.length > 0)
   const [counts, setCounts] = useState<Counts>()
   const [unsaved, setUnsaved] = useState<SealedBackup>()
   const { busy, error, setError, isShown, close, run } = useLongWork(failureTitle, onClose)
@@ -54,7 +55,9 @@ export function ExportDialog({ account, onClose }: BackupDialogProps) {
       onOpenChange={onClose}
       onOpenAutoFocus={focusPassword}
       title="Export a backup"
-      description="An encrypted file with your personal entries. A team's entries come along where the team lets you copy them."
+      description={`An encrypted file with your personal entries.${
+        hasTeams ? " A team's entries come along where the team lets you copy them." : ''
+      }`}
       error={
         error || (unsaved ? notDownloaded : isEmpty('all', counts) ? 'There is nothing to back up.' : '')
       }
@@ -78,7 +81,7 @@ export function ExportDialog({ account, onClose }: BackupDialogProps) {
         <p>The backup is ready. Choose another place for it.</p>
       ) : (
         <>
-          <Scopes value={scope} onChange={setScope} counts={counts} />
+          <Scopes value={scope} onChange={setScope} counts={counts} hasTeams={hasTeams} />
           {passwords.fields}
         </>
       )}
@@ -111,16 +114,22 @@ function Scopes({
   value,
   onChange,
   counts,
+  hasTeams,
 }: {
   value: BackupScope
   onChange: (scope: BackupScope) => void
   counts: Counts | undefined
+  hasTeams: boolean
 }) {
   const { workspaces, currentPersonalWorkspaceId } = useWorkspaceStore()
   const current = workspaces.length > 1 && workspaces.find(({ id }) => id === currentPersonalWorkspaceId)
   const id = useId()
   const choices: [BackupScope, string, string][] = [
-    ['all', 'Everything', 'with their folders and fingerprints, and the team entries you may copy'],
+    [
+      'all',
+      'Everything',
+      `with their folders and fingerprints${hasTeams ? ', and the team entries you may copy' : ''}`,
+    ],
     ['device', 'Only entries on this device', 'that exist nowhere else'],
   ]
   if (current) choices.push(['workspace', `Only “${current.name}”`, 'in this personal workspace'])
