@@ -86,6 +86,25 @@ Place place_to_begin(const FileChoice& choice) {
     return place;
 }
 
+// GTK's own chooser has one size for all screens. On a small one its buttons would lie below the edge.
+void keep_choosers_in_sight(GtkWindow* parent) {
+    auto* display = gdk_display_get_default();
+    auto* shown = parent ? gtk_widget_get_window(GTK_WIDGET(parent)) : nullptr;
+    auto* screen =
+        shown ? gdk_display_get_monitor_at_window(display, shown) : gdk_display_get_monitor(display, 0);
+    GdkRectangle room;
+    gdk_monitor_get_workarea(screen, &room);
+    constexpr int title_bar = 48;
+    GdkGeometry limits{};
+    limits.max_width = room.width;
+    limits.max_height = room.height - title_bar;
+    GList* windows = gtk_window_list_toplevels();
+    for (const GList* entry = windows; entry; entry = entry->next)
+        if (GTK_IS_FILE_CHOOSER_DIALOG(entry->data))
+            gtk_window_set_geometry_hints(GTK_WINDOW(entry->data), nullptr, &limits, GDK_HINT_MAX_SIZE);
+    g_list_free(windows);
+}
+
 GtkFileChooserNative* make_chooser(const FileChoice& choice, const Place& start, GtkWindow* parent) {
     using enum FileChoice::Kind;
     // The page can still be pressed until the first one shows.
@@ -97,6 +116,7 @@ GtkFileChooserNative* make_chooser(const FileChoice& choice, const Place& start,
     auto* dialog = gtk_file_chooser_native_new(choice.title.empty() ? nullptr : choice.title.c_str(), parent,
                                                action, nullptr, nullptr);
     gtk_native_dialog_set_modal(GTK_NATIVE_DIALOG(dialog), TRUE);
+    keep_choosers_in_sight(parent);
     auto* chooser = GTK_FILE_CHOOSER(dialog);
     gtk_file_chooser_set_select_multiple(chooser, choice.multiple);
     gtk_file_chooser_set_do_overwrite_confirmation(chooser, TRUE);

@@ -28,6 +28,10 @@ test('every window opens with all its edges in sight, also one that was larger o
   await window.call('open_file_editor_window', { windowId, ...source })
   await windowsShow(2)
   await until(shownWindows, shown => shown.every(isInSight))
+  await window.click('button', 'Import from an SSH configuration…')
+  await window.click('button', 'Other file…')
+  await windowsShow(3)
+  await until(shownWindows, shown => shown.every(isInSight))
 
   await window.close()
   const larger = { x: 500, y: 300, width: 1900, height: 600, isMaximised: false, isFullscreen: false }
