@@ -137,6 +137,16 @@ test('one notice lists what could not be deleted, and the rest is gone', async (
   await window.sees('Could not delete 1 item')
   await window.sees('Permission denied')
   await there.shows(['locked'])
+  await there.hasKeys()
+  press('Menu')
+  await window.sees('Copy path')
+  const [menu, notice] = await window.run(() =>
+    ['[data-radix-popper-content-wrapper]', '[data-sonner-toaster]'].map(selector =>
+      Number(getComputedStyle(document.querySelector(selector)).zIndex),
+    ),
+  )
+  assert.ok(menu > notice, `a menu at ${menu} lies below the notice at ${notice}`)
+  press('Escape')
   await window.click('button', 'Dismiss')
   await holdNotices(window, false)
 })

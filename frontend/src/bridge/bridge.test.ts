@@ -1,7 +1,15 @@
 import { afterEach, expect, test, vi } from 'vitest'
 
 import { fakeShell } from './fake-shell'
-import { callCommand, CommandChannel, errorText, listenEvent, listenEventOnce, listenWindowEvent } from '.'
+import {
+  callCommand,
+  CommandChannel,
+  errorText,
+  listenEvent,
+  listenEventOnce,
+  listenWindowEvent,
+  reasonOf,
+} from '.'
 import { callerIn, forwardConsole } from './console'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -15,6 +23,13 @@ test('a call without arguments sends an empty object; a refusal is the plain tex
   )
   expect(calls).toEqual([{ command: 'system_os_label', args: {} }])
 })
+
+test.each([
+  ['Failed to delete: IO error: Failed to read directory: No: such', 'Failed to read directory: No: such'],
+  ['IO error: Permission denied', 'Permission denied'],
+  ['Failed to connect: No route to host', 'No route to host'],
+  [new Error('Failed to write a block: No space'), 'Failed to write a block: No space'],
+])('below a title, %j reads "%s"', (failure, text) => expect(reasonOf(failure)).toBe(text))
 
 test('subscriptions name their target and end with their number', async () => {
   const { calls, handlers, send } = fakeShell(

@@ -10,3 +10,14 @@ export class AccountChangedError extends Error {
 export function errorText(failure: unknown): string {
   return failure instanceof Error ? failure.message : String(failure)
 }
+
+/**
+ * What stands below a title such as "Could not delete 1 item". The back end begins with a phrase that repeats the
+ * title, and with the kind of its error, which is for the log.
+ */
+export function reasonOf(failure: unknown): string {
+  return errorText(failure).replace(
+    /^(?:Failed to connect: |(?:Failed to [^:]+: )?(?:IO error|SSH error|Invalid input): )/,
+    '',
+  )
+}

@@ -2,7 +2,7 @@ import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { toast as show, Toaster, useSonner } from 'sonner'
 
-import { AccountChangedError, errorText } from '@/bridge'
+import { AccountChangedError, errorText, reasonOf } from '@/bridge'
 
 import { boundNode } from './jsx/bound-props'
 import {
@@ -39,7 +39,7 @@ export function reportFailure(title: string) {
   return (failure: unknown) => {
     if (failure instanceof AccountChangedError) return
     console.error(`[${title}]`, failure)
-    toast.error(title, { description: errorText(failure) })
+    toast.error(title, { description: reasonOf(failure) })
   }
 }
 
@@ -73,7 +73,8 @@ export function ToastHost() {
       style={
         {
           '--width': `${noticeWidth}px`,
-          zIndex: behindDialogs ? 40 : undefined,
+          // Above a dialog's shade, and below a menu: that was just asked for.
+          zIndex: behindDialogs ? 40 : 55,
           transition,
         } as React.CSSProperties
       }

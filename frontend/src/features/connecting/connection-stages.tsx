@@ -1,6 +1,7 @@
 import { Check, Circle, CircleAlert, Unplug } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 
+import { reasonOf } from '@/bridge'
 import { Button } from '@/ui/button'
 import { CutText } from '@/ui/cut-text'
 import { EmptyState } from '@/ui/empty-state'
@@ -113,7 +114,7 @@ function Failed({ tab, host, connector }: { tab: Tab; host: Host | undefined; co
             {errorMessage ? 'Could not connect to' : 'Not connected to'} <bdi>{host?.name ?? tab.title}</bdi>
           </>
         }
-        text={errorMessage && <bdi>{errorMessage}</bdi>}
+        text={errorMessage && <bdi>{reasonOf(errorMessage)}</bdi>}
         action={
           <>
             <Button variant="ghost" onClick={() => closePane(tab)}>

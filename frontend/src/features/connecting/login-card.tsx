@@ -46,11 +46,16 @@ export function LoginCard({
           })
       }}
     >
+      {acceptedKey && !asked.wasRefused && (
+        <p>
+          The host accepted the key <bdi>"{acceptedKey.label}"</bdi>, and asks for a password as well.
+        </p>
+      )}
       {asked.wasRefused && (
         <ErrorLine>
           {acceptedKey ? (
             <>
-              The host accepted the key <bdi>"{acceptedKey.label}"</bdi>, and asks for a password as well.
+              The host accepted the key <bdi>"{acceptedKey.label}"</bdi>, but not the password.
             </>
           ) : refusedKey ? (
             <>

@@ -60,7 +60,7 @@ test('a key that the host accepts goes along with the password that it wants as 
   put(guarded)
   const refusal = { login: undefined, identityId: undefined, acceptedKey: true }
   const asked = await questionFor(guarded, refusal)
-  expect(asked).toMatchObject({ refusedKey: undefined, acceptedKey: key })
+  expect(asked).toMatchObject({ wasRefused: false, refusedKey: undefined, acceptedKey: key })
 
   const login = {
     host: guarded,
@@ -73,5 +73,8 @@ test('a key that the host accepts goes along with the password that it wants as 
   const identityId = await identityFor(login)
   const sealed = calls.find(({ command }) => command === 'km_create_vault_entry')
   expect(JSON.stringify(sealed?.args)).toContain('sshKeyId')
-  expect(await questionFor(guarded, { ...refusal, login, identityId })).toMatchObject({ acceptedKey: key })
+  expect(await questionFor(guarded, { ...refusal, login, identityId })).toMatchObject({
+    wasRefused: true,
+    acceptedKey: key,
+  })
 })

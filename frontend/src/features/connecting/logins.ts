@@ -61,7 +61,7 @@ export async function questionFor(host: Host, refusal?: Refusal): Promise<Asked>
   return {
     host,
     username: refusal?.login?.username || identity?.username || host.username,
-    wasRefused: refusal !== undefined,
+    wasRefused: refusal !== undefined && !(refusal.acceptedKey && !refusal.login),
     refusedKey: refusal?.acceptedKey ? undefined : key?.label,
     acceptedKey: refusal?.acceptedKey ? key : undefined,
     storedIn: (identity ?? host).teamId ? undefined : storedIn,

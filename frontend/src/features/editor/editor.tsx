@@ -1,6 +1,7 @@
 import { CircleAlert, FileX, Save, Search, TriangleAlert } from 'lucide-react'
 import { lazy, Suspense, useEffect, useState, type KeyboardEvent, type ReactNode } from 'react'
 
+import { reasonOf } from '@/bridge'
 import { Button, IconButton } from '@/ui/button'
 import { EmptyState, Loading } from '@/ui/empty-state'
 import { ErrorLine } from '@/ui/error-line'
@@ -90,7 +91,7 @@ export function Editor({
       {buffer && failure && (
         <Band action={wayBack}>
           <ErrorLine>
-            {failure.of === 'saving' ? 'Not saved.' : 'Not loaded again.'} {failure.text}
+            {failure.of === 'saving' ? 'Not saved.' : 'Not loaded again.'} {reasonOf(failure.text)}
           </ErrorLine>
         </Band>
       )}
@@ -109,7 +110,7 @@ export function Editor({
       ) : failure ? (
         <Unopened
           name={nameOf(file.path)}
-          failure={failure.text}
+          failure={reasonOf(failure.text)}
           onDownload={onDownload}
           onOpenWith={onOpenWith}
           wayBack={

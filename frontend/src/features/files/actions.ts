@@ -1,4 +1,4 @@
-import { callCommand, errorText, mayCall } from '@/bridge'
+import { callCommand, mayCall, reasonOf } from '@/bridge'
 import { reportFailure, toast } from '@/ui/notices'
 
 import { openUserId } from '../account/store'
@@ -163,7 +163,7 @@ export async function forEach(
     for (const entry of waiting)
       await work(entry).then(
         () => done.push(entry),
-        failure => failures.push(`${entry.name}: ${errorText(failure)}`),
+        failure => failures.push(`${entry.name}: ${reasonOf(failure)}`),
       )
   }
   await Promise.all(Array.from({ length: atOnce }, worker))

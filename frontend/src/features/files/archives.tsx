@@ -1,5 +1,5 @@
 // Packing and unpacking, on either side. The pane goes on meanwhile.
-import { errorText } from '@/bridge'
+import { reasonOf } from '@/bridge'
 import { toast } from '@/ui/notices'
 
 import { openUserId } from '../account/store'
@@ -52,7 +52,7 @@ async function attempt(browser: Browser, label: string, title: string, work: () 
     return true
   } catch (failure) {
     // Locking ends the work half-way, and no name is for whoever sees the window then.
-    if (openUserId() === user) tellFailure(title, errorText(failure))
+    if (openUserId() === user) tellFailure(title, reasonOf(failure))
     return false
   }
 }

@@ -1,6 +1,6 @@
 import { createStore } from 'zustand'
 
-import { errorText } from '@/bridge'
+import { reasonOf } from '@/bridge'
 
 import { useSettingsStore } from '../settings/settings-store'
 import { liesIn, nameOf, parentOf } from '../sftp/paths'
@@ -143,7 +143,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
     reading = (archive ? listInArchive(archive, path) : side.list(path))
       .then(
         listing => ({ ...listing, archive, failure: undefined }),
-        failure => ({ path, archive, entries: [], failure: errorText(failure) }),
+        failure => ({ path, archive, entries: [], failure: reasonOf(failure) }),
       )
       .then(listing => {
         if (mine !== turn) return

@@ -1,6 +1,6 @@
 import { useId, useLayoutEffect, useRef, useState } from 'react'
 
-import { errorText } from '@/bridge'
+import { reasonOf } from '@/bridge'
 import { classes } from '@/ui/classes'
 import { ErrorLine } from '@/ui/error-line'
 import { TextInput } from '@/ui/field'
@@ -61,7 +61,7 @@ export function NameField({
     giveName(browser, naming, name).catch(failure => {
       if (!isCurrent()) return reportFailure(`Could not use the name ${name}`)(failure)
       setBusy(false)
-      setFault(errorText(failure))
+      setFault(reasonOf(failure))
     })
   }
 

@@ -38,6 +38,10 @@ test.each<[Partial<Job>, string]>([
   [{ status: 'paused' }, 'Paused'],
   [{ status: 'conflict' }, 'Exists already'],
   [{ status: 'failed', errorMessage: 'No space left on device' }, 'No space left on device'],
+  [
+    { status: 'failed', errorMessage: 'IO error: Failed to write the file: Permission denied' },
+    'Failed to write the file: Permission denied',
+  ],
   [done, 'Done'],
   [skipped, 'Skipped'],
   [{ status: 'completed', totalBytes: 0 }, 'Done'],

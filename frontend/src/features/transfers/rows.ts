@@ -1,4 +1,6 @@
 // The ledger as the panel shows it.
+import { reasonOf } from '@/bridge'
+
 import { formatCount, formatSize } from '../sftp/format'
 import { nameOf } from '../sftp/paths'
 import type { Work } from './actions'
@@ -125,10 +127,11 @@ const words = {
 export function statusText(row: Row): string {
   const [request] = row.requests
   if (request?.wish === 'pause') return words.paused
-  if (request) return request.refusal ?? (request.isDir ? 'Reading the folder…' : 'Waiting')
+  if (request?.refusal) return reasonOf(request.refusal)
+  if (request) return request.isDir ? 'Reading the folder…' : 'Waiting'
   if (row.kind === 'folder') return folderText(row)
   const job = row.jobs[0]!
-  if (job.status === 'failed') return job.errorMessage ?? 'Failed'
+  if (job.status === 'failed') return reasonOf(job.errorMessage ?? 'Failed')
   if (job.status !== 'running') return isSkipped(job) ? 'Skipped' : words[job.status]
   if (isChecking(job)) return 'Checking the copy'
   const moved = formatSize(job.transferredBytes)
