@@ -94,10 +94,10 @@ void keep_choosers_in_sight(GtkWindow* parent) {
         shown ? gdk_display_get_monitor_at_window(display, shown) : gdk_display_get_monitor(display, 0);
     GdkRectangle room;
     gdk_monitor_get_workarea(screen, &room);
-    constexpr int title_bar = 48;
+    constexpr int frame = 48; // with its title bar
     GdkGeometry limits{};
-    limits.max_width = room.width;
-    limits.max_height = room.height - title_bar;
+    limits.max_width = room.width - frame;
+    limits.max_height = room.height - frame;
     GList* windows = gtk_window_list_toplevels();
     for (const GList* entry = windows; entry; entry = entry->next)
         if (GTK_IS_FILE_CHOOSER_DIALOG(entry->data))
