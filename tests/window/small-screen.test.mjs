@@ -6,6 +6,7 @@ import { after, test } from 'node:test'
 
 import { data } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
+import { press } from './person.mjs'
 import { shownWindows, windowsShow } from './windows.mjs'
 
 let window
@@ -32,6 +33,8 @@ test('every window opens with all its edges in sight, also one that was larger o
   await window.click('button', 'Other file…')
   await windowsShow(3)
   await until(shownWindows, shown => shown.every(isInSight))
+  press('Escape')
+  await windowsShow(2)
 
   await window.close()
   const larger = { x: 500, y: 300, width: 1900, height: 600, isMaximised: false, isFullscreen: false }

@@ -4,6 +4,7 @@ import { toast as show, Toaster, useSonner } from 'sonner'
 
 import { AccountChangedError, errorText, reasonOf } from '@/bridge'
 
+import { classes } from './classes'
 import { boundNode } from './jsx/bound-props'
 import {
   defaultPlacement,
@@ -99,9 +100,12 @@ const icons = {
 }
 
 const looks = {
-  toast:
+  toast: classes(
     // An open dialog takes the pointer from the whole page.
     'pointer-events-auto flex w-(--width) items-start gap-2 rounded-md border border-border bg-popover p-3 pr-9 font-brand text-base text-popover-foreground shadow-dialog',
+    // One behind the front has its height: the rest of a longer text would stick out below.
+    'data-[expanded=false]:data-[front=false]:overflow-hidden data-[expanded=false]:data-[front=false]:*:opacity-0',
+  ),
   icon: 'mt-0.5 shrink-0 empty:hidden',
   content: 'min-w-0 grow select-text wrap-anywhere',
   title: 'font-medium',
