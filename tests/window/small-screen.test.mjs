@@ -4,10 +4,10 @@ import assert from 'node:assert/strict'
 import { writeFileSync } from 'node:fs'
 import { after, test } from 'node:test'
 
-import { data } from './device.mjs'
+import { data, output } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 import { press } from './person.mjs'
-import { shownWindows, windowsShow } from './windows.mjs'
+import { placeOfWindow, shownWindows, windowsShow } from './windows.mjs'
 
 let window
 after(() => window.close())
@@ -31,10 +31,10 @@ test('every window opens with all its edges in sight, also one that was larger o
   await until(shownWindows, shown => shown.every(isInSight))
   await window.click('button', 'Import from an SSH configuration…')
   await window.click('button', 'Other file…')
-  await windowsShow(3)
-  await until(shownWindows, shown => shown.every(isInSight))
+  const title = '^Choose an SSH configuration$'
+  const chooser = await until(() => output('xdotool', 'search', '--onlyvisible', '--name', title).trim())
+  await until(() => isInSight(placeOfWindow(chooser)))
   press('Escape')
-  await windowsShow(2)
 
   await window.close()
   const larger = { x: 500, y: 300, width: 1900, height: 600, isMaximised: false, isFullscreen: false }

@@ -27,17 +27,22 @@ export async function openWatched() {
   return { window, exitCode }
 }
 
+/** Where a window lies without its frame. */
+export function placeOfWindow(id) {
+  const info = output('xwininfo', '-id', id)
+  const [x, y, width, height] = ['upper-left X', 'upper-left Y', 'Width', 'Height'].map(
+    name => Number(new RegExp(`${name}: +(-?\\d+)`).exec(info)?.[1]) / scale,
+  )
+  return { x, y, width, height }
+}
+
 /** The windows that show, as the X server has them. */
 export const shownWindows = () =>
   windowIds().map(id => {
-    const info = output('xwininfo', '-id', id)
-    const [x, y, width, height] = ['upper-left X', 'upper-left Y', 'Width', 'Height'].map(
-      name => Number(new RegExp(`${name}: +(-?\\d+)`).exec(info)?.[1]) / scale,
-    )
     const flags = output('xprop', '-id', id, '_NET_WM_STATE').match(
       /(?<=_NET_WM_STATE_)(ABOVE|SKIP_TASKBAR)/g,
     )
-    return { id, x, y, width, height, flags: flags?.sort().join(' ') ?? '' }
+    return { id, ...placeOfWindow(id), flags: flags?.sort().join(' ') ?? '' }
   })
 
 export const windowsShow = count => until(shownWindows, shown => shown.length === count)
