@@ -11,6 +11,7 @@ JobRun::~JobRun() {
 
 Found JobRun::remote_status(const std::string& path, Links links) {
     const auto known = asked_ahead ? asked_ahead->status(sftp, path, links, stalled) : std::nullopt;
+    has_old_status = known.has_value();
     found_nothing_ahead = known && !*known;
     return known ? *known : velith::sftp::remote_status(*sftp, path, links, stalled);
 }
@@ -18,6 +19,12 @@ Found JobRun::remote_status(const std::string& path, Links links) {
 Answer<RemoteFile> JobRun::open_source() {
     if (auto source = asked_ahead ? asked_ahead->source(sftp, stalled) : std::nullopt)
         return *std::move(source);
+    // Opening a pipe that has taken the file's place would hold the server's process for ever.
+    if (std::exchange(has_old_status, false)) {
+        const auto found = velith::sftp::remote_status(*sftp, job.remotePath, Links::follow, stalled);
+        if (found && found->kind != FileStatus::Kind::regular)
+            return Fail(SftpError{SftpError::Kind::status, "Not a regular file", StatusCode::failure});
+    }
     auto source = open_remote(OpenMode::read);
     if (source && job.totalBytes)
         source->expect_size(*job.totalBytes);

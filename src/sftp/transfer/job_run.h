@@ -24,6 +24,7 @@ struct JobRun {
     bool owns_destination = false;
     std::shared_ptr<SftpClient> sftp;
     std::shared_ptr<AskedAhead> asked_ahead; // null when nothing was
+    bool has_old_status = false;             // the last one came from there
     bool found_nothing_ahead = false;        // at the destination of an upload
     SharedQueueState queue;
     shell::App app;
