@@ -55,7 +55,7 @@ Result<void, std::string> is_allowed_cloud_target(std::string_view text, std::st
     if (may_be_local && is_this_machine(url) ? is_web : is_cloud_api(url, identifier))
         return {};
     return Fail(
-        std::string("URL not allowed: cloud requests must target a velith API host (HTTPS) or localhost"));
+        std::string("URL not allowed: cloud requests must target an velith API host (HTTPS) or localhost"));
 }
 
 bool is_remote_cloud_api(std::string_view text, std::string_view identifier) {

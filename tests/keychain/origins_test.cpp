@@ -64,7 +64,7 @@ TEST(Origins, EachBuildHasItsCloud) {
         EXPECT_EQ(ask([&](auto id) { return is_remote_cloud_api(url, id); }), remote) << url;
     }
     EXPECT_EQ(is_allowed_cloud_target("https://any", "").error(),
-              "URL not allowed: cloud requests must target a velith API host (HTTPS) or localhost");
+              "URL not allowed: cloud requests must target an velith API host (HTTPS) or localhost");
 }
 
 } // namespace

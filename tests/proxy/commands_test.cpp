@@ -171,7 +171,7 @@ TEST_F(ProxyCommands, SendNothingThatTheyRefuse) {
          "A proxied request does not take a caller-supplied Authorization header"},
         {fetch(other.url("/api/auth/get-session")), not_the_backend},
         {fetch(url, {}, "cloud_fetch"),
-         "URL not allowed: cloud requests must target a velith API host (HTTPS) or localhost"},
+         "URL not allowed: cloud requests must target an velith API host (HTTPS) or localhost"},
         {fetch(url, {{"method", "GET "}}), "Invalid method: invalid HTTP method"},
         {fetch(url, with_header("X", "a\r\nb: c")), "Request failed: invalid header X"},
         {fetch(url + "?" + std::string(9'000'000, 'a')).substr(0, 16), "Request failed: "},
@@ -326,7 +326,7 @@ TEST_F(ProxyCommands, ASocketThatIsClosedAtOnceOpensFirstAndIsFreed) {
     EXPECT_EQ(open(server.url("http")), "Sync socket URL must use ws:// or wss://");
     EXPECT_EQ(
         open("wss://other/ws"),
-        "URL not allowed: sync socket must target a velith API host or the configured self-hosted backend");
+        "URL not allowed: sync socket must target an velith API host or the configured self-hosted backend");
     EXPECT_EQ(open("WSS://api.velith.invalid/ws"),
               "no session token in vault for user u1 at https://api.velith.invalid");
     heard();

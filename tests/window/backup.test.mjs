@@ -88,7 +88,7 @@ async function importFile(path, secret = password) {
   await window.click('button', 'Import…')
   await focusIsOn(window, 'Choose file…')
   press('Return')
-  await chooseFile('Choose a velith backup', path)
+  await chooseFile('Choose an velith backup', path)
   await answer(window, 'Backup password', secret)
 }
 
@@ -230,7 +230,7 @@ test('a busy dialog can be closed, and a double Enter exports once', async () =>
   await window.sees('The last one is in ~/Downloads')
   await window.click('button', 'Import…')
   await window.click('button', 'Choose file…')
-  await chooseFile('Choose a velith backup', name) // it begins in that folder
+  await chooseFile('Choose an velith backup', name) // it begins in that folder
   await focusIsOn(window, 'Backup password')
   press('Escape')
 })

@@ -87,7 +87,7 @@ test('a request that is not allowed is never sent', async () => {
       fetchAs(null, '', { url: elsewhere }),
     ],
     [
-      /^URL not allowed: cloud requests must target a velith API host \(HTTPS\) or localhost$/,
+      /^URL not allowed: cloud requests must target an velith API host \(HTTPS\) or localhost$/,
       window.call('cloud_fetch', cloud),
     ],
     [/^Request failed: /, fetchAs(null, '/api/hosts', { headers: { x: '1\r\ny: 2' } })],

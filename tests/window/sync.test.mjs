@@ -164,7 +164,7 @@ test('a restore that finds the disk full stores nothing, and the next one reache
   await focusIsOn(a, 'Choose file…')
   press('Return')
   const downloads = `${process.env.HOME}/Downloads`
-  await chooseFile('Choose a velith backup', `${downloads}/${readdirSync(downloads)[0]}`)
+  await chooseFile('Choose an velith backup', `${downloads}/${readdirSync(downloads)[0]}`)
   await answer(a, 'Backup password', password)
   await focusIsOn(a, 'Import 60 entries')
   spawnSync('dd', ['if=/dev/zero', `of=${data}/filler`, 'bs=64k'])

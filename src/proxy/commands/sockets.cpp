@@ -50,7 +50,7 @@ Result<void, std::string> check_ws_target(Url url, std::string_view application_
     if (http_proxy::is_at_server(url, selfhosted_url))
         return keychain::is_allowed_target(url.text());
     return Fail(std::string(
-        "URL not allowed: sync socket must target a velith API host or the configured self-hosted backend"));
+        "URL not allowed: sync socket must target an velith API host or the configured self-hosted backend"));
 }
 
 Result<SecureString, std::string> resolve_token(const std::string& user_id, const std::string& origin) {

@@ -82,7 +82,7 @@ Result<ImportedFingerprint, Refusal> fingerprint_of(const BackupEntry& entry, co
 Result<crypto::SecureBytes, Refusal> open_backup(const std::filesystem::path& path, SecureString password) {
     const auto content = read_regular_file(path, backup_file::most_file_bytes);
     if (!content && content.error().reason == UnreadFile::Reason::too_large)
-        return Fail("This file is too large to be a velith backup");
+        return Fail("This file is too large to be an velith backup");
     if (!content || !text::is_utf8(content->view()))
         return Fail("The backup file could not be read");
     return backup_file::open(content->view(), password);

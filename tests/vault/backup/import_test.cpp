@@ -92,9 +92,9 @@ TEST_F(Import, ReadsOnlyRegularFilesUpToItsLimit) {
         EXPECT_EQ(import_file(path), R"("The backup file could not be read")") << path;
 
     resize_file(folder_ / "sample", backup_file::most_file_bytes);
-    EXPECT_EQ(import_file(folder_ / "sample"), R"("This is not a velith backup")");
+    EXPECT_EQ(import_file(folder_ / "sample"), R"("This is not an velith backup")");
     resize_file(folder_ / "sample", backup_file::most_file_bytes + 1);
-    EXPECT_EQ(import_file(folder_ / "sample"), R"("This file is too large to be a velith backup")");
+    EXPECT_EQ(import_file(folder_ / "sample"), R"("This file is too large to be an velith backup")");
 }
 
 TEST_F(Import, RewritesReferencesOrDropsThem) {

@@ -32,7 +32,7 @@ export function ImportDialog({ account, home, onClose }: BackupDialogProps) {
     const defaultPath =
       exportFolder(account.userId) ?? useBackupStatus.getState().status?.autoFolder ?? undefined
     const chosen = await callCommand('plugin:dialog|open', {
-      options: { title: 'Choose a velith backup', filters: backupFiles, defaultPath },
+      options: { title: 'Choose an velith backup', filters: backupFiles, defaultPath },
     })
     if (typeof chosen !== 'string') return
     setPath(chosen)
@@ -64,7 +64,7 @@ export function ImportDialog({ account, home, onClose }: BackupDialogProps) {
       open
       onOpenChange={onClose}
       title="Import a backup"
-      description="Brings the entries of a velith backup into your personal workspace: one you exported, or one the automatic backup wrote."
+      description="Brings the entries of an velith backup into your personal workspace: one you exported, or one the automatic backup wrote."
       error={error}
       onSubmit={() => run(opened ? () => store(opened) : open)}
       buttons={
