@@ -180,6 +180,7 @@ TEST_F(TeamCommands, RotateOnlyForTheKeysThatTheChainKnows) {
 }
 
 TEST_F(TeamCommands, RotateLookupHashesAndKeepThePayloadAndTheFirstUse) {
+    manage<fingerprints::FingerprintManagerState>(account_scope::ResetStep::fingerprints);
     fingerprints::register_commands(commands_);
     const json::Object endpoint{
         {"hostname", "db.example"}, {"port", 22}, {"fingerprint", "x"}, {"algorithm", "a"}};

@@ -32,16 +32,18 @@ Answer<RemoteFile> JobRun::open_source() {
 }
 
 Answer<RemoteFile> JobRun::open_remote(OpenMode mode) {
-    auto file = sftp->open(job.remotePath, mode, {}, stalled);
-    if (file || !file.error().is(StatusCode::failure))
-        return file;
-    // The files that are open ahead may be all that the server allows.
-    const auto ahead = queue->lock()->look_ahead.take_all(job.sessionId);
-    if (ahead.empty())
-        return file;
-    for (const auto& asked : ahead)
-        asked->source(sftp, stalled);
-    return sftp->open(job.remotePath, mode, {}, stalled);
+    for (int tries_left = 2;; --tries_left) {
+        auto file = sftp->open(job.remotePath, mode, {}, stalled);
+        if (file || !file.error().is(StatusCode::failure) || tries_left == 0)
+            return file;
+        // The files that are open ahead may be all that the server allows.
+        const auto line = queue->lock()->look_ahead.make_room(job.sessionId);
+        auto record = line->lock();
+        if (record->held > 0)
+            record->most_files = std::min(record->most_files, record->held / 2);
+        line->wait(record, stalled, std::chrono::steady_clock::now() + std::chrono::seconds(2),
+                   [](const LineRecord& now) { return now.held == 0; });
+    }
 }
 
 void JobRun::report_progress(std::uint64_t transferred) {

@@ -33,7 +33,9 @@ AskedAhead::AskedAhead(const TransferJob& job, const std::shared_ptr<SftpClient>
     : path_(job.remotePath), is_download_(is_download(job)), sftp_(sftp), clock_(clock),
       asked_at_(clock.monotonic()), watch_(job.remotePath), line_(std::move(line)), behind_(behind),
       size_(is_download_ && !is_large(job) ? *job.totalBytes : 0),
-      under_way_(line_->lock()->under_way += size_) {}
+      under_way_(line_->lock()->under_way += size_) {
+    line_->lock()->held += is_download_;
+}
 
 void AskedAhead::ask(std::shared_ptr<SftpClient> sftp) {
     put_questions(*sftp);
@@ -44,9 +46,11 @@ void AskedAhead::ask(std::shared_ptr<SftpClient> sftp) {
     answers_.notify();
     answers_.wait(answers, dropped_.get_token(), std::chrono::steady_clock::now() + best_before,
                   [](const Answers& now) { return !now.source; });
-    const auto unclaimed = std::move(answers->source);
-    answers->source.reset();
+    auto unclaimed = std::exchange(answers->source, std::nullopt);
     answers.unlock();
+    unclaimed.reset();
+    line_->lock()->held -= is_download_;
+    line_->notify();
 }
 
 void AskedAhead::put_questions(SftpClient& sftp) {
@@ -152,22 +156,20 @@ std::shared_ptr<AskedAhead> LookAhead::take(const TransferJob& job) {
     return taken ? taken.mapped() : nullptr;
 }
 
-std::vector<std::shared_ptr<AskedAhead>> LookAhead::take_all(const std::string& session_id) {
-    std::vector<std::shared_ptr<AskedAhead>> all;
-    if (const auto session = sessions_.find(session_id); session != sessions_.end())
-        for (const auto& [job_id, asked] : std::exchange(session->second.asked, {}))
-            all.push_back(asked);
-    return all;
-}
-
 void LookAhead::drop(const TransferJob& job) {
     if (const auto dropped = take(job))
         dropped->drop();
 }
 
-void LookAhead::drop_session(const std::string& session_id) {
-    for (const auto& asked : take_all(session_id))
+SharedLineRecord LookAhead::make_room(const std::string& session_id) {
+    auto& [all_asked, line] = sessions_[session_id];
+    for (const auto& [job_id, asked] : std::exchange(all_asked, {}))
         asked->drop();
+    return line;
+}
+
+void LookAhead::drop_session(const std::string& session_id) {
+    make_room(session_id);
     sessions_.erase(session_id);
 }
 

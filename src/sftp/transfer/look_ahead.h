@@ -16,11 +16,12 @@ namespace velith::sftp {
 struct LineRecord {
     std::size_t most_files = 32; // that may be asked for
     std::size_t under_way = 0;   // bytes of files
+    std::size_t held = 0;        // files that are or may soon be open ahead
     Pace pace;
     std::chrono::steady_clock::duration quickest = std::chrono::steady_clock::duration::max();
 };
 
-using SharedLineRecord = std::shared_ptr<Guarded<LineRecord>>;
+using SharedLineRecord = std::shared_ptr<Watched<LineRecord>>;
 
 // What is asked ahead about one job's remote file: its status, and the opened source of a download with its
 // first bytes. An answer is as good as one asked for now, or it isn't given.
@@ -81,15 +82,16 @@ class LookAhead {
                       const Scheduler::Waiting& waiting, std::span<const TransferJob> running);
     // For the job that starts. Null when nothing was asked.
     std::shared_ptr<AskedAhead> take(const TransferJob& job);
-    std::vector<std::shared_ptr<AskedAhead>> take_all(const std::string& session_id);
     void drop(const TransferJob& job);
+    // Closes what is open ahead in a session, and gives what tells when that is done.
+    SharedLineRecord make_room(const std::string& session_id);
     void drop_session(const std::string& session_id);
     void drop_all();
 
   private:
     struct Session {
         std::unordered_map<std::string, std::shared_ptr<AskedAhead>> asked; // by the job's id
-        SharedLineRecord line = std::make_shared<Guarded<LineRecord>>(Rank::sftp_client);
+        SharedLineRecord line = std::make_shared<Watched<LineRecord>>(Rank::sftp_client);
     };
 
     const Clock& clock_;
