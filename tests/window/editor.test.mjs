@@ -217,11 +217,10 @@ test('the window asks before it closes over unsaved changes', async () => {
     await window.sees('The unsaved changes in notes.txt will be lost.')
     await focusIsOn(window, 'Cancel')
   }
-  await window.run(() => velith.listen('window-kept', () => (globalThis.isKept = true)).then(() => {}))
   await ask()
   press('Return')
+  await window.vanishes('[role=alertdialog]')
   await hasText('x1 two 1')
-  await until(() => window.run(() => globalThis.isKept))
 
   await ask()
   press('Tab', 'Return')
