@@ -4,10 +4,10 @@ import { readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { after, before, test } from 'node:test'
 
-import { windowIds, xdotool } from './device.mjs'
 import { freePort, until } from './driver.mjs'
+import { focusIsOn, press } from './person.mjs'
 import { loadHost, openTerminal, startServer } from './server.mjs'
-import { openWatched } from './windows.mjs'
+import { closeAnyway, closeWindow, openWatched } from './windows.mjs'
 
 const web = createServer((_, answer) => answer.setHeader('Connection', 'close').end('hello'))
 
@@ -80,28 +80,14 @@ test('whoever closes the window is asked about forwards; quitting leaves logs co
   await until(() => window.run(() => globalThis.output.includes('\n3000\r')))
   const output = await window.run(() => globalThis.output)
 
-  const [main] = windowIds()
-  const closeAndAnswer = async (...keys) => {
-    // Again and again: the question before may be gone from the screen, but not answered yet.
-    const question = await until(async () => {
-      await window.call('plugin:window|close', { label: 'main' })
-      return windowIds().find(id => id !== main)
-    })
-    assert.ok(windowIds().includes(main))
-    xdotool('windowactivate', '--sync', question, 'key', ...keys)
-    await until(() => !windowIds().includes(question))
-  }
-
-  await closeAndAnswer('Return') // Cancel is preselected
+  const question = 'Close 1 port forward?'
+  await closeWindow(window)
+  await window.sees(question)
+  await focusIsOn(window, 'Cancel')
+  press('Return')
+  await window.vanishes('[role=alertdialog]')
   assert.equal(await visit(localPort), 'hello')
-  // As the page does while it holds unsaved text.
-  await window.run(async () => {
-    globalThis.release = await velith.listen('window-close-requested', () => (globalThis.wasAsked = true))
-  })
-  await closeAndAnswer('Tab', 'Return')
-  await until(() => window.run(() => globalThis.wasAsked))
-  await window.run(() => globalThis.release())
-  await window.call('plugin:window|close', { label: 'main' }).catch(() => {}) // the driver loses its window
+  await closeAnyway(window, question)
   assert.equal(await exitCode(), 0)
   assert.ok(readFileSync(log, 'utf8').startsWith(output))
   await until(() => server.goodbyes() === goodbyes + 2)
