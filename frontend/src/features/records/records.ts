@@ -189,6 +189,25 @@ export function updating(table: RecordTable, id: string, columns: Columns): Stat
 export const resealing = (table: RecordTable, id: string, sealed: Sealed, more?: Columns) =>
   updating(table, id, { ...pickSealed(sealed), ...more, updatedAt: Date.now() })
 
+/** A record goes to another vault, a team's or with null one's own, and keeps its id. */
+export const moving = (
+  table: RecordTable,
+  { id, cekVersion }: SealedRow,
+  sealed: Sealed,
+  teamId: string | null,
+  columns: Columns,
+): Statement => {
+  const owner = teamId ? null : currentUserId()
+  return resealing(table, id, sealed, {
+    ...columns,
+    teamId,
+    userId: owner,
+    ...(syncedColumns(table).includes('personalWorkspaceId') && { personalWorkspaceId: owner }),
+    cekVersion: cekVersion + 1,
+    source: 'cloud',
+  })
+}
+
 export const removing = (table: RecordTable, id: string): Statement => ({
   sql: `DELETE FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND "id" = ?2`,
   params: [currentUserId(), id],

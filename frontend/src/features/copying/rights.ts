@@ -1,0 +1,38 @@
+// Who may copy or move entries out of a vault and into another. A vault is a team's id, or null for one's own.
+import { canCopyFrom, canWrite, isShared, teamOf, useTeamStore, type Team } from '../account/team-store'
+
+export type Vault = string | null
+
+export const personalName = 'Personal'
+
+export const vaultName = (vault: Vault) => (vault ? (teamOf(vault)?.name ?? 'this team') : personalName)
+
+/** A team that this device can't verify is neither source nor target. */
+const verified = (vault: string): Team | undefined => {
+  const team = teamOf(vault)
+  return team?.refusal ? undefined : team
+}
+
+/** Why entries of this vault may not be copied elsewhere, or not moved. */
+export function whyNotOutOf(vault: string | null | undefined, isMove: boolean): string | undefined {
+  if (!vault) return undefined
+  if (isShared(vault)) return 'Somebody else shares it with you.'
+  const team = verified(vault)
+  if (!team) return 'This team could not be verified.'
+  if (!team.policy) return 'What this team allows is not known yet.'
+  if (!canCopyFrom(team)) return `${team.name} doesn't let your role take entries out.`
+  if (isMove && !canWrite(vault)) return `Your role in ${team.name} can't change its entries.`
+  return undefined
+}
+
+export function whyNotInto(vault: Vault): string | undefined {
+  if (!vault) return undefined
+  if (!verified(vault)) return 'This team could not be verified.'
+  return canWrite(vault) ? undefined : `Your role in ${vaultName(vault)} can't add entries.`
+}
+
+/** The vaults beside this one, one's own first. */
+export function otherVaults(vault: Vault): Vault[] {
+  const teams = useTeamStore.getState().teams.map(({ id }) => id)
+  return [null, ...teams].filter(other => other !== vault)
+}
