@@ -150,37 +150,93 @@ test('a reset ends the sessions, and a mailbox alone changes no vault', async ()
   assert.equal((await put(ann, { id: randomUUID() })).code, 'RECOVERY_REQUIRED')
 })
 
+const grant = ({ id, signingPublicKey }, admin) => ({ kind: 'grant', userId: id, signingPublicKey, admin })
+const wrap = { encryptedTek: 'a', tekNonce: 'b', tekVersion: 1 }
+
+/** The link that makes this change of the team's members. */
+function nextLink(signer, teamId, head, change) {
+  const link = {
+    seq: (head?.seq ?? 0) + 1,
+    prevHash: head ? linkHash(teamId, head) : '',
+    tekVersion: 1,
+    tekCommitment: Buffer.alloc(32).toString('base64'),
+    members: membersAfter(head?.members ?? [], change),
+    signerUserId: signer.id,
+  }
+  return { ...link, signature: signed(signer.key, signingEncoding(teamId, link)) }
+}
+
+async function newTeam(owner) {
+  const id = randomUUID()
+  const keyLink = nextLink(owner, id, undefined, grant(owner, true))
+  await ask(owner, 'POST', '/teams', { id, encryptedPayload: 'c', payloadNonce: 'd', ...wrap, keyLink })
+  return { id, keyLink }
+}
+
+function invite(owner, team, person, role, keyLink) {
+  const invitation = { userId: person.id, role, tekVersion: 1, inviteBlob: 'e', inviteBlobNonce: 'f' }
+  return ask(owner, 'POST', `/teams/${team.id}/members`, { ...invitation, keyLink })
+}
+
 test('a team changes only by a link that makes that very change', async () => {
   const [ann, bob] = [await newPerson(), await newPerson()]
-  const id = randomUUID()
-  const grant = ({ id, signingPublicKey }, admin) => ({ kind: 'grant', userId: id, signingPublicKey, admin })
-  const next = (head, change) => {
-    const link = {
-      seq: (head?.seq ?? 0) + 1,
-      prevHash: head ? linkHash(id, head) : '',
-      tekVersion: 1,
-      tekCommitment: Buffer.alloc(32).toString('base64'),
-      members: membersAfter(head?.members ?? [], change),
-      signerUserId: ann.id,
-    }
-    return { ...link, signature: signed(ann.key, signingEncoding(id, link)) }
-  }
-  const root = next(undefined, grant(ann, true))
-  const wrap = { encryptedTek: 'a', tekNonce: 'b', tekVersion: 1 }
-  await ask(ann, 'POST', '/teams', { id, encryptedPayload: 'c', payloadNonce: 'd', ...wrap, keyLink: root })
-  const invitation = { userId: bob.id, role: 'viewer', tekVersion: 1, inviteBlob: 'e', inviteBlobNonce: 'f' }
-  const invite = keyLink => ask(ann, 'POST', `/teams/${id}/members`, { ...invitation, keyLink })
-  assert.deepEqual((await invite()).change, grant(bob, false))
-  assert.equal((await invite(next(root, grant(bob, true)))).code, 'KEY_LINK_REQUIRED')
-  assert.deepEqual(await invite(next(root, grant(bob, false))), {})
-  await ask(bob, 'PUT', `/teams/${id}/key`, wrap)
+  const team = await newTeam(ann)
+  const link = admin => nextLink(ann, team.id, team.keyLink, grant(bob, admin))
+  assert.deepEqual((await invite(ann, team, bob, 'viewer')).change, grant(bob, false))
+  assert.equal((await invite(ann, team, bob, 'viewer', link(true))).code, 'KEY_LINK_REQUIRED')
+  assert.deepEqual(await invite(ann, team, bob, 'viewer', link(false)), {})
+  await ask(bob, 'PUT', `/teams/${team.id}/key`, wrap)
 
-  const host = { id: randomUUID(), userId: null, teamId: id, tekVersion: 1 }
+  const host = { id: randomUUID(), userId: null, teamId: team.id, tekVersion: 1 }
   assert.equal((await put(bob, host)).code, 'REFUSED')
   assert.equal((await put(ann, { ...host, tekVersion: 2 })).code, 'TEAM_KEY_CHANGED')
   const { syncedAt } = await put(ann, host)
   const { cursor, hosts } = await ask(bob, 'GET', '/sync')
   assert.deepEqual([cursor, hosts.map(({ id }) => id)], [syncedAt, [host.id]])
+})
+
+test('an entry moves to another vault in one step, for those who may write in both and take it out', async () => {
+  const [ann, bob] = [await newPerson(), await newPerson()]
+  const [team, other] = [await newTeam(ann), await newTeam(ann)]
+  await invite(ann, team, bob, 'maintainer', nextLink(ann, team.id, team.keyLink, grant(bob, false)))
+  await ask(bob, 'PUT', `/teams/${team.id}/key`, wrap)
+  const id = randomUUID()
+  const inTeam = ({ id }) => ({ userId: null, teamId: id, tekVersion: 1 })
+  const seenBy = async person => {
+    const { hosts, deletedIds } = await ask(person, 'GET', '/sync')
+    return [hosts.map(({ teamId }) => teamId), deletedIds]
+  }
+
+  const { syncedAt: first } = await put(ann, { id })
+  const { syncedAt } = await put(ann, { id, ...inTeam(team), syncedAt: first })
+  assert.deepEqual(await put(ann, { id, ...inTeam(team), syncedAt: first }), { syncedAt })
+  assert.deepEqual(
+    [await seenBy(ann), await seenBy(bob)],
+    [
+      [[team.id], [id]],
+      [[team.id], []],
+    ],
+  )
+  for (const [person, changes, code] of [
+    [ann, { syncedAt: first }, 'CONFLICT'],
+    [bob, { syncedAt: first }, 'CONFLICT'],
+    [bob, { syncedAt }, 'REFUSED'],
+    [bob, { syncedAt, ...inTeam(other) }, 'REFUSED'],
+    [await newPerson(), { syncedAt }, 'REFUSED'],
+  ])
+    assert.equal((await put(person, { id, ...changes })).code, code)
+
+  await server.test('team', { teamId: team.id, policy: { egressToPersonalMinRole: 'maintainer' } })
+  const moved = await put(bob, { id, syncedAt })
+  assert.equal((await put(ann, { id, ...inTeam(team), syncedAt: moved.syncedAt })).code, 'REFUSED')
+  assert.deepEqual(
+    [await seenBy(ann), await seenBy(bob)],
+    [
+      [[], [id]],
+      [[null], [id]],
+    ],
+  )
+  assert.equal(await ask(ann, 'GET', `/sync?cursor=${moved.syncedAt}`), undefined)
 })
 
 test("an epoch's certificate names its chain hash", async () => {

@@ -1,10 +1,9 @@
 // The sealed records of an account and of its teams. The first write to arrive wins.
 import { conflict, refuse, refused } from '../refusal.mjs'
 import { recordMessage, verifies } from '../signatures.mjs'
-import { stamp } from '../sockets.mjs'
 import { state } from '../state.mjs'
 import { noteChangedEntry } from './shares.mjs'
-import { acceptedIn, requireKeyVersion, stampTeam } from './teams.mjs'
+import { acceptedIn, mayTakeEntriesOut, requireKeyVersion, stampVaults } from './teams.mjs'
 
 export const noContent = Symbol('no content')
 
@@ -48,16 +47,26 @@ function writableTeam(account, teamId) {
   return team
 }
 
+/** Where the record lies: in a team or in the account's own vault. */
+const vaultOf = (account, { teamId, userId }) =>
+  teamId !== null
+    ? writableTeam(account, teamId)
+    : userId === account.id
+      ? account
+      : refused('This entry belongs to another vault.')
+
 function put({ body, size, account }, kind, id) {
   if (size > largestRecord) refuse(413, 'TOO_LARGE', 'This entry is too large.')
   const record = readRecord(body)
-  const team = record.teamId !== null && writableTeam(account, record.teamId)
+  const vault = vaultOf(account, record)
+  const team = vault !== account && vault
   const stored = state.records[id]
+  const former = stored && !inSameVault(stored.record, record) ? vaultOf(account, stored.record) : vault
   if (
     record.id !== id ||
-    record.userId !== (team ? null : account.id) ||
+    (team && record.userId !== null) ||
     (kind === 'settings' && (team || id !== `settings-${account.id}`)) ||
-    (stored && (stored.kind !== kind || !inSameVault(stored.record, record)))
+    (stored && stored.kind !== kind)
   )
     refused('This entry belongs to another vault.')
   if (!verifies(account.keys?.signingPublicKey, recordMessage(record, account.id), body.signature))
@@ -73,10 +82,13 @@ function put({ body, size, account }, kind, id) {
   if ((body.syncedAt ?? null) !== (stored?.record.syncedAt ?? null)) conflict()
   if (kind === 'fingerprint' && record.hostnameHash !== null && Object.values(state.records).some(isTwin))
     conflict()
+  if (former !== vault && former !== account && !mayTakeEntriesOut(former, account))
+    refused('Your role in this team may not take entries out of it.')
 
-  record.syncedAt = team ? stampTeam(team) : stamp([account])
+  record.syncedAt = stampVaults(former, vault)
   state.records[id] = { kind, record, signature: body.signature }
-  delete (team || account).deleted[id]
+  if (former !== vault) former.deleted[id] = record.syncedAt
+  delete vault.deleted[id]
   noteChangedEntry(id)
   return { syncedAt: record.syncedAt }
 }
@@ -88,9 +100,8 @@ function remove({ query, account }, kind, id) {
     return { syncedAt: Object.hasOwn(account.deleted, id) ? account.deleted[id] : account.cursor }
   if (query.syncedAt !== String(record.syncedAt)) conflict()
 
-  const syncedAt = team ? stampTeam(team) : stamp([account])
   const vault = team || account
-  vault.deleted[id] = syncedAt
+  const syncedAt = (vault.deleted[id] = stampVaults(vault))
   delete state.records[id]
   noteChangedEntry(id)
   return { syncedAt }
@@ -107,7 +118,7 @@ function snapshot({ query, account }) {
     cursor: account.cursor,
     ...Object.fromEntries(kinds.filter(({ list }) => list).map(({ kind, list }) => [list, ofKind(kind)])),
     teamKeys: [],
-    deletedIds: [account, ...teams].flatMap(({ deleted }) => Object.keys(deleted)),
+    deletedIds: [...new Set([account, ...teams].flatMap(({ deleted }) => Object.keys(deleted)))],
     settings: ofKind('settings')[0] ?? null,
     teamsStamp: account.teamsStamp,
   }

@@ -21,14 +21,18 @@ function announce(entry, ...former) {
   for (const account of new Set(people.filter(Boolean))) tell(account, { type: 'account:shares_changed' })
 }
 
-/** After a record was written or deleted. */
+/** An entry that has moved to a team is nobody's to share. */
+const isOwners = ({ entryId, ownerId }) => state.records[entryId]?.record.userId === ownerId
+
+/** After a record was written, moved or deleted. */
 export function noteChangedEntry(entryId) {
   const entry = state.sharedEntries[entryId]
   if (!entry) return
   announce(entry)
-  if (state.records[entryId]) return
+  if (isOwners(entry)) return
   for (const { id } of sharesOf(entryId)) delete state.shares[id]
-  delete state.sharedEntries[entryId]
+  // The owner's devices take no older list should the entry come back from a team.
+  if (!state.records[entryId]?.record.teamId) delete state.sharedEntries[entryId]
 }
 
 /** What a shared entry keeps of its next list, when that is the owner's and follows the stored one. */
@@ -45,13 +49,15 @@ function nextList(owner, entryId, signedList) {
   return { shareList, formerList: stored?.shareList, seq, generation, ownerWrapHash }
 }
 
-const ownEntry = (account, entryId) =>
-  state.sharedEntries[entryId]?.ownerId === account.id ? state.sharedEntries[entryId] : notFound('share')
+function ownEntry(account, entryId) {
+  const entry = state.sharedEntries[entryId]
+  return entry?.ownerId === account.id && isOwners(entry) ? entry : notFound('share')
+}
 
 function sentBy(account) {
   const isLie = account === liedAbout('old-share-list')
   return Object.values(state.sharedEntries)
-    .filter(({ ownerId }) => ownerId === account.id)
+    .filter(entry => entry.ownerId === account.id && isOwners(entry))
     .map(entry => ({
       ...texts(entry, 'entryId', 'entityType'),
       shareList: (isLie && entry.formerList) || entry.shareList,

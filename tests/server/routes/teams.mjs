@@ -26,7 +26,20 @@ export function acceptedIn(team, account) {
   return member?.wrap ? member : undefined
 }
 
-export const stampTeam = team => (team.stamp = stamp(accountsOf(team)))
+/** From the lowest up. */
+const roles = ['viewer', 'maintainer', 'admin', 'owner']
+
+export const mayTakeEntriesOut = (team, account) =>
+  roles.indexOf(acceptedIn(team, account)?.role) >= roles.indexOf(team.policy.egressToPersonalMinRole)
+
+/** For a change in these vaults, each a team or an account. Everybody in any of them hears of it. */
+export function stampVaults(...vaults) {
+  const teams = vaults.filter(({ members }) => members)
+  const accounts = vaults.flatMap(vault => (teams.includes(vault) ? accountsOf(vault) : vault))
+  const syncedAt = stamp([...new Set(accounts)])
+  for (const team of teams) team.stamp = syncedAt
+  return syncedAt
+}
 
 export function announceAccess(accounts) {
   const teamsStamp = stamp(accounts)

@@ -92,5 +92,15 @@ export const queueing = (table: RecordTable, operation: 'put' | 'delete', condit
    SELECT ?1, ?1, '${operation}', '${kinds[table].entityType}', "id", ${recordJson(table)}, ${Date.now()}
    FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND ${condition}`
 
+/**
+ * Keeps the row ?2 of the account ?1 as it is before it moves to another vault, for the case that the server refuses
+ * the move. Its change is the first in the queue that has a higher number.
+ */
+export const keepingFormer = (table: RecordTable) =>
+  `INSERT INTO sync_quarantine ("cacheOwnerUserId", "userId", "source", "operation", "entityType", "entityId", "payload", "reason", "status", "originalQueueId", "createdAt", "quarantinedAt", "updatedAt")
+   SELECT ?1, ?1, "source", 'put', '${kinds[table].entityType}', "id", ${recordJson(table)}, 'moving', 'moving',
+   (SELECT coalesce(max("id"), 0) FROM sync_queue), "updatedAt", ${Date.now()}, ${Date.now()}
+   FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND "id" = ?2`
+
 /** Its value among the metadata is "synced" or "device". */
 export const syncModeKey = (userId: string) => `personal_sync_mode:${userId}`

@@ -1,8 +1,8 @@
-import { AccountChangedError, callCommand, emitEventTo, mainWindow } from '@/bridge'
+import { AccountChangedError, callCommand, emitEventTo, mainWindow, type Commands } from '@/bridge'
 
 import { currentUserId, openUserId } from '../account/store'
 import { useTeamStore } from '../account/team-store'
-import { kinds, queueing, syncedColumns, syncModeKey, type RecordTable } from './kinds'
+import { keepingFormer, kinds, queueing, syncedColumns, syncModeKey, type RecordTable } from './kinds'
 import { withRecords } from './lock'
 
 export type { RecordTable }
@@ -43,17 +43,17 @@ export interface SealedRow extends Sealed {
   lastUsedAt?: number | null
 }
 
-type Columns = Record<string, Value>
-
 /** Stands for the version of the open vault's key, which the batch asks for. */
 export const dekVersion = Symbol('dekVersion')
+
+type Columns = Record<string, Value | typeof dekVersion>
 
 export interface Statement {
   sql: string
   params: (Value | typeof dekVersion)[]
   method: 'run'
-  /** What a server has to hear of it. */
-  change?: { table: RecordTable; id: string; operation: 'put' | 'delete' }
+  /** What a server has to hear of it. A move is a put that names another vault. */
+  change?: { table: RecordTable; id: string; operation: 'put' | 'delete' | 'move' }
 }
 
 export const statement = (sql: string, ...params: Statement['params']): Statement => ({
@@ -120,13 +120,13 @@ export async function runBatch(statements: Statement[]): Promise<void> {
   const all = statements.flatMap(one => {
     if (!one.change) return one
     const { table, id, operation } = one.change
-    const queue = statement(
-      queueing(table, operation, `"id" = ?2 AND "source" = 'cloud'`),
-      one.params[0]!,
-      id,
+    const ofRow = (sql: string) => statement(sql, one.params[0]!, id)
+    const queue = ofRow(
+      queueing(table, operation === 'delete' ? 'delete' : 'put', `"id" = ?2 AND "source" = 'cloud'`),
     )
     queued.add(queue)
-    return operation === 'delete' ? [queue, one] : [one, queue]
+    if (operation === 'delete') return [queue, one]
+    return operation === 'move' ? [ofRow(keepingFormer(table)), one, queue] : [one, queue]
   })
   const version =
     all.some(({ params }) => params.includes(dekVersion)) && (await callCommand('km_get_dek_version'))
@@ -189,7 +189,10 @@ export function updating(table: RecordTable, id: string, columns: Columns): Stat
 export const resealing = (table: RecordTable, id: string, sealed: Sealed, more?: Columns) =>
   updating(table, id, { ...pickSealed(sealed), ...more, updatedAt: Date.now() })
 
-/** A record goes to another vault, a team's or with null one's own, and keeps its id. */
+/**
+ * A record goes to another vault, a team's or with null one's own, and keeps its id. The version from before waits
+ * beside the queue until the server has taken the move.
+ */
 export const moving = (
   table: RecordTable,
   { id, cekVersion }: SealedRow,
@@ -198,14 +201,18 @@ export const moving = (
   columns: Columns,
 ): Statement => {
   const owner = teamId ? null : currentUserId()
-  return resealing(table, id, sealed, {
-    ...columns,
-    teamId,
-    userId: owner,
-    ...(syncedColumns(table).includes('personalWorkspaceId') && { personalWorkspaceId: owner }),
-    cekVersion: cekVersion + 1,
-    source: 'cloud',
-  })
+  return {
+    ...resealing(table, id, sealed, {
+      ...columns,
+      teamId,
+      userId: owner,
+      ...(syncedColumns(table).includes('personalWorkspaceId') && { personalWorkspaceId: owner }),
+      cekVersion: cekVersion + 1,
+      dekVersion,
+      source: 'cloud',
+    }),
+    change: { table, id, operation: 'move' },
+  }
 }
 
 export const removing = (table: RecordTable, id: string): Statement => ({
@@ -301,7 +308,8 @@ export async function add(
 }
 
 /** What a team's record is sealed as. Its folders bear no kind, like the hosts. */
-const sealedAs = (table: RecordTable) => (kinds[table].type === 'folder' ? 'ssh-host' : kinds[table].type)
+const sealedAs = (table: RecordTable) =>
+  ['host', 'folder'].includes(kinds[table].type) ? 'ssh-host' : kinds[table].type
 
 /** Changes members of a folder, key or identity; null removes one. Gives the row as it is stored now. */
 export async function amend(
@@ -323,6 +331,28 @@ export async function amend(
   await batch([resealing(table, row.id, sealed, rotateCek ? { cekVersion: row.cekVersion + 1 } : {})])
   return { ...row, ...pickSealed(sealed) }
 }
+
+/** The row's content sealed for another vault, under the same id unless the changes name a new one. */
+export const resealedFor = (
+  teamId: string | null,
+  table: RecordTable,
+  row: Pick<SealedRow, 'id' | 'teamId' | 'personalWorkspaceId' | keyof Sealed>,
+  changes: Partial<Commands['vm_reencrypt_entry']['args']['input']> = {},
+): Promise<Sealed> =>
+  callCommand('vm_reencrypt_entry', {
+    input: {
+      ...pickSealed(row),
+      sourceTeamId: row.teamId,
+      sourcePersonalWorkspaceId: row.personalWorkspaceId,
+      sourceEntryId: row.id,
+      targetTeamId: teamId,
+      targetPersonalWorkspaceId: teamId ? null : currentUserId(),
+      newEntryId: row.id,
+      entryType: sealedAs(table),
+      expectedUserId: currentUserId(),
+      ...changes,
+    },
+  })
 
 /**
  * Changes of one record wait for each other, in whichever windows they are made: written in another order than

@@ -120,4 +120,4 @@ export const parking = (
   `INSERT INTO sync_quarantine ("cacheOwnerUserId", "userId", "operation", "entityType", "entityId", "payload", "reason", "createdAt", "quarantinedAt", "updatedAt")
    SELECT ?1, ?1, 'put', '${kinds[table].entityType}', "id", ${recordJson(table)}, '${reason}', "updatedAt", ${now}, ${now}
    FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND ${condition} AND ${recordJson(table)} NOT IN
-   (SELECT "payload" FROM sync_quarantine WHERE "cacheOwnerUserId" = ?1 AND "entityId" = ${table}."id" AND "payload" IS NOT NULL)`
+   (SELECT "payload" FROM sync_quarantine WHERE "cacheOwnerUserId" = ?1 AND "entityId" = ${table}."id" AND "payload" IS NOT NULL AND "status" <> 'moving')`

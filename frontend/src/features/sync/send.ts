@@ -24,6 +24,8 @@ const atOnce = 4
 // been queued while the server was asked.
 const ofEntry = `"cacheOwnerUserId" = ?1 AND "entityId" = ?2`
 const newest = `"id" = (SELECT max("id") FROM sync_queue WHERE ${ofEntry})`
+/** The version from before the move that the queued change of this number makes. */
+const isFormerOf = (queueId: string) => `"status" = 'moving' AND "originalQueueId" < ${queueId}`
 const carried = `"cacheOwnerUserId", "userId", "operation", "entityType", "entityId", "payload", "retryCount", "createdAt"`
 
 const oldestOfEachEntry = (userId: string) =>
@@ -128,6 +130,7 @@ async function settle(run: SyncRun, queued: Queued, answer: Answer): Promise<Sta
     const base = queued.operation === 'put' ? stamp : null
     return [
       statement(`DELETE FROM sync_queue WHERE "id" = ?1`, queued.id),
+      forEntry(`DELETE FROM sync_quarantine WHERE ${ofEntry} AND ${isFormerOf('?3')}`, queued.id),
       forEntry(
         `UPDATE sync_queue SET "payload" = json_set("payload", '$.syncedAt', ?3) WHERE ${ofEntry}`,
         base,

@@ -34,7 +34,8 @@ const sumOver = (tables: string[], condition: string) =>
     .map(table => `(SELECT count(*) FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND ${condition})`)
     .join(' + ')
 
-export const isUndecided = `"status" <> 'restored'`
+/** Neither restored nor waiting for a move to arrive. */
+export const isUndecided = `"status" = 'pending_manual_review'`
 
 const counting = `SELECT ${sumOver(['sync_queue'], 'true')} AS pending,
   ${sumOver(['sync_quarantine'], isUndecided)} + ${sumOver(['dead_letter_queue'], 'true')} AS kept,
