@@ -6,6 +6,7 @@
 #include "utils/guarded.h"
 #include "utils/result.h"
 
+#include <functional>
 #include <unordered_map>
 
 namespace velith::hosts {
@@ -44,6 +45,9 @@ class HostManager {
 class HostManagerState : public Guarded<HostManager> {
   public:
     HostManagerState() : Guarded(Rank::hosts) {}
+
+    // Called whenever a host was loaded, with its team: it may have been in another vault before.
+    std::function<void(const std::string& host_id, const std::optional<std::string>& team_id)> on_loaded;
 };
 
 } // namespace velith::hosts

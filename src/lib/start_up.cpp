@@ -66,6 +66,14 @@ void make_sftp_sessions(StartUp& start_up) {
     start_up.hooks.end_transfers = [&sessions] { sessions.transfer_queue().shut_down(); };
 }
 
+void make_hosts(StartUp& start_up) {
+    start_up.app.manage<hosts::HostManagerState>().on_loaded =
+        [&logs = *start_up.app.state<ssh::session_log::Registry>()](
+            const std::string& host_id, const std::optional<std::string>& team_id) {
+            logs.host_belongs_to(host_id, team_id);
+        };
+}
+
 void make_spare_window(StartUp& start_up) {
     auto& app = start_up.app;
     app.manage<ui::BuiltInWindows>(start_up.config.windows);
@@ -264,7 +272,7 @@ constexpr Step shared_state[] = {
     {"file watchers", make_file_watchers},
     {"vault", make<vault::VaultManagerState>},
     {"pending export keys", make<account_scope::PendingExportKeyState>},
-    {"hosts", make<hosts::HostManagerState>},
+    {"hosts", make_hosts},
     {"fingerprints", make<fingerprints::FingerprintManagerState>},
     {"team keys", make<teams::TeamKeyManagerState>},
     {"stale pins", make<teams::chain_pin::StalePinRefusals>},

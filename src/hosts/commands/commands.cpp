@@ -42,6 +42,8 @@ Result<SshHostMetadata, Refusal> host_load(HostManagerState& hosts, KeyManagerSt
     auto opened = TRY(open(account, teams, entry));
     auto metadata = opened.host.to_metadata(entry.id);
     TRY(hosts.lock()->load_host_for_owner(opened.epoch, entry.id, std::move(opened.host)));
+    if (hosts.on_loaded)
+        hosts.on_loaded(entry.id, entry.teamId);
     log::info("[HostManager] host_load: Host {} loaded successfully", entry.id);
     return metadata;
 }

@@ -12,12 +12,12 @@ bool Registry::forbids(const std::optional<std::string>& team_id) {
     return table_.lock()->forbids(team_id);
 }
 
-Result<void, std::string_view> Registry::insert(const SessionLogStatus& status,
+Result<void, std::string_view> Registry::insert(const SessionLogStatus& status, const std::string& host_id,
                                                 const std::optional<std::string>& team_id, Control control) {
     const auto table = table_.lock();
     if (table->forbids(team_id))
         return Fail(std::string_view("Forbidden"));
-    if (!table->entries.try_emplace(status.sessionId, status, team_id, std::move(control)).second)
+    if (!table->entries.try_emplace(status.sessionId, status, host_id, team_id, std::move(control)).second)
         return Fail(std::string_view("Taken"));
     tell(status);
     return {};
@@ -50,10 +50,22 @@ void Registry::session_ended(const std::string& session_id) {
 }
 
 void Registry::forbid(const std::vector<std::string>& team_ids) {
+    change([&](Table& table) { table.forbidden = {team_ids.begin(), team_ids.end()}; });
+}
+
+void Registry::host_belongs_to(const std::string& host_id, const std::optional<std::string>& team_id) {
+    change([&](Table& table) {
+        for (auto& [id, entry] : table.entries)
+            if (entry.host_id == host_id)
+                entry.team_id = team_id;
+    });
+}
+
+void Registry::change(const std::function<void(Table&)>& rules) {
     std::vector<Control> hit;
     {
         const auto table = table_.lock();
-        table->forbidden = {team_ids.begin(), team_ids.end()};
+        rules(*table);
         for (auto& [id, entry] : table->entries)
             if (entry.status.state == LogState::on && table->forbids(entry.team_id)) {
                 entry.status.state = LogState::stopped;

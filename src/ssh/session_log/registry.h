@@ -35,7 +35,7 @@ class Registry {
     bool forbids(const std::optional<std::string>& team_id);
 
     // Fails with a word for the log.
-    Result<void, std::string_view> insert(const SessionLogStatus& status,
+    Result<void, std::string_view> insert(const SessionLogStatus& status, const std::string& host_id,
                                           const std::optional<std::string>& team_id, Control control);
     void update(const std::string& session_id, const WriterEvent& event);
     void session_ended(const std::string& session_id);
@@ -43,6 +43,9 @@ class Registry {
     // The teams whose hosts may not be logged, in place of those before: logs of theirs end at once, and
     // don't come back by themselves.
     void forbid(const std::vector<std::string>& team_ids);
+
+    // A host can be moved to another vault while it is logged. From then on the rules of that one hold.
+    void host_belongs_to(const std::string& host_id, const std::optional<std::string>& team_id);
 
     std::vector<SessionLogStatus> list(); // by session id
 
@@ -52,6 +55,7 @@ class Registry {
   private:
     struct Entry {
         SessionLogStatus status;
+        std::string host_id;
         std::optional<std::string> team_id;
         Control control;
     };
@@ -64,6 +68,9 @@ class Registry {
             return team_id && forbidden.contains(*team_id);
         }
     };
+
+    // Changes what the teams' rules apply to, and ends the logs that are forbidden by now.
+    void change(const std::function<void(Table&)>& rules);
 
     // Called under the table's lock, which keeps the events in order.
     void tell(const SessionLogStatus& status);

@@ -139,7 +139,8 @@ Started start_for_session(const shell::App& app, std::uint64_t epoch, const host
         return {};
     }
     const SessionLogStatus status{session_id, LogState::on, (*opened)->path.string(), {}};
-    if (const auto taken = registry.insert(status, host.teamId, (*opened)->log.control()); !taken) {
+    if (const auto taken = registry.insert(status, input.hostEntryId, host.teamId, (*opened)->log.control());
+        !taken) {
         log::info("[SessionLog] Session {} not logged: {} while the log opened", session_id, taken.error());
         return {};
     }

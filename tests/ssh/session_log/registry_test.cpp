@@ -27,8 +27,8 @@ class Logs : public testing::Test {
     // Under a name of its own in place of the file's.
     Result<void, std::string_view> insert(const OpenLog& opened, const std::string& session_id,
                                           const std::optional<std::string>& team_id = {}) {
-        return registry_.insert({session_id, LogState::on, session_id + ".log", {}}, team_id,
-                                opened.log.control());
+        return registry_.insert({session_id, LogState::on, session_id + ".log", {}}, "host of " + session_id,
+                                team_id, opened.log.control());
     }
 
     // What pages have heard, in short: "a on a.log".
@@ -92,6 +92,18 @@ TEST_F(Logs, StopWhenATeamForbidsThem) {
     registry_.forbid({});
     EXPECT_FALSE(registry_.forbids("t1"));
     EXPECT_EQ(states(), "a on, b stopped, ");
+}
+
+TEST_F(Logs, StopWhenTheirHostIsMovedIntoATeamThatForbidsThem) {
+    const auto moved = open_log("a"), other = open_log("b");
+    ASSERT_TRUE(insert(moved, "a"));
+    ASSERT_TRUE(insert(other, "b"));
+    registry_.forbid({"t1"});
+    registry_.host_belongs_to("host of a", "t2");
+    EXPECT_EQ(states(), "a on, b on, ");
+    registry_.host_belongs_to("host of a", "t1");
+    EXPECT_TRUE(has_ended(moved));
+    EXPECT_EQ(states(), "a stopped, b on, ");
 }
 
 TEST_F(Logs, AreWrittenWhenTheProgramEnds) {
