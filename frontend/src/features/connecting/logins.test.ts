@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 
 import { fakeShell } from '@/bridge/fake-shell'
 
@@ -6,7 +6,7 @@ import { useAccount } from '../account/store'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { useVault, type Entry } from '../records/vault-store'
-import { chosenIdentity, identityFor, questionFor } from './logins'
+import { chosenIdentity, identityFor, questionFor, saveLogin } from './logins'
 
 const host = { id: 'web', name: 'web', username: 'ada', authType: 'none', loginDigest: '1' } as Host
 const put = (host: Host) => useHosts.setState({ hosts: new Map([[host.id, host]]) })
@@ -77,4 +77,27 @@ test('a key that the host accepts goes along with the password that it wants as 
     wasRefused: true,
     acceptedKey: key,
   })
+})
+
+test("a password of one's own is remembered for oneself when its host was moved into a team meanwhile", async () => {
+  vi.stubGlobal('navigator', {
+    ...navigator,
+    locks: { request: async (_name: string, _mode: object, work: () => void) => work() },
+  })
+  const { calls } = fakeShell(command => (command === 'cache_execute_sql_batch' ? [] : { rows: [] }))
+  useVault.setState({ entries: new Map([[mine.entryId, mine]]) })
+  const own = { ...host, authType: 'password', passwordLength: 6 } as Host
+  put({ ...own, teamId: 't' })
+  saveLogin({
+    host: own,
+    identityId: 'mine',
+    username: 'ada',
+    password: 'secret',
+    keep: true,
+    storedIn: 'host',
+  })
+  await vi.waitFor(() =>
+    expect(JSON.stringify(calls)).toContain('INSERT INTO cache_user_host_auth_overrides'),
+  )
+  expect(calls.map(({ command }) => command)).not.toContain('host_update_and_encrypt')
 })

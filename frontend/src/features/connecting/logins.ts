@@ -152,6 +152,16 @@ export function saveLogin(login: Login) {
   if (!keep || !storedIn) return
   const save = async () => {
     requireUnchanged(host)
+    const place =
+      storedIn === 'host'
+        ? useHosts.getState().hosts.get(host.id)
+        : useVault.getState().entries.get(storedIn.entryId)
+    // It was moved into a team meanwhile, where everybody would read the password.
+    if (place?.teamId)
+      return rememberLogin(
+        host,
+        identityId ?? (await createEntry('identity', identityOf(login), { teamId: null })).entryId,
+      )
     if (!identityId && storedIn !== 'host') return updateEntry(storedIn, { username, password })
     if (!identityId && key) {
       const { entryId } = await createEntry('identity', identityOf(login), { teamId: null })
