@@ -12,6 +12,7 @@ import { useLeftFields } from '@/ui/use-left-fields'
 import { useDialogState } from '@/ui/use-dialog-state'
 
 import { sessionLogOf, setSessionLog, setStickyForwards, stickyForwardsOf } from './host-choices'
+import { inSameVault } from '../records/records'
 import { useVault } from '../records/vault-store'
 import {
   changesOf,
@@ -28,7 +29,7 @@ import {
 import { MoreFields } from './more-fields'
 import { folderChoices } from './search'
 import { SignInFields } from './sign-in-fields'
-import { createHost, placeHosts, updateHost } from './store'
+import { createHost, hostTable, placeHosts, updateHost } from './store'
 import type { Host } from './types'
 import { useShownFolders } from './shown'
 import { currentUserId } from '../account/store'
@@ -87,7 +88,10 @@ export function HostDialog({
     setDraft(whole)
     if (hasForwardFaults(whole)) setMoreOpen(true)
     if (hasForwardFaults(whole) || Object.values(faultsOf(whole)).some(Boolean)) fields.refuse()
-    else handleSubmit(() => store(whole))
+    else
+      handleSubmit(() =>
+        host ? inSameVault(hostTable, host.id, host.teamId, () => store(whole)) : store(whole),
+      )
   }
 
   return (

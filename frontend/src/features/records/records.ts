@@ -361,6 +361,22 @@ export const resealedFor = (
 export const inTurn = async <T>(id: string, work: () => Promise<T>): Promise<T> =>
   withRecords(async () => navigator.locks.request(`record:${id}`, work))
 
+/**
+ * For a dialog: the folders, keys and jump hosts that were chosen in it are those of the vault in which the entry was
+ * when it opened. While the work runs, nothing moves to another one.
+ */
+export const inSameVault = <T>(
+  table: RecordTable,
+  id: string,
+  vault: string | null | undefined,
+  work: () => Promise<T>,
+): Promise<T> =>
+  withRecords(async () => {
+    if ((await find(table, id)).teamId !== (vault ?? null))
+      throw new Error('This entry was moved to another vault meanwhile. Close this and open it again.')
+    return work()
+  })
+
 /** Does the work for each item, a few at a time, and keeps the order. */
 export async function eachOf<T, R>(
   items: readonly T[],

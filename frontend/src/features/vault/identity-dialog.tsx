@@ -6,6 +6,7 @@ import { Dialog } from '@/ui/dialog'
 import { Field, PasswordInput, TextArea, TextInput } from '@/ui/field'
 import { useDialogState } from '@/ui/use-dialog-state'
 
+import { inSameVault } from '../records/records'
 import { tagsOf, tagsText } from '../records/tags'
 import { createEntry, readEntry, updateEntry, type Entry } from '../records/vault-store'
 import { EntryField } from './entry-field'
@@ -55,7 +56,13 @@ export function IdentityDialog({
       notes: draft.notes || null,
       tags: tagsOf(draft.tags),
     }
-    handleSubmit(() => (entry ? updateEntry(entry, payload) : createEntry('identity', payload).then(onAdded)))
+    handleSubmit(() =>
+      entry
+        ? inSameVault('cache_encrypted_identity', entry.entryId, entry.teamId, () =>
+            updateEntry(entry, payload),
+          )
+        : createEntry('identity', payload).then(onAdded),
+    )
   }
 
   return (
