@@ -31,6 +31,16 @@ export function whyNotInto(vault: Vault): string | undefined {
   return canWrite(vault) ? undefined : `Your role in ${vaultName(vault)} can't add entries.`
 }
 
+const whyClosed = (vault: Vault, openTeams: ReadonlySet<string>) =>
+  vault && !openTeams.has(vault) ? `The key of ${vaultName(vault)} isn't loaded on this device.` : undefined
+
+/** The same two for work that begins now, given the teams whose keys are loaded. */
+export const whyNotTakeFrom = (vault: Vault, isMove: boolean, openTeams: ReadonlySet<string>) =>
+  whyNotOutOf(vault, isMove) ?? whyClosed(vault, openTeams)
+
+export const whyNotAddTo = (vault: Vault, openTeams: ReadonlySet<string>) =>
+  whyNotInto(vault) ?? whyClosed(vault, openTeams)
+
 /** The vaults beside this one, one's own first. */
 export function otherVaults(vault: Vault): Vault[] {
   const teams = useTeamStore.getState().teams.map(({ id }) => id)

@@ -1,7 +1,103 @@
 // Carries a plan out: all of it is sealed and stored in one batch, or nothing.
-import type { Plan } from './plan'
+import { currentUserId } from '../account/store'
+import { tellOwnChange } from '../hosts/own-changes'
+import { folderTable, hostTable, loadHosts } from '../hosts/store'
+import {
+  eachOf,
+  inserting,
+  moving,
+  removing,
+  resealedFor,
+  sealChanged,
+  sealNew,
+  type Columns,
+  type Sealed,
+  type SealedRow,
+  type Statement,
+} from '../records/records'
+import { loadVault } from '../records/vault-store'
+import { whileWorking } from '../records/work'
+import { currentRun } from '../sync/engine'
+import { changeRows, type Rows } from '../sync/rows'
+import type { Adaptation } from './along'
+import { planCopy, type Plan, type PlannedEntry } from './plan'
+import type { Vault } from './rights'
 
-/** Plans again with what is true by now, and refuses when that is less than what the person has agreed to. */
-export function runCopy(_agreed: Plan): Promise<Plan> {
-  throw new Error('to come')
+/** Plans again with what is true by now, and refuses when that isn't what the person has agreed to. */
+export async function runCopy(agreed: Plan): Promise<Plan> {
+  const run = currentRun()
+  let done: Plan | undefined
+  const work = changeRows(run, async rows => {
+    const plan = await planCopy(agreed.wish)
+    if (plan.refusal) throw new Error(plan.refusal)
+    if (termsOf(plan) !== termsOf(agreed))
+      throw new Error('Something has changed meanwhile, so nothing was done. Look at it again.')
+    await run.write(await statementsOf(plan, rows))
+    done = plan
+  })
+  await whileWorking(() =>
+    work.catch(failure => {
+      if (!done) throw failure
+      // The rows are stored, and only reading them has failed. Told as a failure, it would be tried again.
+      return Promise.all([loadVault(), loadHosts()])
+    }),
+  )
+  tellOwnChange(
+    'placed',
+    done!.entries.flatMap(({ table, newId }) => (table === hostTable ? newId : [])),
+  )
+  return done!
+}
+
+/** What the person was told, and which entries stay where they were. */
+const termsOf = ({ entries, emptied, remarks }: Plan) =>
+  JSON.stringify([entries.map(({ id, newId }) => [id, id === newId]), emptied, remarks])
+
+async function statementsOf(plan: Plan, rows: Rows): Promise<Statement[]> {
+  const stored = new Map(Object.values(rows).flatMap(list => list.map(row => [row.id, row])))
+  const storing = await eachOf(plan.entries, 8, async entry => {
+    const row = stored.get(entry.id)
+    if (!row) throw new Error(`${entry.name} is no longer there.`)
+    return storingEntry(plan, entry, row)
+  })
+  return [...storing, ...plan.emptied.map(id => removing(folderTable, id))]
+}
+
+async function storingEntry(plan: Plan, entry: PlannedEntry, row: SealedRow): Promise<Statement> {
+  const { to } = plan.wish
+  const { table, id, newId, name, adaptation } = entry
+  const sealed = await (adaptation
+    ? sealAdapted(entry, adaptation, row, to)
+    : sealNew(to, table, newId, { name }))
+  const columns = placeOf(plan, entry, row)
+  return newId === id
+    ? moving(table, row, sealed, to, columns)
+    : inserting(table, newId, sealed, { ...columns, teamId: to })
+}
+
+/** A team's favourites and order are everybody's, so nobody brings their own. */
+function placeOf({ wish: { to, folderId }, newIds }: Plan, { table }: PlannedEntry, row: SealedRow): Columns {
+  const favorite = to ? 0 : row.favorite
+  const sortOrder = to ? 0 : (row.sortOrder ?? 0)
+  if (table === folderTable)
+    return { favorite, sortOrder, parentId: newIds.get(row.parentId ?? '') ?? folderId }
+  if (table === hostTable)
+    return { favorite, sortOrder, folderId: newIds.get(row.folderId ?? '') ?? folderId }
+  return { favorite, folder: null }
+}
+
+async function sealAdapted(
+  { table, newId }: PlannedEntry,
+  { idMappings, leavesSignIn, changes }: Adaptation,
+  row: SealedRow,
+  to: Vault,
+): Promise<Sealed> {
+  const sealed = await resealedFor(to, table, row, {
+    newEntryId: newId,
+    idMappings: Object.fromEntries(idMappings),
+    dropHostCredentials: leavesSignIn ? ['password', 'key', 'identity'] : [],
+  })
+  if (!changes) return sealed
+  const place = { id: newId, teamId: to, personalWorkspaceId: to ? null : currentUserId() }
+  return sealChanged(table, { ...place, ...sealed }, changes)
 }

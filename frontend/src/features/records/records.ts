@@ -43,10 +43,13 @@ export interface SealedRow extends Sealed {
   lastUsedAt?: number | null
 }
 
+/** What opens a record: its sealed content, and whose it is. */
+type Envelope = Pick<SealedRow, 'id' | 'teamId' | 'personalWorkspaceId' | keyof Sealed>
+
 /** Stands for the version of the open vault's key, which the batch asks for. */
 export const dekVersion = Symbol('dekVersion')
 
-type Columns = Record<string, Value | typeof dekVersion>
+export type Columns = Record<string, Value | typeof dekVersion>
 
 export interface Statement {
   sql: string
@@ -255,7 +258,7 @@ export const pickSealed = (row: Sealed): Sealed & Columns => ({
 })
 
 /** A row as the commands that open it want it. */
-export const envelope = (row: SealedRow) => ({
+export const envelope = (row: Envelope) => ({
   id: row.id,
   ...pickSealed(row),
   teamId: row.teamId,
@@ -311,14 +314,14 @@ export async function add(
 const sealedAs = (table: RecordTable) =>
   ['host', 'folder'].includes(kinds[table].type) ? 'ssh-host' : kinds[table].type
 
-/** Changes members of a folder, key or identity; null removes one. Gives the row as it is stored now. */
-export async function amend(
+/** With other values for some of its members; null removes one. */
+export const sealChanged = (
   table: RecordTable,
-  row: SealedRow,
+  row: Envelope,
   changes: object,
   rotateCek = false,
-): Promise<SealedRow> {
-  const sealed = await callCommand('vm_update_entry', {
+): Promise<Sealed> =>
+  callCommand('vm_update_entry', {
     input: {
       ...envelope(row),
       entryId: row.id,
@@ -328,6 +331,15 @@ export async function amend(
       expectedUserId: currentUserId(),
     },
   })
+
+/** Changes members of a folder, key or identity; null removes one. Gives the row as it is stored now. */
+export async function amend(
+  table: RecordTable,
+  row: SealedRow,
+  changes: object,
+  rotateCek = false,
+): Promise<SealedRow> {
+  const sealed = await sealChanged(table, row, changes, rotateCek)
   await batch([resealing(table, row.id, sealed, rotateCek ? { cekVersion: row.cekVersion + 1 } : {})])
   return { ...row, ...pickSealed(sealed) }
 }
@@ -336,7 +348,7 @@ export async function amend(
 export const resealedFor = (
   teamId: string | null,
   table: RecordTable,
-  row: Pick<SealedRow, 'id' | 'teamId' | 'personalWorkspaceId' | keyof Sealed>,
+  row: Envelope,
   changes: Partial<Commands['vm_reencrypt_entry']['args']['input']> = {},
 ): Promise<Sealed> =>
   callCommand('vm_reencrypt_entry', {

@@ -2,11 +2,10 @@
 import type { ScannedHost, ScannedKey, ScannedOption, SshConfigScan } from '@/bridge/commands.gen'
 
 import { parseAddress } from '../hosts/address'
+import { longestRoute, machineOf, type Address } from '../hosts/machine'
 import { parseForward, type Forward } from './forwards'
 
-interface Login {
-  host: string
-  port: number
+interface Login extends Address {
   username: string
 }
 
@@ -55,32 +54,12 @@ export interface Plan {
 }
 
 const mostForwards = 32
-const longestRoute = 8
 
 const loginOf = ({ hostname, port, user }: ScannedHost): Login => ({
   host: hostname,
   port,
   username: user ?? '',
 })
-
-/** In each network there is another machine with such an address. */
-const isLocalAddress = (host: string) =>
-  /^(localhost$|127\.|10\.|192\.168\.|172\.(1[6-9]|2\d|3[01])\.|169\.254\.|::1$|f[cd]..:|fe[89ab].:)/i.test(
-    host,
-  )
-
-/** What two hosts share only if they are one machine: address and port, and in a local network the way into it. */
-function machine<Host>(host: Host, login: (host: Host) => Login, jumpsOf: (host: Host) => Host[]): string {
-  const way: (string | number)[] = []
-  let jumps = [host]
-  for (let hop = jumps.pop(); hop && way.length < 2 * longestRoute; hop = jumps.pop()) {
-    const { host, port } = login(hop)
-    way.push(host.toLowerCase(), port)
-    if (!isLocalAddress(host)) break
-    if (jumps.length === 0) jumps = [...jumpsOf(hop)]
-  }
-  return JSON.stringify(way)
-}
 
 /** The value of an option, unless that is "none". */
 function setting({ options }: ScannedHost, key: string) {
@@ -156,13 +135,13 @@ function knownFinder({ hosts }: Known, jumpsOf: (host: ScannedHost) => ScannedHo
   const ids = new Map(
     hosts.map(host => [
       sameness(
-        machine(host, host => host, knownJumps),
+        machineOf(host, host => host, knownJumps),
         host.username,
       ),
       host.id,
     ]),
   )
-  return (host: ScannedHost) => ids.get(sameness(machine(host, loginOf, scannedJumps), host.user ?? ''))
+  return (host: ScannedHost) => ids.get(sameness(machineOf(host, loginOf, scannedJumps), host.user ?? ''))
 }
 
 export function planImport(scan: SshConfigScan, known: Known, { ticks, leftOutKeys }: Choices): Plan {

@@ -1,0 +1,87 @@
+// What the entries that go to another vault need there, and what their records say where it can't come along.
+import type { Host } from '../hosts/types'
+import type { Entry } from '../records/vault-store'
+import type { Known } from './known'
+import { signInOf } from './needs'
+import type { Wish } from './plan'
+import type { Present } from './present'
+import { idOf, isEntry, vaultOf, type Stored } from './records'
+import { whyNotTakeFrom } from './rights'
+
+/** How a record differs there. */
+export interface Adaptation {
+  /** What the ids that it names become. */
+  idMappings: Map<string, string>
+  /** A host that goes without its password, key or identity. */
+  leavesSignIn?: boolean
+  /** Members that change besides. */
+  changes?: object
+}
+
+export class Along {
+  /** The ids in the other vault, also of what is there already. */
+  readonly newIds = new Map<string, string>()
+  readonly going = new Map<Stored, Adaptation>()
+  readonly withoutRoute = new Set<Stored>()
+  readonly withoutSignIn = new Set<Stored>()
+
+  constructor(
+    private readonly wish: Wish,
+    private readonly known: Known,
+    private readonly present: Present,
+  ) {}
+
+  /** It goes, and gets this id there. */
+  add(record: Stored, newId: string) {
+    this.newIds.set(idOf(record), newId)
+    this.present.add(record, newId)
+    this.going.set(record, { idMappings: new Map() })
+  }
+
+  async addNeeds() {
+    // The map grows while it is walked: what comes along has needs of its own.
+    for (const [record, adaptation] of this.going)
+      Object.assign(
+        adaptation,
+        await (isEntry(record) ? this.#adaptEntry(record, adaptation) : this.#adaptHost(record, adaptation)),
+      )
+  }
+
+  /** Gives the id there, or nothing when the entry can't come along. */
+  async #bring(record: Stored, { idMappings }: Adaptation): Promise<string | undefined> {
+    const id = idOf(record)
+    const present =
+      this.newIds.get(id) ?? (vaultOf(record) === this.wish.to ? id : await this.present.like(record))
+    if (present) this.newIds.set(id, present)
+    else if (!whyNotTakeFrom(vaultOf(record), false, this.known.openTeams))
+      this.add(record, crypto.randomUUID())
+    const newId = this.newIds.get(id)
+    if (newId) idMappings.set(id, newId)
+    return newId
+  }
+
+  async #adaptHost(host: Host, adaptation: Adaptation): Promise<Partial<Adaptation>> {
+    const { hosts, entries, logins } = this.known
+    for (const jumpHost of (host.jumpHostIds ?? []).flatMap(id => hosts.get(id) ?? []))
+      if (!(await this.#bring(jumpHost, adaptation))) this.withoutRoute.add(host)
+    if (!this.wish.withSignIn) return { leavesSignIn: true }
+
+    // What somebody uses for one team's host in place of the team's own login is nothing for another team.
+    const remembered = vaultOf(host) && this.wish.to ? undefined : logins.get(host.id)
+    const signIn = entries.get(remembered ?? signInOf(host) ?? '')
+    if (!signIn) return {}
+    const identityId = await this.#bring(signIn, adaptation)
+    if (!identityId) {
+      this.withoutSignIn.add(host)
+      return { leavesSignIn: true }
+    }
+    return remembered ? { leavesSignIn: true, changes: { authType: 'identity', identityId } } : {}
+  }
+
+  async #adaptEntry(entry: Entry, adaptation: Adaptation): Promise<Partial<Adaptation>> {
+    const key = this.known.entries.get(entry.sshKeyId ?? '')
+    if (!key || (await this.#bring(key, adaptation))) return {}
+    this.withoutSignIn.add(entry)
+    return { changes: { sshKeyId: null } }
+  }
+}

@@ -1,0 +1,75 @@
+// What a plan is made from: the records as this window holds them, and what only the database or the back end tells.
+import { callCommand } from '@/bridge'
+
+import { useTeamStore } from '../account/team-store'
+import { rememberedLogins } from '../hosts/remembered-logins'
+import { folderTable, hostTable, useHosts } from '../hosts/store'
+import type { Folder, Host } from '../hosts/types'
+import { findAll } from '../records/records'
+import { readEntry, useVault, type Entry } from '../records/vault-store'
+import { useShares } from '../shares/store'
+
+export interface Known {
+  hosts: ReadonlyMap<string, Host>
+  folders: ReadonlyMap<string, Folder>
+  /** Keys and identities. */
+  entries: ReadonlyMap<string, Entry>
+  /** The folders in which something lies that can't be read. */
+  unreadableIn: ReadonlySet<string>
+  /** The identities that this device remembers for hosts, by the hosts' ids. */
+  logins: ReadonlyMap<string, string>
+  /** Who has an entry as a single share, by its id. */
+  recipients: ReadonlyMap<string, readonly string[]>
+  /** The teams whose keys are loaded. */
+  openTeams: ReadonlySet<string>
+  hasSamePassword(one: Entry, other: Entry): Promise<boolean>
+}
+
+export async function readKnown(): Promise<Known> {
+  const { hosts, folders, unreadable } = useHosts.getState()
+  const [logins, unreadableIn, openTeams] = await Promise.all([
+    rememberedLogins(),
+    foldersOf(unreadable.map(({ id }) => id)),
+    readOpenTeams(),
+  ])
+  return {
+    hosts,
+    folders,
+    entries: useVault.getState().entries,
+    unreadableIn,
+    logins,
+    recipients: new Map(
+      useShares.getState().sent.map(({ entryId, shares }) => [entryId, shares.map(({ email }) => email)]),
+    ),
+    openTeams,
+    hasSamePassword,
+  }
+}
+
+async function foldersOf(ids: readonly string[]): Promise<Set<string>> {
+  if (ids.length === 0) return new Set()
+  const rows = await Promise.all([findAll(hostTable, ids), findAll(folderTable, ids)])
+  return new Set(rows.flat().flatMap(({ folderId, parentId }) => folderId ?? parentId ?? []))
+}
+
+async function readOpenTeams(): Promise<Set<string>> {
+  const open = new Set<string>()
+  for (const { id: teamId } of useTeamStore.getState().teams)
+    if (await callCommand('tm_is_team_loaded', { teamId })) open.add(teamId)
+  return open
+}
+
+// Each change of an entry makes a new object of it, so what was compared once holds for these two.
+const compared = new WeakMap<Entry, WeakMap<Entry, Promise<boolean>>>()
+
+function hasSamePassword(one: Entry, other: Entry): Promise<boolean> {
+  const known = compared.get(one) ?? new WeakMap<Entry, Promise<boolean>>()
+  compared.set(one, known)
+  if (!known.has(other)) known.set(other, comparePasswords(one, other))
+  return known.get(other)!
+}
+
+async function comparePasswords(...entries: [Entry, Entry]): Promise<boolean> {
+  const [one, other] = await Promise.all(entries.map(({ entryId }) => readEntry(entryId, true)))
+  return (one!.password || '') === (other!.password || '')
+}

@@ -1,0 +1,17 @@
+// Hosts, keys and identities, alike.
+import type { Host } from '../hosts/types'
+import type { RecordTable } from '../records/kinds'
+import type { Entry } from '../records/vault-store'
+import type { Vault } from './rights'
+
+export type Stored = Host | Entry
+
+export const isEntry = (record: Stored): record is Entry => 'entryId' in record
+export const idOf = (record: Stored) => (isEntry(record) ? record.entryId : record.id)
+export const nameOf = (record: Stored) => (isEntry(record) ? record.label : record.name)
+export const vaultOf = ({ teamId }: { teamId?: string | null }): Vault => teamId ?? null
+
+export function tableOf(record: Stored): RecordTable {
+  if (!isEntry(record)) return 'cache_encrypted_host'
+  return record.entryType === 'identity' ? 'cache_encrypted_identity' : 'cache_encrypted_keys'
+}
