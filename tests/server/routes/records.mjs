@@ -75,8 +75,10 @@ function put({ body, size, account }, kind, id) {
   else if (record.dekVersion !== account.wrap.dekVersion)
     refused('The entry is sealed with another vault key.')
 
-  if (stored && members.every(([name]) => stored.record[name] === record[name]))
-    return { syncedAt: stored.record.syncedAt }
+  // A rotation may have come between a write whose answer was lost and the next try.
+  const isSame = ([name]) =>
+    stored.record[name] === record[name] || (team && ['encryptedCek', 'cekNonce'].includes(name))
+  if (stored && members.every(isSame)) return { syncedAt: stored.record.syncedAt }
   const isTwin = other =>
     other !== stored && inSameVault(other.record, record) && other.record.hostnameHash === record.hostnameHash
   if ((body.syncedAt ?? null) !== (stored?.record.syncedAt ?? null)) conflict()

@@ -38,6 +38,12 @@ export const forgetTeams = () => useTeamStore.setState(useTeamStore.getInitialSt
 
 export const teamOf = (id: TeamId) => useTeamStore.getState().teams.find(team => team.id === id)
 
+export const personalName = 'Personal'
+
+/** A vault is a team's id, or null for one's own. */
+export const vaultName = (vault: string | null) =>
+  vault ? (teamOf(vault)?.name ?? 'this team') : personalName
+
 export const isAtLeast = (role: Role, least: Role) => roles.indexOf(role) >= roles.indexOf(least)
 
 /** What stands in place of a team's id on an entry that this person shares with the account. */

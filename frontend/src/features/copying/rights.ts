@@ -1,11 +1,18 @@
 // Who may copy or move entries out of a vault and into another. A vault is a team's id, or null for one's own.
-import { canCopyFrom, canWrite, isShared, teamOf, useTeamStore, type Team } from '../account/team-store'
+import {
+  canCopyFrom,
+  canWrite,
+  isShared,
+  personalName,
+  teamOf,
+  useTeamStore,
+  vaultName,
+  type Team,
+} from '../account/team-store'
+
+export { personalName, vaultName }
 
 export type Vault = string | null
-
-export const personalName = 'Personal'
-
-export const vaultName = (vault: Vault) => (vault ? (teamOf(vault)?.name ?? 'this team') : personalName)
 
 /** A team that this device can't verify is neither source nor target. */
 const verified = (vault: string): Team | undefined => {

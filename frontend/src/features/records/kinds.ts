@@ -86,6 +86,17 @@ export function recordJson(table: RecordTable): string {
     .join(', ')})`
 }
 
+export const columnNames = (table: RecordTable) =>
+  syncedColumns(table)
+    .map(name => `"${name}"`)
+    .join(', ')
+
+/** SQL expressions: those columns' values in a row of a queue, whose payload is such a text. */
+export const columnValues = (table: RecordTable) =>
+  syncedColumns(table)
+    .map(name => `json_extract("payload", '$.${name}')`)
+    .join(', ')
+
 /** Queues those of the rows of the account ?1 that meet the condition, as they are at that moment. */
 export const queueing = (table: RecordTable, operation: 'put' | 'delete', condition: string) =>
   `INSERT INTO sync_queue ("cacheOwnerUserId", "userId", "operation", "entityType", "entityId", "payload", "createdAt")

@@ -2,6 +2,7 @@
 import { AccountChangedError, errorText } from '@/bridge'
 
 import { tellOfLostDeletes } from './kept-copies'
+import { tellOfUntakenMoves } from './moves'
 import { pauseAfter } from './pauses'
 import { apply, pull } from './pull'
 import { changeRows } from './rows'
@@ -106,6 +107,7 @@ export class Rounds {
       await apply(run, snapshot, rows)
       this.#pulled = snapshot.cursor
       await tellOfLostDeletes(run)
+      await tellOfUntakenMoves(run)
     })
   }
 }

@@ -2,21 +2,15 @@
 import { AccountChangedError, callCommand, errorText } from '@/bridge'
 
 import { teamOf } from '../account/team-store'
+import { useHosts } from '../hosts/store'
 import { withRecords } from '../records/lock'
 import { kinds, tableOf, type EntityType } from '../records/kinds'
 import { eachOf, query, statement, type Statement } from '../records/records'
 import { UnreachableError, type Answer } from '../server/request'
+import { arriving, emptyingQueue, findFormer, takeBack, type Queued, type Untaken } from './moves'
 import type { SyncRun } from './run'
 import { useSyncStatus } from './status'
 import { deleteRecord, failureOf, isConflict, putRecord, stampOf, type ServerRecord } from './wire'
-
-interface Queued {
-  id: number
-  operation: 'put' | 'delete'
-  entityType: EntityType
-  entityId: string
-  payload: string
-}
 
 const atOnce = 4
 
@@ -24,8 +18,6 @@ const atOnce = 4
 // been queued while the server was asked.
 const ofEntry = `"cacheOwnerUserId" = ?1 AND "entityId" = ?2`
 const newest = `"id" = (SELECT max("id") FROM sync_queue WHERE ${ofEntry})`
-/** The version from before the move that the queued change of this number makes. */
-const isFormerOf = (queueId: string) => `"status" = 'moving' AND "originalQueueId" < ${queueId}`
 const carried = `"cacheOwnerUserId", "userId", "operation", "entityType", "entityId", "payload", "retryCount", "createdAt"`
 
 const oldestOfEachEntry = (userId: string) =>
@@ -35,9 +27,24 @@ const oldestOfEachEntry = (userId: string) =>
     [userId],
   )
 
+const sentFirst: EntityType[] = ['vault_key', 'identity', 'folder', 'host']
+
+/** What others stand on goes first. Else a line that is cut leaves colleagues with a host whose key they lack. */
+function nextToSend(waiting: Queued[]): Queued[] {
+  const putsOf = (type: EntityType) =>
+    waiting.filter(({ operation, entityType }) => operation === 'put' && entityType === type)
+  const puts = sentFirst.map(putsOf).find(({ length }) => length > 0)
+  if (puts?.[0]!.entityType !== 'host') return puts ?? waiting
+  const { hosts } = useHosts.getState()
+  const ids = new Set(puts.map(({ entityId }) => entityId))
+  const free = puts.filter(({ entityId }) => !hosts.get(entityId)?.jumpHostIds?.some(id => ids.has(id)))
+  return free.length > 0 ? free : puts // they are each other's jump hosts
+}
+
 /** Gives the reason for which changes stay in the queue, if any do. */
 export async function sendQueue(run: SyncRun): Promise<string | undefined> {
   const staying = new Map<string, string>()
+  let untaken: Untaken[] = []
   let isInVain = false
 
   async function send(queued: Queued) {
@@ -54,6 +61,13 @@ export async function sendQueue(run: SyncRun): Promise<string | undefined> {
       isUnreachable = thrown instanceof UnreachableError
       failure = errorText(thrown)
     }
+    if (
+      answer &&
+      isDecidedAgainst(answer) &&
+      queued.operation === 'put' &&
+      (await findFormer(run, queued.entityId))
+    )
+      return void untaken.push({ queued, refusal: isConflict(answer) ? undefined : failureOf(answer) })
     const settling = answer && (await settle(run, queued, answer))
     if (settling) {
       await run.write(settling)
@@ -67,8 +81,10 @@ export async function sendQueue(run: SyncRun): Promise<string | undefined> {
   }
 
   while (!isInVain) {
-    const next = (await oldestOfEachEntry(run.userId)).filter(
-      ({ entityId, payload }) => !staying.has(entityId) && !teamOf(JSON.parse(payload).teamId)?.refusal,
+    const next = nextToSend(
+      (await oldestOfEachEntry(run.userId)).filter(
+        ({ entityId, payload }) => !staying.has(entityId) && !teamOf(JSON.parse(payload).teamId)?.refusal,
+      ),
     )
     if (next.length === 0) break
     run.cursor = undefined
@@ -80,6 +96,8 @@ export async function sendQueue(run: SyncRun): Promise<string | undefined> {
       ),
     )
     for (const thrown of ends.flat()) throw thrown
+    if (untaken.length > 0) await takeBack(run, untaken)
+    untaken = []
   }
   return [...staying.values()][0]
 }
@@ -112,6 +130,10 @@ const boundToTeamKey = (run: SyncRun, queueId: number, teamId: string) =>
     return { ...bound, tekVersion }
   })
 
+/** It would be the same at every other try. */
+const isDecidedAgainst = (answer: Answer) =>
+  isConflict(answer) || answer.status === 413 || (!answer.ok && answer.body?.code === 'REFUSED')
+
 /** What the answer means for the cache; nothing when it decides nothing. */
 async function settle(run: SyncRun, queued: Queued, answer: Answer): Promise<Statement[] | undefined> {
   const table = tableOf(queued.entityType)
@@ -122,7 +144,6 @@ async function settle(run: SyncRun, queued: Queued, answer: Answer): Promise<Sta
       `UPDATE ${table} SET "syncedAt" = ?3 WHERE "cacheOwnerUserId" = ?1 AND "id" = ?2 AND "source" = 'cloud'`,
       stamp,
     )
-  const emptyQueue = forEntry(`DELETE FROM sync_queue WHERE ${ofEntry}`)
 
   const stamp = stampOf(answer)
   if (stamp !== undefined) {
@@ -130,7 +151,7 @@ async function settle(run: SyncRun, queued: Queued, answer: Answer): Promise<Sta
     const base = queued.operation === 'put' ? stamp : null
     return [
       statement(`DELETE FROM sync_queue WHERE "id" = ?1`, queued.id),
-      forEntry(`DELETE FROM sync_quarantine WHERE ${ofEntry} AND ${isFormerOf('?3')}`, queued.id),
+      ...arriving(run, queued, base),
       forEntry(
         `UPDATE sync_queue SET "payload" = json_set("payload", '$.syncedAt', ?3) WHERE ${ofEntry}`,
         base,
@@ -150,11 +171,11 @@ async function settle(run: SyncRun, queued: Queued, answer: Answer): Promise<Sta
          SELECT "id", ${carried}, 'conflict', ?3, ?3 FROM sync_queue WHERE ${newest} AND "operation" = 'put'`,
         Date.now(),
       ),
-      emptyQueue,
+      ...emptyingQueue(run, queued.entityId),
       stampRow(0), // no longer protected, so the pull replaces it
     ]
   }
-  if (answer.status === 413 || (!answer.ok && answer.body?.code === 'REFUSED'))
+  if (isDecidedAgainst(answer))
     return [
       forEntry(
         `INSERT INTO dead_letter_queue ("originalQueueId", ${carried}, "reason", "lastError", "failedAt")
@@ -162,6 +183,6 @@ async function settle(run: SyncRun, queued: Queued, answer: Answer): Promise<Sta
         failureOf(answer),
         Date.now(),
       ),
-      emptyQueue,
+      ...emptyingQueue(run, queued.entityId),
     ]
 }

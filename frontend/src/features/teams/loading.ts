@@ -7,6 +7,7 @@ import { isAtLeast, teamOf, useTeamStore, type Team } from '../account/team-stor
 import { withRecordsAlone } from '../records/lock'
 import { ensureDeviceAttested } from '../server/device-attestation'
 import { ServerError, UnreachableError } from '../server/request'
+import { takingBackFrom } from '../sync/moves'
 import { pauseAfter } from '../sync/pauses'
 import { changeRows, reopenTeamRows } from '../sync/rows'
 import type { SyncRun } from '../sync/run'
@@ -179,8 +180,10 @@ export class Teams {
 
   async #drop(teamId: string) {
     await changeRows(this.run, async () => {
+      // What the account has just moved there from elsewhere is still its own.
+      const takingBack = await takingBackFrom(this.run, teamId)
       await callCommand('tm_unload_team_key', { teamId })
-      await this.run.write(removingTeam(this.run.userId, teamId))
+      await this.run.write([...takingBack, ...removingTeam(this.run.userId, teamId)])
     })
     showTeams(useTeamStore.getState().teams.filter(({ id }) => id !== teamId))
   }
