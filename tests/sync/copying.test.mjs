@@ -1,36 +1,221 @@
+// What people copy and move between their own vaults and teams.
 import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join as pathOf } from 'node:path'
 import { test } from 'node:test'
 
-import { catchUp, join, act, newPeople } from './people.mjs'
-import { hostsOf, namesOn } from './steps.mjs'
+import { startServer } from '../window/server.mjs'
+import { act, addTeamHost, catchUp, failsWith, join, newPeople, standIn } from './people.mjs'
+import { cutOff, hostsOf, mend } from './steps.mjs'
 
-const hostNamed = (person, name, teamId) =>
-  hostsOf(person).find(host => host.name === name && (host.teamId ?? null) === teamId)
+const planOf = (person, wish) =>
+  person.copyPlan.planCopy({ isMove: false, folderId: null, withSignIn: true, ...wish })
 
 /** Gives the plan that was carried out. */
-async function copy(person, wish) {
-  const plan = await person.copyPlan.planCopy({ isMove: false, folderId: null, withSignIn: true, ...wish })
-  return person.copying.runCopy(plan)
+const copy = async (person, wish) => person.copying.runCopy(await planOf(person, wish))
+
+const entriesOf = person => [...person.entries.useVault.getState().entries.values()]
+const foldersOf = person => [...person.hosts.useHosts.getState().folders.values()]
+const fingerprintsOf = person => [...person.fingerprints.useFingerprints.getState().fingerprints.values()]
+
+/** By name, for the vault of a team, or with null for one's own. */
+const namesIn = (records, vault) =>
+  records
+    .filter(({ teamId = null }) => teamId === vault)
+    .map(({ name, label, hostname }) => name ?? label ?? hostname)
+    .sort()
+const hostIn = (person, vault, wanted) =>
+  hostsOf(person).find(({ name, teamId = null }) => name === wanted && teamId === vault)
+
+async function newTeamOf(owner, ...others) {
+  const teamId = await act(owner, 'createTeam', 'Ops')
+  for (const person of others) await join(owner, teamId, person)
+  await catchUp(owner, ...others)
+  return teamId
 }
 
-test('a host goes into a team with its jump host, and moves back out alone', async t => {
-  const [a, b] = await newPeople(t, 2)
-  const teamId = await act(a, 'createTeam', 'Ops')
-  await join(a, teamId, b)
-  const login = { port: 22, username: 'root', authType: 'password', password: 'secret' }
-  const bastion = await a.hosts.createHost({ ...login, name: 'bastion', host: 'bastion.example' }, null)
-  const web = await a.hosts.createHost(
-    { ...login, name: 'web', host: '10.0.0.1', jumpHostIds: [bastion.id] },
-    null,
-  )
-  await copy(a, { ids: [web.id], to: teamId, isMove: true })
+const secret = { port: 22, username: 'root', authType: 'password', password: 'secret' }
+
+/** In one's own vault. */
+const addOwnHost = (person, name, more, folderId = null) => {
+  person.teamStore.chooseTeam(person.userId, null)
+  return person.hosts.createHost({ name, host: `${name}.example`, ...secret, ...more }, folderId)
+}
+
+/** Fails when the person would be asked for anything. */
+const connect = (person, { id }) =>
+  person.call('ssh_connect_with_vault_entry', {
+    input: { hostEntryId: id, connectionId: randomUUID(), sessionId: randomUUID() },
+  })
+
+function newKeyFile() {
+  const folder = mkdtempSync(pathOf(tmpdir(), 'key-'))
+  execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-f', `${folder}/key`])
+  const content = readFileSync(`${folder}/key`, 'utf8')
+  rmSync(folder, { recursive: true })
+  return content
+}
+
+test('a vault of 200 hosts goes into a team in one go, and a colleague connects at once', async t => {
+  const [[a, b], server] = await Promise.all([newPeople(t, 2), startServer()])
+  t.after(server.stop)
+  const teamId = await newTeamOf(b, a)
+
+  a.teamStore.chooseTeam(a.userId, null)
+  const addKey = async (label, content) => {
+    const key = await a.call('ssh_import_key', { content })
+    const { key_type: keyType, public_key: publicKey, private_key: privateKey, fingerprint } = key
+    return (await a.entries.createEntry('ssh-key', { label, keyType, publicKey, privateKey, fingerprint }))
+      .entryId
+  }
+  const keys = [
+    await addKey('deploy', server.userKey),
+    await addKey('second', newKeyFile()),
+    await addKey('third', newKeyFile()),
+  ]
+  const addIdentity = async (label, sshKeyId) =>
+    (await a.entries.createEntry('identity', { label, username: 'anna', sshKeyId })).entryId
+  const identities = [await addIdentity('anna', keys[0]), await addIdentity('other', keys[1])]
+  const servers = (await a.folders.createFolder('Servers', null)).id
+  const folderIds = [servers, (await a.folders.createFolder('Web', servers)).id]
+  const withIdentity = { username: '', authType: 'identity', identityId: identities[0], password: null }
+  const withKey = sshKeyId => ({ username: 'anna', authType: 'publicKey', sshKeyId, password: null })
+  const here = { host: '127.0.0.1', port: server.port }
+  const bastion = await addOwnHost(a, 'bastion', { ...here, ...withIdentity })
+  const gate = await addOwnHost(a, 'gate', { ...here, ...withKey(keys[0]), jumpHostIds: [bastion.id] })
+  const behindGate = { host: 'localhost', port: server.port, jumpHostIds: [gate.id] }
+  await addOwnHost(a, 'web', { ...behindGate, ...withIdentity }, folderIds[1])
+  for (let i = 1; i < 200; ++i)
+    await addOwnHost(
+      a,
+      `host${i}`,
+      {
+        ...(i % 3 ? { jumpHostIds: [bastion.id] } : {}),
+        ...[withKey(keys[(i / 3) % 3]), { ...withIdentity, identityId: identities[1] }, secret][i % 3],
+      },
+      folderIds[i % 2],
+    )
+
+  const { entries, remarks } = await copy(a, { ids: [servers], to: teamId })
+  assert.deepEqual([entries.length, remarks], [200 + 2 + 2 + 3 + 2, []])
   await catchUp(a, b)
-  assert.deepEqual(namesOn(a), ['bastion', 'bastion', 'web'])
-  assert.deepEqual(namesOn(b), ['bastion', 'web'])
-  assert.deepEqual(hostNamed(b, 'web', teamId).jumpHostIds, [hostNamed(b, 'bastion', teamId).id])
+  await connect(b, hostIn(b, teamId, 'web'))
+
+  for (const person of [a, b]) {
+    assert.equal(new Set(namesIn(hostsOf(person), teamId)).size, 202)
+    assert.equal(namesIn(hostsOf(person), teamId).length, 202)
+    assert.deepEqual(namesIn(entriesOf(person), teamId), ['anna', 'deploy', 'other', 'second', 'third'])
+    assert.deepEqual(namesIn(foldersOf(person), teamId), ['Servers', 'Web'])
+  }
+  assert.deepEqual((await planOf(a, { ids: [servers], to: teamId })).entries, [])
+
+  await act(b, 'removeMember', teamId, a.userId)
+  await catchUp(a)
+  assert.equal(hostsOf(a).length, 202)
+  await connect(a, hostIn(a, null, 'web'))
+})
+
+test('wherever a copy is cut off, it goes on, and another try makes no second one', async t => {
+  const [a, b] = await newPeople(t, 2)
+  const teamId = await newTeamOf(a, b)
+  const identityId = (
+    await a.entries.createEntry(
+      'identity',
+      { label: 'me', username: 'me', password: 'secret' },
+      { teamId: null },
+    )
+  ).entryId
+  const withIdentity = { authType: 'identity', identityId, username: '', password: null }
+  const bastion = await addOwnHost(a, 'bastion', withIdentity)
+  let isKilled = true
+  for (let step = 0; isKilled; ++step) {
+    const { id } = await addOwnHost(a, `web${step}`, { ...withIdentity, jumpHostIds: [bastion.id] })
+    cutOff(a)
+    let left = step
+    isKilled = await new Promise((resolve, reject) => {
+      // The page of a program that was killed never hears its answer.
+      a.beforeCall = name =>
+        name === 'cache_execute_sql_batch' && left-- === 0 && new Promise(() => resolve(true))
+      copy(a, { ids: [id], to: teamId, isMove: step % 2 === 1 }).then(() => resolve(false), reject)
+    })
+    a.beforeCall = undefined
+    await a.restart()
+    await copy(a, { ids: [id], to: teamId })
+    mend(a)
+    await catchUp(a, b)
+    const expected = ['bastion', ...Array.from({ length: step + 1 }, (_, i) => `web${i}`)]
+    assert.deepEqual(namesIn(hostsOf(b), teamId), expected, `killed before write ${step}`)
+    assert.deepEqual(namesIn(entriesOf(b), teamId), ['me'])
+  }
+})
+
+test('what was agreed to is looked at again, and all of it is refused when it is true no more', async t => {
+  const [a, b] = await newPeople(t, 2)
+  const teamId = await newTeamOf(a, b)
+  const allowFrom = role => standIn.test('team', { teamId, policy: { egressToPersonalMinRole: role } })
+  await allowFrom('maintainer')
+  const ids = [await addTeamHost(a, teamId, 'web'), await addTeamHost(a, teamId, 'db')]
+  await catchUp(a, b)
+  const agreed = await planOf(b, { ids, to: null })
+  await a.hosts.updateHost(ids[0], { jumpHostIds: [await addTeamHost(a, teamId, 'gate')] })
+  await catchUp(a, b)
+  await failsWith(b.copying.runCopy(agreed), /^Something has changed meanwhile/)
+
+  const again = await planOf(b, { ids, to: null })
+  await allowFrom('owner')
+  await catchUp(b)
+  await failsWith(b.copying.runCopy(again), /^Ops doesn't let your role take entries out/)
+  assert.deepEqual(namesIn(hostsOf(b), null), [])
+})
+
+test('who moves a host without its sign-in goes on using it, and has it in the record again after a move back', async t => {
+  const [a, b] = await newPeople(t, 2)
+  const teamId = await newTeamOf(a, b)
+  const gate = await addOwnHost(a, 'gate')
+  const web = await addOwnHost(a, 'web', { jumpHostIds: [gate.id], favorite: true })
+  await copy(a, { ids: [web.id], to: teamId, isMove: true, withSignIn: false })
+  await catchUp(a, b)
+  const signInsOn = async (person, vault) => {
+    const logins = await person.rememberedLogins.rememberedLogins()
+    return Promise.all(
+      ['gate', 'web'].map(async name => {
+        const { id, authType, identityId } = hostIn(person, vault, name)
+        const { password } = await person.call('host_get_data', { hostId: id, includePassword: true })
+        const login = logins.get(id) ?? identityId
+        return [authType, password, login && (await person.entries.readEntry(login, true)).password]
+      }),
+    )
+  }
+  const asking = ['none', undefined, undefined]
+  assert.deepEqual(await signInsOn(b, teamId), [asking, asking])
+  const remembered = ['none', undefined, 'secret']
+  assert.deepEqual(await signInsOn(a, teamId), [remembered, remembered])
 
   await copy(a, { ids: [web.id], to: null, isMove: true })
+  assert.deepEqual(await signInsOn(a, null), [
+    ['password', 'secret', undefined],
+    ['identity', undefined, 'secret'],
+  ])
+  assert.deepEqual([...(await a.rememberedLogins.rememberedLogins()).keys()], [hostIn(a, teamId, 'gate').id])
+})
+
+test('the list of host keys goes with the hosts', async t => {
+  const [a, b] = await newPeople(t, 2)
+  const teamId = await newTeamOf(a, b)
+  const ids = []
+  for (const [name, host] of Object.entries({ web: 'one.example', www: 'ONE.example', db: 'two.example' })) {
+    ids.push((await addOwnHost(a, name, { host })).id)
+    await a.fingerprints.upsertFingerprint({
+      ...{ userId: a.userId, hostname: host.toLowerCase(), port: 22 },
+      ...{ fingerprint: `SHA256:${host}`, algorithm: 'SHA256' },
+    })
+  }
+  await copy(a, { ids: [ids[0], ids[2]], to: teamId, isMove: true })
   await catchUp(a, b)
-  assert.deepEqual(namesOn(b), ['bastion'])
-  assert.deepEqual(hostNamed(a, 'web', null).jumpHostIds, [bastion.id])
+  const both = ['one.example', 'two.example']
+  assert.deepEqual(namesIn(fingerprintsOf(a), null), ['one.example'])
+  assert.deepEqual([namesIn(fingerprintsOf(a), teamId), namesIn(fingerprintsOf(b), teamId)], [both, both])
 })

@@ -29,11 +29,20 @@ export const folderLabel = ({ name, teamId }: Folder): FolderLabel => ({ name, .
 
 const hasPort = ({ port }: Host) => Number.isInteger(port) && port >= 1 && port <= 65535
 
+let expected: ReadonlyMap<string, Host> = new Map()
+
+/** Until it is called again, these hosts count as they are about to be: what agents may do on them changes first. */
+export function expectHosts(hosts: readonly Host[]): Promise<void> {
+  expected = new Map(hosts.map(host => [host.id, host]))
+  return tellTree()
+}
+
 function treeNow(): Required<Tree> {
   const { hosts, folders } = useHosts.getState()
   return {
     hosts: Object.fromEntries(
       [...hosts.values()]
+        .map(host => expected.get(host.id) ?? host)
         .filter(host => hasPort(host) && !isShared(host.teamId))
         .map(host => [host.id, { label: hostLabel(host), folderId: host.folderId }]),
     ),

@@ -1,5 +1,6 @@
 // Carries a plan out: all of it is sealed and stored in one batch, or nothing.
 import { currentUserId } from '../account/store'
+import { expectHosts } from '../agents/tree'
 import { tellOwnChange } from '../hosts/own-changes'
 import { folderTable, hostTable, loadHosts } from '../hosts/store'
 import {
@@ -19,7 +20,10 @@ import { loadVault } from '../records/vault-store'
 import { whileWorking } from '../records/work'
 import { currentRun } from '../sync/engine'
 import { changeRows, type Rows } from '../sync/rows'
+import { moveAgentShares } from './agents'
 import type { Adaptation } from './along'
+import { takingHostKeys } from './host-keys'
+import { keepingOwnLogins } from './own-logins'
 import { planCopy, type Plan, type PlannedEntry } from './plan'
 import type { Vault } from './rights'
 
@@ -32,16 +36,22 @@ export async function runCopy(agreed: Plan): Promise<Plan> {
     if (plan.refusal) throw new Error(plan.refusal)
     if (termsOf(plan) !== termsOf(agreed))
       throw new Error('Something has changed meanwhile, so nothing was done. Look at it again.')
-    await run.write(await statementsOf(plan, rows))
+    const statements = await statementsOf(plan, rows)
+    await moveAgentShares(plan)
+    await run.write(statements)
     done = plan
   })
-  await whileWorking(() =>
-    work.catch(failure => {
+  await whileWorking(() => work)
+    .catch(failure => {
       if (!done) throw failure
       // The rows are stored, and only reading them has failed. Told as a failure, it would be tried again.
       return Promise.all([loadVault(), loadHosts()])
-    }),
-  )
+    })
+    .finally(() =>
+      expectHosts([]).catch(failure =>
+        console.error('[Copying] Could not tell the agents where the hosts are now:', failure),
+      ),
+    )
   tellOwnChange(
     'placed',
     done!.entries.flatMap(({ table, newId }) => (table === hostTable ? newId : [])),
@@ -60,7 +70,12 @@ async function statementsOf(plan: Plan, rows: Rows): Promise<Statement[]> {
     if (!row) throw new Error(`${entry.name} is no longer there.`)
     return storingEntry(plan, entry, row)
   })
-  return [...storing, ...plan.emptied.map(id => removing(folderTable, id))]
+  return [
+    ...storing,
+    ...(await takingHostKeys(plan)),
+    ...(await keepingOwnLogins(plan)),
+    ...plan.emptied.map(id => removing(folderTable, id)),
+  ]
 }
 
 async function storingEntry(plan: Plan, entry: PlannedEntry, row: SealedRow): Promise<Statement> {

@@ -3,12 +3,7 @@
 import { create } from 'zustand'
 
 import { AccountChangedError, callCommand, errorText } from '@/bridge'
-import type {
-  FingerprintEncryptInput,
-  FingerprintInfo,
-  HostKeyTrusted,
-  ImportedFingerprint,
-} from '@/bridge/commands.gen'
+import type { FingerprintEncryptInput, FingerprintInfo, HostKeyTrusted } from '@/bridge/commands.gen'
 import { time, whole } from '@/bridge/readers'
 
 import { currentUserId } from '../account/store'
@@ -59,7 +54,6 @@ export const forgetFingerprints = () => set(nothing)
 
 const fingerprintTable = 'cache_encrypted_fingerprint'
 const owned = `SELECT * FROM ${fingerprintTable} WHERE "cacheOwnerUserId" = ?1`
-const personal = `${owned} AND "teamId" IS NULL`
 
 const open = (record: FingerprintRow) => callCommand('fingerprint_load', { record })
 
@@ -108,9 +102,11 @@ export async function reopenFingerprints(rows: FingerprintRow[], gone: readonly 
   }))
 }
 
+export const removingFingerprint = (id: string) => removing(fingerprintTable, id)
+
 export const removeFingerprints = (ids: readonly string[]) =>
   withRecords(async () => {
-    await batch(ids.map(id => removing(fingerprintTable, id)))
+    await batch(ids.map(removingFingerprint))
     await reopenFingerprints([], ids)
     announceRecords('fingerprint', ids)
   })
@@ -204,17 +200,20 @@ const adding = (record: FingerprintRow, syncMode?: SyncMode) =>
     hostnameHash: record.hostnameHash,
   })
 
-/** The statements that store those of the keys whose server has none yet. Of two for one server the first counts. */
-export async function addingNew(
-  keys: readonly ImportedFingerprint[],
-  syncMode: SyncMode,
-): Promise<Statement[]> {
+type NewKey = Omit<FingerprintEncryptInput, 'expectedUserId' | 'id'>
+
+/**
+ * The statements that store those of the keys whose server has none yet in their vault. Of two for one server the
+ * first counts.
+ */
+export async function addingNew(keys: readonly NewKey[], syncMode?: SyncMode): Promise<Statement[]> {
   const userId = currentUserId()
   const records = await eachOf(keys, 8, key => {
     requireAccount(userId, 'sealing fingerprints')
     return callCommand('fingerprint_encrypt', { input: { expectedUserId: userId, ...key } })
   })
-  const taken = new Set((await query<FingerprintRow>(personal, [userId])).map(row => row.hostnameHash))
+  // Each vault makes other hashes.
+  const taken = new Set((await query<FingerprintRow>(owned, [userId])).map(row => row.hostnameHash))
   requireAccount(userId, 'sealing fingerprints')
   return records.flatMap(record => {
     if (taken.has(record.hostnameHash)) return []
@@ -222,3 +221,15 @@ export async function addingNew(
     return adding(record, syncMode)
   })
 }
+
+/** Those that give a vault records of its own for keys that another one has. */
+export const addingTo = (teamId: string | null, keys: readonly FingerprintInfo[]) =>
+  addingNew(
+    keys.map(({ id: _id, ...key }) => ({
+      ...key,
+      teamId,
+      firstSeen: exact(key.firstSeen),
+      lastSeen: exact(key.lastSeen),
+      seenCount: exact(key.seenCount),
+    })),
+  )

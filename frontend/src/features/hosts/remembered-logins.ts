@@ -2,7 +2,14 @@
 import { callCommand } from '@/bridge'
 
 import { currentUserId } from '../account/store'
-import { batch, overridesTable, query, removingOverrides } from '../records/records'
+import {
+  batch,
+  overridesTable,
+  query,
+  removingOverrides,
+  statement,
+  type Statement,
+} from '../records/records'
 import { useVault } from '../records/vault-store'
 import { useHosts } from './store'
 import type { Host } from './types'
@@ -58,20 +65,18 @@ export async function rememberedLogins(): Promise<Map<string, string>> {
   return logins
 }
 
+export const remembering = async (host: Host, identityId: string): Promise<Statement> =>
+  statement(
+    `INSERT INTO ${overridesTable} ("cacheOwnerUserId", "hostId", "source", "identityId", "addressHash", "beforeStored", "updatedAt") VALUES (?1, ?2, 'device', ?3, ?4, ?5, ?6) ON CONFLICT("cacheOwnerUserId", "hostId", "source") DO UPDATE SET "identityId" = excluded."identityId", "addressHash" = excluded."addressHash", "beforeStored" = excluded."beforeStored", "updatedAt" = excluded."updatedAt"`,
+    currentUserId(),
+    host.id,
+    identityId,
+    await addressHash(host),
+    Number(!needsLogin(host)),
+    Date.now(),
+  )
+
 export const rememberLogin = async (host: Host, identityId: string) =>
-  batch([
-    {
-      sql: `INSERT INTO ${overridesTable} ("cacheOwnerUserId", "hostId", "source", "identityId", "addressHash", "beforeStored", "updatedAt") VALUES (?1, ?2, 'device', ?3, ?4, ?5, ?6) ON CONFLICT("cacheOwnerUserId", "hostId", "source") DO UPDATE SET "identityId" = excluded."identityId", "addressHash" = excluded."addressHash", "beforeStored" = excluded."beforeStored", "updatedAt" = excluded."updatedAt"`,
-      params: [
-        currentUserId(),
-        host.id,
-        identityId,
-        await addressHash(host),
-        Number(!needsLogin(host)),
-        Date.now(),
-      ],
-      method: 'run',
-    },
-  ])
+  batch([await remembering(host, identityId)])
 
 export const forgetRememberedLogin = (hostId: string) => batch([removingOverrides('hostId', hostId)])
