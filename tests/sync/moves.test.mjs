@@ -4,7 +4,7 @@ import { test } from 'node:test'
 
 import { newDevice } from './device.mjs'
 import { act, catchUp, join, newPeople, runOf, standIn, trust, versionOn } from './people.mjs'
-import { copiesOn, cutOff, hostsOf, isPull, keptNamesOn, mend, namesOn, syncInTurn } from './steps.mjs'
+import { copiesOn, cutOff, decide, hostsOf, keptNamesOn, mend, namesOn, syncInTurn } from './steps.mjs'
 
 const table = 'cache_encrypted_host'
 
@@ -16,12 +16,14 @@ const addSecretHost = async (person, folderId = null) =>
     )
   ).id
 
-/** In one batch, with the removal of these folders. */
+/** Of any kind, in one batch with the removal of these folders. */
 const move = (person, ids, teamId, emptied = []) =>
-  person.rows.changeRows(runOf(person), async () => {
-    const { findAll, moving, removing, resealedFor, runBatch } = person.records
-    const moves = (await findAll(table, ids)).map(async row =>
-      moving(table, row, await resealedFor(teamId, table, row), teamId, { folderId: null }),
+  person.rows.changeRows(runOf(person), async rows => {
+    const { moving, removing, resealedFor, runBatch } = person.records
+    const moves = Object.entries(rows).flatMap(([table, rows]) =>
+      rows
+        .filter(({ id }) => ids.includes(id))
+        .map(async row => moving(table, row, await resealedFor(teamId, table, row), teamId, {})),
     )
     const removals = emptied.map(id => removing('cache_encrypted_folder', id))
     await runBatch([...(await Promise.all(moves)), ...removals])
@@ -138,6 +140,110 @@ test('an entry that was changed elsewhere first stays there as it is by now, and
   mend(a)
   await syncInTurn(a, other)
   assert.deepEqual([namesOn(a), (await keptNamesOn(a)).sort()], [[], ['w3', 'web']])
+})
+
+test("an edit of what another device has moved meanwhile is restored where the entry is, and one's own password isn't shared", async t => {
+  const { a, b, teamId, id } = await newScene(t)
+  const other = await secondDeviceOf(t, a)
+  const edit = name => other.hosts.updateHost(id, { name, host: '10.0.0.2', password: `${name}'s` })
+  const restore = async () => {
+    await syncInTurn(other)
+    const [copy] = await copiesOn(other)
+    const readers = await other.keptCopies.newReadersOf(copy)
+    await decide(other, 'restoreCopy', copy)
+    await syncInTurn(other, a)
+    await catchUp(b)
+    assert.deepEqual(await copiesOn(other), [])
+    return readers
+  }
+  cutOff(other)
+  await edit('www')
+  await move(a, [id], teamId)
+  await syncInTurn(a)
+  mend(other)
+  assert.equal(await restore(), 'Ops')
+  for (const person of [a, b, other]) assert.deepEqual(await seenOn(person), [['www', teamId, 'secret']])
+  const login = await other.rememberedLogins.rememberedLogin(hostsOf(other)[0])
+  assert.equal((await other.entries.readEntry(login, true)).password, "www's")
+
+  cutOff(other)
+  await edit('w3')
+  await move(a, [id], null)
+  await syncInTurn(a)
+  mend(other)
+  assert.equal(await restore(), undefined)
+  for (const person of [a, other]) assert.deepEqual(await seenOn(person), [['w3', null, "w3's"]])
+  assert.deepEqual(await seenOn(b), [])
+})
+
+test('an edited identity is restored in the team to which it has moved, with the key that it has there', async t => {
+  const { a, b, teamId } = await newScene(t)
+  const other = await secondDeviceOf(t, a)
+  const key = await a.call('ssh_generate_keypair', { keyType: 'ed25519' })
+  const newKey = () => a.entries.createEntry('ssh-key', { label: 'key', ...key })
+  const [{ entryId: own }, { entryId: shared }] = [await newKey(), await newKey()]
+  const me = { label: 'me', username: 'root', password: 'old', sshKeyId: own }
+  const { entryId } = await a.entries.createEntry('identity', me)
+  await syncInTurn(a, other)
+  cutOff(other)
+  await other.entries.updateEntry(other.entries.useVault.getState().entries.get(entryId), { password: 'new' })
+  await move(a, [entryId, shared], teamId)
+  await a.entries.updateEntry(a.entries.useVault.getState().entries.get(entryId), { sshKeyId: shared })
+  await syncInTurn(a)
+  mend(other)
+  await syncInTurn(other)
+  await decide(other, 'restoreCopy', (await copiesOn(other))[0])
+  await syncInTurn(other)
+  await catchUp(b)
+  const { password, sshKeyId } = await b.entries.readEntry(entryId, true)
+  assert.deepEqual([password, sshKeyId], ['new', shared])
+})
+
+test('a shared host that moves to a team is no longer shared, and can be shared again once it is back', async t => {
+  const { a, b, teamId, id } = await newScene(t)
+  const [c] = await newPeople(t, 1)
+  const sharesOn = person => person.shares.currentShares()
+  const share = async () => {
+    await sharesOn(a).share({ entryId: id, entityType: 'host' }, c.email)
+    await sharesOn(c).refresh()
+    await sharesOn(c).accept(c.shareStore.useShares.getState().invitations[0].id)
+    do {
+      await new Promise(resolve => setTimeout(resolve, 200)) // a new key waits for a while
+      for (const person of [a, c]) await sharesOn(person).refresh()
+      assert.deepEqual(Object.values(a.shareStore.useShares.getState().failures).filter(Boolean), [])
+    } while (namesOn(c).length === 0)
+  }
+  await share()
+  await move(a, [id], teamId)
+  await catchUp(a, b)
+  for (const person of [a, c]) await sharesOn(person).refresh()
+  assert.deepEqual([namesOn(c), a.shareStore.useShares.getState().sent], [[], []])
+
+  await move(a, [id], null)
+  await syncInTurn(a)
+  await sharesOn(a).refresh()
+  await share()
+  assert.deepEqual(namesOn(c), ['web'])
+})
+
+test('a colleague who has edited a host that left the team can restore it there as a new one', async t => {
+  const { a, b, teamId, id } = await newScene(t)
+  await move(a, [id], teamId)
+  await catchUp(a, b)
+  cutOff(b)
+  await b.hosts.updateHost(id, { password: 'newer' })
+  await move(a, [id], null)
+  await syncInTurn(a)
+  mend(b)
+  await catchUp(b)
+  assert.deepEqual(await seenOn(b), [])
+  await decide(b, 'restoreCopy', (await copiesOn(b))[0])
+  await catchUp(b, a)
+  const there = ['web', teamId, 'newer']
+  assert.deepEqual(
+    [await seenOn(b), (await seenOn(a)).sort()],
+    [[there], [['web', null, 'secret'], there].sort()],
+  )
 })
 
 test('a lost answer, a kill and new keys of both teams leave the move as it is', async t => {

@@ -4,15 +4,17 @@ import { callCommand } from '@/bridge'
 import { currentUserId } from '../account/store'
 import {
   batch,
+  inserting,
   overridesTable,
   query,
   removingOverrides,
+  sealNew,
   statement,
   type Statement,
 } from '../records/records'
 import { useVault } from '../records/vault-store'
 import { useHosts } from './store'
-import type { Host } from './types'
+import type { Host, Place } from './types'
 
 interface Row {
   hostId: string
@@ -24,11 +26,11 @@ interface Row {
 }
 
 /** Its record has no login, so that somebody is asked. */
-export const needsLogin = ({ authType, passwordLength }: Host) =>
+export const needsLogin = ({ authType, passwordLength }: Pick<Host, 'authType' | 'passwordLength'>) =>
   authType === 'none' || (authType === 'password' && !passwordLength)
 
 /** For what a login was remembered, without telling it to whoever reads the rows of a locked vault. */
-const addressHash = ({ username, host, port }: Host) =>
+const addressHash = ({ username, host, port }: Pick<Host, 'username' | 'host' | 'port'>) =>
   callCommand('fingerprint_hostname_hash', {
     hostname: `${username}@${host}`,
     port,
@@ -65,7 +67,9 @@ export async function rememberedLogins(): Promise<Map<string, string>> {
   return logins
 }
 
-export const remembering = async (host: Host, identityId: string): Promise<Statement> =>
+type SignsIn = Omit<Host, keyof Place | 'portForwards' | 'otherForwards'>
+
+export const remembering = async (host: SignsIn, identityId: string): Promise<Statement> =>
   statement(
     `INSERT INTO ${overridesTable} ("cacheOwnerUserId", "hostId", "source", "identityId", "addressHash", "beforeStored", "updatedAt") VALUES (?1, ?2, 'device', ?3, ?4, ?5, ?6) ON CONFLICT("cacheOwnerUserId", "hostId", "source") DO UPDATE SET "identityId" = excluded."identityId", "addressHash" = excluded."addressHash", "beforeStored" = excluded."beforeStored", "updatedAt" = excluded."updatedAt"`,
     currentUserId(),
@@ -75,6 +79,25 @@ export const remembering = async (host: Host, identityId: string): Promise<State
     Number(!needsLogin(host)),
     Date.now(),
   )
+
+const identityTable = 'cache_encrypted_identity'
+
+/** What the record of a host says becomes a login that is remembered for another one, or for itself elsewhere. */
+export async function rememberingSignIn(host: SignsIn, target: SignsIn): Promise<Statement[]> {
+  const { name, username, authType, sshKeyId, identityId } = host
+  // An identity can't hold a security key.
+  if (needsLogin(host) || authType === 'fido2Key') return []
+  if (authType === 'identity') return identityId ? [await remembering(target, identityId)] : []
+  const { password } = await callCommand('host_get_data', { hostId: host.id, includePassword: true })
+  const id = crypto.randomUUID()
+  const sealed = await sealNew(null, identityTable, id, {
+    type: 'identity',
+    label: `${username}@${name}`,
+    username,
+    ...(authType === 'publicKey' ? { sshKeyId } : { password }),
+  })
+  return [inserting(identityTable, id, sealed, { teamId: null }), await remembering(target, id)]
+}
 
 export const rememberLogin = async (host: Host, identityId: string) =>
   batch([await remembering(host, identityId)])

@@ -44,7 +44,7 @@ export interface SealedRow extends Sealed {
 }
 
 /** What opens a record: its sealed content, and whose it is. */
-type Envelope = Pick<SealedRow, 'id' | 'teamId' | 'personalWorkspaceId' | keyof Sealed>
+export type Envelope = Pick<SealedRow, 'id' | 'teamId' | 'personalWorkspaceId' | keyof Sealed>
 
 /** Stands for the version of the open vault's key, which the batch asks for. */
 export const dekVersion = Symbol('dekVersion')

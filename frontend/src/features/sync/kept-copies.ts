@@ -2,10 +2,21 @@
 import { callCommand, type Commands } from '@/bridge'
 import { toast } from '@/ui/notices'
 
-import { canWrite } from '../account/team-store'
+import { canWrite, vaultName } from '../account/team-store'
 import { upsertFingerprint } from '../fingerprints/store'
+import { folderTable } from '../hosts/store'
 import { kinds, tableOf, type EntityType } from '../records/kinds'
-import { findAll, inserting, pickSealed, query, statement, updating } from '../records/records'
+import {
+  findAll,
+  inserting,
+  pickSealed,
+  query,
+  resealedFor,
+  statement,
+  updating,
+  type Envelope,
+} from '../records/records'
+import { restoringElsewhere } from './restoring'
 import { changeRows } from './rows'
 import type { SyncRun } from './run'
 import { isUndecided } from './status'
@@ -65,9 +76,12 @@ const settling = (copy: KeptCopy) =>
 export async function restoreCopy(run: SyncRun, copy: KeptCopy): Promise<void> {
   // One that doesn't open must not take the place of one that does.
   const inspected = await inspect(copy)
-  const record: ServerRecord = JSON.parse(copy.payload)
-  if (!canWrite(record.teamId)) throw new Error('You may not change the entries of this team.')
+  const record: ServerRecord & Envelope = JSON.parse(copy.payload)
+  const requireRight = (vault: string | null | undefined) => {
+    if (!canWrite(vault)) throw new Error('You may not change the entries of this team.')
+  }
   if (inspected.kind === 'fingerprint') {
+    requireRight(record.teamId)
     const { id: _id, ...key } = inspected.data.metadata
     await upsertFingerprint({ userId: run.userId, ...key })
     return run.write([settling(copy)])
@@ -81,14 +95,29 @@ export async function restoreCopy(run: SyncRun, copy: KeptCopy): Promise<void> {
       },
     ),
   )
-  await changeRows(run, rows =>
-    run.write([
-      rows[table].some(({ id }) => id === record.id)
-        ? updating(table, record.id, { ...content, ...pickSealed(record), updatedAt: Date.now() })
-        : inserting(table, record.id, record, content),
-      settling(copy),
-    ]),
-  )
+  await changeRows(run, async rows => {
+    const present = rows[table].find(({ id }) => id === record.id)
+    requireRight((present ?? record).teamId)
+    const { teamId = null } = record
+    const restoring = async () => {
+      if (present && present.teamId !== teamId) return restoringElsewhere(table, record, present)
+      if (present)
+        return [updating(table, record.id, { ...content, ...pickSealed(record), updatedAt: Date.now() })]
+      // The server refuses an id that is in a vault which this account doesn't see.
+      const id = copy.reason === 'refused' && table !== folderTable ? crypto.randomUUID() : record.id
+      const sealed = id === record.id ? record : await resealedFor(teamId, table, record, { newEntryId: id })
+      return [inserting(table, id, sealed, content)]
+    }
+    await run.write([...(await restoring()), settling(copy)])
+  })
+}
+
+/** The team whose members will see a restored copy, when that is another vault than it was made in. */
+export async function newReadersOf({ entityType, entityId, payload }: KeptCopy): Promise<string | undefined> {
+  const [present] = await findAll(tableOf(entityType), [entityId])
+  return present?.teamId && present.teamId !== JSON.parse(payload).teamId
+    ? vaultName(present.teamId)
+    : undefined
 }
 
 const neverSynced = `"cacheOwnerUserId" = ?1 AND "id" = ?2 AND "syncedAt" IS NULL

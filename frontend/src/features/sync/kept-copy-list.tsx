@@ -16,6 +16,7 @@ import {
   inspect,
   listKeptCopies,
   nameOf,
+  newReadersOf,
   restoreCopy,
   type Inspected,
   type KeptCopy,
@@ -65,7 +66,7 @@ function Copy({ copy }: { copy: KeptCopy }) {
   const [inspected, setInspected] = useState<Inspected>()
   const fault = (reason: string) => ({ reason, lacksKey: mayLackKey(JSON.parse(copy.payload).teamId) })
   const [unreadable, setUnreadable] = useState<ReturnType<typeof fault> | undefined>(() => fault(''))
-  const [isAsking, ask] = useState(false)
+  const [asked, ask] = useState<{ toDiscard: true } | { newReaders: string }>()
   const { saving, error, handleSubmit } = useDialogState({ isOpen: true })
   useEffect(
     () =>
@@ -85,6 +86,12 @@ function Copy({ copy }: { copy: KeptCopy }) {
     await recount(run)
     void syncNow()
   }
+  const restore = async () => {
+    const newReaders = await newReadersOf(copy)
+    if (newReaders) ask({ newReaders })
+    else await decide(restoreCopy)
+  }
+  const close = () => ask(undefined)
   return (
     <li aria-label={name} className="flex flex-col gap-2 p-3">
       <div className="flex items-start gap-2">
@@ -99,19 +106,19 @@ function Copy({ copy }: { copy: KeptCopy }) {
           </p>
         </div>
         {copy.operation === 'put' && (
-          <Button disabled={!inspected} busy={saving} onClick={() => handleSubmit(() => decide(restoreCopy))}>
+          <Button disabled={!inspected} busy={saving} onClick={() => handleSubmit(restore)}>
             Restore
           </Button>
         )}
         {!unreadable?.lacksKey && (
-          <Button variant="ghost" onClick={() => ask(true)}>
+          <Button variant="ghost" onClick={() => ask({ toDiscard: true })}>
             Discard
           </Button>
         )}
       </div>
       {inspected && <Details inspected={inspected} />}
       <ErrorLine>{error || unreadable?.reason}</ErrorLine>
-      {isAsking && (
+      {asked && 'toDiscard' in asked && (
         <ConfirmDialog
           title={
             <>
@@ -121,7 +128,24 @@ function Copy({ copy }: { copy: KeptCopy }) {
           description="The entry stays as it is now. This can't be undone."
           action="Discard copy"
           onConfirm={() => decide(discardCopy)}
-          onClose={() => ask(false)}
+          onClose={close}
+        />
+      )}
+      {asked && 'newReaders' in asked && (
+        <ConfirmDialog
+          title={
+            <>
+              Restore <bdi>{name}</bdi> in <bdi>{asked.newReaders}</bdi>?
+            </>
+          }
+          description={
+            copy.entityType === 'host'
+              ? 'It has moved there, so everybody in that team will see this version. A sign-in of your own stays with you.'
+              : 'It has moved there, so everybody in that team can use this version.'
+          }
+          action="Restore"
+          onConfirm={() => decide(restoreCopy)}
+          onClose={close}
         />
       )}
     </li>
