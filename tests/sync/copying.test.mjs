@@ -175,8 +175,10 @@ test('who moves a host without its sign-in goes on using it, and has it in the r
   const [a, b] = await newPeople(t, 2)
   const teamId = await newTeamOf(a, b)
   const gate = await addOwnHost(a, 'gate')
-  const web = await addOwnHost(a, 'web', { jumpHostIds: [gate.id], favorite: true })
-  await copy(a, { ids: [web.id], to: teamId, isMove: true, withSignIn: false })
+  const folder = await a.folders.createFolder('Web', null)
+  const web = await addOwnHost(a, 'web', { jumpHostIds: [gate.id] }, folder.id)
+  await copy(a, { ids: [folder.id], to: teamId, isMove: true, withSignIn: false })
+  assert.deepEqual([namesIn(foldersOf(a), null), namesIn(foldersOf(a), teamId)], [[], ['Web']])
   await catchUp(a, b)
   const signInsOn = async (person, vault) => {
     const logins = await person.rememberedLogins.rememberedLogins()

@@ -34,7 +34,6 @@ export class Along {
   /** It goes, and gets this id there. */
   add(record: Stored, newId: string) {
     this.newIds.set(idOf(record), newId)
-    this.present.add(record, newId)
     this.going.set(record, { idMappings: new Map() })
   }
 

@@ -60,16 +60,15 @@ async function readOpenTeams(): Promise<Set<string>> {
 }
 
 // Each change of an entry makes a new object of it, so what was compared once holds for these two.
-const compared = new WeakMap<Entry, WeakMap<Entry, Promise<boolean>>>()
+const compared = new WeakMap<Entry, WeakMap<Entry, boolean>>()
 
-function hasSamePassword(one: Entry, other: Entry): Promise<boolean> {
-  const known = compared.get(one) ?? new WeakMap<Entry, Promise<boolean>>()
-  compared.set(one, known)
-  if (!known.has(other)) known.set(other, comparePasswords(one, other))
-  return known.get(other)!
-}
-
-async function comparePasswords(...entries: [Entry, Entry]): Promise<boolean> {
-  const [one, other] = await Promise.all(entries.map(({ entryId }) => readEntry(entryId, true)))
-  return (one!.password || '') === (other!.password || '')
+async function hasSamePassword(one: Entry, other: Entry): Promise<boolean> {
+  const known = compared.get(one)?.get(other)
+  if (known !== undefined) return known
+  const passwords = await Promise.all(
+    [one, other].map(async ({ entryId }) => (await readEntry(entryId, true)).password || ''),
+  )
+  const isSame = passwords[0] === passwords[1]
+  compared.set(one, (compared.get(one) ?? new WeakMap<Entry, boolean>()).set(other, isSame))
+  return isSame
 }

@@ -196,7 +196,7 @@ const cases: Case[] = [
     [host('db'), identity('me', 'k'), key('k')],
     ['me', 'k'],
     { isMove: true },
-    ['k', 'me, with new k', 'me and k are copied, since other entries here still need them.'],
+    ['k', 'me, with new k', 'k and me are copied, since other entries here still need them.'],
     { logins: new Map([['db', 'me']]) },
   ],
   [
@@ -297,7 +297,7 @@ const cases: Case[] = [
     [
       'web@dev, moves',
       'db@dev, moves',
-      'ann@x.org loses access to web and db.',
+      'ann@x.org loses access to db and web.',
       'bob@x.org loses access to db.',
       'What moves is gone from DEV for everybody.',
     ],
@@ -375,6 +375,23 @@ const cases: Case[] = [
     ['web'],
     {},
     ['Somebody else shares it with you.'],
+  ],
+  [
+    'a security key can not be remembered for a host that leaves it behind',
+    [host('web', { authType: 'fido2Key', fido2KeyId: 'sk' }), key('sk', { keyType: 'sk-ed25519' })],
+    ['web'],
+    { isMove: true, withSignIn: false },
+    [
+      'web, moves, without sign-in',
+      "You need another login for web: a security key can't be remembered for yourself.",
+    ],
+  ],
+  [
+    'a folder that has gone',
+    [host('web'), folder('Web')],
+    ['web'],
+    { folderId: 'Web' },
+    ['The folder is no longer there.'],
   ],
   ['entries that have gone', [], ['web'], {}, ['These entries are no longer there.']],
 ]

@@ -114,9 +114,9 @@ function chosenBy({ ids }: Wish, folders: readonly Folder[], { hosts, entries }:
 }
 
 function refusalOf(
-  { to, isMove }: Wish,
+  { to, folderId, isMove }: Wish,
   chosen: readonly (Stored | Folder)[],
-  { openTeams }: Known,
+  { folders, openTeams }: Known,
 ): string | undefined {
   if (chosen.length === 0) return 'These entries are no longer there.'
   const vaults = [...new Set(chosen.map(vaultOf))]
@@ -124,7 +124,9 @@ function refusalOf(
     ...vaults.map(vault => whyNotTakeFrom(vault, isMove, openTeams)),
     whyNotAddTo(to, openTeams),
   ]
-  return refusals.find(Boolean)
+  const folder = folders.get(folderId ?? '')
+  const isFolderGone = folderId !== null && (!folder || vaultOf(folder) !== to)
+  return refusals.find(Boolean) ?? (isFolderGone ? 'The folder is no longer there.' : undefined)
 }
 
 /** A colleague gets them in this order, and can't use a host before its key and its jump hosts. */

@@ -1,5 +1,5 @@
 // What a person should know before entries go to another vault, in whole sentences.
-import { listed } from '@/ui/words'
+import { byName, listed } from '@/ui/words'
 
 import { teamOf } from '../account/team-store'
 import { kindOf } from '../records/vault-store'
@@ -25,7 +25,7 @@ export interface Facts {
   unreadableIn: readonly string[]
 }
 
-export function remarksOn({ to, withSignIn }: Wish, { recipients }: Known, facts: Facts): string[] {
+export function remarksOn({ to, isMove, withSignIn }: Wish, { recipients }: Known, facts: Facts): string[] {
   const there = vaultName(to)
   const remarks: string[] = []
   /** With the words for one and for several. */
@@ -33,7 +33,7 @@ export function remarksOn({ to, withSignIn }: Wish, { recipients }: Known, facts
     records: readonly Stored[],
     sentence: (names: string, either: (one: string, many: string) => string) => string,
   ) => {
-    const names = listed(records.map(nameOf), 4)
+    const names = listed(records.map(nameOf).sort(byName), 4)
     if (names) remarks.push(sentence(names, (one, many) => (records.length === 1 ? one : many)))
   }
 
@@ -62,6 +62,11 @@ export function remarksOn({ to, withSignIn }: Wish, { recipients }: Known, facts
     (names, either) =>
       `${names} ${either('goes without its key, which', 'go without their keys, which')} can't come along.`,
   )
+  if (isMove && !withSignIn)
+    say(
+      facts.there.filter(record => !isEntry(record) && record.authType === 'fido2Key'),
+      names => `You need another login for ${names}: a security key can't be remembered for yourself.`,
+    )
   if (teamOf(to)?.policy?.hardwareKeysOnly)
     say(
       facts.there.filter(record => !isEntry(record) && !(withSignIn && record.authType === 'fido2Key')),

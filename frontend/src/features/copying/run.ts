@@ -61,7 +61,11 @@ export async function runCopy(agreed: Plan): Promise<Plan> {
 
 /** What the person was told, and which entries stay where they were. */
 const termsOf = ({ entries, emptied, remarks }: Plan) =>
-  JSON.stringify([entries.map(({ id, newId }) => [id, id === newId]), emptied, remarks])
+  JSON.stringify([
+    entries.map(({ id, newId }) => `${id} ${id === newId}`).sort(),
+    emptied.toSorted(),
+    remarks,
+  ])
 
 async function statementsOf(plan: Plan, rows: Rows): Promise<Statement[]> {
   const stored = new Map(Object.values(rows).flatMap(list => list.map(row => [row.id, row])))

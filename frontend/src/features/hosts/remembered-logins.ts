@@ -4,6 +4,7 @@ import { callCommand } from '@/bridge'
 import { currentUserId } from '../account/store'
 import {
   batch,
+  eachOf,
   inserting,
   overridesTable,
   query,
@@ -29,13 +30,21 @@ interface Row {
 export const needsLogin = ({ authType, passwordLength }: Pick<Host, 'authType' | 'passwordLength'>) =>
   authType === 'none' || (authType === 'password' && !passwordLength)
 
+// Each change of a host makes a new object of it.
+const hashes = new WeakMap<object, string>()
+
 /** For what a login was remembered, without telling it to whoever reads the rows of a locked vault. */
-const addressHash = ({ username, host, port }: Pick<Host, 'username' | 'host' | 'port'>) =>
-  callCommand('fingerprint_hostname_hash', {
-    hostname: `${username}@${host}`,
-    port,
+async function addressHash(host: Pick<Host, 'username' | 'host' | 'port'>): Promise<string> {
+  const known = hashes.get(host)
+  if (known) return known
+  const hash = await callCommand('fingerprint_hostname_hash', {
+    hostname: `${host.username}@${host.host}`,
+    port: host.port,
     expectedUserId: currentUserId(),
   })
+  hashes.set(host, hash)
+  return hash
+}
 
 async function serves(host: Host, { identityId, addressHash: hash, beforeStored }: Row): Promise<boolean> {
   if (!useVault.getState().entries.has(identityId) || !(beforeStored || needsLogin(host))) return false
@@ -59,12 +68,11 @@ export async function rememberedLogins(): Promise<Map<string, string>> {
   const rows = await query<Row>(`SELECT * FROM ${overridesTable} WHERE "cacheOwnerUserId" = ?1`, [
     currentUserId(),
   ])
-  const logins = new Map<string, string>()
-  for (const row of rows) {
+  const logins = await eachOf(rows, 8, async (row): Promise<[string, string][]> => {
     const host = hosts.get(row.hostId)
-    if (host && (await serves(host, row))) logins.set(row.hostId, row.identityId)
-  }
-  return logins
+    return host && (await serves(host, row)) ? [[row.hostId, row.identityId]] : []
+  })
+  return new Map(logins.flat())
 }
 
 type SignsIn = Omit<Host, keyof Place | 'portForwards' | 'otherForwards'>
