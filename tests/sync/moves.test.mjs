@@ -1,10 +1,23 @@
 // However a move to another vault ends, the entry is there once, with its password.
 import assert from 'node:assert/strict'
+import { randomInt } from 'node:crypto'
 import { test } from 'node:test'
 
 import { newDevice } from './device.mjs'
 import { act, catchUp, join, newPeople, runOf, standIn, trust, versionOn } from './people.mjs'
-import { copiesOn, cutOff, decide, hostsOf, keptNamesOn, mend, namesOn, syncInTurn } from './steps.mjs'
+import {
+  assertNothingIsLost,
+  copiesOn,
+  cutOff,
+  decide,
+  hostsOf,
+  keptNamesOn,
+  liveAtRandom,
+  mend,
+  namesOn,
+  seededRandom,
+  syncInTurn,
+} from './steps.mjs'
 
 const table = 'cache_encrypted_host'
 
@@ -304,4 +317,21 @@ test('colleagues never get a host before its key, identity and jump host', async
   const sent = a.line.requests.filter(({ method, status }) => method === 'PUT' && status === 200)
   const ids = [...new Set(sent.map(({ path }) => path.split('/').at(-1)))]
   assert.deepEqual(ids, [keyId, identity, outer.id, inner.id])
+})
+
+test('after random moves, edits, deletes, cut lines, lost answers and kills, no entry and no last edit is gone', async t => {
+  const seed = Number(process.env.SEED ?? randomInt(2 ** 31))
+  t.diagnostic(`SEED=${seed}`)
+  const random = seededRandom(seed)
+  const [a] = await newPeople(t, 1)
+  const vaults = [null, await act(a, 'createTeam', 'Ops'), await act(a, 'createTeam', 'Dev')]
+  const devices = [a, await secondDeviceOf(t, a), await secondDeviceOf(t, a)]
+  await catchUp(...devices)
+  const lastEdits = await liveAtRandom(devices, random, (device, id) => move(device, [id], vaults[random(3)]))
+  await assertNothingIsLost(devices, lastEdits)
+  const waiting = `SELECT * FROM sync_quarantine WHERE "status" = 'moving'`
+  for (const device of devices) {
+    assert.deepEqual(device.hosts.useHosts.getState().unreadable, [])
+    assert.deepEqual(await device.records.query(waiting), [])
+  }
 })

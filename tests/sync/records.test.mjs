@@ -7,12 +7,14 @@ import { startStandIn } from '../window/stand-in.mjs'
 import { newDevice } from './device.mjs'
 import {
   addHost,
+  assertNothingIsLost,
   copiesOn,
   cutOff,
   decide,
   hostsOf,
   isPull,
   keptNamesOn,
+  liveAtRandom,
   mend,
   namesOn,
   seededRandom,
@@ -45,55 +47,8 @@ test('an entry that was closed meanwhile is opened when somebody reads it', asyn
 test('after random edits, deletes, cut lines, lost answers and kills, all devices agree and no last edit is gone', async t => {
   const seed = Number(process.env.SEED ?? randomInt(2 ** 31))
   t.diagnostic(`SEED=${seed}`)
-  const random = seededRandom(seed)
   const devices = await devicesOfOneAccount(t, 3)
-  const lastEdits = devices.map(() => new Map())
-  let edits = 0
-
-  await Promise.all(
-    devices.map(async (device, own) => {
-      const faults = () => ['cut', 'lose-answer', { status: 500 }][random(10)]
-      for (let step = 0; step < 40; ++step) {
-        const hosts = hostsOf(device)
-        const { id } = hosts[random(hosts.length || 1)] ?? {}
-        const name = `edit ${++edits}`
-        const choice = random(20)
-        if (!id || choice < 3) lastEdits[own].set(await addHost(device, name), name)
-        else if (choice < 12)
-          await device.hosts.updateHost(id, { name }).then(
-            () => lastEdits[own].set(id, name),
-            failure => assert.match(failure.message, /no longer there/),
-          )
-        else if (choice < 13) await device.folders.removeRecords([id]).then(() => lastEdits[own].delete(id))
-        else if (choice < 15) device.line.fault = [faults, faults, () => 'cut'][random(3)]
-        else if (choice < 19) await device.sync()
-        else await device.restart()
-      }
-    }),
-  )
-  devices.forEach(mend)
-  await syncInTurn(...devices, ...devices)
-
-  const rowsOf = async device =>
-    (await device.records.list('cache_encrypted_host')).sort((a, b) => a.id.localeCompare(b.id))
-  for (const [own, device] of devices.entries()) {
-    assert.deepEqual(await rowsOf(device), await rowsOf(devices[0]))
-    assert.deepEqual(namesOn(device), namesOn(devices[0]))
-    const taken = device.line.requests.filter(
-      ({ method, path, status }) => method === 'PUT' && path.startsWith('/api/hosts') && status === 200,
-    )
-    const { inspect, nameOf } = device.keptCopies
-    const arrived = await Promise.all(
-      taken.map(({ body }) =>
-        inspect({ entityType: 'host', entityId: JSON.parse(body).id, payload: body }).then(nameOf),
-      ),
-    )
-    const safe = [...arrived, ...(await keptNamesOn(device))]
-    assert.deepEqual(
-      [...lastEdits[own].values()].filter(name => !safe.includes(name)),
-      [],
-    )
-  }
+  await assertNothingIsLost(devices, await liveAtRandom(devices, seededRandom(seed)))
 })
 
 test('the second edit of an entry is kept aside and can be restored, and a delete that lost is told', async t => {

@@ -153,13 +153,19 @@ async function takingOneBack(run: SyncRun, { queued, refusal }: Untaken): Promis
   ])
   const move = changes.find(({ id }) => id > (former?.originalQueueId ?? Infinity))
   if (!former || !move) return []
-  const newest = changes.at(-1)!
-  const [before, moved, latest] = [former, move, newest].map(({ payload }): SealedRow => JSON.parse(payload))
+  const before: SealedRow = JSON.parse(former.payload)
+  // No server has an edit from before the move that is still in the queue.
+  const wasEdited = changes[0] !== move
+  const since = changes.slice(changes.indexOf(move)).map(({ payload }): SealedRow => JSON.parse(payload))
+  const isEdited = since.some((record, i) => i > 0 && isEdit(since[i - 1]!, record))
+  const [moved, latest] = [since[0]!, since.at(-1)!]
   const forEntry = (sql: string, ...more: Statement['params']) =>
     statement(sql, run.userId, entityId, ...more)
 
   // It was deleted since, or moved on. That is tried from where it still is.
-  if (newest.operation === 'delete' || latest!.teamId !== moved!.teamId)
+  const hasMovedOn = latest.teamId !== moved.teamId && !wasEdited && !isEdited
+  const newest = changes.at(-1)!
+  if (newest.operation === 'delete' || hasMovedOn)
     return [
       forEntry(`DELETE FROM sync_queue WHERE ${ofEntry} AND "id" < ?3`, newest.id),
       forEntry(`DELETE FROM sync_quarantine WHERE ${ofEntry} AND ${isWaiting} AND "id" <> ?3`, former.id),
@@ -172,10 +178,7 @@ async function takingOneBack(run: SyncRun, { queued, refusal }: Untaken): Promis
        VALUES (?1, ?1, 'put', ?3, ?2, ?4, ?5, ?6, ?7, ?7, ?7)`,
       ...[entityType, payload, reason, refusal ?? null, Date.now()],
     )
-  // No server has an edit from before the move that is still in the queue.
-  const wasEdited = changes[0] !== move
-  const isEdited = latest!.encryptedPayload !== moved!.encryptedPayload
-  const target: Target = { teamId: moved!.teamId, vault: vaultName(moved!.teamId), isKept: wasEdited }
+  const target: Target = { teamId: latest.teamId, vault: vaultName(latest.teamId), isKept: wasEdited }
   const ofRow = `"cacheOwnerUserId" = ?1 AND "id" = ?2`
   return [
     forEntry(
@@ -188,7 +191,7 @@ async function takingOneBack(run: SyncRun, { queued, refusal }: Untaken): Promis
       ? [forEntry(`UPDATE ${table} SET "syncedAt" = 0, "source" = 'cloud' WHERE ${ofRow}`)]
       : []),
     ...(wasEdited ? [keeping(former.payload)] : []),
-    ...(isEdited ? [keeping(await editFor(before!, table, latest!))] : []),
+    ...(isEdited ? [keeping(await editFor(before, table, latest))] : []),
     statement(
       `UPDATE sync_quarantine SET "recoveryAction" = ?2, "reason" = ?3, "lastError" = ?4 WHERE "id" = ?1`,
       ...[former.id, JSON.stringify(target), reason, refusal ?? null],
@@ -196,6 +199,10 @@ async function takingOneBack(run: SyncRun, { queued, refusal }: Untaken): Promis
     ...emptyingQueue(run, entityId),
   ]
 }
+
+/** A move seals the record anew as well, and changes nothing in it. */
+const isEdit = (before: SealedRow, after: SealedRow) =>
+  before.teamId === after.teamId && before.encryptedPayload !== after.encryptedPayload
 
 /** What was edited after the move, as a record of the old vault: the key of the new one may be lost. */
 async function editFor(before: SealedRow, table: RecordTable, latest: SealedRow): Promise<string> {
