@@ -115,6 +115,27 @@ test('a server that refuses the move leaves the entry where it stood, in its fol
   assert.deepEqual(await seenOn(b), [])
 })
 
+test('whoever may not take an entry out of a team by the time the move arrives has it there, or no longer', async t => {
+  const { a, b, teamId, id } = await newScene(t)
+  const takeOut = async change => {
+    cutOff(a)
+    await move(a, [id], null)
+    await a.hosts.updateHost(id, { name: 'www' })
+    await change()
+    mend(a)
+    await catchUp(a)
+    assert.ok(a.notices().includes('web was not moved to Personal'))
+    return [await seenOn(a), await seenOn(b), await keptNamesOn(a)]
+  }
+  await move(a, [id], teamId)
+  await catchUp(a, b)
+  const there = [['web', teamId, 'secret']]
+  const policy = { egressToPersonalMinRole: 'owner' }
+  assert.deepEqual(await takeOut(() => standIn.test('team', { teamId, policy })), [there, there, ['www']])
+  await decide(a, 'discardCopy', (await copiesOn(a))[0])
+  assert.deepEqual(await takeOut(() => act(b, 'removeMember', teamId, a.userId)), [[], there, []])
+})
+
 test('an entry that was changed elsewhere first stays there as it is by now, and the person is told', async t => {
   const { a, teamId, id } = await newScene(t)
   const other = await secondDeviceOf(t, a)

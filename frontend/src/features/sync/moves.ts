@@ -157,7 +157,8 @@ async function takingOneBack(run: SyncRun, { queued, refusal }: Untaken): Promis
   // No server has an edit from before the move that is still in the queue.
   const wasEdited = changes[0] !== move
   const since = changes.slice(changes.indexOf(move)).map(({ payload }): SealedRow => JSON.parse(payload))
-  const isEdited = since.some((record, i) => i > 0 && isEdit(since[i - 1]!, record))
+  // What a team doesn't let out goes with the team.
+  const isEdited = !isLost(before.teamId) && since.some((record, i) => i > 0 && isEdit(since[i - 1]!, record))
   const [moved, latest] = [since[0]!, since.at(-1)!]
   const forEntry = (sql: string, ...more: Statement['params']) =>
     statement(sql, run.userId, entityId, ...more)
@@ -200,6 +201,9 @@ async function takingOneBack(run: SyncRun, { queued, refusal }: Untaken): Promis
   ]
 }
 
+/** The account is no longer in this team. */
+const isLost = (teamId: string | null) => teamId !== null && !teamOf(teamId)
+
 /** A move seals the record anew as well, and changes nothing in it. */
 const isEdit = (before: SealedRow, after: SealedRow) =>
   before.teamId === after.teamId && before.encryptedPayload !== after.encryptedPayload
@@ -230,8 +234,7 @@ export async function tellOfUntakenMoves(run: SyncRun) {
       const outcome = JSON.stringify([target.vault, former.lastError])
       untaken.set(outcome, [...(untaken.get(outcome) ?? []), former])
     }
-    const isLost = !row && !target.isKept && (!teamId || teamOf(teamId))
-    return isLost
+    return !row && !target.isKept && !isLost(teamId)
       ? statement(
           `UPDATE sync_quarantine SET "status" = 'pending_manual_review', "recoveryAction" = NULL WHERE "id" = ?1`,
           former.id,
