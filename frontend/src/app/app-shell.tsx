@@ -25,6 +25,7 @@ import { useMedia } from '@/ui/use-media'
 
 import { areas, homePath } from './areas'
 import { useSettingsSections } from './settings-sections'
+import { CopyDialog } from './copying'
 import { Sidebar } from './sidebar'
 import { useActiveTab } from './use-active-tab'
 import { WindowHeader } from './window-header'
@@ -106,6 +107,7 @@ export function AppShell() {
       <LocalEditorDialog />
       <CloseQuestion />
       <ShareDialogs />
+      <CopyDialog />
       <Prompts />
       <Agents />
     </div>

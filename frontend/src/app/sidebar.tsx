@@ -1,10 +1,12 @@
-import { Folder as FolderIcon, Settings, UserCog } from 'lucide-react'
+import { Folder as FolderIcon, Settings, UserCog, UserRound, Users } from 'lucide-react'
 import { Toolbar } from 'radix-ui'
 import type { ComponentProps, ReactElement } from 'react'
 import { Link, useLocation } from 'react-router'
 
 import { AccountMenu } from './account/account-menu'
-import { useFolderTarget } from '@/features/hosts/moving'
+import { otherVaults, vaultName, whyNotInto, whyNotOutOf, type Vault } from '@/features/copying/rights'
+import { askToCopy } from '@/features/copying/store'
+import { useDragged, useFolderTarget } from '@/features/hosts/moving'
 import { inOrder } from '@/features/hosts/search'
 import { openFolder, useHosts } from '@/features/hosts/store'
 import { useSessionStore } from '@/features/session/store'
@@ -15,11 +17,11 @@ import { CutText } from '@/ui/cut-text'
 import { keepsFocus } from '@/ui/focus'
 import { newsLook, placeLook } from '@/ui/surface'
 import { Tooltip } from '@/ui/tooltip'
-import { dropLook } from '@/ui/use-drop-target'
+import { dropLook, useDropTarget } from '@/ui/use-drop-target'
 
 import { homePath, useAreas } from './areas'
 import { TeamSwitch } from './teams/team-switch'
-import { useCurrentVault } from '@/features/account/team-store'
+import { useCurrentVault, useTeamStore } from '@/features/account/team-store'
 import { useShownFolders } from '@/features/hosts/shown'
 
 /** The areas of the window; as a rail it has their icons alone. */
@@ -43,6 +45,7 @@ export function Sidebar({ isRail }: { isRail: boolean }) {
     >
       <nav role="navigation" aria-label="Areas">
         <TeamSwitch isRail={isRail} />
+        <VaultTargets isRail={isRail} />
         {areas.map(({ path, label, icon: Icon, useHasNews }) => {
           const place = {
             useHasNews,
@@ -111,6 +114,37 @@ function Place({ label, icon, isRail, isCurrent, useHasNews, className, ...link 
         </Link>
       </Toolbar.Link>
     </Named>
+  )
+}
+
+/** While rows are dragged, the other vaults that may take them. */
+function VaultTargets({ isRail }: { isRail: boolean }) {
+  const isDragging = useDragged(({ ids }) => ids.length > 0)
+  const { teamId } = useCurrentVault()
+  if (!isDragging || whyNotOutOf(teamId, false)) return null
+  return otherVaults(teamId)
+    .filter(vault => !whyNotInto(vault))
+    .map(vault => <VaultTarget key={vault} vault={vault} isRail={isRail} />)
+}
+
+function VaultTarget({ vault, isRail }: { vault: Vault; isRail: boolean }) {
+  const name = vaultName(vault)
+  const target = useDropTarget(
+    () => true,
+    () =>
+      askToCopy({ from: useTeamStore.getState().currentTeamId, to: vault, ids: useDragged.getState().ids }),
+  )
+  return (
+    <div {...target} aria-label={name} className={classes(placeLook, dropLook, !isRail && 'pl-7')}>
+      {isRail ? (
+        <Initial name={name} />
+      ) : vault ? (
+        <Users size={16} aria-hidden />
+      ) : (
+        <UserRound size={16} aria-hidden />
+      )}
+      {!isRail && <CutText>{name}</CutText>}
+    </div>
   )
 }
 

@@ -20,6 +20,8 @@ import { HostDialog } from '@/features/hosts/host-dialog'
 import { Row } from '@/features/hosts/host-rows'
 import { canChange, hostsAmong, itemsFound, itemsIn, movableAmong, type Item } from '@/features/hosts/items'
 import { setDragged } from '@/features/hosts/moving'
+import { askToCopy } from '@/features/copying/store'
+import { shownIds } from '../copying'
 import { openingFiles, rowMenu } from './row-menu'
 import { folderPath } from '@/features/hosts/search'
 import { loadHosts, openFolder, sharedFolder, useHosts } from '@/features/hosts/store'
@@ -43,6 +45,7 @@ export function HostsPage() {
   const isLoaded = useHosts(state => state.status === 'ready')
   const { teamId, isWritable } = useCurrentVault()
   const { hosts, folders, unreadable } = useShownRecords()
+  const hasOwnHosts = useHosts(state => [...state.hosts.values()].some(({ teamId }) => !teamId))
   const [text, setText] = useState('')
   const [asking, ask] = useState<Asking>()
   const path = folderPath(folders, openFolderId)
@@ -58,10 +61,11 @@ export function HostsPage() {
   const { chosen, select } = selection
 
   // Whoever comes here anew looks for something else.
-  const { key: visit } = useLocation()
+  const { key: visit, state } = useLocation()
   useEffect(() => {
+    const ids = shownIds(state)
     setText('')
-    select(null)
+    select(ids[0] ?? null, new Set(ids))
   }, [visit])
 
   /** Shows a folder, and in it the row that matters. */
@@ -124,6 +128,11 @@ export function HostsPage() {
             isInFolder={folderId !== null}
             onNew={canAdd ? () => ask({ kind: 'host', address: wanted }) : undefined}
             onImport={canAdd && hosts.length === 0 ? () => ask({ kind: 'import' }) : undefined}
+            onCopy={
+              canAdd && hosts.length === 0 && teamId !== null && hasOwnHosts
+                ? () => askToCopy({ from: null, to: teamId })
+                : undefined
+            }
           />
         }
         selection={selection}
@@ -153,7 +162,7 @@ export function HostsPage() {
         onEdit={edit}
         onDelete={remove}
         onBack={() => folderId && goTo(path.at(-2)?.id ?? null, folderId)}
-        onDrag={isDragging => setDragged(isDragging && canChange(chosen) ? movableAmong(chosen) : [])}
+        onDrag={isDragging => setDragged(isDragging ? movableAmong(chosen) : [], canChange(chosen))}
       />
       {asking?.kind === 'host' && (
         <HostDialog
@@ -222,11 +231,13 @@ function NoHosts({
   isInFolder,
   onNew,
   onImport,
+  onCopy,
 }: {
   wanted: string
   isInFolder: boolean
   onNew?: () => void
   onImport?: () => void
+  onCopy?: () => void
 }) {
   const action = onNew && (
     <Button variant="primary" onClick={onNew}>
@@ -242,6 +253,7 @@ function NoHosts({
         action={
           <>
             {action}
+            {onCopy && <Button onClick={onCopy}>Copy from your vault…</Button>}
             {onImport && <Button onClick={onImport}>{importing}</Button>}
           </>
         }

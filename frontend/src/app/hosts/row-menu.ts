@@ -17,10 +17,11 @@ import { reportFailure } from '@/ui/notices'
 import type { RowAction } from '@/ui/record-list'
 
 import { agentItem } from '@/features/agents/menu'
+import { copyItems } from '@/features/copying/menu'
 import { openFiles } from '@/features/files/connect'
 import { forwardsOf, startForwards } from '@/features/tunnels/store'
 import { canMove, favourFolder } from '@/features/hosts/folders'
-import { canChange, hostsAmong, movableAmong, type Item } from '@/features/hosts/items'
+import { canChange, hostsAmong, movableAmong, teamIdOf, type Item } from '@/features/hosts/items'
 import { move } from '@/features/hosts/moving'
 import { folderChoices } from '@/features/hosts/search'
 import { duplicateHost, placeHosts } from '@/features/hosts/store'
@@ -64,17 +65,20 @@ export function rowMenu(item: Item, chosen: readonly Item[], actions: Actions): 
         ]
       : [item.kind === 'folder' && { label: 'Open', icon: FolderOpen, ...opening }]
 
+  const copying = copyItems(movableAmong(chosen), chosen.map(teamIdOf))
   if (!canChange(chosen))
     return chosen.length > 1
-      ? [hostsAmong(chosen).length > 0 && connecting]
-      : [...uses, 'line', sharing, agentItem(item)]
-  if (chosen.length > 1) return [hostsAmong(chosen).length > 0 && connecting, moving, 'line', removal]
+      ? [hostsAmong(chosen).length > 0 && connecting, ...copying]
+      : [...uses, 'line', sharing, ...copying, agentItem(item)]
+  if (chosen.length > 1)
+    return [hostsAmong(chosen).length > 0 && connecting, moving, ...copying, 'line', removal]
   if (item.kind === 'unreadable') return [removal]
   if (item.kind === 'folder')
     return [
       ...uses,
       { label: 'Rename', ...editing },
       moving,
+      ...copying,
       favouring(item.folder.favorite, favorite => favourFolder(item.key, favorite)),
       agentItem(item),
       'line',
@@ -91,6 +95,7 @@ export function rowMenu(item: Item, chosen: readonly Item[], actions: Actions): 
     { label: 'Duplicate', icon: Copy, onSelect: () => void duplicate() },
     sharing,
     moving,
+    ...copying,
     favouring(item.host.favorite, favorite => placeHosts([item.key], { favorite })),
     agentItem(item),
     'line',

@@ -1,6 +1,7 @@
 import { Download, KeyRound, Pencil, Plus, Trash2, Usb, UserRound } from 'lucide-react'
 import { Tabs } from 'radix-ui'
-import { useMemo, useRef, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
+import { useLocation } from 'react-router'
 
 import { listenWindowEvent, useSubscription } from '@/bridge'
 import { Button } from '@/ui/button'
@@ -12,7 +13,10 @@ import type { MenuEntries } from '@/ui/menu'
 import { useSelection } from '@/ui/use-selection'
 
 import { byName } from '@/ui/words'
+import { copyItems } from '@/features/copying/menu'
+import { setDragged } from '@/features/hosts/moving'
 import { wordsOf } from '@/features/hosts/search'
+import { shownIds } from '../copying'
 import { DeleteDialog } from './delete-dialog'
 import { IdentityDialog } from '@/features/vault/identity-dialog'
 import { KeyDetails } from './key-details'
@@ -65,6 +69,7 @@ export function VaultPage() {
   const selection = useSelection(items)
   const kind = kinds[type]
   const { isWritable } = useCurrentVault()
+  const hasTeams = useTeamStore(({ teams }) => teams.length > 0)
   const canChange = selection.chosen.every(({ teamId, entry }) => (entry ? canWrite : canDiscard)(teamId))
 
   useSubscription(
@@ -83,6 +88,16 @@ export function VaultPage() {
       ),
     [],
   )
+
+  const { key: visit, state } = useLocation()
+  useEffect(() => {
+    const ids = shownIds(state)
+    const shown = useVault.getState().entries.get(ids[0] ?? '')
+    if (!shown) return
+    setType(shown.entryType)
+    setText('')
+    selection.select(shown.entryId, new Set(ids))
+  }, [visit])
 
   const show = ({ entryType, entryId }: Entry) => {
     setType(entryType)
@@ -109,6 +124,10 @@ export function VaultPage() {
       isKey && kindOf(item.entry!) === 'ssh-key' && copying(item.key, 'privateKey'),
       isKey && { label: 'Export', icon: Download, onSelect: () => void exportKey(item.key) },
       isOne && shareItem(type, item.key, item.entry!.label, item.entry!),
+      ...copyItems(
+        readable(selection.chosen),
+        selection.chosen.map(({ teamId }) => teamId),
+      ),
       'line',
       canChange && { label: 'Delete', icon: Trash2, shortcut: 'Delete', danger: true, onSelect: remove },
     ]
@@ -147,6 +166,7 @@ export function VaultPage() {
         onOpen={open}
         onEdit={open}
         onDelete={remove}
+        onDrag={hasTeams ? isDragging => setDragged(isDragging ? readable(selection.chosen) : []) : undefined}
       />
       {asking?.kind === 'new key' && <NewKeyDialog dropped={asking.dropped} onAdded={show} onClose={close} />}
       {asking?.kind === 'ssh-key' && <KeyDetails entry={asking.entry} onClose={close} />}
@@ -155,6 +175,8 @@ export function VaultPage() {
     </div>
   )
 }
+
+const readable = (items: readonly Item[]) => items.flatMap(({ key, entry }) => (entry ? key : []))
 
 function actionsOf({ key, entry }: Item) {
   if (!entry) return []

@@ -52,7 +52,7 @@ export const hostsAmong = (items: readonly Item[]) =>
 export const movableAmong = (items: readonly Item[]) =>
   items.flatMap(({ kind, key }) => (kind === 'unreadable' ? [] : key))
 
-const teamIdOf = (item: Item) =>
+export const teamIdOf = (item: Item) =>
   (item.kind === 'host' ? item.host : item.kind === 'folder' ? item.folder : item).teamId
 
 /** Not what others share, and nothing of a team in which the account only views. */

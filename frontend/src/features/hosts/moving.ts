@@ -1,3 +1,5 @@
+import { create } from 'zustand'
+
 import { reportFailure } from '@/ui/notices'
 import { useDropTarget } from '@/ui/use-drop-target'
 
@@ -6,14 +8,25 @@ import { canMove, moveRecords } from './folders'
 export const move = (ids: readonly string[], folderId: string | null) =>
   void moveRecords(ids, folderId).catch(reportFailure('Could not move to the folder'))
 
-// The web view tells what is dragged only when it is dropped, too late to say where it may go.
-let dragged: readonly string[] = []
+interface Dragged {
+  /** Of hosts and folders, or of keys and identities. */
+  ids: readonly string[]
+  /** They may go to another folder. */
+  isPlaceable: boolean
+}
 
-export const setDragged = (ids: readonly string[]) => void (dragged = ids)
+/** The web view tells what is dragged only when it is dropped, too late to say where it may go. */
+export const useDragged = create<Dragged>(() => ({ ids: [], isPlaceable: false }))
+
+export const setDragged = (ids: readonly string[], isPlaceable = false) =>
+  useDragged.setState({ ids, isPlaceable })
 
 /** For whatever stands for a folder: hosts and folders can be dropped on it. */
 export const useFolderTarget = (folderId: string | null) =>
   useDropTarget(
-    () => dragged.length > 0 && canMove(dragged, folderId),
-    () => move(dragged, folderId),
+    () => {
+      const { ids, isPlaceable } = useDragged.getState()
+      return isPlaceable && ids.length > 0 && canMove(ids, folderId)
+    },
+    () => move(useDragged.getState().ids, folderId),
   )

@@ -5,7 +5,7 @@ import { liesInVault, useTeamStore } from '../account/team-store'
 import { useHosts } from './store'
 import type { Folder } from './types'
 
-const foldersOf = (folders: ReadonlyMap<string, Folder>, teamId: string | null) =>
+export const foldersOf = (folders: ReadonlyMap<string, Folder>, teamId: string | null) =>
   new Map([...folders].filter(([, folder]) => liesInVault(folder.teamId, teamId)))
 
 export const shownFolders = () =>

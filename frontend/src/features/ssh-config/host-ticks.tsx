@@ -1,17 +1,15 @@
 import { CircleAlert } from 'lucide-react'
-import { useMemo, type KeyboardEvent } from 'react'
+import { useMemo } from 'react'
 
-import { CheckMark } from '@/ui/checkbox'
 import { classes } from '@/ui/classes'
 import { CutText } from '@/ui/cut-text'
 import { quietLook } from '@/ui/list-page'
-import { RecordList } from '@/ui/record-list'
-import { useSelection } from '@/ui/use-selection'
+import { TickBox, TickList } from '@/ui/tick-list'
 
 import { addressText } from '../hosts/address'
 import type { Row } from './plan'
 
-/** The hosts of a configuration. The space bar ticks the selected ones. */
+/** The hosts of a configuration. */
 export function HostTicks({
   rows,
   onTick,
@@ -22,32 +20,14 @@ export function HostTicks({
   onEnter: () => void
 }) {
   const items = useMemo(() => rows.map(row => ({ ...row, key: row.alias })), [rows])
-  const { active, keys, chosen, select } = useSelection(items)
-  const toggle = (rows: readonly Row[]) => onTick(rows, !rows.every(({ isTicked }) => isTicked))
-  const keyDown = (event: KeyboardEvent) => {
-    if (event.key === ' ') toggle(chosen)
-    else if (event.key === 'Enter') onEnter()
-    else return
-    event.preventDefault()
-    event.stopPropagation()
-  }
   return (
-    <div
-      className="-ml-2 flex min-h-20 flex-col"
-      style={{ height: Math.min(rows.length, 8.5) * 40 + 8 }}
-      onKeyDownCapture={keyDown}
-    >
-      <RecordList
-        label="Hosts to import"
-        items={items}
-        keyOf={({ key }) => key}
-        render={row => <HostRow row={row} onToggle={() => toggle([row])} />}
-        active={active?.key ?? null}
-        selected={keys}
-        onSelect={select}
-        onOpen={row => toggle([row])}
-      />
-    </div>
+    <TickList
+      label="Hosts to import"
+      items={items}
+      onTick={onTick}
+      onEnter={onEnter}
+      render={(row, toggle) => <HostRow row={row} onToggle={toggle} />}
+    />
   )
 }
 
@@ -61,17 +41,7 @@ function noteOf({ isKnown, needsCommand, isNeeded, through }: Row): string {
 function HostRow({ row, onToggle }: { row: Row; onToggle: () => void }) {
   return (
     <div className="grid h-full grid-cols-[32px_minmax(0,1fr)_minmax(0,1.7fr)_minmax(0,0.7fr)_minmax(0,2fr)] items-center gap-x-3 pr-2">
-      <span
-        role="checkbox"
-        aria-label={row.alias}
-        aria-checked={row.isTicked}
-        aria-disabled={row.isNeeded}
-        className="grid h-full place-items-center"
-        onClick={onToggle}
-        onDoubleClick={event => event.stopPropagation()}
-      >
-        <CheckMark checked={row.isTicked} disabled={row.isNeeded} />
-      </span>
+      <TickBox label={row.alias} isTicked={row.isTicked} isNeeded={row.isNeeded} onToggle={onToggle} />
       <CutText className="-ml-3 font-medium">{row.alias}</CutText>
       <CutText className={classes(quietLook, 'font-terminal')}>{addressText(row)}</CutText>
       <CutText className={quietLook}>{row.keyName}</CutText>

@@ -1,0 +1,69 @@
+import { Folder } from 'lucide-react'
+import { useMemo } from 'react'
+
+import { Checkbox } from '@/ui/checkbox'
+import { CutText } from '@/ui/cut-text'
+import { quietLook } from '@/ui/list-page'
+import { TickBox, TickList } from '@/ui/tick-list'
+import { counted } from '@/ui/words'
+
+import { addressText } from '../hosts/address'
+import { HostIcon } from '../hosts/host-icon'
+import { itemsIn } from '../hosts/items'
+import { foldersOf } from '../hosts/shown'
+import { useHosts } from '../hosts/store'
+import type { Vault } from './rights'
+
+/** Of what lies at the top of a vault. */
+export function Choice({
+  vault,
+  ids,
+  onChange,
+  onEnter,
+}: {
+  vault: Vault
+  ids: readonly string[]
+  onChange: (ids: readonly string[]) => void
+  onEnter: () => void
+}) {
+  const { hosts, folders } = useHosts()
+  const items = useMemo(() => {
+    const own = [...hosts.values()].filter(({ teamId }) => (teamId ?? null) === vault)
+    return itemsIn({ hosts: own, folders: foldersOf(folders, vault), unreadable: [] }, null).flatMap(item =>
+      item.kind === 'unreadable' ? [] : { ...item, isTicked: ids.includes(item.key) },
+    )
+  }, [hosts, folders, vault, ids])
+  const tick = (items: readonly { key: string }[], isTicked: boolean) => {
+    const keys = new Set(items.map(({ key }) => key))
+    onChange([...ids.filter(id => !keys.has(id)), ...(isTicked ? keys : [])])
+  }
+  return (
+    <div className="flex min-h-28 flex-col gap-1">
+      <Checkbox
+        checked={ids.length === items.length || (ids.length > 0 && 'indeterminate')}
+        onChange={isTicked => tick(items, isTicked)}
+      >
+        All
+      </Checkbox>
+      <TickList
+        label="Entries to copy"
+        items={items}
+        onTick={tick}
+        onEnter={onEnter}
+        render={(item, toggle) => {
+          const { name } = item.kind === 'host' ? item.host : item.folder
+          return (
+            <div className="grid h-full grid-cols-[32px_16px_minmax(0,1fr)_minmax(0,1fr)] items-center gap-x-2 pr-2">
+              <TickBox label={name} isTicked={item.isTicked} onToggle={toggle} />
+              {item.kind === 'host' ? <HostIcon os={item.host.os} /> : <Folder size={16} aria-hidden />}
+              <CutText className="font-medium">{name}</CutText>
+              <CutText className={quietLook}>
+                {item.kind === 'host' ? addressText(item.host) : counted(item.count, 'host')}
+              </CutText>
+            </div>
+          )
+        }}
+      />
+    </div>
+  )
+}

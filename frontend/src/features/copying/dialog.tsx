@@ -1,0 +1,199 @@
+import { useEffect, useState } from 'react'
+
+import { errorText } from '@/bridge'
+import { Button } from '@/ui/button'
+import { Checkbox } from '@/ui/checkbox'
+import { Dialog } from '@/ui/dialog'
+import { Loading } from '@/ui/empty-state'
+import { Field } from '@/ui/field'
+import { toast } from '@/ui/notices'
+import { Segments } from '@/ui/segments'
+import { Select } from '@/ui/select'
+import { useDialogState } from '@/ui/use-dialog-state'
+import { listed } from '@/ui/words'
+
+import { folderChoices } from '../hosts/search'
+import { foldersOf } from '../hosts/shown'
+import { useHosts } from '../hosts/store'
+import { useVault } from '../records/vault-store'
+import { Choice } from './choice'
+import { planCopy, type Plan, type Wish } from './plan'
+import { otherVaults, vaultName, whyNotInto, whyNotOutOf, type Vault } from './rights'
+import { runCopy } from './run'
+import { askToCopy, type Asked } from './store'
+import { amountOf, readersOf } from './words'
+
+const close = () => askToCopy(undefined)
+
+/** What a list of choices has in place of null. */
+const none = '-'
+const chosenIn = (value: string) => (value === none ? null : value)
+
+export default function CopyDialog({
+  asked,
+  onShow,
+}: {
+  asked: Asked
+  /** Takes the person to the entries in their new vault. */
+  onShow: (vault: Vault, ids: readonly string[]) => void
+}) {
+  const { from } = asked
+  const [targets] = useState(() => otherVaults(from).filter(vault => !whyNotInto(vault)))
+  const [wish, setWish] = useState<Wish>(() => {
+    const to = asked.to === undefined ? targets[0]! : asked.to
+    return { ids: asked.ids ?? [], isMove: asked.isMove ?? false, ...placeIn(to) }
+  })
+  const { saving, error, setError, handleSubmit } = useDialogState({ isOpen: true, onDone: close })
+  const { plan, failure, isCurrent } = usePlan(wish)
+  const folders = useHosts(({ folders }) => folders)
+  const hasHosts = useHosts(({ hosts, folders }) => wish.ids.some(id => hosts.has(id) || folders.has(id)))
+  const { to, ids, isMove, folderId, withSignIn } = wish
+  const change = (part: Partial<Wish>) => {
+    if (saving) return
+    setWish({ ...wish, ...part })
+    setError('')
+  }
+  const isPossible = isCurrent && plan !== undefined && !plan.refusal && plan.entries.length > 0
+
+  const submit = () =>
+    isPossible &&
+    handleSubmit(async () => {
+      try {
+        const { entries, newIds } = await runCopy(plan)
+        const isOne = entries.length === 1
+        toast.success(`${amountOf(entries)} ${isOne ? 'is' : 'are'} in ${vaultName(to)} now`, {
+          action: {
+            label: 'Show',
+            onClick: () =>
+              onShow(
+                to,
+                ids.flatMap(id => newIds.get(id) ?? []),
+              ),
+          },
+        })
+      } catch (failure) {
+        setWish({ ...wish }) // what has changed shows in a new plan
+        throw failure
+      }
+    })
+
+  const action = isMove ? 'Move' : 'Copy'
+  return (
+    <Dialog
+      open
+      onOpenChange={() => saving || close()}
+      title={
+        asked.ids ? (
+          <>
+            {action} {ids.length === 1 ? <bdi>{nameOf(ids[0]!)}</bdi> : `${ids.length} entries`}
+          </>
+        ) : (
+          `Copy from your vault to ${vaultName(to)}`
+        )
+      }
+      error={error || failure || plan?.refusal}
+      onSubmit={submit}
+      buttons={
+        <>
+          <Button disabled={saving} onClick={close}>
+            Cancel
+          </Button>
+          <Button type="submit" variant="primary" busy={saving} disabled={!isPossible}>
+            {action}
+          </Button>
+        </>
+      }
+    >
+      {asked.ids && asked.isMove === undefined && (
+        <Segments
+          label="Copy or move"
+          value={action}
+          onChange={action => change({ isMove: action === 'Move' })}
+          options={[
+            { value: 'Copy', label: 'Copy' },
+            { value: 'Move', label: 'Move', disabled: Boolean(whyNotOutOf(from, true)) },
+          ]}
+        />
+      )}
+      {!asked.ids && <Choice vault={from} ids={ids} onChange={ids => change({ ids })} onEnter={submit} />}
+      {asked.ids && (
+        <div className="grid grid-cols-2 gap-3">
+          <Field label="To" className={hasHosts ? undefined : 'col-span-2'}>
+            <Select
+              value={to ?? none}
+              onChange={vault => change(placeIn(chosenIn(vault)))}
+              options={targets.map(vault => ({ value: vault ?? none, label: vaultName(vault) }))}
+            />
+          </Field>
+          {hasHosts && (
+            <Field label="Folder">
+              <Select
+                value={folderId ?? none}
+                onChange={id => change({ folderId: chosenIn(id) })}
+                options={[{ value: none, label: 'Hosts' }, ...folderChoices(foldersOf(folders, to))]}
+              />
+            </Field>
+          )}
+        </div>
+      )}
+      {hasHosts && (
+        <div>
+          <Checkbox checked={withSignIn} onChange={withSignIn => change({ withSignIn })}>
+            With passwords, keys and identities
+          </Checkbox>
+          <p className="pl-6 text-sm text-muted-foreground">
+            {`Without them, ${to ? 'everybody is' : 'you are'} asked when connecting.`}
+          </p>
+        </div>
+      )}
+      {ids.length > 0 && !failure && !plan?.refusal && <Summary plan={plan} />}
+    </Dialog>
+  )
+}
+
+/** A secret of one's own goes to others only when one says so, and for each team anew. */
+const placeIn = (to: Vault) => ({ to, folderId: null, withSignIn: to === null })
+
+const nameOf = (id: string) => {
+  const { hosts, folders } = useHosts.getState()
+  return (hosts.get(id) ?? folders.get(id))?.name ?? useVault.getState().entries.get(id)?.label
+}
+
+/** While a new plan is made, the last one stays in sight, and nothing can be done. */
+function usePlan(wish: Wish) {
+  const [made, setMade] = useState<{ wish?: Wish; plan?: Plan; failure?: string }>({})
+  useEffect(() => {
+    if (wish.ids.length === 0) return
+    let isWanted = true
+    planCopy(wish).then(
+      plan => isWanted && setMade({ wish, plan }),
+      failure => isWanted && setMade({ wish, failure: errorText(failure) }),
+    )
+    return () => void (isWanted = false)
+  }, [wish])
+  return { ...made, isCurrent: made.wish === wish }
+}
+
+/** What goes there, who will read it, and what else the person should know before. */
+function Summary({ plan }: { plan: Plan | undefined }) {
+  if (!plan) return <Loading text="Looking at what they need" />
+  const { wish, entries, remarks } = plan
+  const along = entries.filter(({ comesAlong }) => comesAlong).map(({ name }) => name)
+  return (
+    <div role="status" className="flex flex-col gap-2 rounded-md bg-muted p-3 wrap-anywhere select-text">
+      {entries.length > 0 && (
+        <p className="font-medium">
+          {amountOf(entries)}. {readersOf(wish.to, entries.length === 1)}
+        </p>
+      )}
+      {along.length > 0 && <p>{`${listed(along)} ${along.length === 1 ? 'comes' : 'come'} along.`}</p>}
+      {remarks.length > 0 && (
+        <ul className="flex flex-col gap-1">
+          {remarks.map(remark => (
+            <li key={remark}>{remark}</li>
+          ))}
+        </ul>
+      )}
+    </div>
+  )
+}

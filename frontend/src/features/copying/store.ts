@@ -1,0 +1,19 @@
+import { create } from 'zustand'
+
+import { useAccount } from '../account/store'
+import type { Vault } from './rights'
+
+/** What the person wants to have in another vault. The dialog asks for whatever isn't said. */
+export interface Asked {
+  from: Vault
+  to?: Vault
+  ids?: readonly string[]
+  isMove?: boolean
+}
+
+export const useCopying = create(() => ({ asked: undefined as Asked | undefined }))
+
+export const askToCopy = (asked: Asked | undefined) => useCopying.setState({ asked })
+
+// The dialog goes with the account, and doesn't come back in the next one.
+useAccount.subscribe((now, before) => now.account !== before.account && askToCopy(undefined))
