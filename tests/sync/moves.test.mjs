@@ -80,15 +80,20 @@ test('a moved host keeps its id, and everybody in the new vault opens it', async
 test('what somebody moves to a team that has removed them stays theirs, and so does what they changed in it', async t => {
   for (const hearsFirst of ['the sync', 'the teams']) {
     const { a, b, teamId, id } = await newScene(t)
+    const own = await act(a, 'createTeam', 'Dev')
     cutOff(a)
-    await move(a, [id], teamId)
+    await a.mode.keepNewEntriesHere(runOf(a))
+    const neverSynced = await addSecretHost(a)
+    await move(a, [neverSynced], own)
+    await move(a, [id, neverSynced], teamId)
     await a.hosts.updateHost(id, { name: 'www', password: 'newer' })
     await act(b, 'removeMember', teamId, a.userId)
     mend(a)
     if (hearsFirst === 'the sync') await a.sync()
     await catchUp(a)
     await a.restart()
-    assert.deepEqual(await seenOn(a), [['web', null, 'secret']], hearsFirst)
+    const here = ['web', null, 'secret']
+    assert.deepEqual(await seenOn(a), [here, here], hearsFirst)
     assert.deepEqual(await keptNamesOn(a), ['www'])
   }
 })

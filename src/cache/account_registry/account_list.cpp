@@ -55,10 +55,11 @@ Result<void, CacheError> complete(AccountEntry& entry, Database& database,
         TRY(count(database, "SELECT COUNT(*) FROM sync_queue WHERE cacheOwnerUserId = ?1", entry.userId));
     entry.refusedChanges = TRY(
         count(database, "SELECT COUNT(*) FROM dead_letter_queue WHERE cacheOwnerUserId = ?1", entry.userId));
-    entry.parkedCopies = TRY(count(database,
-                                   "SELECT COUNT(*) FROM sync_quarantine WHERE cacheOwnerUserId = ?1 "
-                                   "AND status <> 'restored' AND payload IS NOT NULL AND payload <> ''",
-                                   entry.userId));
+    entry.parkedCopies =
+        TRY(count(database,
+                  "SELECT COUNT(*) FROM sync_quarantine WHERE cacheOwnerUserId = ?1 "
+                  "AND status NOT IN ('restored', 'moving') AND payload IS NOT NULL AND payload <> ''",
+                  entry.userId));
     entry.deviceOnlyEntries = TRY(count_device_rows(database, entry.userId));
     if (entry.serverMode != "local")
         entry.personalSyncMode = TRY(personal_sync_mode(database, entry.userId));

@@ -152,7 +152,7 @@ TEST_F(DeviceAccounts, TellWhatWouldGoWithThem) {
     for (const auto* table : {"sync_queue", "dead_letter_queue", "dead_letter_queue"})
         support::add_row(database_, table, {{"cacheOwnerUserId", "u1"}});
     for (const auto& [status, payload] : {std::pair("pending_manual_review", "p"), std::pair("restored", "p"),
-                                          std::pair("pending_manual_review", "")})
+                                          std::pair("moving", "p"), std::pair("pending_manual_review", "")})
         support::add_row(database_, "sync_quarantine",
                          {{"cacheOwnerUserId", "u1"}, {"status", status}, {"payload", payload}});
     for (const auto* source : {"device", "cloud"})

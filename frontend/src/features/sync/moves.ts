@@ -159,12 +159,12 @@ async function takingOneBack(run: SyncRun, { queued, refusal }: Untaken): Promis
   const since = changes.slice(changes.indexOf(move)).map(({ payload }): SealedRow => JSON.parse(payload))
   // What a team doesn't let out goes with the team.
   const isEdited = !isLost(before.teamId) && since.some((record, i) => i > 0 && isEdit(since[i - 1]!, record))
-  const [moved, latest] = [since[0]!, since.at(-1)!]
+  const latest = since.at(-1)!
   const forEntry = (sql: string, ...more: Statement['params']) =>
     statement(sql, run.userId, entityId, ...more)
 
   // It was deleted since, or moved on. That is tried from where it still is.
-  const hasMovedOn = latest.teamId !== moved.teamId && !wasEdited && !isEdited
+  const hasMovedOn = latest.teamId !== JSON.parse(queued.payload).teamId && !wasEdited && !isEdited
   const newest = changes.at(-1)!
   if (newest.operation === 'delete' || hasMovedOn)
     return [
