@@ -138,6 +138,17 @@ const cases: Case[] = [
     ['+k', '+k2', '+me, with new k2', '+gate, with new me', 'web, with new gate, with new k'],
   ],
   [
+    'a copy that was made without the sign-in is found again',
+    [
+      host('gate', { ...withIdentity('me'), username: '' }),
+      identity('me'),
+      host('gate@ops', { username: '' }),
+    ],
+    ['gate'],
+    {},
+    ['gate is in OPS already and stays as before.'],
+  ],
+  [
     'an identity of the same name may have another password',
     [
       gate,

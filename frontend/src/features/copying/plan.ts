@@ -3,12 +3,11 @@ import { isShared } from '../account/team-store'
 import { longestRoute } from '../hosts/machine'
 import type { Folder } from '../hosts/types'
 import { recordTables, type RecordTable } from '../records/kinds'
-import { hostTable } from '../hosts/store'
-import { Along, type Adaptation } from './along'
+import { CopySet, type Adaptation } from './copy-set'
 import { readKnown, type Known } from './known'
-import { freeToGo } from './needs'
-import { Present } from './present'
-import { idOf, isEntry, nameOf, tableOf, vaultOf, type Stored } from './records'
+import { freeToGo } from './dependencies'
+import { Existing } from './existing'
+import { idOf, isEntry, nameOf, tableOf, vaultOf, type Stored } from './stored'
 import { remarksOn } from './remarks'
 import { whyNotAddTo, whyNotTakeFrom, type Vault } from './rights'
 import { emptied, foldersBelow, placeFolders } from './tree'
@@ -40,7 +39,7 @@ export interface Plan {
   wish: Wish
   /** Why none of it may happen. */
   refusal?: string
-  /** Keys, identities, folders with the outer ones first, then hosts, each after its jump hosts. */
+  /** Folders with the outer ones first, keys, identities, then hosts, each after its jump hosts. */
   entries: readonly PlannedEntry[]
   /** The ids that the entries will have there, also of those that are there already. */
   newIds: ReadonlyMap<string, string>
@@ -60,46 +59,47 @@ export async function planFrom(wish: Wish, known: Known): Promise<Plan> {
   const refusal = refusalOf(wish, [...folders, ...(chosen.length > 0 ? chosen : all)], known)
   if (refusal) return { wish, refusal, entries: [], newIds: new Map(), emptied: [], remarks: [] }
 
-  const present = new Present(known, to)
-  const along = new Along(wish, known, present)
+  const existing = new Existing(known, to)
+  const copies = new CopySet(wish, known, existing)
   const going: Stored[] = []
   for (const record of chosen) {
-    const id = await present.like(record)
-    if (id) along.newIds.set(idOf(record), id)
+    const id = await existing.like(record)
+    if (id) copies.newIds.set(idOf(record), id)
     else going.push(record)
   }
   const moving = isMove ? freeToGo(going.map(idOf), to, known) : new Set<string>()
-  for (const record of going) along.add(record, moving.has(idOf(record)) ? idOf(record) : crypto.randomUUID())
-  await along.addNeeds()
+  for (const record of going)
+    copies.add(record, moving.has(idOf(record)) ? idOf(record) : crypto.randomUUID())
+  await copies.addDependencies()
 
   const isChosen = new Set(going)
-  const planned = inOrder(along.going.keys(), known).map((record): PlannedEntry => ({
-    table: tableOf(record),
-    id: idOf(record),
-    newId: along.newIds.get(idOf(record))!,
-    name: nameOf(record),
-    comesAlong: !isChosen.has(record),
-    adaptation: along.going.get(record)!,
-  }))
-  const firstHost = planned.findIndex(({ table }) => table === hostTable)
-  const places = placeFolders(folders, wish, known)
-  const unreadableIn = folders.filter(({ id }) => known.unreadableIn.has(id))
-  const stayingIn = [...known.hosts.values()].flatMap(host => (moving.has(host.id) ? [] : host.folderId))
   const didMove = (record: Stored) => moving.has(idOf(record))
+  const places = placeFolders(folders, wish, known)
+  const stayingIn = [...known.hosts.values()].flatMap(host => (moving.has(host.id) ? [] : host.folderId))
   return {
     wish,
-    entries: planned.toSpliced(firstHost < 0 ? planned.length : firstHost, 0, ...places.lacking),
-    newIds: new Map([...along.newIds, ...places.newIds]),
+    entries: [
+      ...places.lacking,
+      ...inOrder(copies.going.keys(), known).map(record => ({
+        table: tableOf(record),
+        id: idOf(record),
+        newId: copies.newIds.get(idOf(record))!,
+        name: nameOf(record),
+        comesAlong: !isChosen.has(record),
+        adaptation: copies.going.get(record)!,
+      })),
+    ],
+    newIds: new Map([...copies.newIds, ...places.newIds]),
     emptied: isMove ? emptied(folders, [...stayingIn, ...known.unreadableIn], known) : [],
     remarks: remarksOn(wish, known, {
-      there: [...along.going.keys()],
+      there: [...copies.going.keys()],
       moving: going.filter(didMove),
       stillNeeded: isMove ? going.filter(record => !didMove(record)) : [],
       present: chosen.filter(record => !isChosen.has(record)),
       sharedByOthers: all.filter(({ teamId }) => isShared(teamId)),
-      withoutRoute: [...along.withoutRoute],
-      withoutSignIn: [...along.withoutSignIn],
-      unreadableIn: unreadableIn.map(({ name }) => name),
+      withoutRoute: [...copies.withoutRoute],
+      withoutSignIn: [...copies.withoutSignIn],
+      unreadableIn: folders.flatMap(({ id, name }) => (known.unreadableIn.has(id) ? name : [])),
     }),
   }
 }

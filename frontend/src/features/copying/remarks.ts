@@ -5,7 +5,7 @@ import { teamOf } from '../account/team-store'
 import { kindOf } from '../records/vault-store'
 import type { Known } from './known'
 import type { Wish } from './plan'
-import { idOf, isEntry, nameOf, vaultOf, type Stored } from './records'
+import { idOf, isEntry, nameOf, vaultOf, type Stored } from './stored'
 import { vaultName } from './rights'
 
 export interface Facts {

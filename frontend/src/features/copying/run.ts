@@ -21,7 +21,7 @@ import { whileWorking } from '../records/work'
 import { currentRun } from '../sync/engine'
 import { changeRows, type Rows } from '../sync/rows'
 import { moveAgentShares } from './agents'
-import type { Adaptation } from './along'
+import type { Adaptation } from './copy-set'
 import { takingHostKeys } from './host-keys'
 import { keepingOwnLogins } from './own-logins'
 import { planCopy, type Plan, type PlannedEntry } from './plan'
@@ -64,7 +64,7 @@ const termsOf = ({ entries, emptied, remarks }: Plan) =>
   JSON.stringify([
     entries.map(({ id, newId }) => `${id} ${id === newId}`).sort(),
     emptied.toSorted(),
-    remarks,
+    remarks.toSorted(),
   ])
 
 async function statementsOf(plan: Plan, rows: Rows): Promise<Statement[]> {

@@ -1,7 +1,7 @@
 // What hosts and identities don't work without.
 import type { Host } from '../hosts/types'
 import type { Known } from './known'
-import { idOf, isEntry, vaultOf, type Stored } from './records'
+import { idOf, isEntry, vaultOf, type Stored } from './stored'
 import type { Vault } from './rights'
 
 /** The key or identity that the host's record names. */
@@ -11,7 +11,7 @@ export function signInOf({ authType, sshKeyId, fido2KeyId, identityId }: Host): 
   return authType === 'identity' ? identityId : undefined
 }
 
-const needsOf = (record: Stored, { logins }: Known) =>
+const dependenciesOf = (record: Stored, { logins }: Known) =>
   isEntry(record)
     ? [record.sshKeyId]
     : [signInOf(record), logins.get(record.id), ...(record.jumpHostIds ?? [])]
@@ -24,7 +24,7 @@ export function freeToGo(ids: readonly string[], to: Vault, known: Known): Set<s
   )
   // The list grows while it is walked: what is needed has needs of its own.
   for (const record of staying)
-    for (const id of needsOf(record, known))
+    for (const id of dependenciesOf(record, known))
       if (id && free.delete(id)) staying.push((known.hosts.get(id) ?? known.entries.get(id))!)
   return free
 }

@@ -3,11 +3,11 @@ import { machineOf } from '../hosts/machine'
 import type { Host } from '../hosts/types'
 import type { Entry } from '../records/vault-store'
 import type { Known } from './known'
-import { signInOf } from './needs'
-import { isEntry, vaultOf, type Stored } from './records'
+import { signInOf } from './dependencies'
+import { isEntry, vaultOf, type Stored } from './stored'
 import type { Vault } from './rights'
 
-export class Present {
+export class Existing {
   /** By what makes two records the same at first sight. */
   readonly #lists: ReadonlyMap<string, Stored[]>
 
@@ -32,12 +32,12 @@ export class Present {
     return undefined
   }
 
-  /** One without a user serves too: it asks everybody. */
+  /** A copy that was made without the sign-in has lost the user that an identity had. */
   #hostLike(host: Host, others: readonly Host[]): Host | undefined {
     const username = this.#usernameOf(host)
     return (
       others.find(other => this.#usernameOf(other) === username) ??
-      others.find(other => !this.#usernameOf(other))
+      others.find(other => other.authType === 'none' && other.username === host.username)
     )
   }
 

@@ -1,11 +1,11 @@
-// What the entries that go to another vault need there, and what their records say where it can't come along.
+// What goes to another vault: the chosen entries, and those that they don't work without.
 import type { Host } from '../hosts/types'
 import type { Entry } from '../records/vault-store'
 import type { Known } from './known'
-import { signInOf } from './needs'
+import { signInOf } from './dependencies'
 import type { Wish } from './plan'
-import type { Present } from './present'
-import { idOf, isEntry, vaultOf, type Stored } from './records'
+import type { Existing } from './existing'
+import { idOf, isEntry, vaultOf, type Stored } from './stored'
 import { whyNotTakeFrom } from './rights'
 
 /** How a record differs there. */
@@ -18,7 +18,7 @@ export interface Adaptation {
   changes?: object
 }
 
-export class Along {
+export class CopySet {
   /** The ids in the other vault, also of what is there already. */
   readonly newIds = new Map<string, string>()
   readonly going = new Map<Stored, Adaptation>()
@@ -28,7 +28,7 @@ export class Along {
   constructor(
     private readonly wish: Wish,
     private readonly known: Known,
-    private readonly present: Present,
+    private readonly existing: Existing,
   ) {}
 
   /** It goes, and gets this id there. */
@@ -37,7 +37,7 @@ export class Along {
     this.going.set(record, { idMappings: new Map() })
   }
 
-  async addNeeds() {
+  async addDependencies() {
     // The map grows while it is walked: what comes along has needs of its own.
     for (const [record, adaptation] of this.going)
       Object.assign(
@@ -49,9 +49,9 @@ export class Along {
   /** Gives the id there, or nothing when the entry can't come along. */
   async #bring(record: Stored, { idMappings }: Adaptation): Promise<string | undefined> {
     const id = idOf(record)
-    const present =
-      this.newIds.get(id) ?? (vaultOf(record) === this.wish.to ? id : await this.present.like(record))
-    if (present) this.newIds.set(id, present)
+    const existing =
+      this.newIds.get(id) ?? (vaultOf(record) === this.wish.to ? id : await this.existing.like(record))
+    if (existing) this.newIds.set(id, existing)
     else if (!whyNotTakeFrom(vaultOf(record), false, this.known.openTeams))
       this.add(record, crypto.randomUUID())
     const newId = this.newIds.get(id)
