@@ -2,9 +2,9 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 
-import { allowOnce, connectAgent, letAgentsIn } from './agent-client.mjs'
+import { allowOnce, connectAgent, letAgentsIn, shareHost } from './agent-client.mjs'
 import { openWindow, until } from './driver.mjs'
-import { dialogIsGone } from './lists.mjs'
+import { choose, dialogIsGone, fromRowMenu } from './lists.mjs'
 import { focusIsIn, hasPrompt, pick, press } from './person.mjs'
 import { chooseServer, signUp } from './server-account.mjs'
 import { startServer } from './server.mjs'
@@ -124,4 +124,44 @@ test('a team that takes its permission back ends what agents have there', async 
   assert.equal(await run(), forbidden)
   for (const event of ['confirm-route', 'prepare-host', 'open-terminal'])
     assert.equal(await ask(event), 'A team on the way to this server does not allow AI agents.')
+})
+
+test('a server that moves gives agents no more than they had, and the limits of its new team hold before', async () => {
+  await allow({ limits: { commands: 'ask', files: 'read' } })
+  const rightsOf = ({ commands, files }) => [commands, files]
+  const move = async () => {
+    await window.click('link', 'Hosts')
+    await fromRowMenu(window, 'web', 'Move to…')
+    const calls = await window.watchCalls()
+    await window.click('button', 'Move')
+    await window.click('button', 'Show')
+    return (await calls()).map(([name, args]) => [name, JSON.stringify(args)])
+  }
+  await move()
+  const { hosts, resolved } = await state()
+  assert.deepEqual(
+    [rightsOf(hosts[hostId]), rightsOf(resolved[hostId].effective), hosts[hostId].label.teamId],
+    [['ask', 'read'], ['ask', 'read'], undefined],
+  )
+
+  await shareHost(window, hostId, {})
+  const calls = await move()
+  const at = (command, text) => calls.findIndex(([name, args]) => name === command && args.includes(text))
+  const limited = at('agents_update_labels', teamId)
+  const stored = at('cache_execute_sql_batch', 'UPDATE cache_encrypted_host')
+  assert.ok(limited >= 0 && limited < stored, `${limited} ${stored}`)
+  assert.deepEqual(rightsOf((await state()).resolved[hostId].effective), ['ask', 'read'])
+})
+
+test('a copy has no share of its own, and the person hears which agents reach it through its folder', async () => {
+  const folderId = await window.storeRecord('cache_encrypted_folder', { name: 'Lab' })
+  await window.reload()
+  const grant = { commands: 'ask', files: 'none', label: { name: 'Lab' } }
+  await window.call('agents_set_folder_grant', { folderId, grant })
+  await window.click('link', 'Hosts')
+  await fromRowMenu(window, 'web', 'Copy to…')
+  await choose(window, 'Folder', 'Lab')
+  await window.click('button', 'Copy')
+  await window.sees('AI agents now reach web through its folder')
+  assert.deepEqual(Object.keys((await state()).hosts), [hostId])
 })
