@@ -204,6 +204,46 @@ test('who moves a host without its sign-in goes on using it, and has it in the r
   assert.deepEqual([...(await a.rememberedLogins.rememberedLogins()).keys()], [hostIn(a, teamId, 'gate').id])
 })
 
+test('what others keep and what can not be read stays, and the host asks there for a login', async t => {
+  const [a, b] = await newPeople(t, 2)
+  const lent = { label: 'lent', username: 'root', password: 'secret' }
+  const { entryId } = await b.entries.createEntry('identity', lent, { teamId: null })
+  await b.shares.currentShares().share({ entryId, entityType: 'identity' }, a.email)
+  await a.shares.currentShares().refresh()
+  await a.shares.currentShares().accept(a.shareStore.useShares.getState().invitations[0].id)
+  for (const person of [b, a]) await person.shares.currentShares().refresh()
+  const dev = await newTeamOf(b, a)
+  const kept = await b.entries.createEntry('identity', { ...lent, label: 'kept' }, { teamId: dev })
+  await catchUp(b, a)
+  const ops = await newTeamOf(a)
+
+  const folder = await a.folders.createFolder('Web', null)
+  const addHost = (name, identityId) =>
+    addOwnHost(a, name, { authType: 'identity', identityId, password: null }, folder.id)
+  await addHost('web', entryId)
+  await addHost('db', kept.entryId)
+  const { id } = await addHost('broken', entryId)
+  await a.records.runBatch([
+    a.records.statement(`UPDATE cache_encrypted_host SET "encryptedPayload" = 'AAAA' WHERE "id" = ?1`, id),
+  ])
+  await a.hosts.loadHosts()
+
+  const { remarks } = await copy(a, { ids: [folder.id], to: ops, isMove: true })
+  assert.deepEqual(remarks, [
+    "db and web will ask for a login there, since their key or identity can't come along.",
+    "What can't be read in Web stays there.",
+  ])
+  assert.deepEqual(
+    ['db', 'web'].map(name => hostIn(a, ops, name).authType),
+    ['none', 'none'],
+  )
+  // The person who moved them signs in as before.
+  const logins = await a.rememberedLogins.rememberedLogins()
+  assert.deepEqual(new Set(logins.values()), new Set([entryId, kept.entryId]))
+  assert.equal((await a.records.find('cache_encrypted_host', id)).folderId, folder.id)
+  assert.deepEqual(namesIn(foldersOf(a), null), ['Web'])
+})
+
 test('the list of host keys goes with the hosts', async t => {
   const [a, b] = await newPeople(t, 2)
   const teamId = await newTeamOf(a, b)

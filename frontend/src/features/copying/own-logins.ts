@@ -11,9 +11,9 @@ export async function keepingOwnLogins({ wish, entries }: Plan): Promise<Stateme
   const logins = await rememberedLogins()
   const keep = async ({ id, newId, adaptation }: PlannedEntry): Promise<Statement[]> => {
     const host = hosts.get(id)
-    if (!host) return []
+    if (!host || !adaptation?.leavesSignIn) return []
     // Its record says by now what was remembered.
-    if (wish.withSignIn) return adaptation?.changes ? [removingOverrides('hostId', newId)] : []
+    if (adaptation.changes) return [removingOverrides('hostId', newId)]
     const asking: Host = { ...host, id: newId, authType: 'none' }
     const remembered = logins.get(id)
     return remembered ? [await remembering(asking, remembered)] : rememberingSignIn(host, asking)
