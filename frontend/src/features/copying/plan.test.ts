@@ -310,7 +310,7 @@ const cases: Case[] = [
       'db@dev, moves',
       'ann@x.org loses access to db and web.',
       'bob@x.org loses access to db.',
-      'What moves is gone from DEV for everybody.',
+      'Everybody else in DEV loses access to db and web.',
     ],
     {
       recipients: new Map([

@@ -46,8 +46,8 @@ export function remarksOn({ to, isMove, withSignIn }: Wish, { recipients }: Know
       lost.map(({ record }) => record),
       names => `${email} loses access to ${names}.`,
     )
-  for (const vault of new Set(facts.moving.map(vaultOf)))
-    if (vault) remarks.push(`What moves is gone from ${vaultName(vault)} for everybody.`)
+  for (const [vault, lost] of Map.groupBy(facts.moving, vaultOf))
+    if (vault) say(lost, names => `Everybody else in ${vaultName(vault)} loses access to ${names}.`)
   say(facts.withoutRoute, names => `${names} can't be reached there, since a jump host can't come along.`)
   const [lackingKey, lackingSignIn] = [isEntry, (record: Stored) => !isEntry(record)].map(isMeant =>
     facts.withoutSignIn.filter(isMeant),
