@@ -85,6 +85,25 @@ TEST_F(ShareTree, HostsThatArriveLaterAreProvisional) {
     EXPECT_EQ(shared(), "a1:A a2:A b1:A b2:A b3:A ");
 }
 
+TEST_F(ShareTree, WhatAllowedLessIsLeftOnlyByTheUser) {
+    for (const auto& less : {block, FolderGrant()})
+        for (const bool is_first : {true, false}) {
+            grant("B", is_first ? std::optional(less) : std::nullopt);
+            grant("A", open);
+            grant("B", less);
+            put("b1", "A"); // by somebody else
+            grants_ = follow_tree(grants_, tree_);
+            EXPECT_EQ(shared(), "a1:A b1:A? ");
+            put("b1", "B");
+            grants_ = follow_tree(grants_, tree_);
+            grant("A", std::nullopt);
+        }
+    grant("B", block);
+    grant("A", open);
+    grant("B", std::nullopt);
+    EXPECT_EQ(shared(), "a1:A b1:A ");
+}
+
 TEST_F(ShareTree, GrantsFollowIt) {
     grant("A", open);
     grants_ = follow_tree(grants_, Tree()); // one that came too early

@@ -35,6 +35,16 @@ std::optional<std::string> first_granted(const std::vector<std::string>& chain, 
     return std::nullopt;
 }
 
+// A folder's hosts have been seen only where its grant decides. Somebody else may take one out of a folder
+// below, which allowed less.
+void forget_undecided(AgentGrants& grants, const Tree& tree) {
+    // A host that the tree doesn't have may only not be loaded yet.
+    for (auto& [folder_id, seen] : grants.acknowledged.value)
+        std::erase_if(seen, [&](const std::string& id) {
+            return tree.hosts.value.contains(id) && tree.deciding_folder(id, grants) != folder_id;
+        });
+}
+
 bool lies_below(const Tree& tree, const std::string& host_id, const std::string& folder_id) {
     return std::ranges::count(tree.chain(host_id), folder_id) > 0;
 }
@@ -114,27 +124,27 @@ std::vector<std::string> changed_hosts(const ShareMap& before, const ShareMap& a
 void apply_folder_grant(AgentGrants& grants, const Tree* tree, const std::string& folder_id,
                         std::optional<FolderGrant> grant) {
     auto& acknowledged = grants.acknowledged.value;
-    if (!grant) {
-        grants.folders.value.erase(folder_id);
-        auto seen = acknowledged.extract(folder_id);
-        if (const auto above = tree ? tree->deciding_folder_above(folder_id, grants) : std::nullopt)
-            acknowledged[*above].merge(seen ? std::move(seen.mapped()) : std::set<std::string>());
-        return;
-    }
     const auto* earlier = find(grants.folders, folder_id);
-    if (grant->blocked)
+    const auto below = tree ? tree->hosts_below(folder_id) : std::set<std::string>();
+    if (!grant) {
+        auto seen = earlier && earlier->blocked ? below : acknowledged[folder_id];
         acknowledged.erase(folder_id);
-    else if (!earlier || earlier->blocked)
-        acknowledged[folder_id] = tree ? tree->hosts_below(folder_id) : std::set<std::string>();
-    grants.folders.value.insert_or_assign(folder_id, std::move(*grant));
+        grants.folders.value.erase(folder_id);
+        if (const auto above = tree ? tree->deciding_folder_above(folder_id, grants) : std::nullopt)
+            acknowledged[*above].merge(seen);
+    } else {
+        if (grant->blocked)
+            acknowledged.erase(folder_id);
+        else if (!earlier || earlier->blocked)
+            acknowledged[folder_id] = below;
+        grants.folders.value.insert_or_assign(folder_id, std::move(*grant));
+    }
+    if (tree)
+        forget_undecided(grants, *tree);
 }
 
 AgentGrants follow_tree(AgentGrants grants, const Tree& tree) {
-    // A host that the tree doesn't have may only not be loaded yet.
-    for (auto& [folder_id, seen] : grants.acknowledged.value)
-        std::erase_if(seen, [&](const std::string& id) {
-            return tree.hosts.value.contains(id) && !lies_below(tree, id, folder_id);
-        });
+    forget_undecided(grants, tree);
     for (auto& [folder_id, grant] : grants.folders.value)
         if (const auto* folder = find(tree.folders, folder_id))
             grant.label.value.name = folder->name;

@@ -55,7 +55,8 @@ std::vector<std::string> changed_hosts(const ShareMap& before, const ShareMap& a
 // shared.
 void apply_folder_grant(AgentGrants& grants, const Tree* tree, const std::string& folder_id,
                         std::optional<FolderGrant> grant);
-// Hosts that have left a folder lose their acknowledgement there, and grants take their folders' names.
+// Hosts for which a folder's grant no longer decides lose their acknowledgement there, and grants take their
+// folders' names.
 AgentGrants follow_tree(AgentGrants grants, const Tree& tree);
 // Gives those that weren't acknowledged before.
 std::vector<std::string> acknowledge(AgentGrants& grants, const AgentAccess& access, const Tree& tree,
