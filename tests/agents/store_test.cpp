@@ -96,6 +96,21 @@ TEST(ActivityLog, IsBounded) {
     EXPECT_TRUE(*entries[499].truncated);
 }
 
+TEST(ActivityLog, KeepsTheStartOfWhatIsTooLongForAll) {
+    ActivityLog log;
+    log.push({.detail = "asked " + std::string(9000, 'x'), .asked = true});
+    for (int i = 0; i < 500; ++i)
+        log.push({.hostName = std::string(100'000, 'h'),
+                  .detail = fmt::format("{} {}", i, std::string(9000, 'x'))});
+    EXPECT_LT(log.text().text.size(), 300'000u);
+    const auto entries = log.entries();
+    ASSERT_EQ(entries.size(), 501u);
+    EXPECT_EQ(entries[0].detail.size(), 9006u);
+    EXPECT_EQ(entries[1].detail, "0 " + std::string(58, 'x') + "…");
+    EXPECT_TRUE(*entries[1].truncated);
+    EXPECT_EQ(entries[500].detail.size(), 9004u);
+}
+
 TEST(ActivityLog, LosesNothingToCallsThatNeedNobody) {
     ActivityLog log;
     log.push({.at = 1, .detail = "harm", .outcome = ActivityOutcome::failed, .asked = true});

@@ -3,6 +3,7 @@
 #include "utils/text.h"
 
 #include <fmt/format.h>
+#include <ranges>
 
 namespace velith::agents {
 
@@ -11,12 +12,24 @@ namespace {
 constexpr std::ptrdiff_t most_entries = 500; // of those with a question, and of those without
 constexpr std::size_t longest_detail = 10'000;
 constexpr std::size_t longest_message = 500;
+constexpr std::size_t longest_name = 60;
+constexpr std::size_t most_bytes = 256 * 1024; // of each of the two as well
+constexpr std::size_t longest_start = 60;      // of what had to make room
 
 std::string refusal_of(const ActivityEntry& entry) {
     if (entry.outcome != ActivityOutcome::refused || entry.asked)
         return "";
     return fmt::format("{}\n{}\n{}\n{}", entry.agentId, entry.hostId, json::word_of(entry.kind),
                        entry.message.value_or(""));
+}
+
+void shorten(ActivityEntry& entry, std::size_t detail, std::size_t message) {
+    entry.truncated = entry.truncated.value_or(false) || text::count_code_points(entry.detail) > detail;
+    entry.detail = cut(entry.detail, detail);
+    entry.agentName = cut(entry.agentName, longest_name);
+    entry.hostName = cut(entry.hostName, longest_name);
+    if (entry.message)
+        entry.message = cut(*entry.message, message);
 }
 
 } // namespace
@@ -34,10 +47,7 @@ ActivityLog::ActivityLog(const std::vector<ActivityEntry>& stored) {
 }
 
 void ActivityLog::push(ActivityEntry entry) {
-    entry.truncated = text::count_code_points(entry.detail) > longest_detail;
-    entry.detail = cut(entry.detail, longest_detail);
-    if (entry.message)
-        entry.message = cut(*entry.message, longest_message);
+    shorten(entry, longest_detail, longest_message);
     add(std::move(entry));
 }
 
@@ -54,9 +64,33 @@ void ActivityLog::add(ActivityEntry entry) {
         entries_.erase(alike);
     }
     const bool was_asked = entry.asked.value_or(false);
-    entries_.push_back({json::to_text(entry), was_asked, refusal, entry.count.value_or(1)});
-    if (std::ranges::count(entries_, was_asked, &Kept::was_asked) > most_entries)
-        entries_.erase(std::ranges::find(entries_, was_asked, &Kept::was_asked));
+    entries_.push_back({json::to_text(entry), was_asked, refusal, entry.count.value_or(1), false});
+    make_room(was_asked);
+}
+
+void ActivityLog::make_room(bool was_asked) {
+    const auto is_alike = [&](const Kept& kept) { return kept.was_asked == was_asked; };
+    if (std::ranges::count_if(entries_, is_alike) > most_entries)
+        entries_.erase(std::ranges::find_if(entries_, is_alike));
+    std::size_t size = 0;
+    for (const auto& kept : entries_ | std::views::filter(is_alike))
+        size += kept.text.size();
+    while (size > most_bytes) {
+        const auto is_long = [&](const Kept& kept) { return is_alike(kept) && !kept.is_start; };
+        auto oldest = std::ranges::find_if(entries_, is_long);
+        if (oldest == entries_.end()) {
+            oldest = std::ranges::find_if(entries_, is_alike);
+            size -= oldest->text.size();
+            entries_.erase(oldest);
+            continue;
+        }
+        auto entry = json::read<ActivityEntry>(oldest->text).value();
+        shorten(entry, longest_start, longest_start);
+        size -= oldest->text.size();
+        oldest->text = json::to_text(entry);
+        oldest->is_start = true;
+        size += oldest->text.size();
+    }
 }
 
 std::vector<ActivityEntry> ActivityLog::entries() const {

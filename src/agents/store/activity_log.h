@@ -11,7 +11,8 @@ std::string cut(std::string_view text, std::size_t characters);
 
 // The newest 500 actions that the user was asked about, and the newest 500 others: what an agent can do
 // without the user pushes out nothing that it needed them for. Refusals that differ only in their details are
-// one entry. The oldest comes first.
+// one entry. Both are bounded in bytes too, since each action rewrites the file: of the oldest long ones only
+// the start stays. The oldest comes first.
 class ActivityLog {
   public:
     ActivityLog() = default;
@@ -32,9 +33,11 @@ class ActivityLog {
         bool was_asked;
         std::string refusal; // what it shares with those that are alike; empty for all other outcomes
         std::int64_t count;
+        bool is_start; // it had to make room
     };
 
     void add(ActivityEntry entry);
+    void make_room(bool was_asked);
 
     std::deque<Kept> entries_;
 };
