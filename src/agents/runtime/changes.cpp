@@ -134,9 +134,22 @@ void AgentsRuntime::apply() {
 
 void AgentsRuntime::wind_down(const std::optional<std::string>& key_id) {
     emit_resolved(key_id ? approvals.withdraw_agent(*key_id) : approvals.withdraw_all());
+    stop_work(key_id);
     terminals.release(key_id);
     if (!key_id)
         connections.close_all();
+}
+
+void AgentsRuntime::stop_work(const std::optional<std::string>& key_id) {
+    auto present = sign_in_.lock();
+    Work ended;
+    if (!key_id)
+        ended.swap(present->work);
+    else if (auto own = present->work.extract(*key_id))
+        ended.insert(std::move(own));
+    present.unlock();
+    for (auto& [id, source] : ended)
+        source.request_stop();
 }
 
 void AgentsRuntime::reset_for_owner(std::uint64_t epoch) {
@@ -156,7 +169,8 @@ void AgentsRuntime::reset_for_owner(std::uint64_t epoch) {
     if (is_attached_)
         notices.reset_for_owner(*app_, epoch);
     emit_resolved(approvals.reset_for_owner(epoch));
-    work.request_stop();
+    for (auto& [id, source] : work)
+        source.request_stop();
     wind_down(std::nullopt);
     bridge.cancel_all();
     requests.clear();

@@ -51,8 +51,7 @@ void AgentsRuntime::attach(shell::App app, Endpoint endpoint) {
     housekeeping_ = tasks::Task([this](const std::stop_token& stop) {
         while (tasks::wait_for(stop, 1min))
             keep_house();
-        auto work = sign_in_.lock()->work;
-        work.request_stop();
+        stop_work(std::nullopt);
     });
 }
 
@@ -94,9 +93,9 @@ Result<SignedIn, std::string> AgentsRuntime::signed_in_as(std::uint64_t epoch) {
     return who;
 }
 
-std::stop_token AgentsRuntime::work_token(std::uint64_t epoch) {
-    if (const auto present = sign_in_.lock(); present->epoch == epoch)
-        return present->work.get_token();
+std::stop_token AgentsRuntime::work_token(const AgentIdentity& agent) {
+    if (const auto present = sign_in_.lock(); present->epoch == agent.owner_epoch)
+        return present->work[agent.key_id].get_token();
     std::stop_source over;
     over.request_stop();
     return over.get_token();

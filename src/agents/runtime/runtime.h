@@ -58,8 +58,8 @@ class AgentsRuntime {
     Result<SignedIn, std::string> signed_in();
     // Fails when the account of that epoch is no longer the one.
     Result<SignedIn, std::string> signed_in_as(std::uint64_t epoch);
-    // Asked to stop when the account of that epoch goes, or the program does.
-    std::stop_token work_token(std::uint64_t epoch);
+    // Asked to stop when the agent loses its key or its account, and when the program ends.
+    std::stop_token work_token(const AgentIdentity& agent);
 
     // Runs the work under the lock of the records, which are read at their first use.
     template <class Work>
@@ -87,7 +87,8 @@ class AgentsRuntime {
 
     // Starts, moves or stops the endpoint, as the stored switch and port say.
     void apply();
-    // Ends the questions and terminals of one agent. Without one those of all, and the connections too.
+    // Ends the questions, the work and the terminals of one agent. Without one those of all, and the
+    // connections too.
     void wind_down(const std::optional<std::string>& key_id);
     // Closes a host's connections and withdraws the questions for its sudo's password.
     void drop_host(const std::string& host_id);
@@ -111,12 +112,14 @@ class AgentsRuntime {
         void stop();
     };
 
+    using Work = std::map<std::string, std::stop_source>; // by the agents' keys
+
     // What lasts for one sign-in, and is never stored.
     struct SignIn {
         std::uint64_t epoch = 0;
         std::shared_ptr<const Tree> tree;
         TeamPolicies teams;
-        std::stop_source work;
+        Work work;
     };
 
     // The epoch also counts while nobody is signed in.
@@ -125,6 +128,7 @@ class AgentsRuntime {
     Shares shares_of(const SignedIn& who, const Account& account);
     // Takes from agents what they held on the hosts whose effective share has changed.
     void settle(const ShareMap& before, const ShareMap& after);
+    void stop_work(const std::optional<std::string>& key_id);
 
     std::optional<shell::App> app_;
     Endpoint endpoint_;

@@ -97,9 +97,13 @@ Outcome pending_result(const std::string& request_id, Requests::Progress progres
         waits ? "The user is asked in velith." : "It is still running."));
 }
 
-Outcome answer(const std::string& request_id, const Requests::Waited& waited) {
-    if (const auto* outcome = std::get_if<Outcome>(&waited))
-        return *outcome;
+// What came of it is nothing for an agent that has lost its key meanwhile.
+Outcome answer(AgentsRuntime& runtime, const AgentIdentity& agent, const std::string& request_id,
+               const Requests::Waited& waited) {
+    if (const auto* outcome = std::get_if<Outcome>(&waited)) {
+        const auto held = runtime.still_valid(agent);
+        return held || outcome->is_error ? *outcome : Outcome::error(held.error());
+    }
     if (const auto* progress = std::get_if<Requests::Progress>(&waited))
         return pending_result(request_id, *progress);
     return Outcome::error("No such request: it was already answered, ran out, or belongs to another agent.");
@@ -129,11 +133,12 @@ Outcome governed(AgentsRuntime& runtime, const AgentIdentity& agent, Call call) 
             log::error("[Agents] An action failed: {}", error.what());
         }
     });
-    return answer(id, runtime.requests.wait(id, ticket, runtime.timeouts.answer));
+    return answer(runtime, agent, id, runtime.requests.wait(id, ticket, runtime.timeouts.answer));
 }
 
 Outcome answer(AgentsRuntime& runtime, const AgentIdentity& agent, const std::string& request_id) {
-    return answer(request_id, runtime.requests.wait(request_id, agent.key_id, runtime.timeouts.answer));
+    return answer(runtime, agent, request_id,
+                  runtime.requests.wait(request_id, agent.key_id, runtime.timeouts.answer));
 }
 
 } // namespace velith::agents::tools

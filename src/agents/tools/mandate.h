@@ -21,7 +21,7 @@ struct Mandate {
     AgentIdentity agent;
     Target target; // as it was when the action was decided
     AgentAction action;
-    std::stop_token stop = runtime.work_token(agent.owner_epoch);
+    std::stop_token stop = runtime.work_token(agent);
     mutable bool has_asked = false; // the user, also for sudo's password
 
     // Whether the rights still are what they were, and the server is the same. Call it after every wait,

@@ -122,7 +122,7 @@ Done reconfirm_route(AgentsRuntime& runtime, const AgentIdentity& agent, const s
     TRY(runtime.bridge.ask<JsonText>(
         runtime.app(), confirm_route_event,
         HostQuestion{host_id, agent.key_name, shares ? levels_on(*shares, host_id) : Limits()},
-        runtime.timeouts.window, runtime.work_token(agent.owner_epoch)));
+        runtime.timeouts.window, runtime.work_token(agent)));
     TRY(runtime.signed_in_as(agent.owner_epoch));
     return {};
 }

@@ -234,7 +234,7 @@ TEST_F(Changes, EndWhatRestedOnTheOldRights) {
 // A server lets a command go on when its connection ends.
 TEST_F(Changes, EndCommandsOnTheServerToo) {
     const Change leave = [&] { sign_in("u2"); };
-    for (const auto& change : {unshare, switch_off, leave}) {
+    for (const auto& change : {unshare, switch_off, leave, revoke}) {
         start_over(server_.port());
         share_web("full");
         auto running = start("sleep 1000");
@@ -275,14 +275,20 @@ TEST_F(Changes, OfATeamReachWhatGoesThroughItsJumpHosts) {
     EXPECT_TRUE(state().terminals.empty());
 }
 
-TEST_F(Changes, OfAKeyLetItsCommandGoOnButThoseOfTheAccountDont) {
+TEST_F(Changes, OfAKeyEndTheWorkOfItsAgentAlone) {
+    const auto revoked = agent_;
+    auto lost = start_held("lost");
+    agent_ = new_agent();
     auto running = start_held("first");
-    revoke();
+    call("agents_revoke_key", {{"id", revoked.key_id}});
+    EXPECT_EQ(lost.get(), "!velith ended this command: the agent has lost its access.");
+    EXPECT_EQ(last_entry(), "command failed: velith ended this command: the agent has lost its access.");
     at_home("touch first.end");
     EXPECT_EQ(running.get(), nothing_printed);
+}
 
-    agent_ = new_agent();
-    running = start_held("second");
+TEST_F(Changes, OfTheAccountEndItsCommands) {
+    auto running = start_held("second");
     sign_in("u2");
     EXPECT_EQ(call("agents_list_activity"), "[]");
     running.get();
