@@ -13,6 +13,7 @@ import { after, before, test } from 'node:test'
 
 import { chooseFile } from './desktop.mjs'
 import { becomes, openFiles, sessionIsClosed, startSides } from './file-sides.mjs'
+import { startLine } from './line.mjs'
 import { dialogIsGone } from './lists.mjs'
 import { changeSetting, focusIsOn, openSettings, press, tabCalled, write } from './person.mjs'
 import { makeProgram, saveProgramFor, textOf } from './programs.mjs'
@@ -165,6 +166,30 @@ test('after a lost line the copy stays, and its saves go up through the new sess
   await becomes(() => textOf(path), 'afterwards')
   process.kill(pid)
   await sessionIsClosed(window, lost)
+})
+
+test('what was saved for one server never goes to another to which its host leads by then', async () => {
+  const { path, save } = await openInEditor('r.txt')
+  const [hostId] = Object.values((await window.query('SELECT id FROM cache_encrypted_host'))[0])
+  const personalWorkspaceId = await window.call('km_get_user_id')
+  const leadTo = ({ port }) =>
+    window.call('host_update_and_encrypt', {
+      hostId,
+      updatesJson: JSON.stringify({ port }),
+      personalWorkspaceId,
+    })
+  await leadTo(await startLine(line.target))
+  line.cut()
+  save('mine')
+  await window.click('button', 'Retry')
+  await window.sees(`lab has another address now, and what is open here belongs to 127.0.0.1:${line.port}`)
+  assert.equal(await textOf(path), 'first')
+  await leadTo(line)
+  await window.click('button', 'Try again')
+  await becomes(() => textOf(path), 'mine')
+  await there.hasKeys()
+  await window.click('button', '1 open in other programs')
+  await stopCopy()
 })
 
 test('a file that the built-in editor refuses is offered to programs, and one that ends at once is named', async () => {

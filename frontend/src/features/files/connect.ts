@@ -1,9 +1,11 @@
 import { callCommand } from '@/bridge'
+import type { SftpSessionInfo } from '@/bridge/commands.gen'
 import { reportFailure, toast } from '@/ui/notices'
 
 import { useAccount } from '../account/store'
 import { connectorOf, hostTab, type Attempt } from '../connecting/connector'
 import { followSession as editorsFollow } from '../editor/store'
+import { addressText } from '../hosts/address'
 import type { Host } from '../hosts/types'
 import { handOverCopies, stopCopiesVia, takeCopies } from '../programs/copies'
 import { focusPane } from '../session/focus'
@@ -41,12 +43,30 @@ export async function openFilesBeside(pane: Tab, host: Host): Promise<void> {
   await filesConnector.connect(created.id, host)
 }
 
-async function open({ tabId, host, input, isWanted }: Attempt): Promise<void> {
+/**
+ * A tab that had a session before hands on its transfers, unsaved texts and copies in other programs. The host may have
+ * got another address meanwhile, also by somebody else, and what belongs to one server must not be written to another.
+ */
+async function openSession({ tabId, host, input }: Attempt): Promise<SftpSessionInfo> {
+  const info = await callCommand('sftp_open_session', { input })
+  const tab = useSessionStore.getState().getTab(tabId)
+  const { hostname, port } = tab?.metadata ?? {}
+  if (!tab || !fileSessionOf(tab) || !hostname || (hostname === info.hostname && port === info.port))
+    return info
+  closeSession(info.sessionId)
+  const before = addressText({ host: hostname, port: port ?? 22, username: '' })
+  throw new Error(
+    `${host.name} has another address now, and what is open here belongs to ${before}. Open its files in a new tab.`,
+  )
+}
+
+async function open(attempt: Attempt): Promise<void> {
+  const { tabId, host, input, isWanted } = attempt
   const { getTab, updateTab } = useSessionStore.getState()
   // With this id a page that is loaded again can end the attempt.
   await updateTab(tabId, { sshSessionId: input.connectionId })
   if (!isWanted()) return
-  const info = await callCommand('sftp_open_session', { input })
+  const info = await openSession(attempt)
   const { sessionId, remoteHome, hostname, username, port, privilegeMode } = info
   const tab = getTab(tabId)
   if (!isWanted() || !tab) return closeSession(sessionId)
@@ -73,11 +93,12 @@ async function open({ tabId, host, input, isWanted }: Attempt): Promise<void> {
   handOverCopies(before, sessionId)
 }
 
-async function openForEditor({ tabId, input, isWanted }: Attempt): Promise<void> {
+async function openForEditor(attempt: Attempt): Promise<void> {
+  const { tabId, input, isWanted } = attempt
   const { getTab, getTabs, getCurrentWindowTabs, updateTab } = useSessionStore.getState()
   await updateTab(tabId, { sshSessionId: input.connectionId })
   if (!isWanted()) return
-  const { sessionId } = await callCommand('sftp_open_session', { input })
+  const { sessionId } = await openSession(attempt)
   const before = getTab(tabId)?.metadata.fileSessionId
   if (!isWanted() || !before) return closeSession(sessionId)
   editorsFollow(getCurrentWindowTabs(), before, sessionId)
