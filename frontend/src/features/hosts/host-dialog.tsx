@@ -59,6 +59,7 @@ export function HostDialog({
       ? draftOf(host, stickyForwardsOf(host.id), sessionLogOf(host.id))
       : withAddress(newDraft(folderId), address),
   )
+  const [vault] = useState(host?.teamId)
   const [draft, setDraft] = useState(first)
   const [isMoreOpen, setMoreOpen] = useState(first.jumpHostIds.length + first.forwards.length > 0)
   const identity = useVault(({ entries }) => draft.authType === 'identity' && entries.get(draft.identityId))
@@ -89,9 +90,7 @@ export function HostDialog({
     if (hasForwardFaults(whole)) setMoreOpen(true)
     if (hasForwardFaults(whole) || Object.values(faultsOf(whole)).some(Boolean)) fields.refuse()
     else
-      handleSubmit(() =>
-        host ? inSameVault(hostTable, host.id, host.teamId, () => store(whole)) : store(whole),
-      )
+      handleSubmit(() => (host ? inSameVault(hostTable, host.id, vault, () => store(whole)) : store(whole)))
   }
 
   return (
