@@ -12,6 +12,7 @@ import { Select } from '@/ui/select'
 import { useDialogState } from '@/ui/use-dialog-state'
 import { listed } from '@/ui/words'
 
+import { useTeamStore } from '../account/team-store'
 import { folderChoices } from '../hosts/search'
 import { foldersOf } from '../hosts/shown'
 import { useHosts } from '../hosts/store'
@@ -162,6 +163,7 @@ const nameOf = (id: string) => {
 /** While a new plan is made, the last one stays in sight, and nothing can be done. */
 function usePlan(wish: Wish) {
   const [made, setMade] = useState<{ wish?: Wish; plan?: Plan; failure?: string }>({})
+  const teams = useTeamStore(({ teams }) => teams) // with their policies
   useEffect(() => {
     if (wish.ids.length === 0) return
     let isWanted = true
@@ -170,7 +172,7 @@ function usePlan(wish: Wish) {
       failure => isWanted && setMade({ wish, failure: errorText(failure) }),
     )
     return () => void (isWanted = false)
-  }, [wish])
+  }, [wish, teams])
   return { ...made, isCurrent: made.wish === wish }
 }
 
