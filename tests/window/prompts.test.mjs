@@ -21,6 +21,7 @@ import { startServer } from './server.mjs'
 let window
 let server
 let impostor
+let strict
 /** Each host has an address of its own, so that what is known of one says nothing of the next. */
 const lines = {}
 const ids = {}
@@ -28,6 +29,7 @@ const ids = {}
 before(async () => {
   server = await startServer()
   impostor = await startServer()
+  strict = await startServer('AuthenticationMethods publickey,password')
   window = await openWindow()
   await window.openVault()
   const password = password => ({ authType: 'password', password, sshKeyId: undefined })
@@ -46,12 +48,16 @@ before(async () => {
     ids[name] = await storeHost(window, lines[name], name, login)
   }
   await storeHost(window, server, 'behind', { jumpHostIds: [ids.asks] })
+  ids.gate = await storeHost(window, strict, 'gate')
+  const inner = { authType: 'none', sshKeyId: undefined, jumpHostIds: [ids.gate] }
+  await storeHost(window, server, 'inner', inner)
   await window.reload()
   await window.sees('anna@127.0.0.1')
 })
 after(async () => {
   server.stop()
   impostor.stop()
+  strict.stop()
   await window.close()
 })
 
@@ -144,6 +150,28 @@ test('a login that is remembered is not asked for again, and serves on the way t
   await connect(window, 'behind')
   assert.equal(lines.asks.connections, connections + 1)
   await closeTab()
+})
+
+test('a jump host that wants a password after its key asks for it, as the target does', async () => {
+  await pick(window, 'inner')
+  await window.sees('Sign in to inner')
+  await typePassword('secret')
+  await window.sees('Sign in to gate')
+  await window.sees('It is a jump host on the way to "inner".')
+  await window.sees('The host accepted the key "Key of gate", and asks for a password as well.')
+  await typePassword('wrong')
+  await trust('Trust this server?')
+  await window.sees('The host accepted the key "Key of gate", but not the password.')
+  await typePassword('secret')
+  await trust('this server?')
+  await hasPrompt(window, 'inner')
+  await pick(window, 'inner', 'ctrl+shift+d')
+  await hasPrompt(window, 'inner (1)')
+  await window.click('button', 'Close inner (1)')
+  await stripIs(window)
+  const entry = () =>
+    window.call('vm_get_entry_data', { entryId: `once-${ids.gate}`, includeSensitive: false })
+  await until(async () => typeof (await entry()) === 'string')
 })
 
 test('an edited host is used as edited, whatever was typed or remembered for it before', async () => {

@@ -113,6 +113,33 @@ test("a jump host's touch prompt goes once it has signed in", async () => {
   silent.close()
 })
 
+test('a host that wants a password after the touch gets both', async () => {
+  const strict = await startServer('AuthenticationMethods publickey,password')
+  const { fido2KeyId } = (await window.call('host_list_cached')).find(({ id }) => id === hostId)
+  const { publicKey } = await window.call('vm_get_entry_data', {
+    entryId: fido2KeyId,
+    includeSensitive: false,
+  })
+  strict.authorize(`verify-required ${publicKey}`)
+  const login = { username: 'anna', authType: 'fido2Key', fido2KeyId }
+  await window.storeRecord('cache_encrypted_host', {
+    name: 'strict',
+    host: '127.0.0.1',
+    port: strict.port,
+    ...login,
+  })
+  await window.reload()
+  await pick(window, 'strict')
+  await answer(window, 'PIN', '1234')
+  await window.sees('and asks for a password as well.')
+  await answer(window, 'Password', 'secret')
+  await window.click('button', 'Trust and connect')
+  await answer(window, 'PIN', '1234')
+  await hasPrompt(window, 'strict')
+  press('ctrl+shift+w')
+  strict.stop()
+})
+
 test('a key without Ed25519 is offered ECDSA, and a credential that could not be stored is kept', async () => {
   await key.tell('drop Ed25519')
   await key.tell('drop the PIN')

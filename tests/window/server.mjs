@@ -8,8 +8,8 @@ import { dirname } from 'node:path'
 
 import { run } from './device.mjs'
 
-export async function startServer() {
-  const server = spawn(process.env.SSH_SERVER, { stdio: ['pipe', 'pipe', 'inherit'] })
+export async function startServer(config = '') {
+  const server = spawn(process.env.SSH_SERVER, [config], { stdio: ['pipe', 'pipe', 'inherit'] })
   const [line] = await once(server.stdout, 'data')
   const [port, keyFile] = String(line).trim().split(' ')
   const folder = dirname(keyFile)

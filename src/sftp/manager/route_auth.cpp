@@ -51,6 +51,11 @@ Result<ssh::Login, AppError> build_auth_method(const hosts::DecryptedSshHost& ho
     auto login = ssh::find_login(vault, host, override_identity_id);
     if (!login)
         return Fail(refusal(login.error(), caller));
+    if (std::holds_alternative<ssh::SecurityKeyLogin>(login->method)) {
+        const auto& id = *login->key_entry_id;
+        const auto& type = std::get<vault::SshKey>(vault.find(id)->entry).key_type;
+        return Fail(refusal({.kind = Kind::no_private_part, .entry_id = id, .key_type = type}, caller));
+    }
     if (const auto* identity = std::get_if<ssh::IdentityLogin>(&login->method))
         log::info("[SFTP] {}: Identity - has_password: {}, has_ssh_key_id: {}", caller,
                   identity->password.has_value(), identity->ssh_key_id.has_value());

@@ -49,12 +49,29 @@ class Entries {
     std::optional<std::string> team_id_;
 };
 
+SecurityKeyLogin login_of(const vault::SshKey& security_key) {
+    return {
+        .key_handle = *security_key.key_handle,
+        .public_key_line = security_key.public_key,
+        .key_type = security_key.public_key.substr(0, security_key.public_key.find(' ')),
+        .application_id = fido2::extract_application_id_from_public_key(security_key.public_key).value_or(""),
+        .verify_required = security_key.verify_required,
+        .device_name = security_key.device_info ? security_key.device_info->name : "",
+    };
+}
+
 Result<Login, CredentialFault> with_identity(const Entries& entries, ConnectionParams params,
                                              const std::optional<std::string>& id) {
     const auto* found = TRY(entries.find<vault::Identity>(id, Kind::no_identity, identity));
     params.username = found->username;
     IdentityLogin login{.username = found->username, .password = found->password};
     if (found->ssh_key_id) {
+        const auto* security_key = TRY(entries.find<vault::SshKey>(found->ssh_key_id, Kind::no_key, ssh_key));
+        if (security_key->key_handle) {
+            auto with_key = login_of(*security_key);
+            with_key.password = found->password;
+            return Login{std::move(params), std::move(with_key), found->ssh_key_id};
+        }
         const auto* key = TRY(entries.find_key(found->ssh_key_id));
         login.ssh_key_id = found->ssh_key_id;
         login.private_key = key->private_key;
@@ -69,17 +86,7 @@ Result<Login, CredentialFault> with_security_key(const Entries& entries, Connect
     const auto* key = TRY(entries.find<vault::SshKey>(id, Kind::no_security_key, ssh_key));
     if (!key->key_handle)
         return Fail(CredentialFault{Kind::no_key_handle, ssh_key, *id});
-    return Login{
-        std::move(params),
-        SecurityKeyLogin{
-            .key_handle = *key->key_handle,
-            .public_key_line = key->public_key,
-            .key_type = key->public_key.substr(0, key->public_key.find(' ')),
-            .application_id = fido2::extract_application_id_from_public_key(key->public_key).value_or(""),
-            .verify_required = key->verify_required,
-            .device_name = key->device_info ? key->device_info->name : "",
-        },
-        id};
+    return Login{std::move(params), login_of(*key), id};
 }
 
 } // namespace

@@ -44,7 +44,10 @@ const SecureString* password_of(const AuthMethodParams& method) {
     if (const auto* login = std::get_if<PasswordLogin>(&method))
         return &login->password;
     const auto* identity = std::get_if<IdentityLogin>(&method);
-    return identity && identity->password ? &*identity->password : nullptr;
+    if (identity && identity->password)
+        return &*identity->password;
+    const auto* security_key = std::get_if<SecurityKeyLogin>(&method);
+    return security_key && security_key->password ? &*security_key->password : nullptr;
 }
 
 // Its certificate goes first: a server may know nothing but who signs them.
@@ -176,13 +179,7 @@ authenticate_session(SshConnection& connection, const Login& login, vault::Vault
         if (known)
             keys = signing_keys(*known, key->certificate);
     }
-    auto signed_in = sign_in(connection, keys, password, stop);
-    // No login holds both, so asking for the password would lead nowhere.
-    if (!signed_in && signed_in.error().text == key_and_password &&
-        std::holds_alternative<SecurityKeyLogin>(login.method))
-        signed_in.error().text =
-            "The host asks for a password as well, which velith can't give it after a security key.";
-    TRY(std::move(signed_in));
+    TRY(sign_in(connection, keys, password, stop));
     return parsed;
 }
 

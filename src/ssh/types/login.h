@@ -43,6 +43,7 @@ struct SecurityKeyLogin {
     std::string application_id;
     bool verify_required = false;
     std::string device_name;
+    std::optional<SecureString> password = {}; // for a host that wants one after the key
 };
 
 // The credentials for one sign-in. They never leave the process.

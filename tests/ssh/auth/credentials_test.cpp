@@ -25,7 +25,8 @@ class Credentials : public testing::Test {
         load("id",
              vault::Identity{.username = "ida", .password = SecureString("secret"), .ssh_key_id = "key"});
         load("id-name", vault::Identity{.username = "ida"});
-        load("id-sk", vault::Identity{.username = "ida", .ssh_key_id = "sk"});
+        load("id-sk",
+             vault::Identity{.username = "ida", .password = SecureString("secret"), .ssh_key_id = "sk"});
         load("id-lost", vault::Identity{.username = "ida", .ssh_key_id = "gone"});
         load("team-id", vault::Identity{.username = "ida", .ssh_key_id = "team-key"}, "t1");
     }
@@ -61,9 +62,11 @@ std::string text_of(const Result<Login, std::string>& login) {
         add("password=", identity->password);
         add_key(identity->private_key, *identity);
     }
-    if (const auto* key = std::get_if<SecurityKeyLogin>(&login->method))
+    if (const auto* key = std::get_if<SecurityKeyLogin>(&login->method)) {
         text += " " + key->key_handle + " " + key->key_type + " " + key->device_name +
                 (key->verify_required ? " verified" : "");
+        add("password=", key->password);
+    }
     return text + (login->key_entry_id ? " @" + *login->key_entry_id : "");
 }
 
@@ -90,6 +93,9 @@ TEST_F(Credentials, ComeFromTheHostAndTheVault) {
          "root handle sk-ssh-ed25519@openssh.com Blue verified @sk"},
         {{.authType = password, .password = SecureString("pw")}, "id-name", "ida"},
         {{.authType = none}, "id-name", "ida"},
+        {{.authType = none},
+         "id-sk",
+         "ida handle sk-ssh-ed25519@openssh.com Blue verified password=secret @sk"},
         {{.authType = identity, .identityId = "team-id", .teamId = "t1"},
          {},
          "ida key=key passphrase=phrase certificate=cert @team-key"},
@@ -112,7 +118,6 @@ TEST_F(Credentials, ComeFromTheHostAndTheVault) {
         {{.authType = public_key, .sshKeyId = "key", .teamId = "t1"}, {}, other_vault},
         {{.authType = identity, .identityId = "id", .teamId = "t1"}, {}, other_vault},
         {{.authType = public_key, .sshKeyId = "sk"}, {}, needs_security_key},
-        {{.authType = none}, "id-sk", needs_security_key},
     };
 
     for (auto row : rows) {

@@ -69,8 +69,9 @@ async function openTerminal(request: HostQuestion) {
     tabId = (await sessions().createTabBehind(hostTab('ssh', host))).id
     closeOldest(tabId)
     await terminalConnector.connect(tabId, host)
-    if (useLogins.getState().asked[tabId])
-      toast.info(`${request.agentName} waits for your sign-in to ${host.name}`, {
+    const asked = useLogins.getState().asked[tabId]
+    if (asked)
+      toast.info(`${request.agentName} waits for your sign-in to ${asked.host.name}`, {
         action: { label: 'Show', onClick: () => activateTab(tabId) },
       })
     return { sessionId: await Promise.race([sessionOf(tabId), tooLate()]) }

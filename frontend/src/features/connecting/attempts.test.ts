@@ -6,7 +6,7 @@ import { useAccount } from '../account/store'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { useVault, type Entry } from '../records/vault-store'
-import { connectInput, recordUse, wasGivenUp, wasRefused } from './attempts'
+import { connectInput, hostOfFailure, recordUse, wasGivenUp, wasRefused } from './attempts'
 
 const files = 'Failed to open SFTP session: SSH error: Connection failed: '
 const password = 'Authentication failed: Password authentication failed'
@@ -20,11 +20,26 @@ test.each([
   ],
   [`${files}Authentication failed: The server takes none of this login's methods (publickey)`, true],
   ['Failed to connect: Authentication failed: The host accepted the key, but not the password.', true],
-  [`${files}Jump host 1/1 "gate" (ada@gate:22): ${password}`, false],
+  [`${files}Jump host 1/1 "gate" (ada@gate:22): ${password}`, true],
   [`${files}Authentication failed: Socket error: disconnected`, false],
   ['Failed to connect: Authentication failed: Password required', false],
 ])('another login is offered after %s: %s', (failure, isOffered) => {
   expect(wasRefused(failure)).toBe(isOffered)
+})
+
+test.each([
+  [`${files}Jump host 1/2 "outer" (ada@gate:22): ${password}`, 'outer'],
+  ['Failed to connect: Jump host 2/2 "gate": Authentication failed: Password required', 'gate'],
+  ['Failed to connect: Target "Jump host 1/2 "x"" (ada@web:22, via gate): Authentication failed', 'web'],
+  ['Failed to connect: Authentication failed', 'web'],
+])('the question after %s is about %s', (failure, id) => {
+  const hosts = [
+    { id: 'web', jumpHostIds: ['gate'] },
+    { id: 'gate', jumpHostIds: ['outer'] },
+    { id: 'outer' },
+  ]
+  useHosts.setState({ hosts: new Map(hosts.map(host => [host.id, host as Host])) })
+  expect(hostOfFailure(hosts[0] as Host, failure).id).toBe(id)
 })
 
 test.each([

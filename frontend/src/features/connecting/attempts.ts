@@ -8,7 +8,7 @@ import { placeHosts, updateHost, useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { ask, dropPromptsOf } from '../prompts/store'
 import { recordEntryUse } from '../records/vault-store'
-import { chosenOnRoute } from './logins'
+import { chosenOnRoute, type Login, type Question } from './logins'
 import { canWrite, teamIdsWhere } from '../account/team-store'
 
 const ignore = () => {}
@@ -99,27 +99,42 @@ export function recordUse(host: Host, identityId: string | undefined) {
   recordEntryUse(entryIds, lastUsedAt).catch(ignore)
 }
 
-const isAboutJumpHost = (failure: string) => /Jump host \d+\/\d+ /.test(failure)
+/** The host that a failure is about: the one where the connection leads, or one on the way. */
+export function hostOfFailure(target: Host, failure: string): Host {
+  const { hosts } = useHosts.getState()
+  const position = /(?:^|: )Jump host (\d+)\/\d+ "/.exec(failure)?.[1]
+  return hosts.get((position && routeOf(target, hosts)[Number(position) - 1]) || '') ?? target
+}
 
 // A terminal's refusal ends with these two words. A file session's goes on with the cause.
 const refusal =
   /Authentication failed($|: (Password|Public key) authentication failed$|: The (server takes none of|host accepted the key))/
 
 /** A host can want a password after the key. */
-export const acceptedKey = (failure: string) =>
-  failure.includes('Authentication failed: The host accepted the key')
+const acceptedKey = (failure: string) => failure.includes('Authentication failed: The host accepted the key')
 
-/** By the target: another password would be no help against a jump host that refuses. */
-export const wasRefused = (failure: string) => refusal.test(failure) && !isAboutJumpHost(failure)
+/** By the target or by a jump host. */
+export const wasRefused = (failure: string) => refusal.test(failure)
+
+/** With what to sign in instead, where the host has refused it. */
+export const questionAfterRefusal = (
+  target: Host,
+  failure: string,
+  login: Login | undefined,
+  tried: Awaited<ReturnType<typeof connectInput>> | undefined,
+): Question => {
+  const host = hostOfFailure(target, failure)
+  const identityId =
+    host.id === target.id ? tried?.overrideIdentityId : tried?.jumpOverrideIdentityIds[host.id]
+  return { host, target, login, refusal: { identityId, acceptedKey: acceptedKey(failure) } }
+}
 
 /** It has none of its own, and nobody was asked. */
 export const lacksLogin = (failure: string) =>
-  /Authentication failed: (This host has no default credentials|Password required)/.test(failure) &&
-  !isAboutJumpHost(failure)
+  /Authentication failed: (This host has no default credentials|Password required)/.test(failure)
 
 /** A file session can't sign in with a security key. */
-export const needsOtherIdentity = (failure: string) =>
-  /FIDO2 .* is not supported for SFTP/.test(failure) && !isAboutJumpHost(failure)
+export const needsOtherIdentity = (failure: string) => /FIDO2 .* is not supported for SFTP/.test(failure)
 
 /** Somebody has cancelled, or locked the vault: they need not be told. */
 export const wasGivenUp = (failure: string) =>

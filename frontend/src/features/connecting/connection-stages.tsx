@@ -17,7 +17,7 @@ import { useConnectionStore } from '../session/connections'
 import { useKeepsFocus } from '../session/focus'
 import { closePane } from '../session/tab-actions'
 import type { Tab } from '../session/types'
-import { needsOtherIdentity } from './attempts'
+import { hostOfFailure, needsOtherIdentity } from './attempts'
 import type { Connector } from './connector'
 import { LoginCard } from './login-card'
 import { askForLogin, useLogins } from './logins'
@@ -103,7 +103,10 @@ function Failed({ tab, host, connector }: { tab: Tab; host: Host | undefined; co
   const { errorMessage } = tab.metadata
   const remedy =
     host && needsOtherIdentity(errorMessage ?? '')
-      ? { label: 'Choose an identity', start: () => askForLogin(tab.id, host) }
+      ? {
+          label: 'Choose an identity',
+          start: () => askForLogin(tab.id, { host: hostOfFailure(host, errorMessage ?? ''), target: host }),
+        }
       : { label: 'Try again', start: () => connector.reconnect(tab) }
   return (
     <>

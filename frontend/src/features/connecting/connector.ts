@@ -1,7 +1,6 @@
 import { errorText } from '@/bridge'
 
 import { iconIdOf } from '../hosts/icon-id'
-import { needsLogin } from '../hosts/remembered-logins'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { useConnectionStore, type JumpStep } from '../session/connections'
@@ -9,15 +8,23 @@ import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 import { ensureMandatoryUpdateGateAllows } from '../updates/state'
 import {
-  acceptedKey,
   attend,
   cancelAttempt,
   connectInput,
+  questionAfterRefusal,
   recordUse,
   wasGivenUp,
   wasRefused,
 } from './attempts'
-import { askForLogin, chosenIdentity, forgetLogin, identityFor, saveLogin, type Login } from './logins'
+import {
+  askForLogin,
+  chosenIdentity,
+  firstWithoutLogin,
+  forgetLogin,
+  identityFor,
+  saveLogins,
+  type Login,
+} from './logins'
 
 const ignore = () => {}
 
@@ -54,7 +61,7 @@ export function connectorOf(kind: SessionKind) {
     },
 
     /** With what somebody has typed or chosen in the tab. */
-    signIn: (tabId: string, login: Login) => connectTab(kind, tabId, login.host, login),
+    signIn: (tabId: string, login: Login) => connectTab(kind, tabId, login.target, login),
 
     async reconnect(tab: Tab): Promise<void> {
       const host = tab.hostId ? useHosts.getState().hosts.get(tab.hostId) : undefined
@@ -100,32 +107,33 @@ async function connectTab(kind: SessionKind, tabId: string, host: Host, login?: 
   const connectionId = crypto.randomUUID()
   connections.setConnectionId(tabId, connectionId)
   const isWanted = () => connections.getConnectionId(tabId) === connectionId
-  let identityId: string | undefined
+  let input: Attempt['input'] | undefined
   try {
     await updateTab(tabId, {
       status: 'connecting',
       metadata: { errorMessage: null, hostIcon: iconIdOf(host) },
     })
     ensureMandatoryUpdateGateAllows(kind.type === 'ssh' ? 'SSH session' : 'SFTP session')
-    identityId = await (login ? identityFor(login) : chosenIdentity(host))
+    if (login) await identityFor(login)
+    const lacking = await firstWithoutLogin(host)
     if (!isWanted()) return
-    if (!identityId && needsLogin(host)) return await askForLogin(tabId, host)
+    if (lacking) return await askForLogin(tabId, { host: lacking, target: host, login })
 
-    const input = await connectInput(host, connectionId, identityId)
+    const identityId = await chosenIdentity(host)
+    const chosen = (input = await connectInput(host, connectionId, identityId))
     await attend(
       host,
       connectionId,
-      async () => isWanted() && kind.open({ tabId, host, input, isWanted }),
+      async () => isWanted() && kind.open({ tabId, host, input: chosen, isWanted }),
       step => noteStep(tabId, step),
     )
     if (!isWanted()) return
     recordUse(host, identityId)
-    if (login) saveLogin(login)
+    saveLogins(login)
   } catch (failure) {
     if (!isWanted()) return
     const text = errorText(failure)
-    if (wasRefused(text))
-      return askForLogin(tabId, host, { login, identityId, acceptedKey: acceptedKey(text) })
+    if (wasRefused(text)) return askForLogin(tabId, questionAfterRefusal(host, text, login, input))
     const errorMessage = wasGivenUp(text) ? null : text
     await updateTab(tabId, { status: 'error', metadata: { errorMessage } }).catch(ignore)
   }

@@ -26,7 +26,7 @@ export function LoginCard({
   const [username, setUsername] = useState(asked.username)
   const [password, setPassword] = useState('')
   const [keep, setKeep] = useState(asked.keep)
-  const { host, storedIn, refusedKey, acceptedKey } = asked
+  const { host, target, others, storedIn, refusedKey, acceptedKey } = asked
   const isByHand = identityId === byHand
   const isComplete = !isByHand || (username.trim() !== '' && password !== '')
 
@@ -38,6 +38,8 @@ export function LoginCard({
         if (isComplete)
           onSignIn({
             host,
+            target,
+            others,
             username: username.trim(),
             password,
             keep,
@@ -46,6 +48,11 @@ export function LoginCard({
           })
       }}
     >
+      {target.id !== host.id && (
+        <p>
+          It is a jump host on the way to <bdi>"{target.name}"</bdi>.
+        </p>
+      )}
       {acceptedKey && !asked.wasRefused && (
         <p>
           The host accepted the key <bdi>"{acceptedKey.label}"</bdi>, and asks for a password as well.

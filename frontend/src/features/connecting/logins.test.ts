@@ -6,9 +6,19 @@ import { useAccount } from '../account/store'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { useVault, type Entry } from '../records/vault-store'
-import { chosenIdentity, identityFor, questionFor, saveLogin } from './logins'
+import { chosenIdentity, firstWithoutLogin, identityFor, questionFor, saveLogins } from './logins'
 
 const host = { id: 'web', name: 'web', username: 'ada', authType: 'none', loginDigest: '1' } as Host
+const typedFor = (host: Host) => ({
+  host,
+  target: host,
+  others: [],
+  username: 'ada',
+  password: 'mistyped',
+  keep: false,
+  storedIn: undefined,
+})
+const about = (host: Host) => ({ host, target: host })
 const put = (host: Host) => useHosts.setState({ hosts: new Map([[host.id, host]]) })
 
 beforeEach(() => {
@@ -18,7 +28,7 @@ beforeEach(() => {
 })
 
 test('what was typed for a host is forgotten when its address or login changes', async () => {
-  const typed = { host, username: 'ada', password: 'secret', keep: false, storedIn: undefined }
+  const typed = { ...typedFor(host), password: 'secret' }
   expect(await identityFor(typed)).toBe('once-web')
   const renamed = { ...host, name: 'www' }
   put(renamed)
@@ -48,7 +58,10 @@ test.each<[string, Partial<Host>, object]>([
 ])('when %s is refused, a new login replaces it only where nobody else reads it', async (_, login, asked) => {
   const key = { entryId: 'key', label: 'laptop' } as Entry
   useVault.setState({ entries: new Map([mine, ours, key].map(entry => [entry.entryId, entry])) })
-  const question = await questionFor({ ...host, ...login }, { login: undefined, identityId: undefined })
+  const question = await questionFor({
+    ...about({ ...host, ...login }),
+    refusal: { identityId: undefined },
+  })
   expect(question).toMatchObject({ refusedKey: undefined, ...asked })
 })
 
@@ -58,22 +71,15 @@ test('a key that the host accepts goes along with the password that it wants as 
   useVault.setState({ entries: new Map([[key.entryId, key]]) })
   const guarded = { ...host, authType: 'publicKey', sshKeyId: 'key' } as Host
   put(guarded)
-  const refusal = { login: undefined, identityId: undefined, acceptedKey: true }
-  const asked = await questionFor(guarded, refusal)
+  const refusal = { identityId: undefined, acceptedKey: true }
+  const asked = await questionFor({ ...about(guarded), refusal })
   expect(asked).toMatchObject({ wasRefused: false, refusedKey: undefined, acceptedKey: key })
 
-  const login = {
-    host: guarded,
-    username: 'ada',
-    password: 'mistyped',
-    key,
-    keep: false,
-    storedIn: undefined,
-  }
+  const login = { ...typedFor(guarded), key }
   const identityId = await identityFor(login)
   const sealed = calls.find(({ command }) => command === 'km_create_vault_entry')
   expect(JSON.stringify(sealed?.args)).toContain('sshKeyId')
-  expect(await questionFor(guarded, { ...refusal, login, identityId })).toMatchObject({
+  expect(await questionFor({ ...about(guarded), login, refusal: { ...refusal, identityId } })).toMatchObject({
     wasRefused: true,
     acceptedKey: key,
   })
@@ -88,16 +94,24 @@ test("a password of one's own is remembered for oneself when its host was moved 
   useVault.setState({ entries: new Map([[mine.entryId, mine]]) })
   const own = { ...host, authType: 'password', passwordLength: 6 } as Host
   put({ ...own, teamId: 't' })
-  saveLogin({
-    host: own,
-    identityId: 'mine',
-    username: 'ada',
-    password: 'secret',
-    keep: true,
-    storedIn: 'host',
-  })
+  saveLogins({ ...typedFor(own), identityId: 'mine', keep: true, storedIn: 'host' })
   await vi.waitFor(() =>
     expect(JSON.stringify(calls)).toContain('INSERT INTO cache_user_host_auth_overrides'),
   )
   expect(calls.map(({ command }) => command)).not.toContain('host_update_and_encrypt')
+})
+
+test('a jump host is asked for like the target, and both logins stay together until they have worked', async () => {
+  const target = { ...host, id: 'db', name: 'db', authType: 'password', jumpHostIds: ['web'] } as Host
+  useHosts.setState({ hosts: new Map([host, target].map(host => [host.id, host])) })
+  expect(await firstWithoutLogin(target)).toBe(host)
+  const jumpLogin = { ...typedFor(host), target }
+  await identityFor(jumpLogin)
+  expect(await firstWithoutLogin(target)).toBe(target)
+
+  const ofTarget = await questionFor({ host: target, target, login: jumpLogin })
+  expect(ofTarget).toMatchObject({ host: target, others: [jumpLogin], wasRefused: false })
+  const login = { ...typedFor(target), others: ofTarget.others }
+  const again = { host, target, login, refusal: { identityId: 'once-web' } }
+  expect(await questionFor(again)).toMatchObject({ others: [login], wasRefused: true })
 })

@@ -14,6 +14,10 @@ import type { SessionState } from '../session/types'
 import { createEntry, updateEntry, useVault, type Entry } from '../records/vault-store'
 
 export interface Asked {
+  /** Where the connection leads: the host itself, or one behind it. */
+  target: Host
+  /** What was typed for other hosts on the way there. */
+  others: Login[]
   /** As it was when the question was asked. The answer is for no other address or user that it gets meanwhile. */
   host: Host
   username: string
@@ -28,8 +32,7 @@ export interface Asked {
   keep: boolean
 }
 
-export interface Login {
-  host: Host
+export interface Login extends Pick<Asked, 'host' | 'target' | 'others' | 'storedIn'> {
   identityId?: string
   username: string
   password: string
@@ -37,40 +40,51 @@ export interface Login {
   key?: Entry | undefined
   /** It is to serve the next time too: in place of what is stored, where something is. */
   keep: boolean
-  storedIn: Asked['storedIn']
 }
 
-export interface Refusal {
+/** With what to sign in to a host. */
+export interface Question {
+  host: Host
+  target: Host
   /** What somebody has typed or chosen for this attempt. */
-  login: Login | undefined
-  /** The identity that stood in for the host's own login. */
-  identityId: string | undefined
-  /** Its key was right, and a password is wanted as well. */
-  acceptedKey?: boolean
+  login?: Login | undefined
+  refusal?: {
+    /** The identity that stood in for the host's own login. */
+    identityId: string | undefined
+    /** Its key was right, and a password is wanted as well. */
+    acceptedKey?: boolean
+  }
 }
 
 /** What waits for somebody to say with what to sign in, by the id of its tab. */
 export const useLogins = create<{ asked: Readonly<Record<string, Asked>> }>(() => ({ asked: {} }))
 
-export async function questionFor(host: Host, refusal?: Refusal): Promise<Asked> {
+export async function questionFor({ host, target, login, refusal }: Question): Promise<Asked> {
   if (refusal) await forgetForNow(host.id)
+  const logins = allTyped(login)
+  const typed = logins.find(login => login.host.id === host.id)
   const identityId = (await rememberedLogin(host)) ?? ownIdentity(host)
   const identity = identityId ? useVault.getState().entries.get(identityId) : undefined
-  const key = refusal && (refusal.login?.key ?? keyOf(host, refusal.identityId))
+  const key = refusal && (typed?.key ?? keyOf(host, refusal.identityId))
   const storedIn = identity ?? (needsLogin(host) ? undefined : 'host')
   return {
     host,
-    username: refusal?.login?.username || identity?.username || host.username,
-    wasRefused: refusal !== undefined && !(refusal.acceptedKey && !refusal.login),
+    target,
+    others: logins.filter(login => login !== typed),
+    username: typed?.username || identity?.username || host.username,
+    wasRefused: refusal !== undefined && !(refusal.acceptedKey && !typed),
     refusedKey: refusal?.acceptedKey ? undefined : key?.label,
     acceptedKey: refusal?.acceptedKey ? key : undefined,
     storedIn: (identity ?? host).teamId ? undefined : storedIn,
-    keep: refusal?.login?.keep ?? false,
+    keep: typed?.keep ?? false,
   }
 }
 
-export async function askForLogin(tabId: string, ...about: Parameters<typeof questionFor>) {
-  const question = await questionFor(...about)
+/** For all hosts of one attempt. */
+const allTyped = (login: Login | undefined) => (login ? [login, ...login.others] : [])
+
+export async function askForLogin(tabId: string, about: Question) {
+  const question = await questionFor(about)
   useLogins.setState(({ asked }) => ({ asked: { ...asked, [tabId]: question } }))
 }
 
@@ -94,6 +108,16 @@ function keyOf(host: Host, identityId = ownIdentity(host)): Entry | undefined {
 export async function chosenIdentity(host: Host): Promise<string | undefined> {
   const typed = forNow.get(host.id)
   return typed && typed.loginDigest === host.loginDigest ? typed.identityId : rememberedLogin(host)
+}
+
+/** The first host on the way for which there is no login: neither stored, nor remembered, nor typed. */
+export async function firstWithoutLogin(target: Host): Promise<Host | undefined> {
+  const { hosts } = useHosts.getState()
+  for (const id of routeOf(target, hosts)) {
+    const host = hosts.get(id)
+    if (host && needsLogin(host) && !(await chosenIdentity(host))) return host
+  }
+  return undefined
 }
 
 /** The logins on the way to a host that stand in for those of the hosts' records, and for which records they do. */
@@ -146,8 +170,10 @@ export async function identityFor(login: Login): Promise<string> {
   return id
 }
 
-/** Only once it has worked: what is stored is never replaced by a guess. */
-export function saveLogin(login: Login) {
+/** Only once they have worked: what is stored is never replaced by a guess. */
+export const saveLogins = (login: Login | undefined) => allTyped(login).forEach(saveLogin)
+
+function saveLogin(login: Login) {
   const { host, identityId, username, password, key, keep, storedIn } = login
   if (!keep || !storedIn) return
   const save = async () => {
@@ -175,8 +201,8 @@ export function saveLogin(login: Login) {
 }
 
 /**
- * The identities that were not to be remembered, by their hosts. They hold as long as those have a tab, and only for
- * the address and login that the host had then.
+ * The identities that were not to be remembered, by their hosts. They hold as long as those, or hosts behind them,
+ * have a tab, and only for the address and login that the host had then.
  */
 const forNow = new Map<string, { identityId: string; loginDigest: string }>()
 
@@ -189,12 +215,25 @@ async function forgetForNow(hostId: string) {
   if (entryId === onceId(hostId)) await callCommand('vm_unload_entry', { entryId }).catch(() => {})
 }
 
-const hasTab = ({ tabs }: SessionState, hostId: string) =>
-  Object.values(tabs).some(tab => tab.hostId === hostId && tab.type !== 'welcome')
+/** A tab of the host, or of one behind it. */
+function hasTab({ tabs }: SessionState, hostId: string) {
+  const { hosts } = useHosts.getState()
+  return Object.values(tabs).some(tab => {
+    if (!tab.hostId || tab.type === 'welcome') return false
+    const target = hosts.get(tab.hostId)
+    return tab.hostId === hostId || (target && routeOf(target, hosts).includes(hostId))
+  })
+}
 
-/** For forwards that end: they may have been all that used it. */
-export function forgetUnusedLogin(hostId: string) {
+function forgetUnusedLogin(hostId: string) {
   if (!hasTab(useSessionStore.getState().state, hostId)) void forgetForNow(hostId)
+}
+
+/** For forwards that end: they may have been all that used them. */
+export function forgetUnusedLogins(targetId: string) {
+  const { hosts } = useHosts.getState()
+  const target = hosts.get(targetId)
+  for (const id of target ? routeOf(target, hosts) : [targetId]) forgetUnusedLogin(id)
 }
 
 useSessionStore.subscribe((_, before) => {

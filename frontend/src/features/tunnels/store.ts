@@ -6,26 +6,27 @@ import { reportFailure, toast } from '@/ui/notices'
 
 import { useAccount } from '../account/store'
 import {
-  acceptedKey,
   attend,
   cancelAttempt,
   connectInput,
+  hostOfFailure,
   lacksLogin,
+  questionAfterRefusal,
   recordUse,
   wasGivenUp,
   wasRefused,
 } from '../connecting/attempts'
 import {
   chosenIdentity,
-  forgetUnusedLogin,
+  firstWithoutLogin,
+  forgetUnusedLogins,
   identityFor,
   questionFor,
-  saveLogin,
+  saveLogins,
   type Asked,
   type Login,
-  type Refusal,
+  type Question,
 } from '../connecting/logins'
-import { needsLogin } from '../hosts/remembered-logins'
 import type { Host } from '../hosts/types'
 import { useSessionStore } from '../session/store'
 import { stickyForwardsOf } from '../hosts/host-choices'
@@ -125,44 +126,47 @@ export const reconnectHost = (host: Host) => void start(host, { forwards: [] })
 export function answerLogin(login: Login | undefined) {
   const { waiting } = useTunnels.getState()
   set({ waiting: undefined })
-  if (waiting && login) void start(login.host, waiting.request, login)
+  if (waiting && login) void start(login.target, waiting.request, login)
 }
 
 /** True when the host was reached. What went wrong stands beside it and in a notice. */
 async function start(host: Host, request: Request, login?: Login): Promise<boolean> {
   const connectionId = crypto.randomUUID()
-  const askForLogin = async (refusal?: Refusal) =>
-    set({ waiting: { request, asked: await questionFor(host, refusal) } })
+  const askForLogin = async (about: Question) =>
+    set({ waiting: { request, asked: await questionFor(about) } })
   const isOther = ({ id }: ForwardFailure) => !request.forwards.some(forward => forward.id === id)
   const otherFailures = () => useTunnels.getState().used[host.id]?.failed.filter(isOther) ?? []
   noteOutcome(host.id, { failed: otherFailures() })
   attempts.set(connectionId, host.id)
-  let identityId: string | undefined
+  let chosen: Awaited<ReturnType<typeof connectInput>> | undefined
   try {
-    identityId = await (login ? identityFor(login) : chosenIdentity(host))
+    if (login) await identityFor(login)
     const isOpen = useTunnels
       .getState()
       .running.some(({ hostId, state }) => hostId === host.id && state === 'open')
-    if (!identityId && needsLogin(host) && !isOpen) {
-      await askForLogin()
+    const lacking = isOpen ? undefined : await firstWithoutLogin(host)
+    if (lacking) {
+      await askForLogin({ host: lacking, target: host, login })
       return false
     }
-    const input = { ...(await connectInput(host, connectionId, identityId)), ...request }
+    const identityId = await chosenIdentity(host)
+    chosen = await connectInput(host, connectionId, identityId)
+    const input = { ...chosen, ...request }
     // The answer's list is no newer than the last event, and may be older.
     const { failed, opened } = await attend(host, connectionId, () => callCommand('tunnel_start', { input }))
     if (failed.length > 0) noteOutcome(host.id, { failed: [...otherFailures(), ...failed] })
     for (const { localPort, message } of failed)
       toast.error(`Could not forward port ${localPort}`, { description: message })
     if (opened) recordUse(host, identityId)
-    if (opened && login) saveLogin(login)
+    if (opened) saveLogins(login)
     return true
   } catch (failure) {
     const error = errorText(failure)
     if (wasGivenUp(error) || !attempts.has(connectionId)) return false
     noteOutcome(host.id, { error, failed: [] })
-    if (wasRefused(error)) await askForLogin({ login, identityId, acceptedKey: acceptedKey(error) })
+    if (wasRefused(error)) await askForLogin(questionAfterRefusal(host, error, login, chosen))
     // The connection that was open led to where the host was before an edit.
-    else if (lacksLogin(error)) await askForLogin()
+    else if (lacksLogin(error)) await askForLogin({ host: hostOfFailure(host, error), target: host, login })
     else reportFailure(`Could not forward ports through ${host.name}`)(failure)
     return false
   } finally {
@@ -185,7 +189,7 @@ export async function stopHost(hostId: string) {
     reportFailure('Could not stop the forwards'),
   )
   noteOutcome(hostId, { failed: [] })
-  forgetUnusedLogin(hostId)
+  forgetUnusedLogins(hostId)
 }
 
 /** From the list; the host keeps its forwards. */
