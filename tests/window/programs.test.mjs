@@ -4,12 +4,14 @@ import {
   chmodSync,
   existsSync,
   lstatSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
 import { after, before, test } from 'node:test'
+import { fileURLToPath } from 'node:url'
 
 import { chooseFile } from './desktop.mjs'
 import { becomes, openFiles, sessionIsClosed, startSides } from './file-sides.mjs'
@@ -23,6 +25,13 @@ import { refuse } from './windows.mjs'
 
 let window, line, there, stop
 const editor = makeProgram('editor')
+
+// As the desktop knows it.
+const folder = `${process.env.HOME}/.local/share/applications`
+mkdirSync(folder, { recursive: true })
+const entry = ['Type=Application', 'Name=My painter', `Exec="${editor.path}" %U`]
+writeFileSync(`${folder}/painter.desktop`, ['[Desktop Entry]', ...entry, ''].join('\n'))
+writeFileSync(`${folder}/mimeapps.list`, '[Added Associations]\nimage/png=painter.desktop\n')
 
 before(async () => {
   ;({ window, line, there, stop } = await startSides(window => changeSetting(window, 'allowMixedTabs', true)))
@@ -81,6 +90,22 @@ test('a chosen program gets the file, each save is one upload, and the built-in 
   await window.reload()
   await there.hasKeys()
   assert.deepEqual(await rowsOf(window), [])
+})
+
+test("the desktop's programs for the kind of file are offered by their names", async () => {
+  const path = `${await there.show({ 'logo.png': 'first' })}/logo.png`
+  await there.shows(['logo.png'])
+  press('shift+F4')
+  await focusIsOn(window, 'Built-in editor')
+  press('Down')
+  await focusIsOn(window, 'My painter')
+  press('Return')
+  const { copy } = await editor.started()
+  writeFileSync(fileURLToPath(copy), 'painted')
+  await becomes(() => textOf(path), 'painted')
+  await there.hasKeys()
+  await window.click('button', '1 open in other programs')
+  await stopCopy()
 })
 
 test('a save that the server refuses stays, is told, and goes up on a retry, also after a reload', async () => {

@@ -209,6 +209,7 @@ export interface Commands {
   sftp_list_dir: { args: { sessionId: string; path: string }; answer: SftpDirListing }
   sftp_list_file_watchers: { args: { sessionId: string }; answer: ActiveWatcher[] }
   sftp_list_jobs: { args: { sessionId: string }; answer: TransferJob[] }
+  sftp_list_programs: { args: { remotePath: string }; answer: InstalledProgram[] }
   sftp_list_transfer_batches: { args: { sessionId: string }; answer: TransferBatch[] }
   sftp_mkdir: { args: { sessionId: string; path: string }; answer: null }
   sftp_open_session: { args: { input: SftpOpenSessionInput }; answer: SftpSessionInfo }
@@ -1447,6 +1448,11 @@ export interface InspectedFolder {
 export interface InspectedHost {
   metadata: SshHostMetadata
   withheld: WithheldField[]
+}
+
+export interface InstalledProgram {
+  name: string
+  path: string
 }
 
 export interface InstalledUpdate {

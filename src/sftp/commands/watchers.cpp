@@ -3,7 +3,9 @@
 #include "sftp/files/failure.h"
 #include "sftp/files/reading.h"
 #include "sftp/manager/manager.h"
+#include "sftp/watcher/edit_copy.h"
 #include "sftp/watcher/watcher.h"
+#include "shell/installed_programs.h"
 
 #include <algorithm>
 
@@ -60,6 +62,10 @@ sftp_open_with_external(const shell::App& app, SftpSessionManager& sessions, Fil
                   "Failed to open with external program");
 }
 
+Result<std::vector<shell::InstalledProgram>, Refusal> sftp_list_programs(const std::string& remote_path) {
+    return shell::programs_for(local_leaf_name(remote_path));
+}
+
 Result<void, std::string> sftp_write_watched_file(FileWatcherManager& watchers, const std::string& watch_id,
                                                   const std::string& content) {
     return answer(watchers.write_and_suppress(watch_id, content),
@@ -79,6 +85,7 @@ Result<void, Refusal> sftp_stop_file_watcher(FileWatcherManager& watchers, const
 } // namespace
 
 void register_watcher_commands(shell::Commands& commands) {
+    commands.add("sftp_list_programs", sftp_list_programs);
     commands.add("sftp_open_with_external", sftp_open_with_external);
     commands.add("sftp_write_watched_file", sftp_write_watched_file);
     commands.add("sftp_list_file_watchers", sftp_list_file_watchers);

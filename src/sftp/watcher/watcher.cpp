@@ -1,6 +1,7 @@
 #include "sftp/watcher/watcher.h"
 
 #include "sftp/watcher/edit_copy.h"
+#include "shell/installed_programs.h"
 #include "utils/id.h"
 #include "utils/log.h"
 #include "utils/process.h"
@@ -63,11 +64,21 @@ void report_end(shell::App app, const ActiveWatcher& info) {
     (void)app.emit("sftp://file-watcher-stopped", info.watchId);
 }
 
+// The program itself, or its desktop entry.
 Result<pid_t, AppError> launch_external_program(const std::string& program_path, const fs::path& copy) {
-    const auto process = start_process({.words = {program_path, copy}});
+    const auto fail = [&](const IoError& error) {
+        return Fail(IoError{error.code, fmt::format("Failed to launch '{}': {}", program_path, error.text)});
+    };
+    std::vector<std::string> words{program_path, copy};
+    if (program_path.ends_with(".desktop")) {
+        auto command = shell::command_of(program_path, copy);
+        if (!command)
+            return fail(IoError::other(command.error()));
+        words = std::move(*command);
+    }
+    const auto process = start_process({.words = std::move(words)});
     if (!process)
-        return Fail(IoError{process.error().code,
-                            fmt::format("Failed to launch '{}': {}", program_path, process.error().text)});
+        return fail(process.error());
     return *process;
 }
 

@@ -8,6 +8,10 @@ const store = 'file-associations.json'
 /** "png", "tar.gz"; empty for a name without one. */
 export const endingOf = (path: string) => splitEnding(nameOf(path))[1].slice(1).toLowerCase()
 
+/** A program's path can be that of its desktop entry: "org.gnome.TextEditor.desktop" is called "TextEditor". */
+export const programName = (path: string) =>
+  path.endsWith('.desktop') ? (nameOf(path).split('.').at(-2) ?? path) : nameOf(path)
+
 export async function savedProgram(path: string): Promise<string | undefined> {
   const key = endingOf(path)
   const program = key && (await callCommand('plugin:store|get', { store, key }))

@@ -20,6 +20,7 @@ import {
   readAgain,
 } from '../sftp/store'
 import { isFinished } from '../transfers/types'
+import { programName } from './associations'
 import { uploadCopy } from './upload'
 
 export interface Copy extends ActiveWatcher {
@@ -267,7 +268,7 @@ function onStopped(watchId: string) {
   forget(copy)
   if (copy.save || copy.startedAt === undefined || performance.now() - copy.startedAt > atOnce) return
   toast.warning(
-    `${nameOf(copy.programPath)} ended at once. If the file is open in another of its windows, velith doesn't see what you save there.`,
+    `${programName(copy.programPath)} ended at once. If the file is open in another of its windows, velith doesn't see what you save there.`,
     { description: copy.localPath, duration: Infinity },
   )
 }

@@ -1,7 +1,8 @@
 import { AppWindow, FilePen, FolderSearch, type LucideIcon } from 'lucide-react'
-import { useState, type KeyboardEvent } from 'react'
+import { useEffect, useState, type KeyboardEvent } from 'react'
 
 import { callCommand } from '@/bridge'
+import type { InstalledProgram } from '@/bridge/commands.gen'
 import { Button } from '@/ui/button'
 import { Checkbox } from '@/ui/checkbox'
 import { Dialog } from '@/ui/dialog'
@@ -10,7 +11,7 @@ import { Spinner } from '@/ui/spinner'
 import { useDialogState } from '@/ui/use-dialog-state'
 
 import { nameOf } from '../sftp/paths'
-import { endingOf, saveProgram } from './associations'
+import { endingOf, programName, saveProgram } from './associations'
 import { openInProgram } from './copies'
 
 /** The ways to open a server's file. The first one has the focus, and Enter takes it. */
@@ -31,6 +32,15 @@ export default function OpenWithDialog({
 }) {
   const { saving, error, handleSubmit, setError } = useDialogState({ isOpen: true, onDone: onClose })
   const [isAlways, setAlways] = useState(false)
+  const [programs, setPrograms] = useState<InstalledProgram[]>()
+  useEffect(() => {
+    callCommand('sftp_list_programs', { remotePath: path })
+      .catch(failure => {
+        console.error('[Programs] Could not list the programs:', failure)
+        return []
+      })
+      .then(setPrograms)
+  }, [path])
   const ending = endingOf(path)
 
   const open = (program: string | undefined) =>
@@ -45,9 +55,19 @@ export default function OpenWithDialog({
     if (typeof chosen === 'string') await open(chosen)
   }
 
+  // Nothing may move under the pointer once the dialog is there.
+  if (!programs) return null
+  const wayThrough = ({ name, path }: InstalledProgram, detail?: string): Way => ({
+    icon: AppWindow,
+    label: name,
+    ...(detail && { detail }),
+    take: () => open(path),
+  })
+  const savedName = saved && (programs.find(({ path }) => path === saved)?.name ?? programName(saved))
   const ways: Way[] = [
     ...(onBuiltIn ? [{ icon: FilePen, label: 'Built-in editor', take: () => open(undefined) }] : []),
-    ...(saved ? [{ icon: AppWindow, label: nameOf(saved), detail: saved, take: () => open(saved) }] : []),
+    ...(saved && savedName ? [wayThrough({ name: savedName, path: saved }, saved)] : []),
+    ...programs.filter(({ path }) => path !== saved).map(program => wayThrough(program)),
     {
       icon: FolderSearch,
       label: 'Choose program…',
