@@ -98,6 +98,8 @@ test("without a mouse: become root, edit root's file here and in another program
   press('Return')
   await there.isIn(`${folder}/old.tar.gz/img`)
   await there.shows(['logo.png'])
+  press('End', 'Return')
+  await window.sees('Extract the archive to open logo.png')
   press('F7', 'Delete', 'F2', 'ctrl+Return', 'BackSpace')
   await there.hasSelected(['img'])
   assert.deepEqual(

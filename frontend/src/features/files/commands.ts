@@ -103,7 +103,7 @@ export function rowCommands(pane: Pane): MenuEntries {
   }
   if (archive)
     return [
-      entry.isDir && openIt,
+      openIt,
       copyPath,
       { label: 'Extract archive', icon: PackageOpen, onSelect: () => void extract(browser, [archive]) },
     ]
