@@ -27,6 +27,11 @@ using Error = boost::system::error_code;
 using Tcp = asio::ip::tcp::socket;
 using Tls = asio::ssl::stream<Tcp>;
 
+// Enough for whatever only says that something has changed.
+constexpr std::size_t most_in_message = 64 * 1024;
+// A server that sends without end fills neither the memory nor the time of whoever hears it.
+constexpr auto between_messages = std::chrono::milliseconds(10);
+
 // A server that neither reads nor answers the close frame is given up after this.
 constexpr auto closing_timeout = std::chrono::seconds(2);
 
@@ -88,6 +93,7 @@ class Stream final : public Socket {
                 return Fail(fmt::format("certificate refused: {}", X509_verify_cert_error_string(verdict)));
             TRY(secured);
         }
+        stream_.read_message_max(most_in_message);
         const auto host = url.port ? fmt::format("{}:{}", *url.host, *url.port) : *url.host;
         const auto target = url.query ? url.path + "?" + *url.query : url.path;
         return wait(deadline, [&](auto done) { stream_.async_handshake(host, target, done); });
@@ -175,7 +181,11 @@ class Stream final : public Socket {
             if (stream_.got_text() && !ended_)
                 (*deliver_)(Message{{static_cast<const char*>(buffer_.data().data()), size}});
             buffer_.clear();
-            read();
+            next_read_.expires_after(between_messages);
+            next_read_.async_wait([this](Error error) {
+                if (!error)
+                    read();
+            });
         });
     }
 
@@ -229,6 +239,7 @@ class Stream final : public Socket {
     const std::stop_token stop_;
     asio::io_context io_;
     asio::steady_timer timer_{io_};
+    asio::steady_timer next_read_{io_};
     beast::websocket::stream<Layer, false> stream_{make_layer(io_, std::type_identity<Layer>())};
     beast::flat_buffer buffer_;
     std::deque<WipedString> queue_;

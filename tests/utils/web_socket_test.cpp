@@ -14,6 +14,7 @@ namespace velith::web_socket {
 namespace {
 
 using namespace std::chrono_literals;
+using namespace std::string_literals;
 using support::Line;
 using support::ScriptedPeer;
 
@@ -48,6 +49,8 @@ TEST(WebSocket, TellsEachWayOfEndingOnce) {
         {[](Line& line) { line.send(Line::close), line.wait_for_end(); }, "closed 1005 ;"},
         {[](Line&) {}, "closed 1006 connection closed;"},
         {[](Line& line) { line.send(Line::text, "\xff"), line.receive(); }, "failed;"},
+        // The head of a message of 1 MiB.
+        {[](Line& line) { line.write("\x81\x7f\0\0\0\0\0\x10\0\0"s), line.receive(); }, "failed;"},
     };
     for (const auto& [ending, expected] : rows) {
         const ScriptedPeer server([&](Line& line) {
@@ -98,6 +101,24 @@ TEST(WebSocket, SendsWhatManyThreadsQueuedInOrderAndThenCloses) {
     socket->close();
     EXPECT_EQ(last.get_future().get(), Line::Frame(Line::close, ""));
     EXPECT_EQ(events.get(), "");
+}
+
+TEST(WebSocket, HearsAServerThatSendsWithoutEndAHundredTimesASecond) {
+    std::atomic<bool> is_over = false;
+    const ScriptedPeer server([&](Line& line) {
+        line.upgrade();
+        while (!is_over)
+            line.send(Line::text, "x");
+    });
+    const auto socket = connect(server.url("ws")).value();
+    const auto start = std::chrono::steady_clock::now();
+    int heard = 0;
+    socket->run([&](const Event&) {
+        if (++heard == 30)
+            socket->close();
+    });
+    is_over = true;
+    EXPECT_GE(std::chrono::steady_clock::now() - start, 290ms);
 }
 
 TEST(WebSocket, GivesUpOnServersThatDoNotPlayAlong) {
