@@ -106,7 +106,7 @@ test('an answer that decides nothing changes no row and leaves the queue as it i
     [500, '{"error":"down"}'],
     [204, ''],
     [200, JSON.stringify(lists)],
-    [200, JSON.stringify({ ...lists, hosts: [{ id: 'half a record' }] })],
+    [200, JSON.stringify({ ...lists, hosts: { 0: 'no list' } })],
   ]) {
     a.line.fault = () => ({ status, body })
     const { failure, pending, kept } = await a.sync()
@@ -177,6 +177,40 @@ test("a damaged record, or one that is not the account's, takes the place of non
   a.line.afterServer = () => {}
   for (const copy of await copiesOn(a)) await decide(a, 'restoreCopy', copy)
   assert.deepEqual(namesOn(a), ['foreign', 'new', 'torn'])
+})
+
+test('a malformed record costs only itself, and the rest of the vault goes on syncing', async t => {
+  const [a, b] = await devicesOfOneAccount(t, 2)
+  const known = await addHost(a, 'known')
+  await syncInTurn(a, b)
+  const malformed = [
+    ['updatedAt', ''],
+    ['createdAt', 1e300],
+    ['encryptedCek', null],
+    ['payloadAad', '\ud800'],
+    ['payloadNonce', JSON.parse('['.repeat(100) + ']'.repeat(100))],
+  ]
+  await addHost(a, 'good')
+  await syncInTurn(a)
+  b.line.afterServer = request => {
+    if (!isPull(request) || request.status !== 200) return
+    const snapshot = JSON.parse(request.answer)
+    const host = snapshot.hosts.find(({ id }) => id !== known)
+    snapshot.hosts = [
+      ...snapshot.hosts.map(one => (one.id === known ? { ...one, cekVersion: '1' } : one)),
+      ...malformed.map(([name, value], i) => ({ ...host, id: `bad ${i}`, [name]: value })),
+      { ...host, id: 'odd place', favorite: 'yes', folderId: 7, lastUsedAt: {} },
+      host,
+      null,
+    ]
+    snapshot.settings = { id: 5 }
+    request.answer = JSON.stringify(snapshot)
+  }
+  const { failure, unreadable } = await b.sync()
+  assert.deepEqual([failure, unreadable, namesOn(b)], ['', malformed.length + 4, ['good', 'known']])
+
+  b.line.afterServer = () => {}
+  assert.equal((await b.sync()).unreadable, 0)
 })
 
 test('entries of a device go to the server once it syncs them, and only what changed is opened', async t => {

@@ -53,6 +53,29 @@ test('a shared host follows its owner, and whoever stays gets its new key when a
   await failsWith(sharesOn(a).share(entry, b.email), /^An older share list than this account saw/)
 })
 
+test("a share that can't be read stays as it is, and the others go on", async t => {
+  const [a, b] = await newPeople(t, 2)
+  const torn = { entryId: await addHost(a, 'torn'), entityType: 'host' }
+  const whole = { entryId: await addHost(a, 'whole'), entityType: 'host' }
+  for (const entry of [torn, whole]) await share(a, entry, b)
+  assert.deepEqual(namesOn(b), ['torn', 'whole'])
+  await a.hosts.updateHost(whole.entryId, { name: 'changed' })
+  await syncInTurn(a)
+
+  const isTorn = ({ entryId }) => entryId === torn.entryId
+  a.line.afterServer = b.line.afterServer = request => {
+    if (request.path !== '/api/shares' || request.method !== 'GET') return
+    const { sent, received } = JSON.parse(request.answer)
+    for (const one of sent.filter(isTorn)) one.shares = [{ id: 7 }, null]
+    for (const one of received.filter(isTorn)) one.entry = null
+    request.answer = JSON.stringify({ sent: [null, ...sent], received: [null, ...received] })
+  }
+  await refresh(a, b)
+  assert.deepEqual(namesOn(b), ['changed', 'torn'])
+  assert.match(stateOn(a).failures.get(torn.entryId), /can't be read/)
+  await failsWith(sharesOn(a).share(torn, b.email), /can't be read/)
+})
+
 test('an identity is sealed for no false key, and its recipient can remove it', async t => {
   const [a, b] = await newPeople(t, 2)
   const { entryId } = await a.entries.createEntry('identity', {
@@ -64,7 +87,7 @@ test('an identity is sealed for no false key, and its recipient can remove it', 
     [...person.entries.useVault.getState().entries.values()].map(({ label }) => label)
   await standIn.test('lie', { lie: 'swap-key', email: b.email })
   const id = await share(a, { entryId, entityType: 'identity' }, b)
-  assert.match(stateOn(a).failures[id], /^velith could not confirm this person's keys/)
+  assert.match(stateOn(a).failures.get(id), /^velith could not confirm this person's keys/)
   assert.deepEqual(labelsOn(b), [])
 
   await standIn.test('lie', { lie: 'none' })
@@ -75,8 +98,8 @@ test('an identity is sealed for no false key, and its recipient can remove it', 
   do {
     await new Promise(resolve => setTimeout(resolve, 200))
     await refresh(a)
-  } while (stateOn(a).sent[0].rotationDue && !stateOn(a).failures[entryId])
-  assert.deepEqual([stateOn(a).failures[entryId], labelsOn(a)], [undefined, ['me']])
+  } while (stateOn(a).sent[0].rotationDue && !stateOn(a).failures.get(entryId))
+  assert.deepEqual([stateOn(a).failures.get(entryId), labelsOn(a)], [undefined, ['me']])
   assert.equal(
     await a.shareLists.addressHash(' Ann@Example.ORG '),
     'f5dbd55c3ca11ebe627eadd3a7e95b65271d8ac8219f354013538ff3bc985471',

@@ -1,5 +1,11 @@
 // What other people, programs and servers wrote is checked where it enters the page.
 
+/** What an object itself holds under an id: one that somebody else chose may be "constructor". */
+export const memberOf = <T>(
+  members: Readonly<Record<string, T>> | undefined,
+  id: string | undefined,
+): T | undefined => (members && id !== undefined && Object.hasOwn(members, id) ? members[id] : undefined)
+
 /** What a value means, or nothing for one that can't be understood: it counts as absent. */
 export type Reader<T> = (value: unknown) => T | undefined
 
@@ -7,12 +13,20 @@ export const text: Reader<string> = value => (typeof value === 'string' ? value 
 
 export const flag: Reader<boolean> = value => (typeof value === 'boolean' ? value : undefined)
 
+export const wordOf =
+  <Word extends string>(words: readonly Word[]): Reader<Word> =>
+  value =>
+    words.find(word => word === value)
+
 export const whole =
   (least: number, most: number): Reader<number> =>
   value =>
     Number.isInteger(value) && (value as number) >= least && (value as number) <= most
       ? (value as number)
       : undefined
+
+/** Larger numbers lose their last digits on the way through the page, and may then be refused. */
+export const exact = whole(Number.MIN_SAFE_INTEGER, Number.MAX_SAFE_INTEGER)
 
 export const port = whole(1, 65_535)
 

@@ -4,7 +4,7 @@ import { create } from 'zustand'
 
 import { AccountChangedError, callCommand, errorText } from '@/bridge'
 import type { FingerprintEncryptInput, FingerprintInfo, HostKeyTrusted } from '@/bridge/commands.gen'
-import { time, whole } from '@/bridge/readers'
+import { exact, time } from '@/bridge/readers'
 
 import { currentUserId } from '../account/store'
 import { canWrite } from '../account/team-store'
@@ -181,9 +181,6 @@ export async function noteSeenKey({ hostname, port, fingerprint }: HostKeyTruste
     await upsertFingerprint({ userId, ...key }).finally(() => beingNoted.delete(id))
   }
 }
-
-/** Larger numbers lose their last digits on the way through the page, and may then be refused. */
-const exact = whole(Number.MIN_SAFE_INTEGER, Number.MAX_SAFE_INTEGER)
 
 function carriedOver(known: FingerprintInfo, now: { fingerprint: string }) {
   const { fingerprint, algorithm, hostKeyType, firstSeen, lastSeen, seenCount, history } = known

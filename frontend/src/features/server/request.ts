@@ -151,14 +151,16 @@ function parse(text: string): unknown {
 
 /**
  * Whether the back end could read it too. It refuses all arguments of a command when one is nested too deeply or has
- * half a surrogate pair.
+ * half a surrogate pair. Such a member becomes null, so that it costs only its own record.
  */
 function isReadable(value: unknown, levels = 64): boolean {
   if (typeof value === 'string') return value.isWellFormed()
   if (typeof value !== 'object' || value === null) return true
   if (levels === 0) return false
+  const members = value as Record<string, unknown>
   // A large vault has hundreds of thousands of members, and a list of them would take its time.
-  for (const name in value)
-    if (!name.isWellFormed() || !isReadable(value[name as never], levels - 1)) return false
+  for (const name in members)
+    if (!name.isWellFormed()) delete members[name]
+    else if (!isReadable(members[name], levels - 1)) members[name] = null
   return true
 }

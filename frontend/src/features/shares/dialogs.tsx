@@ -77,7 +77,7 @@ function ShareDialog({ entry }: { entry: Sharing }) {
   const { entryId } = entry
   const { hasLog, failure } = useHasLog(entry)
   const shares = useShares(({ sent }) => sent.find(one => one.entryId === entryId)?.shares) ?? []
-  const entryFailure = useShares(({ failures }) => failures[entryId])
+  const entryFailure = useShares(({ failures }) => failures.get(entryId))
   const [email, setEmail] = useState('')
   const { saving, error, handleSubmit } = useDialogState({ isOpen: true })
   const needed = neededBy(entryId)
@@ -137,7 +137,7 @@ function Person({
   entryId: string
   share: Sent['shares'][number]
 }) {
-  const refusal = useShares(({ failures }) => (status === 'accepted' ? failures[id] : undefined))
+  const refusal = useShares(({ failures }) => (status === 'accepted' ? failures.get(id) : undefined))
   const { saving, error, handleSubmit } = useDialogState({ isOpen: true })
   return (
     <li aria-label={email} className="flex items-center gap-3 py-2 pr-2 pl-3">

@@ -6,11 +6,13 @@ import { shownText } from '@/ui/shown-text'
 import { pauseAfter } from '../sync/pauses'
 import type { SyncRun } from '../sync/run'
 import { Turns } from '../sync/turns'
-import { withNames } from '../transparency/own-keys'
 import { noteList } from './lists'
 import { endShare, hasRekeyNote, rekey, seal, sendShare, sharePath } from './owner'
 import { dropShare, isStored, storedShares, takeShare, type Received } from './recipient'
+import { readLists } from './served'
 import { useShares, type Sent, type Sharing } from './store'
+
+const notReadable = "The server's record of this share can't be read."
 
 export class Shares {
   readonly #turns = new Turns(() => this.#refresh())
@@ -42,27 +44,26 @@ export class Shares {
   readonly remove = (shareId: string) => this.#turns.change(() => this.run.ask(sharePath(shareId, 'end'), {}))
 
   async #list() {
-    const { sent, received } = await this.run.ask<{ sent: Sent[]; received: Received[] }>('/api/shares')
-    if (!Array.isArray(sent) || !Array.isArray(received))
-      throw new Error("The server's list of shares can't be read.")
-    return {
-      sent: sent.map(one => ({ ...one, shares: one.shares.map(withNames) })),
-      received: received.map(share => ({ ...share, owner: withNames(share.owner) })),
-    }
+    return readLists(await this.run.ask('/api/shares'))
   }
 
   async #sentOf(entryId: string) {
-    return (await this.#list()).sent.find(sent => sent.entryId === entryId)
+    const { sent, unreadable } = await this.#list()
+    if (unreadable.includes(entryId)) throw new Error(notReadable)
+    return sent.find(sent => sent.entryId === entryId)
   }
 
   async #refresh() {
     let lists = await this.#list()
-    const failures = { ...useShares.getState().failures }
+    const failures = new Map(useShares.getState().failures)
+    for (const id of lists.unreadable) failures.set(id, notReadable)
     let hasChanged = false
     for (const sent of lists.sent) hasChanged = (await this.#tend(sent, failures)) || hasChanged
     if (hasChanged) lists = await this.#list()
-    const { sent, received } = lists
-    await this.#receive(received)
+    const { sent, received, unreadable } = lists
+    if (unreadable.length > 0 && this.#isNews(unreadable.join()))
+      console.warn("[Shares] The server's records of these shares can't be read:", unreadable.slice(0, 100))
+    await this.#receive(received, unreadable)
     const stored = await storedShares(this.run)
     const offers = (wanted: Received['status']) =>
       received
@@ -80,12 +81,14 @@ export class Shares {
   }
 
   /** True when the server has heard of something. */
-  async #tend(sent: Sent, failures: Record<string, string | undefined>): Promise<boolean> {
+  async #tend(sent: Sent, failures: Map<string, string>): Promise<boolean> {
     const { run } = this
     const attempt = async (id: string, work: () => Promise<unknown>) => {
-      failures[id] = await work().then(() => undefined, errorText)
+      const failure = await work().then(() => undefined, errorText)
       run.check()
-      return failures[id] === undefined
+      if (failure === undefined) failures.delete(id)
+      else failures.set(id, failure)
+      return failure === undefined
     }
     const { entryId } = sent
     const hasNote = await hasRekeyNote(run, entryId)
@@ -121,10 +124,13 @@ export class Shares {
     return pause
   }
 
-  async #receive(received: Received[]) {
+  async #receive(received: Received[], unreadable: string[]) {
     const { run } = this
     const stored = await storedShares(run)
-    for (const row of stored) if (!received.some(({ id }) => id === row.shareId)) await dropShare(run, row)
+    const listed = new Set([...received.map(({ id }) => id), ...unreadable])
+    // One without an id may be any of those that are stored.
+    if (!unreadable.includes(''))
+      for (const row of stored) if (!listed.has(row.shareId)) await dropShare(run, row)
     for (const share of received.filter(share => share.status === 'active' && !isStored(share, stored)))
       await takeShare(run, share).catch(failure => {
         run.check()

@@ -30,7 +30,7 @@ export const useShares = create(() => ({
   /** What was accepted, and whose owner's device has sealed no key for it yet. */
   coming: [] as readonly Offer[],
   /** What stands in the way, by the id of a share, or of an entry that needs a new key. */
-  failures: {} as Readonly<Record<string, string | undefined>>,
+  failures: new Map() as ReadonlyMap<string, string>,
   /** The entry whose dialog is open, and the share that the person is asked about removing. */
   sharing: undefined as Sharing | undefined,
   removing: undefined as { id: string; name: string; owner: string } | undefined,

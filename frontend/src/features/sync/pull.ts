@@ -8,6 +8,7 @@ import { UnreachableError } from '../server/request'
 import { inspect } from './kept-copies'
 import type { Rows } from './rows'
 import type { SyncRun } from './run'
+import { useSyncStatus } from './status'
 import { ask, failureOf, readSnapshot, type ServerRecord, type Snapshot } from './wire'
 
 const longestPull = 600_000
@@ -34,7 +35,11 @@ export async function apply(run: SyncRun, snapshot: Snapshot, rows: Rows): Promi
     `SELECT DISTINCT "entityId" FROM sync_queue WHERE "cacheOwnerUserId" = ?1`,
     [userId],
   )
-  const kept = new Set(waiting.map(({ entityId }) => entityId))
+  // The server may mend a record that can't be read, and until then this device's version of it stays.
+  const { unreadable } = snapshot
+  const kept = new Set([...waiting.map(({ entityId }) => entityId), ...unreadable])
+  if (unreadable.length > 0)
+    console.warn("[Sync] The server's records of these entries can't be read:", unreadable.slice(0, 100))
   const deleted = new Set(snapshot.deletedIds)
   const now = Date.now()
   const parked = []
@@ -91,7 +96,8 @@ export async function apply(run: SyncRun, snapshot: Snapshot, rows: Rows): Promi
     throw failure
   })
   run.cursor = kept.size === 0 ? snapshot.cursor : undefined
-  run.settings = snapshot.settings ?? null
+  run.settings = snapshot.settings
+  useSyncStatus.setState({ unreadable: unreadable.length })
 }
 
 /** The cache leaves out all others. */

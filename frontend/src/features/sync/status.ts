@@ -15,6 +15,8 @@ export interface SyncStatus {
   pending: number
   kept: number
   deviceOnly: number
+  /** How many entries of the last snapshot can't be read. */
+  unreadable: number
 }
 
 export const unknownStatus: SyncStatus = {
@@ -25,6 +27,7 @@ export const unknownStatus: SyncStatus = {
   pending: 0,
   kept: 0,
   deviceOnly: 0,
+  unreadable: 0,
 }
 
 export const useSyncStatus = create<SyncStatus>(() => unknownStatus)

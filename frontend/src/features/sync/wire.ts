@@ -1,5 +1,6 @@
 // Records as docs/server-protocol.md has them.
 import { callCommand, type Commands } from '@/bridge'
+import { exact, flag, record, text } from '@/bridge/readers'
 
 import { kinds, recordTables, type RecordTable } from '../records/kinds'
 import { pickSealed } from '../records/records'
@@ -12,19 +13,77 @@ export type ServerRecord = Commands['cache_apply_full_sync_snapshot']['args']['s
 export type Snapshot = Record<(typeof kinds)[RecordTable]['list'], ServerRecord[]> & {
   cursor: number
   deletedIds: string[]
-  settings?: ServerRecord | null
+  /** Nothing when it can't be read. */
+  settings: ServerRecord | null | undefined
   teamsStamp?: number
+  /** The ids of the entries that can't be read. One that has none is there as an empty text. */
+  unreadable: string[]
 }
 
-/** A list that is missing is a failure: taken for an empty one, it would delete the lot. */
+/** The back end refuses a snapshot in which one member has another type. */
+const readRecord = record<ServerRecord>(
+  {
+    id: text,
+    encryptedCek: text,
+    cekNonce: text,
+    encryptedPayload: text,
+    payloadNonce: text,
+    payloadAad: text,
+    cekVersion: exact,
+    dekVersion: exact,
+    schemaVersion: exact,
+    createdAt: exact,
+    updatedAt: exact,
+  },
+  {
+    userId: text,
+    teamId: text,
+    personalWorkspaceId: text,
+    folder: text,
+    folderId: text,
+    parentId: text,
+    favorite: flag,
+    sortOrder: exact,
+    hostnameHash: text,
+    syncedAt: exact,
+    lastUsedAt: exact,
+  },
+)
+
+/** What the cache holds once: an entry, and a vault's key of an endpoint. */
+const placesOf = ({ id, userId, teamId, hostnameHash }: ServerRecord) => [
+  id,
+  ...[userId, teamId].flatMap(vault => (vault && hostnameHash ? `${vault} ${hostnameHash}` : [])),
+]
+
+/**
+ * A list that is missing is a failure: taken for an empty one, it would delete the lot. A record that can't be read
+ * costs only itself.
+ */
 export function readSnapshot(body: unknown): Snapshot {
   const snapshot = body as Snapshot | undefined
   const isWhole =
-    Number.isInteger(snapshot?.cursor) &&
+    Number.isSafeInteger(snapshot?.cursor) &&
     Array.isArray(snapshot?.deletedIds) &&
     recordTables.every(table => Array.isArray(snapshot[kinds[table].list]))
   if (!isWhole) throw new Error("The server's answer could not be read.")
-  return snapshot
+  const unreadable: string[] = []
+  const readAll = (records: unknown[]) => {
+    const taken = new Set<string>()
+    return records.flatMap(value => {
+      const found = readRecord(value)
+      const places = found ? placesOf(found) : []
+      if (!found || places.some(place => taken.has(place))) {
+        unreadable.push(text((value as ServerRecord | null)?.id) ?? '')
+        return []
+      }
+      for (const place of places) taken.add(place)
+      return found
+    })
+  }
+  const lists = recordTables.map(table => [kinds[table].list, readAll(snapshot[kinds[table].list])])
+  const [settings] = snapshot.settings ? readAll([snapshot.settings]) : [null]
+  return { ...snapshot, ...Object.fromEntries(lists), settings, unreadable }
 }
 
 /** Only the server's word that there is no session ends one: a 401 may come from anything on the way. */

@@ -1,5 +1,6 @@
 // Loads the account's teams: from the cache at the start, and from the server whenever they may have changed.
 import { callCommand, emitEvent, errorText } from '@/bridge'
+import { text } from '@/bridge/readers'
 import { byName } from '@/ui/words'
 
 import { requireAccount } from '../records/records'
@@ -118,8 +119,9 @@ export class Teams {
   /** Gives the teams that were verified. */
   async #takeList(): Promise<StoredTeam[]> {
     const { run } = this
-    const { stamp, teams: served } = await run.ask<{ stamp: number; teams: Served[] }>('/api/teams')
-    if (!Array.isArray(served)) throw new Error("The server's list of teams can't be read.")
+    const { stamp, teams } = await run.ask<{ stamp: number; teams: Served[] }>('/api/teams')
+    if (!Array.isArray(teams)) throw new Error("The server's list of teams can't be read.")
+    const served = teams.filter(team => text(team?.id))
     // No snapshot is applied while keys change.
     run.teamsStamp = run.cursor = undefined
     const stored = await readStoredTeams(run.userId)
@@ -138,8 +140,10 @@ export class Teams {
         })
       }
     }
-    for (const { id } of useTeamStore.getState().teams)
-      if (!accepted.some(team => team.id === id)) await this.#drop(id)
+    // One without an id may be any of the teams that are stored.
+    if (served.length === teams.length)
+      for (const { id } of useTeamStore.getState().teams)
+        if (!accepted.some(team => team.id === id)) await this.#drop(id)
 
     const pending = served.filter(({ inviteStatus }) => inviteStatus === 'pending')
     const invitations = await Promise.all(pending.map(({ id }) => readInvitation(run, id)))

@@ -1,0 +1,77 @@
+// The server's list of shares. One that can't be read costs only itself.
+import { exact, record, text, wordOf, type Reader } from '@/bridge/readers'
+import type { SignedEntryState } from '@/bridge/commands.gen'
+
+import { withNames, type PersonKeys } from '../transparency/own-keys'
+import { sharedTables } from './entries'
+import type { Received } from './recipient'
+import type { Sent, SharedType } from './store'
+
+const entityType = wordOf(Object.keys(sharedTables) as SharedType[])
+const status = wordOf(['invited', 'accepted', 'active'])
+const shareList = record<Sent['shareList']>({ list: text, signature: text })
+
+const readShare = record<Sent['shares'][number]>({ id: text, email: text, status })
+
+const readSent = record<Omit<Sent, 'rotationDue'>>({
+  entryId: text,
+  entityType,
+  shareList,
+  // All or none: whoever is missing here would lose the entry with its next list.
+  shares: value =>
+    Array.isArray(value) && value.every(share => readShare(share)) ? value.map(withNames) : undefined,
+}) as Reader<Sent>
+
+const owner: Reader<PersonKeys> = value => {
+  const person = record({ userId: text, x25519PublicKey: text, signingPublicKey: text })(value)
+  return person && withNames(person as PersonKeys)
+}
+
+const readOffer = record<Pick<Received, 'id' | 'status' | 'entryId' | 'entityType' | 'owner'>>({
+  id: text,
+  status,
+  entryId: text,
+  entityType,
+  owner,
+})
+
+const readSealed = record<
+  Pick<Received, 'generation' | 'wrappedCek' | 'wrappedCekNonce' | 'shareList' | 'entry'>
+>({
+  generation: exact,
+  wrappedCek: text,
+  wrappedCekNonce: text,
+  shareList,
+  entry: record<SignedEntryState>({
+    entryId: text,
+    cekVersion: text,
+    encryptedCek: text,
+    cekNonce: text,
+    encryptedPayload: text,
+    payloadNonce: text,
+    payloadAad: text,
+    signature: text,
+  }),
+})
+
+const readReceived: Reader<Received> = value => {
+  const share = readOffer(value)
+  const sealed = share?.status === 'active' ? readSealed(value) : {}
+  return share && sealed && ({ ...share, ...sealed } as Received)
+}
+
+/** `unreadable` has the ids of received shares, and those of entries that the account shares. */
+export function readLists(body: { sent?: unknown; received?: unknown }) {
+  const { sent, received } = body
+  if (!Array.isArray(sent) || !Array.isArray(received))
+    throw new Error("The server's list of shares can't be read.")
+  const unreadable = [
+    ...sent.filter(one => !readSent(one)).map(one => one?.entryId),
+    ...received.filter(one => !readReceived(one)).map(one => one?.id),
+  ].map(id => text(id) ?? '')
+  return {
+    sent: sent.map(readSent).filter(one => one !== undefined),
+    received: received.map(readReceived).filter(one => one !== undefined),
+    unreadable,
+  }
+}
