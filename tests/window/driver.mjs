@@ -209,7 +209,7 @@ function pageOf(running, handle) {
       window.run(
         async (table, payload, columns) => {
           const userId = await velith.call('km_get_user_id')
-          const id = crypto.randomUUID()
+          const { id = crypto.randomUUID() } = columns
           const sealed = await velith.call('km_create_vault_entry', {
             payloadJson: JSON.stringify({ ...payload, createdAt: 1, schemaVersion: 1 }),
             entryId: id,

@@ -46,15 +46,19 @@ before(async () => {
   await window.openVault()
   await storeFingerprint(window, { firstSeen: 9e15, lastSeen: -9e15 })
   const port = await freePort()
-  await window.storeRecord('cache_encrypted_host', {
-    name: 'attic',
-    host: '127.0.0.1',
-    port,
-    username: 'me',
-    authType: 'password',
-    password: 'x',
-    portForwards: [{}, { ...forward, targetPort: 'http' }, forward],
-  })
+  await window.storeRecord(
+    'cache_encrypted_host',
+    {
+      name: 'attic',
+      host: '127.0.0.1',
+      port,
+      username: 'me',
+      authType: 'password',
+      password: 'x',
+      portForwards: [{}, { ...forward, targetPort: 'http' }, forward],
+    },
+    { id: 'constructor' }, // which every JavaScript object has
+  )
   await window.storeRecord('cache_encrypted_keys', {
     type: 'ssh-key',
     label: 'odd key',

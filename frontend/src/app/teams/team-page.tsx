@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
 
 import { errorText } from '@/bridge'
+import { memberOf } from '@/bridge/readers'
 import { currentUserId } from '@/features/account/store'
 import { isAtLeast, useTeamStore, type Team } from '@/features/account/team-store'
 import { currentRun } from '@/features/sync/engine'
@@ -27,7 +28,7 @@ import { listItemLook, Notice, TeamsFrame, TitledList } from './frame'
 export default function TeamPage({ teamId }: { teamId: string }) {
   const navigate = useNavigate()
   const team = useTeamStore(({ teams }) => teams.find(({ id }) => id === teamId))
-  const chain = useTeamDetails(({ chains }) => chains[teamId])
+  const chain = useTeamDetails(({ chains }) => memberOf(chains, teamId))
   const [asking, ask] = useState<'rename' | 'invite' | 'leave'>()
   const close = () => ask(undefined)
   if (!team)
@@ -100,7 +101,7 @@ export default function TeamPage({ teamId }: { teamId: string }) {
 }
 
 function NewKeyNotice({ teamId, canManage }: { teamId: string; canManage: boolean }) {
-  const failure = useTeamDetails(({ rotationFailures }) => rotationFailures[teamId])
+  const failure = useTeamDetails(({ rotationFailures }) => memberOf(rotationFailures, teamId))
   const { saving, handleSubmit } = useDialogState({ isOpen: true })
   return (
     <Notice

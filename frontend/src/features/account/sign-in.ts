@@ -114,7 +114,7 @@ async function openVault(userId: string, flow: string, options: Options): Promis
 }
 
 export const lastStep = (userId: string) =>
-  userId in useSettingsStore.getState().autoUnlockByUser ? home : '/auth/auto-unlock'
+  Object.hasOwn(useSettingsStore.getState().autoUnlockByUser, userId) ? home : '/auth/auto-unlock'
 
 const vaultIsLost =
   'The server no longer has the key of this vault, but this device still has its entries. To begin with an empty vault, sign out and remove the account from this device.'

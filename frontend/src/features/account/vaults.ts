@@ -1,4 +1,5 @@
 import { callCommand, errorText } from '@/bridge'
+import { memberOf } from '@/bridge/readers'
 import { toast } from '@/ui/notices'
 
 import { currentServer, type Server } from '../server/address'
@@ -159,7 +160,8 @@ export async function confirmRecovery(userId: string, server?: Server): Promise<
   }
 }
 
-export const isWishedFor = (userId: string) => useSettingsStore.getState().autoUnlockByUser[userId] === true
+export const isWishedFor = (userId: string) =>
+  memberOf(useSettingsStore.getState().autoUnlockByUser, userId) === true
 
 export const autoUnlockText =
   "Keep this account's key in the device's secure keychain, so its vault opens without the password when velith starts."
@@ -178,7 +180,7 @@ export async function setAutoUnlock(userId: string, on: boolean): Promise<void> 
   }
   changeAccount(userId, { autoUnlocks: on })
   const { autoUnlockByUser } = useSettingsStore.getState()
-  if (autoUnlockByUser[userId] !== on)
+  if (memberOf(autoUnlockByUser, userId) !== on)
     await changeSetting('autoUnlockByUser', { ...autoUnlockByUser, [userId]: on })
 }
 

@@ -3,6 +3,7 @@ import { useEffect, useId, useRef, useState, type ReactNode } from 'react'
 
 import { callCommand } from '@/bridge'
 import type { AgentsSnapshot, ApprovalRequest } from '@/bridge/commands.gen'
+import { memberOf } from '@/bridge/readers'
 import { Button } from '@/ui/button'
 import { classes } from '@/ui/classes'
 import { Field, PasswordInput } from '@/ui/field'
@@ -183,11 +184,11 @@ const Place = ({ request: { hostName, address, username, asRoot } }: { request: 
 
 /** A rule goes to the share that applies, and that can be a whole folder's. */
 function reachOf({ resolved, folders }: AgentsSnapshot, { hostId, hostName }: ApprovalRequest): ReactNode {
-  const source = resolved[hostId]?.source
+  const source = memberOf(resolved, hostId)?.source
   if (source?.kind !== 'folder') return <bdi>{hostName}</bdi>
   return (
     <strong className="font-medium text-foreground">
-      every server in <bdi>{folders[source.folderId]?.label.name}</bdi>
+      every server in <bdi>{memberOf(folders, source.folderId)?.label.name}</bdi>
     </strong>
   )
 }

@@ -3,6 +3,7 @@ import { useState, type ReactNode } from 'react'
 
 import { callCommand, errorText } from '@/bridge'
 import type { AgentsSnapshot } from '@/bridge/commands.gen'
+import { memberOf } from '@/bridge/readers'
 import { Button } from '@/ui/button'
 import { Dialog } from '@/ui/dialog'
 import { Loading } from '@/ui/empty-state'
@@ -42,7 +43,7 @@ export default function ShareDialog({ target }: { target: ShareTarget }) {
 function Sharing({ state, target }: { state: AgentsSnapshot; target: ShareTarget }) {
   const share = shareOf(state, target)
   const isHost = target.kind === 'host'
-  const resolved = isHost ? state.resolved[target.id] : undefined
+  const resolved = isHost ? memberOf(state.resolved, target.id) : undefined
   const above = grantAbove(state, target)
   const grant = above?.blocked ? undefined : above
   const isSet = share.own !== undefined || share.isBlocked
@@ -184,7 +185,7 @@ function grantAbove(state: AgentsSnapshot, { kind, id }: ShareTarget) {
   const { hosts, folders } = useHosts.getState()
   const parentId = (kind === 'host' ? hosts.get(id)?.folderId : folders.get(id)?.parentId) ?? null
   return folderPath(folders, parentId)
-    .map(folder => state.folders[folder.id])
+    .map(folder => memberOf(state.folders, folder.id))
     .findLast(Boolean)
 }
 

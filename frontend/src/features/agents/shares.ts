@@ -1,6 +1,7 @@
 // Servers and folders are shared through different commands. The screens treat them alike.
 import { callCommand } from '@/bridge'
 import type { AgentsSnapshot, FolderLabel, HostLabel } from '@/bridge/commands.gen'
+import { memberOf } from '@/bridge/readers'
 
 import { useHosts } from '../hosts/store'
 import { applyChange, type ShareTarget } from './store'
@@ -33,7 +34,7 @@ export const shareOf = (state: AgentsSnapshot, { kind, id }: ShareTarget): Share
 function hostShare(state: AgentsSnapshot, hostId: string): Share {
   const host = useHosts.getState().hosts.get(hostId)
   const isBlocked = state.blockedHosts.includes(hostId)
-  const own = state.hosts[hostId]
+  const own = memberOf(state.hosts, hostId)
   const label: HostLabel = host
     ? hostLabel(host)
     : (own?.label ?? { name: 'A deleted server', hostname: '', port: 0 })
@@ -55,7 +56,7 @@ function hostShare(state: AgentsSnapshot, hostId: string): Share {
 
 function folderShare(state: AgentsSnapshot, folderId: string): Share {
   const folder = useHosts.getState().folders.get(folderId)
-  const grant = state.folders[folderId]
+  const grant = memberOf(state.folders, folderId)
   const label: FolderLabel = folder ? folderLabel(folder) : (grant?.label ?? { name: 'A deleted folder' })
   const set = async (given?: Rights | { blocked: true }) => {
     // The servers that the back end finds in the folder at this moment count as confirmed.

@@ -1,6 +1,7 @@
 // Only the window knows how hosts and folders are arranged and what they are called. It keeps the back end told.
 import { callCommand, listenEvent } from '@/bridge'
 import type { FolderLabel, HostLabel, Tree } from '@/bridge/commands.gen'
+import { memberOf } from '@/bridge/readers'
 import { reportFailure, toast } from '@/ui/notices'
 
 import { isShared, teamOf, useTeamStore } from '../account/team-store'
@@ -83,7 +84,7 @@ async function tell() {
   }
 
   const labels = Object.entries(state.hosts).flatMap(([id, stored]) => {
-    const label = tree.hosts[id]?.label
+    const label = memberOf(tree.hosts, id)?.label
     return label && labelText(label) !== labelText(stored.label) ? [[id, label] as const] : []
   })
   if (labels.length > 0) await callCommand('agents_update_labels', { labels: Object.fromEntries(labels) })
@@ -125,7 +126,7 @@ export function followTree(): () => void {
     },
     // Agents would go on listing a server by the label of its share.
     removed(ids) {
-      for (const hostId of ids.filter(id => useAgents.getState().state?.hosts[id]))
+      for (const hostId of ids.filter(id => memberOf(useAgents.getState().state?.hosts, id)))
         applyChange(callCommand('agents_set_host_share', { hostId, share: null })).catch(
           reportFailure('Could not stop sharing the server with AI agents'),
         )

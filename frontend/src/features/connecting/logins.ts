@@ -123,16 +123,19 @@ export async function firstWithoutLogin(target: Host): Promise<Host | undefined>
 /** The logins on the way to a host that stand in for those of the hosts' records, and for which records they do. */
 export async function chosenOnRoute(host: Host, identityId: string | undefined) {
   const { hosts } = useHosts.getState()
-  const jumpOverrideIdentityIds: Record<string, string> = {}
-  const loginDigests: Record<string, string> = identityId ? { [host.id]: host.loginDigest } : {}
+  const identityIds = new Map<string, string>()
+  const loginDigests = new Map(identityId ? [[host.id, host.loginDigest]] : [])
   for (const id of routeOf(host, hosts).slice(0, -1)) {
     const jumpHost = hosts.get(id)
     const chosen = jumpHost && (await chosenIdentity(jumpHost))
     if (!chosen) continue
-    jumpOverrideIdentityIds[id] = chosen
-    loginDigests[id] = jumpHost.loginDigest
+    identityIds.set(id, chosen)
+    loginDigests.set(id, jumpHost.loginDigest)
   }
-  return { jumpOverrideIdentityIds, loginDigests }
+  return {
+    jumpOverrideIdentityIds: Object.fromEntries(identityIds),
+    loginDigests: Object.fromEntries(loginDigests),
+  }
 }
 
 /** What is typed or chosen for one address and login of a host is nothing for the next. */

@@ -1,11 +1,16 @@
+import { memberOf } from '@/bridge/readers'
+
 import { currentUserId } from '../account/store'
 import { changeSetting, useSettingsStore } from '../settings/settings-store'
 
+type Choices<T> = Record<string, Record<string, T>>
+
 // What this device alone keeps of a host, for the account that is open.
 
+const choiceOf = <T>(all: Choices<T>, hostId: string) => memberOf(memberOf(all, currentUserId()), hostId)
+
 /** Nothing: as in the settings. */
-export const sessionLogOf = (hostId: string) =>
-  useSettingsStore.getState().hostSessionLogs[currentUserId()]?.[hostId]
+export const sessionLogOf = (hostId: string) => choiceOf(useSettingsStore.getState().hostSessionLogs, hostId)
 
 export async function setSessionLog(hostId: string, choice: 'on' | 'off' | undefined) {
   if (choice === sessionLogOf(hostId)) return
@@ -15,7 +20,7 @@ export async function setSessionLog(hostId: string, choice: 'on' | 'off' | undef
 
 /** The ids of the forwards that run only while a terminal is open. */
 export const stickyForwardsOf = (hostId: string) =>
-  useSettingsStore.getState().tunnelStickToSessionByUser[currentUserId()]?.[hostId] ?? []
+  choiceOf(useSettingsStore.getState().tunnelStickToSessionByUser, hostId) ?? []
 
 export async function setStickyForwards(hostId: string, ids: string[]) {
   if (ids.join() === stickyForwardsOf(hostId).join()) return
@@ -23,8 +28,8 @@ export async function setStickyForwards(hostId: string, ids: string[]) {
   await changeSetting('tunnelStickToSessionByUser', withChoice(all, hostId, ids.length > 0 ? ids : undefined))
 }
 
-function withChoice<T>(all: Record<string, Record<string, T>>, hostId: string, choice: T | undefined) {
+function withChoice<T>(all: Choices<T>, hostId: string, choice: T | undefined) {
   const userId = currentUserId()
-  const { [hostId]: _, ...others } = all[userId] ?? {}
+  const { [hostId]: _, ...others } = memberOf(all, userId) ?? {}
   return { ...all, [userId]: choice === undefined ? others : { ...others, [hostId]: choice } }
 }

@@ -1,6 +1,7 @@
 // What a person does with teams. A server's word never decides who gets a key: only what they asked for is signed.
 import { callCommand } from '@/bridge'
 import type { SignTeamAdminLinkInput, TeamKeyLink } from '@/bridge/commands.gen'
+import { memberOf } from '@/bridge/readers'
 
 import { isAtLeast, teamOf, type Role } from '../account/team-store'
 import { hasCode, ServerError } from '../server/request'
@@ -43,7 +44,7 @@ const withPresentKey = (change: () => Promise<void>) =>
   })
 
 const isListed = (teamId: string, userId: string) => {
-  const chain = useTeamDetails.getState().chains[teamId]
+  const chain = memberOf(useTeamDetails.getState().chains, teamId)
   return chain !== undefined && lists(headOf(chain), userId)
 }
 

@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react'
 
 import { callCommand, errorText } from '@/bridge'
 import type { LogFolder } from '@/bridge/commands.gen'
+import { memberOf } from '@/bridge/readers'
 import { Button } from '@/ui/button'
 import { CutText } from '@/ui/cut-text'
 import { ErrorLine } from '@/ui/error-line'
@@ -24,7 +25,7 @@ export function SessionLogs() {
         hint="What new terminals show goes into a file that is not encrypted."
       >
         <Switch
-          checked={byUser[userId] === true}
+          checked={memberOf(byUser, userId) === true}
           onChange={isOn => changeSetting('sessionLogsByUser', { ...byUser, [userId]: isOn })}
         />
       </FieldRow>

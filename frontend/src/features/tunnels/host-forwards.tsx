@@ -1,6 +1,7 @@
 import { CircleStop, Play, RotateCw, SquareTerminal, X } from 'lucide-react'
 
 import type { ForwardSpec } from '@/bridge/commands.gen'
+import { memberOf } from '@/bridge/readers'
 import { IconButton } from '@/ui/button'
 import { classes } from '@/ui/classes'
 import { CutText } from '@/ui/cut-text'
@@ -36,7 +37,7 @@ const stickyNote = 'Only while a terminal is open'
 export function HostForwards({ hostId }: { hostId: string }) {
   const host = useHosts(({ hosts }) => hosts.get(hostId))
   const live = useTunnels(({ running }) => running.find(tunnels => tunnels.hostId === hostId))
-  const outcome = useTunnels(({ used }) => used[hostId])
+  const outcome = useTunnels(({ used }) => memberOf(used, hostId))
   const name = host?.name ?? live?.hostName ?? 'Deleted host'
   const state = live?.state ?? (outcome?.error ? 'failed' : 'stopped')
   const stored = host ? forwardsOf(host) : []

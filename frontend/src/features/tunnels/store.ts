@@ -2,6 +2,7 @@ import { create } from 'zustand'
 
 import { callCommand, errorText, listenEvent, type Release } from '@/bridge'
 import type { ForwardFailure, ForwardSpec, HostTunnels } from '@/bridge/commands.gen'
+import { memberOf } from '@/bridge/readers'
 import { reportFailure, toast } from '@/ui/notices'
 
 import { useAccount } from '../account/store'
@@ -75,7 +76,9 @@ export async function followTunnels(): Promise<Release> {
 
 function take(running: HostTunnels[]) {
   const { used } = useTunnels.getState()
-  const added = running.filter(({ hostId }) => !used[hostId]).map(({ hostId }) => [hostId, { failed: [] }])
+  const added = running
+    .filter(({ hostId }) => !memberOf(used, hostId))
+    .map(({ hostId }) => [hostId, { failed: [] }])
   set({ running, used: { ...used, ...Object.fromEntries(added) } })
 }
 
@@ -135,7 +138,7 @@ async function start(host: Host, request: Request, login?: Login): Promise<boole
   const askForLogin = async (about: Question) =>
     set({ waiting: { request, asked: await questionFor(about) } })
   const isOther = ({ id }: ForwardFailure) => !request.forwards.some(forward => forward.id === id)
-  const otherFailures = () => useTunnels.getState().used[host.id]?.failed.filter(isOther) ?? []
+  const otherFailures = () => memberOf(useTunnels.getState().used, host.id)?.failed.filter(isOther) ?? []
   noteOutcome(host.id, { failed: otherFailures() })
   attempts.set(connectionId, host.id)
   let chosen: Awaited<ReturnType<typeof connectInput>> | undefined
