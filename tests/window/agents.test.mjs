@@ -418,7 +418,7 @@ test('the second half of a double click neither answers the next question nor le
   }
   await questionShows('touch one')
   await focusIsOn(window, 'Deny')
-  await pointer.moveTo(window, '[role=alertdialog] footer > div > button:last-child')
+  await pointer.moveTo(window, '[role=alertdialog] footer > div > span > button:last-child')
   pointer.click(1, 2)
   await questionShows('touch two')
   await focusIsIn(window, '[role=alertdialog]')

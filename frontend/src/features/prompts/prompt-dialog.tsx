@@ -2,12 +2,9 @@ import { useEffect, useRef, type ComponentProps, type ReactNode, type RefObject 
 
 import { Button } from '@/ui/button'
 import { Dialog } from '@/ui/dialog'
-import { useAfter } from '@/ui/use-after'
 
 import { useQuietKeys } from './quiet-keys'
-
-/** Nobody can have read it sooner. */
-export const arrival = 500
+import { useReadingTime } from './reading-time'
 
 /**
  * A question that nobody has called for. Somebody may be typing into a terminal, or about to click where it appears, and
@@ -20,6 +17,7 @@ export function PromptDialog({
   note,
   cancelLabel = 'Cancel',
   onCancel,
+  onSubmit,
   ...rest
 }: Pick<
   ComponentProps<typeof Dialog>,
@@ -34,29 +32,37 @@ export function PromptDialog({
   onCancel: () => void
 }) {
   const cancel = useRef<HTMLButtonElement>(null)
-  const takesPresses = useAfter(arrival)
+  const { isReadable, noteAnswer } = useReadingTime(undefined)
   const isQuiet = useQuietKeys()
+  const withAnswer = (give: () => void) => () => {
+    noteAnswer()
+    give()
+  }
   useEffect(() => {
-    if (isQuiet && !document.activeElement?.closest('[role=alertdialog]')) (field ?? cancel).current?.focus()
-  }, [isQuiet])
+    if (isQuiet && isReadable && !document.activeElement?.closest('[role=alertdialog]'))
+      (field ?? cancel).current?.focus()
+  }, [isQuiet, isReadable])
   return (
     <Dialog
       {...rest}
       open
-      takesPresses={takesPresses}
+      takesPresses={isReadable}
+      onSubmit={onSubmit && withAnswer(onSubmit)}
       role="alertdialog"
       // An Escape that was meant for what has the focus is no answer either.
-      onOpenChange={() => isQuiet && onCancel()}
+      onOpenChange={() => isQuiet && withAnswer(onCancel)()}
       onOpenAutoFocus={event => event.preventDefault()}
       buttons={
         <>
           {note && (
             <div className="mr-auto flex items-center gap-3 text-sm text-muted-foreground">{note}</div>
           )}
-          <Button ref={cancel} onClick={onCancel}>
+          <Button ref={cancel} onClick={withAnswer(onCancel)}>
             {cancelLabel}
           </Button>
-          {accept}
+          <span className="contents" onClickCapture={noteAnswer}>
+            {accept}
+          </span>
         </>
       }
     />

@@ -6,12 +6,11 @@ import { Button } from '@/ui/button'
 import { Checkbox } from '@/ui/checkbox'
 import { Dialog } from '@/ui/dialog'
 import { useOwnPresses } from '@/ui/own-presses'
-import { useAfter } from '@/ui/use-after'
 
 import { exactDate, exactSize, formatSize } from '../sftp/format'
 import { getSession } from '../sftp/store'
-import { arrival } from '../prompts/prompt-dialog'
 import { useQuietKeys } from '../prompts/quiet-keys'
+import { useReadingTime } from '../prompts/reading-time'
 import { answer, isAsking, nextQuestion, putOffQuestions } from './actions'
 import { ledger, useRevision } from './ledger'
 import { groupOf, isFinished, type Job, type Policy } from './types'
@@ -52,10 +51,10 @@ function Question({ job, question: { source, target } }: { job: Job; question: J
   const [forTheRest, setForTheRest] = useState(false)
   const [error, setError] = useState('')
   const keepBoth = useRef<HTMLButtonElement>(null)
-  const takesPresses = useAfter(arrival)
+  const { isReadable, noteAnswer } = useReadingTime(job)
   useEffect(() => {
-    if (takesPresses) keepBoth.current?.focus()
-  }, [job, takesPresses])
+    if (isReadable) keepBoth.current?.focus()
+  }, [job, isReadable])
   useEffect(() => {
     setForTheRest(false)
     setError('')
@@ -67,15 +66,16 @@ function Question({ job, question: { source, target } }: { job: Job; question: J
   const server = getSession(job.sessionId)?.hostName ?? 'The server'
   const [from, to] = job.direction === 'upload' ? ['This computer', server] : [server, 'This computer']
   const choose = (policy: Policy) => () => {
-    if (job.status === 'conflict')
-      answer(job, policy, forTheRest).catch(failure => setError(errorText(failure)))
+    if (job.status !== 'conflict') return
+    noteAnswer()
+    answer(job, policy, forTheRest).catch(failure => setError(errorText(failure)))
   }
 
   return (
     <Dialog
       open
       role="alertdialog"
-      takesPresses={takesPresses}
+      takesPresses={isReadable}
       onOpenAutoFocus={event => event.preventDefault()}
       onOpenChange={putOffQuestions}
       title={

@@ -1,0 +1,50 @@
+import { act } from 'react'
+import { createRoot } from 'react-dom/client'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+
+import { fakeShell } from '@/bridge/fake-shell'
+import { TooltipProvider } from '@/ui/tooltip'
+
+import { Prompts } from './prompts'
+import { ask, dropPromptsOf, usePrompts } from './store'
+
+vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const keyOf = (connectionId: string) => {
+  const about = { hostId: 'h', hostName: connectionId, hostname: connectionId, port: 22, keyType: 'ed25519' }
+  const key = { connectionId, kind: 'firstUse', fingerprint: 'SHA256:x', ...about }
+  ask(connectionId, { about: 'hostKey', key } as Parameters<typeof ask>[1])
+}
+const open = () => usePrompts.getState().prompts.map(({ connectionId }) => connectionId)
+const pass = (time: number) => act(() => vi.advanceTimersByTime(time))
+const accept = () =>
+  act(() =>
+    [...document.querySelectorAll('button')].find(one => one.textContent === 'Trust and connect')!.click(),
+  )
+
+test('a press that was meant for a question which has left answers no other', () => {
+  fakeShell(() => null)
+  const root = createRoot(document.body.appendChild(document.createElement('div')))
+  for (const id of ['gate', 'db', 'web']) keyOf(id)
+  act(() =>
+    root.render(
+      <TooltipProvider>
+        <Prompts />
+      </TooltipProvider>,
+    ),
+  )
+  pass(600)
+  act(() => dropPromptsOf('gate')) // as when it was answered in another window
+  pass(1500)
+  accept()
+  expect(open()).toEqual(['db', 'web'])
+  pass(600)
+  accept()
+  expect(open()).toEqual(['web'])
+  pass(600)
+  accept()
+  expect(open()).toEqual([])
+  act(() => root.unmount())
+})
