@@ -98,6 +98,36 @@ test('what somebody moves to a team that has removed them stays theirs, and so d
   }
 })
 
+test('nothing is kept aside of the keys and jump hosts that were to come along into a lost team', async t => {
+  for (const hearsFirst of ['the sync', 'the teams']) {
+    const { a, b, teamId, id } = await newScene(t)
+    const key = await a.call('ssh_generate_keypair', { keyType: 'ed25519' })
+    const { entryId: sshKeyId } = await a.entries.createEntry('ssh-key', { label: 'key', ...key })
+    const folder = await a.folders.createFolder('servers', null)
+    const host = {
+      name: 'inner',
+      host: '10.0.0.2',
+      port: 22,
+      username: 'root',
+      authType: 'publicKey',
+      sshKeyId,
+    }
+    await a.hosts.createHost({ ...host, jumpHostIds: [id] }, folder.id)
+    await syncInTurn(a)
+    const kept = () => a.records.snapshot(['cache_encrypted_folder', table, 'cache_encrypted_keys'])
+    const before = await kept()
+    cutOff(a)
+    const wish = { ids: [folder.id], isMove: true, to: teamId, folderId: null, withSignIn: true }
+    await a.copying.runCopy(await a.copyPlan.planCopy(wish))
+    assert.equal((await kept()).flat().length, before.flat().length + 2)
+    await act(b, 'removeMember', teamId, a.userId)
+    mend(a)
+    if (hearsFirst === 'the sync') await a.sync()
+    await catchUp(a)
+    assert.deepEqual([await kept(), await copiesOn(a)], [before, []], hearsFirst)
+  }
+})
+
 test('a server that refuses the move leaves the entry where it stood, in its folder', async t => {
   const { a, b, teamId } = await newScene(t)
   const outer = await a.folders.createFolder('outer', null)

@@ -118,10 +118,11 @@ test('a change that cannot be signed holds up no other', async t => {
   const [a, b] = await devicesOfOneAccount(t, 2)
   cutOff(a)
   const ids = [await addHost(a, 'stuck'), await addHost(a, 'free')]
-  mend(a)
+  await a.sync() // or one that is signed already would still go out
   a.beforeCall = (name, { entryId }) => {
     if (name === 'km_sign_entry' && entryId === ids[0]) throw 'refused'
   }
+  mend(a)
   assert.equal((await a.sync()).pending, 1)
   await syncInTurn(b)
   assert.deepEqual(namesOn(b), ['free'])

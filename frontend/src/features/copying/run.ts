@@ -75,12 +75,15 @@ async function statementsOf(plan: Plan, rows: Rows): Promise<Statement[]> {
     return storingEntry(plan, entry, row)
   })
   return [
-    ...storing,
-    ...(await takingHostKeys(plan)),
+    ...[...storing, ...(await takingHostKeys(plan))].map(asCopy),
     ...(await keepingOwnLogins(plan)),
     ...plan.emptied.map(id => removing(folderTable, id)),
   ]
 }
+
+/** A new record, whose original stays. */
+const asCopy = (one: Statement): Statement =>
+  one.change?.operation === 'put' ? { ...one, change: { ...one.change, operation: 'copy' } } : one
 
 async function storingEntry(plan: Plan, entry: PlannedEntry, row: SealedRow): Promise<Statement> {
   const { to } = plan.wish

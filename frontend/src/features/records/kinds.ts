@@ -98,9 +98,14 @@ export const columnValues = (table: RecordTable) =>
     .join(', ')
 
 /** Queues those of the rows of the account ?1 that meet the condition, as they are at that moment. */
-export const queueing = (table: RecordTable, operation: 'put' | 'delete', condition: string) =>
-  `INSERT INTO sync_queue ("cacheOwnerUserId", "userId", "operation", "entityType", "entityId", "payload", "createdAt")
-   SELECT ?1, ?1, '${operation}', '${kinds[table].entityType}', "id", ${recordJson(table)}, ${Date.now()}
+export const queueing = (
+  table: RecordTable,
+  operation: 'put' | 'delete',
+  condition: string,
+  source: 'cloud' | 'copy' = 'cloud',
+) =>
+  `INSERT INTO sync_queue ("cacheOwnerUserId", "userId", "source", "operation", "entityType", "entityId", "payload", "createdAt")
+   SELECT ?1, ?1, '${source}', '${operation}', '${kinds[table].entityType}', "id", ${recordJson(table)}, ${Date.now()}
    FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND ${condition}`
 
 /**

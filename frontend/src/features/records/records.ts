@@ -55,8 +55,11 @@ export interface Statement {
   sql: string
   params: (Value | typeof dekVersion)[]
   method: 'run'
-  /** What a server has to hear of it. A move is a put that names another vault. */
-  change?: { table: RecordTable; id: string; operation: 'put' | 'delete' | 'move' }
+  /**
+   * What a server has to hear of it. A move is a put that names another vault. A copy is one that nobody needs when
+   * its vault is lost, since what it was made of stays.
+   */
+  change?: { table: RecordTable; id: string; operation: 'put' | 'delete' | 'move' | 'copy' }
 }
 
 export const statement = (sql: string, ...params: Statement['params']): Statement => ({
@@ -125,7 +128,12 @@ export async function runBatch(statements: Statement[]): Promise<void> {
     const { table, id, operation } = one.change
     const ofRow = (sql: string) => statement(sql, one.params[0]!, id)
     const queue = ofRow(
-      queueing(table, operation === 'delete' ? 'delete' : 'put', `"id" = ?2 AND "source" = 'cloud'`),
+      queueing(
+        table,
+        operation === 'delete' ? 'delete' : 'put',
+        `"id" = ?2 AND "source" = 'cloud'`,
+        operation === 'copy' ? 'copy' : 'cloud',
+      ),
     )
     queued.add(queue)
     if (operation === 'delete') return [queue, one]

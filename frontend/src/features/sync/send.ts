@@ -18,7 +18,7 @@ const atOnce = 4
 // been queued while the server was asked.
 const ofEntry = `"cacheOwnerUserId" = ?1 AND "entityId" = ?2`
 const newest = `"id" = (SELECT max("id") FROM sync_queue WHERE ${ofEntry})`
-const carried = `"cacheOwnerUserId", "userId", "operation", "entityType", "entityId", "payload", "retryCount", "createdAt"`
+const carried = `"cacheOwnerUserId", "userId", "source", "operation", "entityType", "entityId", "payload", "retryCount", "createdAt"`
 
 const oldestOfEachEntry = (userId: string) =>
   query<Queued>(

@@ -100,10 +100,19 @@ export const storingTeam = (
   storingMetadata(policyKey(userId, id), JSON.stringify(policy ?? null)),
 ]
 
-/** Its pin stays, and so do its changes in the queue: the server refuses them, and they are kept aside. */
+/**
+ * Its pin stays, and so do its changes in the queue: the server refuses them, and they are kept aside. Nothing is
+ * kept of copies that never arrived.
+ */
 export const removingTeam = (userId: string, id: string) => [
   ...['cache_team_keys', ...recordTables].map(table =>
     statement(`DELETE FROM ${table} WHERE ${ofTeam}`, userId, id),
+  ),
+  ...['sync_queue', 'dead_letter_queue'].map(queue =>
+    statement(
+      `DELETE FROM ${queue} WHERE "cacheOwnerUserId" = ?1 AND "source" = 'copy' AND json_extract("payload", '$.teamId') = ?2`,
+      ...[userId, id],
+    ),
   ),
   statement(
     'DELETE FROM cache_metadata WHERE "key" IN (?1, ?2, ?3)',
