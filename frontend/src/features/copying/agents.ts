@@ -1,5 +1,6 @@
 // A move never gives an agent more than it had on a host, and the limits of a team hold before the host is there.
 import { callCommand } from '@/bridge'
+import { memberOf } from '@/bridge/readers'
 
 import { applyChange, useAgents } from '../agents/store'
 import { expectHosts, hostLabel } from '../agents/tree'
@@ -13,7 +14,8 @@ export async function moveAgentShares({ wish: { to, folderId }, entries, newIds 
   if (!useAgents.getState().state || moved.length === 0) return
   const shares = await callCommand('agents_get_state')
   for (const host of moved) {
-    const [own, resolved] = [shares.hosts[host.id], shares.resolved[host.id]]
+    const own = memberOf(shares.hosts, host.id)
+    const resolved = memberOf(shares.resolved, host.id)
     if (!host.teamId || !own || !resolved) continue
     // Without its team's limits it would allow more at once, or anything at all.
     const inEffect = resolved.active ? { ...resolved.effective, label: hostLabel(host) } : null
