@@ -103,7 +103,7 @@ export function Menu({
   onClosed,
 }: {
   trigger: ReactNode
-  entries: MenuEntries
+  entries: MadeEntries
   align?: 'start' | 'center' | 'end'
   side?: 'top' | 'right' | 'bottom' | 'left'
   /** Says where the focus goes, which else is the trigger. */

@@ -10,7 +10,7 @@ import { Menu } from '@/ui/menu'
 import { reportFailure } from '@/ui/notices'
 import { useSelection } from '@/ui/use-selection'
 
-import { openTerminal } from '@/features/terminal/connect'
+import { openTerminals } from '@/features/terminal/connect'
 import { UnreadableRecord } from '@/features/records/unreadable-record'
 import { useVault } from '@/features/records/vault-store'
 import { Breadcrumb } from '@/features/hosts/breadcrumb'
@@ -222,9 +222,7 @@ function useHostsWithUsers(): Host[] {
   )
 }
 
-async function connect(hosts: Host[]) {
-  await Promise.all(hosts.map(host => openTerminal(host))).catch(reportFailure('Could not open a terminal'))
-}
+const connect = (hosts: Host[]) => openTerminals(hosts).catch(reportFailure('Could not open a terminal'))
 
 function NoHosts({
   wanted,

@@ -25,7 +25,7 @@ import {
   type Direction,
   type Rect,
 } from '@/features/session/pane-geometry'
-import { usePaneEntries } from '@/features/session/pane-menu'
+import { paneEntries } from '@/features/session/pane-menu'
 import { rootOf } from '@/features/session/pane-tree'
 import { hasConnection, StatusMark, statusWords } from '@/features/session/status-mark'
 import { useSessionStore } from '@/features/session/store'
@@ -142,7 +142,6 @@ function Pane({
 }
 
 function PaneHeader({ pane, isFocused }: { pane: Tab; isFocused: boolean }) {
-  const entries = usePaneEntries(pane)
   const closeKeys = useKeys('close')
   return (
     <header
@@ -166,7 +165,7 @@ function PaneHeader({ pane, isFocused }: { pane: Tab; isFocused: boolean }) {
       </div>
       <Menu
         trigger={<IconButton label="More" icon={Ellipsis} className="size-6!" />}
-        entries={entries}
+        entries={() => paneEntries(pane)}
         onClosed={focusPage}
       />
       <IconButton

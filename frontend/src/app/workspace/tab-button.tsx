@@ -1,5 +1,5 @@
 import { Columns2, FileText, FolderOpen, PanelsTopLeft, Pencil, Search, X } from 'lucide-react'
-import { useRef, useState, type KeyboardEvent } from 'react'
+import { memo, useRef, useState, type KeyboardEvent } from 'react'
 
 import { classes } from '@/ui/classes'
 import { CutText } from '@/ui/cut-text'
@@ -18,8 +18,8 @@ import { useHosts } from '@/features/hosts/store'
 import { LogMark } from '@/features/terminal/session-logs'
 import { useDrag, watchDrag } from '@/features/session/drag'
 import { useFocusedPane } from '@/features/session/focus'
-import { useMoveEntries } from '@/features/session/move-menu'
-import { useLayoutEntries } from '@/features/session/pane-menu'
+import { moveEntries } from '@/features/session/move-menu'
+import { layoutEntries } from '@/features/session/pane-menu'
 import { idOf, paneTabIds } from '@/features/session/pane-tree'
 import { hasConnection, StatusMark, statusWords } from '@/features/session/status-mark'
 import { useSessionStore } from '@/features/session/store'
@@ -30,7 +30,7 @@ import type { Tab } from '@/features/session/types'
 const narrow = 72
 
 /** A tab of the strip. One with panes speaks for the pane that has the keyboard. */
-export function TabButton({
+export const TabButton = memo(function TabButton({
   tab,
   isActive,
   takesTabKey,
@@ -44,9 +44,6 @@ export function TabButton({
   const isDragged = useDrag(
     ({ drag }) => drag !== undefined && 'tab' in drag.dragged && idOf(drag.dragged) === tab.id,
   )
-  const paneEntries = useLayoutEntries(pane)
-  const moveEntries = useMoveEntries({ tab }, isActive && !tab.panes)
-  const closeEntries = useCloseEntries(tab)
   const [isRenaming, setRenaming] = useState(false)
   const wantsName = useRef(false)
   const button = useRef<HTMLDivElement>(null)
@@ -83,13 +80,13 @@ export function TabButton({
   return (
     <ContextMenu
       onClosed={menuClosed}
-      entries={[
+      entries={() => [
         { label: 'Rename', icon: Pencil, shortcut: 'F2', onSelect: () => (wantsName.current = true) },
-        ...(isActive ? paneEntries : []),
+        ...(isActive ? layoutEntries(pane) : []),
         'line',
-        ...moveEntries,
+        ...moveEntries({ tab }, isActive && !tab.panes),
         'line',
-        ...closeEntries,
+        ...closeEntries(tab),
       ]}
     >
       <div
@@ -161,7 +158,7 @@ export function TabButton({
       </div>
     </ContextMenu>
   )
-}
+})
 
 function TabIcon({ tab }: { tab: Tab }) {
   const os = useHosts(({ hosts }) => (tab.hostId ? hosts.get(tab.hostId)?.os : undefined))
@@ -172,8 +169,8 @@ function TabIcon({ tab }: { tab: Tab }) {
   return <Search size={14} className="shrink-0" aria-hidden />
 }
 
-function useCloseEntries(tab: Tab): MenuEntries {
-  const ids = useSessionStore(store => store.getCurrentWindow()?.tabIds) ?? []
+function closeEntries(tab: Tab): MenuEntries {
+  const ids = useSessionStore.getState().getCurrentWindow()?.tabIds ?? []
   const at = ids.indexOf(tab.id)
   const closing = (label: string, ids: string[]) =>
     ids.length > 0 && {

@@ -2,17 +2,15 @@ import { AppWindow, SquareArrowOutUpRight } from 'lucide-react'
 
 import type { MenuEntries } from '@/ui/menu'
 
-import { useSettingsStore } from '../settings/settings-store'
 import { keysFor } from '../settings/shortcut-store'
 import { belongsToMainWindow, moveToNewWindow, moveToWindow, takes, wantsNewWindow } from './moving'
 import { titleOf, type Dragged } from './pane-tree'
 import { useSessionStore } from './store'
 
 /** The windows that a tab or pane can go to. `hasKeys` when the shortcut would move just this. */
-export function useMoveEntries(moved: Dragged, hasKeys: boolean): MenuEntries {
-  const { windows, tabs } = useSessionStore(({ state }) => state)
-  const here = useSessionStore(({ currentWindowId }) => currentWindowId)
-  useSettingsStore(({ allowMixedTabs }) => allowMixedTabs)
+export function moveEntries(moved: Dragged, hasKeys: boolean): MenuEntries {
+  const { state, currentWindowId: here } = useSessionStore.getState()
+  const { windows, tabs } = state
   if ('tab' in moved && belongsToMainWindow(moved.tab)) return []
   const others = Object.values(windows)
     .filter(window => window.id !== here && takes(window, moved))

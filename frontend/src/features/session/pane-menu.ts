@@ -3,22 +3,22 @@ import { Columns2, Radio, Rows2, SquareArrowUp } from 'lucide-react'
 import type { MenuEntries } from '@/ui/menu'
 
 import { keysFor } from '../settings/shortcut-store'
-import { useMoveEntries } from './move-menu'
+import { moveEntries } from './move-menu'
 import { asMoved } from './moving'
 import { useSessionStore } from './store'
 import { canBePane, makeTab, splitPane, toggleBroadcast } from './tab-actions'
 import type { Tab } from './types'
 
 /** What can be done with a pane, in whichever menu it is asked for. */
-export const usePaneEntries = (pane: Tab): MenuEntries => [
-  ...useLayoutEntries(pane),
+export const paneEntries = (pane: Tab): MenuEntries => [
+  ...layoutEntries(pane),
   'line',
-  ...useMoveEntries(asMoved(pane), true),
+  ...moveEntries(asMoved(pane), true),
 ]
 
 /** What of it stays within the pane's tab and window. */
-export function useLayoutEntries(pane: Tab): MenuEntries {
-  const layout = useSessionStore(store => store.getPaneRoot(pane.id)?.panes)
+export function layoutEntries(pane: Tab): MenuEntries {
+  const layout = useSessionStore.getState().getPaneRoot(pane.id)?.panes
   if (!canBePane(pane)) return []
   return [
     {

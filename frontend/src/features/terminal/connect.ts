@@ -21,10 +21,14 @@ const sessions = () => useSessionStore.getState()
 
 export const terminalConnector = connectorOf({ type: 'ssh', open, end })
 
-/** Opens a terminal in a tab of its own. */
-export async function openTerminal(host: Host): Promise<void> {
-  const tab = await sessions().createTab(hostTab('ssh', host))
-  await Promise.all([sessions().setActiveTab(tab.id), terminalConnector.connect(tab.id, host)])
+/** Opens a terminal for each host, in tabs of their own, and shows the last. */
+export async function openTerminals(hosts: Host[]): Promise<void> {
+  const open = async (host: Host) => {
+    const tab = await sessions().createTab(hostTab('ssh', host))
+    const isShown = host === hosts.at(-1)
+    await Promise.all([isShown && sessions().setActiveTab(tab.id), terminalConnector.connect(tab.id, host)])
+  }
+  await Promise.all(hosts.map(open))
 }
 
 async function open({ tabId, host, input, isWanted }: Attempt): Promise<void> {

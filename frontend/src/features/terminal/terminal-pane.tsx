@@ -14,7 +14,7 @@ import { openFilesBeside } from '../files/connect'
 import { useHosts } from '../hosts/store'
 import { useQuietKeys } from '../prompts/quiet-keys'
 import { useKeepsFocus } from '../session/focus'
-import { usePaneEntries } from '../session/pane-menu'
+import { paneEntries } from '../session/pane-menu'
 import { useSessionStore } from '../session/store'
 import { closePane, toggleBroadcast } from '../session/tab-actions'
 import type { Tab } from '../session/types'
@@ -69,7 +69,6 @@ function Surface({
   const findField = useRef<HTMLInputElement>(null)
   const [isFinding, setFinding] = useState(false)
   const [hasSelection, setHasSelection] = useState(false)
-  const paneEntries = usePaneEntries(tab)
   const host = useHosts(({ hosts }) => hosts.get(tab.hostId ?? ''))
   const hasAgent = useAgentOf(screen.sessionId) !== undefined
   const { term } = screen
@@ -106,7 +105,7 @@ function Surface({
     <div className="relative min-h-0 grow overflow-hidden">
       <ContextMenu
         onClosed={() => (findField.current ? findField.current.focus() : focusPage())}
-        entries={[
+        entries={() => [
           { label: 'Copy', icon: Copy, shortcut: keysFor('copy'), disabled: !hasSelection, onSelect: copy },
           { label: 'Paste', icon: ClipboardPaste, shortcut: keysFor('paste'), onSelect: paste },
           { label: 'Find', icon: Search, shortcut: keysFor('find'), onSelect: find },
@@ -118,7 +117,7 @@ function Surface({
             icon: FolderOpen,
             onSelect: () => openFilesBeside(tab, host).catch(reportFailure('Could not open the files')),
           },
-          ...paneEntries,
+          ...paneEntries(tab),
         ]}
       >
         <div
