@@ -31,8 +31,9 @@ export function HostTicks({
   )
 }
 
-function noteOf({ isKnown, needsCommand, isNeeded, through }: Row): string {
+function noteOf({ isKnown, otherNameOf, needsCommand, isNeeded, through }: Row): string {
   if (isKnown) return 'already here'
+  if (otherNameOf !== undefined) return `another name of ${otherNameOf}`
   if (needsCommand) return "Reached by a command, which velith can't run"
   if (through.length > 0) return `through ${through.join(', ')}`
   return isNeeded ? 'jump host' : ''

@@ -68,6 +68,15 @@ const cases: [string, ScannedHost[], string[], { ticks?: Record<string, boolean>
     { ticks: { old: true } },
   ],
   [
+    'a "Host" line with two names makes one host, and other lines make their own',
+    [
+      entry('web', [], { hostname: 'web.lan', line: 3 }),
+      entry('web.intern', [], { hostname: 'web.lan', line: 3 }),
+      entry('shop', [], { hostname: 'web.lan', line: 8 }),
+    ],
+    ['web=ops@web.lan', 'shop=ops@web.lan'],
+  ],
+  [
     'behind another jump host, a local address is another machine',
     [
       entry('device1', ['ProxyJump relay1.lan'], { hostname: 'localhost', port: 2222 }),

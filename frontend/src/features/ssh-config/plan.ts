@@ -38,6 +38,8 @@ export interface Row extends Login {
   /** Another host jumps through it, so it comes along. */
   isNeeded: boolean
   isKnown: boolean
+  /** The name before it in the same "Host" line, when both lead to the same. */
+  otherNameOf: string | undefined
   /** It is reached by a ProxyCommand, or its first jump host is. */
   needsCommand: boolean
   through: string[]
@@ -144,6 +146,19 @@ function knownFinder({ hosts }: Known, jumpsOf: (host: ScannedHost) => ScannedHo
   return (host: ScannedHost) => ids.get(sameness(machineOf(host, loginOf, scannedJumps), host.user ?? ''))
 }
 
+/** For each further name in a "Host" line that leads where one before it does, that one. */
+function otherNames(hosts: readonly ScannedHost[]) {
+  const firsts = new Map<string, string>()
+  const others = new Map<ScannedHost, string>()
+  for (const host of hosts) {
+    const all = JSON.stringify({ ...host, alias: undefined })
+    const first = firsts.get(all)
+    if (first === undefined) firsts.set(all, host.alias)
+    else others.set(host, first)
+  }
+  return others
+}
+
 export function planImport(scan: SshConfigScan, known: Known, { ticks, leftOutKeys }: Choices): Plan {
   const knownKeys = new Map(known.keys.map(key => [key.fingerprint, key.entryId]))
   const keyFiles = new Map(scan.keys.map(key => [key.path, key]))
@@ -156,7 +171,9 @@ export function planImport(scan: SshConfigScan, known: Known, { ticks, leftOutKe
     return first !== undefined && !knownId(first) && depth < longestRoute && needsCommand(first, depth + 1)
   }
 
-  const isWanted = (host: ScannedHost) => ticks.get(host.alias) ?? !(knownId(host) || needsCommand(host))
+  const others = otherNames(scan.hosts)
+  const isWanted = (host: ScannedHost) =>
+    ticks.get(host.alias) ?? !(knownId(host) || needsCommand(host) || others.has(host))
   const imported = new Set(scan.hosts.filter(isWanted))
   const needed = new Set<ScannedHost>()
   // The set grows while it is walked: jump hosts bring their own.
@@ -204,6 +221,7 @@ export function planImport(scan: SshConfigScan, known: Known, { ticks, leftOutKe
     isTicked: planned.has(host),
     isNeeded: needed.has(host),
     isKnown: knownId(host) !== undefined,
+    otherNameOf: others.get(host),
     needsCommand: needsCommand(host),
     through: jumpNames(host),
     warnings: host.warnings,
