@@ -281,7 +281,7 @@ test('on a new computer the password alone brings everything back', async () => 
   window = await openWindow()
   await window.openVault()
   await openSection()
-  await importFile(exported, 'wrong')
+  await importFile(exported.slice(home.length + 1), 'wrong') // the chooser begins at home
   await window.sees('Wrong password, or the backup was changed')
   await window.type('Backup password', password)
   press('Return')

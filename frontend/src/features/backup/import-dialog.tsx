@@ -29,8 +29,7 @@ export function ImportDialog({ account, home, onClose }: BackupDialogProps) {
   const { busy, error, setError, isShown, close, run } = useLongWork('Could not import the backup', onClose)
 
   const choose = async () => {
-    const defaultPath =
-      exportFolder(account.userId) ?? useBackupStatus.getState().status?.autoFolder ?? undefined
+    const defaultPath = exportFolder(account.userId) ?? useBackupStatus.getState().status?.autoFolder ?? home
     const chosen = await callCommand('plugin:dialog|open', {
       options: { title: 'Choose an velith backup', filters: backupFiles, defaultPath },
     })
