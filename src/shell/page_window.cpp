@@ -122,6 +122,7 @@ void PageWindow::make_view() {
         begin_load(0);
     });
     on(view_, "notify::uri", [this](GParamSpec*) { run_script(); });
+    on(view_, "notify::title", [this](GParamSpec*) { take_title(); });
     on(view_, "close", [this] { destroy(); });
     on(view_, "web-process-terminated", [this](WebKitWebProcessTerminationReason) { reload_after_crash(); });
     on(view_, "context-menu",

@@ -68,6 +68,7 @@ class PageWindow {
     void reload_after_crash();
     void lay_out_hidden(int width, int height);
     void end_preparation();
+    void take_title();
 
     Program& program_;
     std::shared_ptr<WindowState> state_;

@@ -207,6 +207,16 @@ void PageWindow::end_preparation() {
     move(std::exchange(preparation_, std::nullopt)->position);
 }
 
+void PageWindow::take_title() {
+    const char* title = webkit_web_view_get_title(view_);
+    if (!title || !*title)
+        return;
+    if (preparation_)
+        preparation_->title = title;
+    else
+        gtk_window_set_title(window_, title);
+}
+
 void PageWindow::minimise() {
     gtk_window_iconify(window_);
 }

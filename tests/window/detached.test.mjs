@@ -86,7 +86,8 @@ test('a window that is built for a drag floats until it is made an ordinary one'
   await page.sees('anna@127.0.0.1')
 
   await main.call('finalize_detached_window', { windowId })
-  await windowAt(1380, 284)
+  const { id } = await windowAt(1380, 284)
+  assert.equal(output('xdotool', 'getwindowname', id), 'here – velith')
   await main.call('update_detached_window_position', {
     windowId,
     x: 1300,

@@ -21,7 +21,7 @@ export const xdotool = (...args) => run('xdotool', args.map(String))
 
 /** The windows that show, by their ids. */
 export const windowIds = () =>
-  output('xdotool', 'search', '--onlyvisible', '--name', '^velith$').split('\n').filter(Boolean)
+  output('xdotool', 'search', '--onlyvisible', '--name', '(^| – )velith$').split('\n').filter(Boolean)
 
 /** All that the program has logged here. */
 export const logs = () =>

@@ -4,6 +4,7 @@ import { callCommand, listenWindowEvent, requestMainWindowHosts, useSubscription
 import { useAccount } from '@/features/account/store'
 import { findOpenAccount } from '@/features/account/vaults'
 import { Prompts } from '@/features/prompts/prompts'
+import { titleOf } from '@/features/session/pane-tree'
 import { useSessionStore } from '@/features/session/store'
 import { useSettingsStore } from '@/features/settings/settings-store'
 import { prepareScreens } from '@/features/terminal/screens'
@@ -11,6 +12,7 @@ import { ConflictDialog } from '@/features/transfers/conflict-dialog'
 import { TransferPanel } from '@/features/transfers/transfer-panel'
 import { followTabs } from '@/features/windows/hand-over'
 import { reportFailure } from '@/ui/notices'
+import { shownText } from '@/ui/shown-text'
 
 import { followTeams, readWhatIsOpen } from '../other-windows'
 import { WindowHeader } from '../window-header'
@@ -115,6 +117,10 @@ function Workspace({ windowId }: { windowId: string }) {
         .setActiveTab(firstTabId)
         .catch(failure => console.error('[Detached] First tab not activated:', failure))
   }, [firstTabId, tab?.id])
+
+  // The desktop lists the windows by these.
+  const title = tab && titleOf(tab)
+  useEffect(() => void (document.title = title ? `${shownText(title)} – velith` : 'velith'), [title])
 
   return (
     <div className="flex h-screen flex-col bg-background">
