@@ -149,8 +149,8 @@ test('a lost session keeps its listing, and goes on in the same folder with its 
   const lost = (await filesTab()).sftpSessionId
   line.cut()
   fill(there.folder, { 'www/meanwhile': '' })
-  press('BackSpace')
   await window.sees('The connection to the server was lost')
+  press('BackSpace')
   await there.isIn(`${there.folder}/www`)
   await there.shows(['b (1).txt', 'b.txt', 'c.txt', 'notes.txt'])
 
@@ -240,9 +240,11 @@ test('in half a window a lost session is found again from the side of this compu
   await there.goTo(there.folder)
   press('Tab')
   await here.goTo('~/site', `${here.folder}/site`)
-  line.cut()
+  line.mute()
   write('a')
   press('ctrl+Return')
+  await panelShows(window, /^a\.txt /)
+  line.cut()
   await panelShows(window, /^a\.txt Retry .*The connection to the server was lost$/)
   const lost = (await filesTab()).sftpSessionId
   await window.run(() =>
@@ -293,7 +295,6 @@ test('files go both ways over a jump host, which is lost, found again and left w
   assert.equal(await textOf(`${local}/down`), 'here')
 
   line.cut()
-  press('F5')
   await window.click('button', 'Reconnect')
   await until(filesTab, ({ status }) => status === 'connected')
   await inner.hasKeys()

@@ -345,6 +345,7 @@ export interface Events {
   [event: `sftp-job-conflict-${string}`]: JobConflictPayload
   [event: `sftp-job-progress-${string}`]: JobProgressPayload
   [event: `sftp-job-status-${string}`]: JobStatusPayload
+  'sftp-session-lost': string
   'sftp://file-watcher-changed': FileWatcherChangedPayload
   'sftp://file-watcher-stopped': string
   'spare-adopted': null

@@ -85,6 +85,8 @@ void register_session_commands(shell::Commands& commands) {
     commands.add("sftp_set_current_directory", sftp_set_current_directory);
     commands.add("sftp_enable_elevation", sftp_enable_elevation);
     commands.add("sftp_disable_elevation", sftp_disable_elevation);
+
+    commands.declare_event<std::string>("sftp-session-lost");
 }
 
 } // namespace velith::sftp

@@ -7,6 +7,7 @@
 #include "ssh/host_key/seen_keys.h"
 #include "utils/id.h"
 #include "utils/log.h"
+#include "utils/tasks.h"
 #include "utils/text.h"
 
 namespace velith::sftp {
@@ -170,6 +171,15 @@ SftpPrivilegeMode detect_initial_privilege_mode(ssh::SshConnection& connection, 
     return is_root ? SftpPrivilegeMode::Elevated : SftpPrivilegeMode::Standard;
 }
 
+// Nobody may ask anything of the session for hours, and it would look open all the while.
+void announce_loss(const shell::App& app, const std::string& session_id,
+                   std::shared_ptr<ssh::SshConnection> connection) {
+    tasks::spawn([app = app, session_id, connection = std::move(connection)]() mutable {
+        if (connection->wait_for_end(tasks::program_end()) && connection->loss())
+            (void)app.emit("sftp-session-lost", session_id);
+    });
+}
+
 } // namespace
 
 Result<SftpSessionInfo, AppError> open_session_from_input(const shell::App& app, SftpSessionManager& sessions,
@@ -194,10 +204,11 @@ Result<SftpSessionInfo, AppError> open_session_from_input(const shell::App& app,
         .port = params.port,
         .privilegeMode = detect_initial_privilege_mode(*connection.host, params.username),
     };
-    auto session = std::make_shared<StoredSftpSession>(
-        info, std::move(server.client), std::move(connection.host), std::move(connection.jump_hosts));
+    auto session = std::make_shared<StoredSftpSession>(info, std::move(server.client), connection.host,
+                                                       std::move(connection.jump_hosts));
     if (const auto stored = sessions.add_session_for_owner(epoch, std::move(session)); !stored)
         return Fail(AppError::InvalidInput(stored.error()));
+    announce_loss(app, info.sessionId, std::move(connection.host));
     return info;
 }
 

@@ -287,6 +287,20 @@ TEST_F(FileSessions, AreNotKeptForAPageThatIsGone) {
     EXPECT_TRUE(files_.close_all_for_owner(sessions_.owner_epoch()).empty());
 }
 
+TEST_F(FileSessions, AnnounceTheirLossToWhoeverAsksNothing) {
+    SshServer server;
+    load_host("h", host_at(server.port()));
+    Guarded<std::vector<std::string>> lost{Rank::log};
+    const auto losses = app_.listen("sftp-session-lost",
+                                    [&](const std::string& payload) { lost.lock()->push_back(payload); });
+    const auto closed = opened("h").sessionId;
+    const auto left_open = opened("h").sessionId;
+    ASSERT_EQ(ask("sftp_close_session", closed), "null");
+    server.kill();
+    EXPECT_TRUE(comes_true([&] { return !lost.lock()->empty(); }));
+    EXPECT_EQ(*lost.lock(), std::vector{"\"" + left_open + "\""});
+}
+
 TEST_F(FileSessions, WakeWhoWaitsAndLeaveNothingBehind) {
     const SshServer server;
     load_host("h", host_at(server.port()));

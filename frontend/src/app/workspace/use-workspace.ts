@@ -8,6 +8,7 @@ import { focusedPaneOf } from '@/features/session/focus'
 import { asMoved, moveToNewWindow, wantsNewWindow } from '@/features/session/moving'
 import { useSessionStore } from '@/features/session/store'
 import { closeFocused, goToTab, newTab, stepTab } from '@/features/session/tab-actions'
+import { followLosses } from '@/features/sftp/store'
 import { openSettingsAt } from '@/features/settings/dialog-store'
 import { useShortcutKeys, useShortcuts } from '@/features/settings/shortcut-store'
 import { useTerminalTextSize } from '@/features/settings/terminal-text-size'
@@ -42,6 +43,7 @@ export function useWorkspace({ toHosts, opensTabs = true }: { toHosts: () => voi
   useEffect(keepEditorsApart, [])
   useSubscription(followOtherWindows, [])
   useSubscription(followArrivingDrags, [])
+  useSubscription(followLosses, [])
   useSubscription(
     () => listenWindowEvent('sftp://download-wanted', ({ payload }) => downloadBesideFileTab(payload)),
     [],

@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 
-import { callCommand, errorText } from '@/bridge'
+import { callCommand, errorText, listenEvent } from '@/bridge'
 import type { SftpSessionInfo } from '@/bridge/commands.gen'
 
 import { useHosts } from '../hosts/store'
@@ -67,12 +67,19 @@ export const lostText = 'The connection to the server was lost'
 export const meansLost = (text: string) =>
   text.endsWith(lostText) || /Not found: SFTP session [\w-]+$/.test(text)
 
-/** Nothing announces the end of a session: it shows in the failures of what is asked of it. */
-export function noteFailure(sessionId: string, text: string) {
+function noteLoss(sessionId: string) {
   const session = getSession(sessionId)
-  if (!session || session.isLost || !meansLost(text)) return
+  if (!session || session.isLost) return
   putSession({ ...session, isLost: true })
   void useSessionStore.getState().updateTab(session.tabId, { status: 'disconnected' }).catch(ignore)
+}
+
+/** For the sessions that nobody asks anything. */
+export const followLosses = () => listenEvent('sftp-session-lost', ({ payload }) => noteLoss(payload))
+
+/** A server that was asked something can tell sooner that the session is gone. */
+export function noteFailure(sessionId: string, text: string) {
+  if (meansLost(text)) noteLoss(sessionId)
 }
 
 /** Every failure of a server is looked at: it may be the first sign that the session is gone. */
