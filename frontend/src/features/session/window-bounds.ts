@@ -1,4 +1,4 @@
-import { useEffect, type RefObject } from 'react'
+import { useEffect, useRef, type RefObject } from 'react'
 
 import { callCommand, insideShell, listenEvent, listenWindowEvent, shell } from '@/bridge'
 
@@ -6,6 +6,7 @@ const calm = 100
 
 /** Tells the back end where this window and its tabs lie on the screen, once they have come to rest. */
 export function useWindowBounds(strip: RefObject<HTMLElement | null>, windowId: string | null, tabs: string) {
+  const sizes = useRef<ResizeObserver>(undefined)
   useEffect(() => {
     const element = strip.current
     if (!element || !insideShell()) return
@@ -16,18 +17,21 @@ export function useWindowBounds(strip: RefObject<HTMLElement | null>, windowId: 
         report(element, windowId).catch(failure => console.warn('[Session] Bounds not reported:', failure))
       }, calm)
     }
-    const sizes = new ResizeObserver(reportSoon)
-    for (const part of [document.body, element, ...element.querySelectorAll('[data-tab-id]')])
-      sizes.observe(part)
+    const observer = (sizes.current = new ResizeObserver(reportSoon))
+    for (const part of [document.body, element]) observer.observe(part)
     element.addEventListener('scroll', reportSoon, { capture: true, passive: true })
     // A window that a drag has moved while it was hidden has heard of no move.
     const moves = [listenWindowEvent('window-moved', reportSoon), listenEvent('drag-end', reportSoon)]
     return () => {
       clearTimeout(timer)
-      sizes.disconnect()
+      observer.disconnect()
       element.removeEventListener('scroll', reportSoon, { capture: true })
       for (const listener of moves) listener.then(release => release()).catch(() => {})
     }
+  }, [windowId])
+  // An observer tells of each element that it is given, also of one that it had: so a new order is reported too.
+  useEffect(() => {
+    for (const tab of strip.current?.querySelectorAll('[data-tab-id]') ?? []) sizes.current?.observe(tab)
   }, [windowId, tabs])
 }
 
