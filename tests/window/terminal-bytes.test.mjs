@@ -77,6 +77,24 @@ test('the key after a composed character is not lost, and one that only composes
   assert.equal(line, 'xé')
 })
 
+test('Ctrl and Alt go with the sign that a key writes, wherever it lies', async () => {
+  const [ctrl, alt, altGr, shift] = [37, 64, 108, 50]
+  const chords = [
+    [17, ctrl], // _ on a French keyboard
+    [20, ctrl, altGr], // ]
+    [59, alt, shift], // .
+    [35, ctrl], // $, which would be Ctrl+\ and end the program
+    [53], // x
+  ]
+  const line = await received(async () => {
+    run('setxkbmap', ['fr'])
+    for (const [key, ...held] of chords)
+      xdotool(...held.flatMap(key => ['keydown', key]), 'key', key, ...held.flatMap(key => ['keyup', key]))
+    await shows(window, '^_^]^[.x').finally(() => run('setxkbmap', ['us']))
+  })
+  assert.equal(line, '\x1f\x1d\x1b.x')
+})
+
 test('stray bytes stay out of the log', async () => {
   enter(`clear; printf '\\e[\\303\\274m\\177 stray-%s\\n' bytes`)
   await shows(window, 'stray-bytes')

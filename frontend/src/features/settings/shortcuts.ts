@@ -54,13 +54,21 @@ export function keysOf(press: Press): string | undefined {
   return [...Object.entries(held).flatMap(([name, isDown]) => (isDown ? name : [])), key].join('+')
 }
 
-/** Letters go by what they write, everything else by its place: with Shift, the web view calls a comma "<". */
-function keyOf({ key, code }: Press): string | undefined {
+/**
+ * Letters and the signs of our own shortcuts go by what they write, everything else by its place: with Shift, the web
+ * view calls a comma "<".
+ */
+function keyOf({ key, code, altKey, shiftKey }: Press): string | undefined {
   if (/^[a-z]$/i.test(key)) return key.toUpperCase()
   if (/^(Control|Alt|Shift|Meta|OS|CapsLock|NumLock)/.test(code) || ['AltGraph', 'Dead'].includes(key))
     return undefined
+  // With AltGr: Ctrl+] is the shell's, also where it lies on the key beside the 0.
+  if (!shiftKey && /^[[\]{}\\|@#~^`]$/.test(key) && /^(Digit|Minus|Equal)/.test(code)) return key
   if (key === '+' || code === 'Equal') return 'Plus'
-  if (key === '-') return 'Minus'
+  // A French keyboard has it on the 6, which goes to a tab.
+  if (key === '-' && !(altKey && code === 'Digit6')) return 'Minus'
+  if (key === ',') return 'Comma'
+  if (key === ';') return 'Semicolon'
   return code.replace(/^(Key|Digit|Numpad|Arrow)/, '') || undefined
 }
 

@@ -8,6 +8,7 @@ import { reportFailure } from '@/ui/notices'
 import { shownText } from '@/ui/shown-text'
 
 import { boundOutput } from './bounds'
+import { takeOverChords } from './chords'
 import { takeOverComposition } from './composition'
 import { takeOverPasting } from './paste'
 import './screen.css'
@@ -34,6 +35,7 @@ export class Widget {
     boundOutput(this.term)
     forgetSelection(this.term)
     scrollPrograms(this.term)
+    takeOverChords(this.term)
     for (const addon of [this.fitting, this.search, new Unicode11Addon()]) this.term.loadAddon(addon)
     this.term.unicode.activeVersion = '11'
   }
