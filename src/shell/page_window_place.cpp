@@ -69,8 +69,9 @@ void PageWindow::place(const WindowDefinition& definition) {
     WindowPlace first{.width = fit(definition.width, room.width),
                       .height = fit(definition.height, room.height)};
     gtk_window_set_default_size(window_, first.width, first.height);
-    gtk_widget_set_size_request(GTK_WIDGET(window_), fit(definition.minWidth, room.width),
-                                fit(definition.minHeight, room.height));
+    if (runs_on_x11()) // elsewhere a desktop that gives a window less room would cut its right side off
+        gtk_widget_set_size_request(GTK_WIDGET(window_), fit(definition.minWidth, room.width),
+                                    fit(definition.minHeight, room.height));
     if (!definition.position)
         return;
     first.x = static_cast<int>(std::lround(definition.position->x));
