@@ -3,7 +3,7 @@ import assert from 'node:assert/strict'
 import { chmodSync, existsSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
-import { windowIds } from './device.mjs'
+import { run, windowIds } from './device.mjs'
 import { until } from './driver.mjs'
 import { becomes, fill, startSides } from './file-sides.mjs'
 import { changeSetting, focusIsIn, focusIsOn, pointer, press, stripIs, write } from './person.mjs'
@@ -205,6 +205,18 @@ test('the edit menu follows the selection', async () => {
   await until(() => window.run(() => !getSelection().isCollapsed))
   assert.deepEqual(await offered(), [true, true, true, true])
   press('Escape', 'Escape')
+  await here.hasKeys()
+})
+
+test('Enter right after a composed character starts a line', async () => {
+  await edit(here, 'notes.txt')
+  const [circumflex, e, enter, b] = [34, 26, 36, 56] // a name would go past the input method
+  run('setxkbmap', ['fr'])
+  press('--delay', 0, circumflex, e, enter, b)
+  await hasText('ê\nb1 two 1').finally(() => run('setxkbmap', ['us']))
+  press('Escape')
+  await window.sees('Close notes.txt without saving?')
+  await window.click('button', 'Close without saving')
   await here.hasKeys()
 })
 

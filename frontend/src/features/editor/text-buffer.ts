@@ -54,6 +54,7 @@ export class TextBuffer {
   ) {
     this.load(content)
     this.offerEditMenu()
+    this.hearKeysAfterComposition()
     languageOf(path)
       ?.load()
       .then(grammar => {
@@ -134,6 +135,15 @@ export class TextBuffer {
         if (docChanged) this.onDirty(!state.doc.eq(this.saved))
       }),
     ]
+  }
+
+  /**
+   * Safari sends the key that ends a composition only after its end, so there CodeMirror ignores the next key. It
+   * takes WebKitGTK for Safari, and Enter right after "ê" would be lost.
+   */
+  private hearKeysAfterComposition() {
+    const view = this.view as unknown as { inputState: { compositionPendingKey: boolean } }
+    this.view.dom.addEventListener('compositionend', () => (view.inputState.compositionPendingKey = false))
   }
 
   private offerEditMenu() {
