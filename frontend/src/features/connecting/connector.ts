@@ -43,6 +43,8 @@ interface SessionKind {
   open: (attempt: Attempt) => Promise<void>
   /** Ends the session of a tab that closes. */
   end: (tab: Tab) => void
+  /** Ends that of an attempt, and leaves the tab what it had before. */
+  abandon?: (tab: Tab) => Promise<void>
 }
 
 export type Connector = ReturnType<typeof connectorOf>
@@ -73,8 +75,7 @@ export function connectorOf(kind: SessionKind) {
     async abandon(tab: Tab): Promise<void> {
       giveUp(tab.id)
       if (tab.sshSessionId) cancelAttempt(tab.sshSessionId)
-      // A file tab still has the session from before.
-      if (kind.type === 'ssh') kind.end(tab)
+      await kind.abandon?.(tab)
       await useSessionStore.getState().updateTab(tab.id, { status: 'error' })
     },
 

@@ -19,7 +19,7 @@ import { canWrite, teamIdsWhere } from '../account/team-store'
 const ignore = () => {}
 const sessions = () => useSessionStore.getState()
 
-export const terminalConnector = connectorOf({ type: 'ssh', open, end })
+export const terminalConnector = connectorOf({ type: 'ssh', open, end, abandon })
 
 /** Opens a terminal for each host, in tabs of their own, and shows the last. */
 export async function openTerminals(hosts: Host[]): Promise<void> {
@@ -56,6 +56,7 @@ async function open({ tabId, host, input, isWanted }: Attempt): Promise<void> {
     if (!screen.hasEnded) await sessions().updateTab(tabId, { status: 'connected' })
   } catch (failure) {
     if (!follows) closeScreen(sessionId)
+    else if (isWanted()) await returnTo(follows, tabId, sessionId)
     throw failure
   }
   showEnd(tabId, screen)
@@ -64,12 +65,28 @@ async function open({ tabId, host, input, isWanted }: Attempt): Promise<void> {
   void detectSystem(host, tabId, sessionId)
 }
 
+/** The tab has its last session again: any other page can read the text of that one, and go on below it. */
+async function returnTo(follows: string, tabId: string, failedId: string) {
+  await openScreen(follows, failedId, true)
+  await sessions().updateTab(tabId, { sshSessionId: follows }).catch(ignore)
+}
+
+const followedBy = (sessionId: string) => useScreens.getState().screens[sessionId]?.follows
+
+async function abandon({ id, sshSessionId: sessionId }: Tab) {
+  const follows = sessionId && followedBy(sessionId)
+  if (!follows) return end({ sshSessionId: sessionId })
+  if (follows === sessionId) return // its attempt had failed before
+  forget(sessionId)
+  await returnTo(follows, id, sessionId)
+}
+
 /** A dead host takes its time, so nobody waits. */
 function end({ sshSessionId: sessionId }: Pick<Tab, 'sshSessionId'>) {
   if (!sessionId) return
-  const follows = useScreens.getState().screens[sessionId]?.follows
+  const follows = followedBy(sessionId)
   closeScreen(sessionId)
-  for (const id of [sessionId, follows]) if (id) forget(id)
+  for (const id of new Set([sessionId, follows])) if (id) forget(id)
 }
 
 const forget = (sessionId: string) => void callCommand('ssh_disconnect', { sessionId }).catch(ignore)
@@ -100,11 +117,17 @@ async function detectSystem({ id, os, teamId }: Host, tabId: string, sessionId: 
 /** The session has run on without this page: in another window, or before the page was loaded again. */
 export async function takeOverTerminal(tab: Tab, size: TerminalSize | undefined, isHere: () => boolean) {
   const { id, status, sshSessionId } = tab
-  if (!sshSessionId || status === 'connecting' || status === 'error') return
-  const screen = await openScreen(sshSessionId)
+  if (!sshSessionId || status === 'connecting') return
+  const screen = await openScreen(sshSessionId, '', status === 'error')
   if (!isHere()) return closeScreen(sshSessionId)
   if (status === 'connected') showEnd(id, screen)
-  await screen.attach(size)
+  try {
+    await screen.attach(size)
+  } catch (failure) {
+    // A tab that never was connected has no text.
+    if (status === 'error') closeScreen(sshSessionId)
+    else console.error('[Terminal] Could not read the history:', failure)
+  }
 }
 
 /** The session runs on. Gives the size that its program draws for. */

@@ -88,7 +88,7 @@ export class TerminalScreen {
     this.#acknowledge(0)
   }
 
-  /** For a session that runs already. With the size that its last terminal had, where that is known. */
+  /** For a session that runs already, or has ended. With the size that its last terminal had, where that is known. */
   async attach(size?: TerminalSize) {
     this.#history = 'awaited'
     this.#keepsSize = size !== undefined
@@ -101,8 +101,8 @@ export class TerminalScreen {
       this.term.write(joined(chunks.map(chunk => Uint8Array.fromBase64(chunk))), () => this.#endReplay())
       if (ended) return this.#finish(ended)
     } catch (failure) {
-      console.error('[Terminal] Could not read the history:', failure)
-      return this.#finish(null)
+      this.#finish(null)
+      throw failure
     }
     this.#isStarted = true
     this.#acknowledge(0)

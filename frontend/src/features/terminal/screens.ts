@@ -7,12 +7,13 @@ import type { TerminalScreen } from './screen'
 export const useScreens = create<{ screens: Record<string, TerminalScreen> }>(() => ({ screens: {} }))
 
 /** It goes on below the text of the session that its tab had before, if any. */
-export async function openScreen(sessionId: string, before = ''): Promise<TerminalScreen> {
+export async function openScreen(sessionId: string, before = '', hasEnded = false): Promise<TerminalScreen> {
   // The widget is a third of the page's code, so it comes with the first terminal.
   const { TerminalScreen } = await import('./screen')
   const options = await terminalOptions()
   const { [before]: last, ...screens } = useScreens.getState().screens
   const screen = new TerminalScreen(sessionId, options, last)
+  screen.hasEnded = hasEnded
   useScreens.setState({ screens: { ...screens, [sessionId]: screen } })
   return screen
 }
