@@ -82,6 +82,8 @@ void PageWindow::make_window(const WindowDefinition& definition) {
         report();
         return FALSE;
     });
+    for (const char* key : {"key-press-event", "key-release-event"})
+        on(window_, key, [this](GdkEvent* event) -> gboolean { return program_.held_keys.keeps(event); });
     on(window_, "focus-in-event", [this](GdkEvent*) -> gboolean {
         gtk_window_set_urgency_hint(window_, FALSE);
         return FALSE;
@@ -257,6 +259,14 @@ void PageWindow::run_script() {
         if (state->window)
             state->window->run_script();
     });
+}
+
+void PageWindow::hold_keys() {
+    program_.held_keys.hold();
+}
+
+void PageWindow::take_keys() {
+    program_.held_keys.give_to(window_);
 }
 
 void PageWindow::close() {

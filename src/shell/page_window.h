@@ -38,6 +38,8 @@ class PageWindow {
     void set_restart_url(std::string_view url);
     void request_attention();
     void start_dragging();
+    void hold_keys();
+    void take_keys();
     void close();
     void destroy(); // this object is gone afterwards
 

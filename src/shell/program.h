@@ -1,6 +1,7 @@
 #pragma once
 
 #include "shell/app_core.h"
+#include "shell/held_keys.h"
 #include "shell/page_window.h"
 #include "shell/run.h"
 
@@ -17,6 +18,7 @@ struct Program {
     WebKitWebContext* context = nullptr;
     WebKitSettings* settings = nullptr;
     SavedWindows places{app.paths().data};
+    HeldKeys held_keys;
     std::vector<std::unique_ptr<PageWindow>> windows;
 
     Result<Window, std::string> open(const WindowDefinition& definition);

@@ -109,6 +109,14 @@ Result<void, std::string> Window::start_dragging() {
     return request(&PageWindow::start_dragging);
 }
 
+Result<void, std::string> Window::hold_keys() {
+    return request(&PageWindow::hold_keys);
+}
+
+Result<void, std::string> Window::take_keys() {
+    return request(&PageWindow::take_keys);
+}
+
 Result<void, std::string> Window::close() {
     return request(&PageWindow::close);
 }

@@ -105,6 +105,8 @@ class Window {
     Result<void, std::string> set_restart_url(std::string url); // what is loaded when the page has crashed
     Result<void, std::string> request_attention();              // until the window gets the focus
     Result<void, std::string> start_dragging();
+    Result<void, std::string> hold_keys(); // those of all windows, until one takes them
+    Result<void, std::string> take_keys();
     Result<void, std::string> close();   // as its close button does: a page that listens for it decides
     Result<void, std::string> destroy(); // at once, without a question
 

@@ -163,6 +163,14 @@ Done update_detached_window_position(App& app, Id id, double x, double y, double
     return worded("Failed to update position", moved);
 }
 
+Done hold_keys(shell::Window& window) {
+    return window.hold_keys();
+}
+
+Done take_keys(shell::Window& window) {
+    return window.take_keys();
+}
+
 Done spare_window_ready(SpareWindow& spare, const shell::Window& window) {
     spare.mark_ready(window.label());
     return {};
@@ -182,6 +190,8 @@ void register_commands(shell::Commands& commands) {
     commands.add("hide_detached_window", hide_detached_window);
     commands.add("update_detached_window_position", update_detached_window_position);
     commands.add("spare_window_ready", spare_window_ready);
+    commands.add("hold_keys", hold_keys);
+    commands.add("take_keys", take_keys);
     commands.add("show_main_window", show_main_window);
 }
 

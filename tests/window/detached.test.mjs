@@ -12,6 +12,7 @@ import {
   connect,
   enter,
   focusIsOn,
+  hasPrompt,
   openShells,
   pick,
   press,
@@ -20,6 +21,7 @@ import {
   storeHost,
   stripIs,
   tabCalled,
+  write,
 } from './person.mjs'
 import { startServer } from './server.mjs'
 import {
@@ -39,15 +41,17 @@ import {
   windowsShow,
 } from './windows.mjs'
 
-let main, exitCode, server, line
+let main, exitCode, server, line, farLine
 
 before(async () => {
   makeRoom()
   server = await startServer()
   line = await startLine(server)
+  farLine = await startLine(server)
   ;({ window: main, exitCode } = await openWatched())
   await main.openVault()
   await storeHost(main, line, 'three')
+  await storeHost(main, farLine, 'far')
   await openShells(main, line, 'one', 'two')
 })
 after(async () => {
@@ -145,13 +149,17 @@ test('a tab and a pane move to another window and back with the keyboard alone, 
   }
   await main.call('show_main_window')
   await takesKeys(main, 'two')
+  const calls = await main.watchCalls()
   press('ctrl+shift+n', ...'x'.repeat(20))
+  await until(async () => (await calls()).some(([command]) => command === 'hold_keys'))
+  write('y'.repeat(20))
   const other = await detachedPageOf(main, 'two')
   await hasTheFocus(other)
   await focusIsOn(other, 'terminal two')
+  await shows(other, 'y'.repeat(20))
   press('ctrl+u')
   await takesKeys(other, 'two')
-  assert.doesNotMatch((await screensOf(main)).join(), /x/, 'they were not meant for the shell beside it')
+  assert.doesNotMatch((await screensOf(main)).join(), /x|y/, 'they were not meant for the shell beside it')
 
   press('ctrl+shift+o')
   await hasTheFocus(main)
@@ -180,6 +188,38 @@ test('a tab and a pane move to another window and back with the keyboard alone, 
   await windowsShow(1)
   assert.equal(line.open(), 3)
   assert.deepEqual((await spareCalls()).filter(isMoreThanStarting), [])
+})
+
+test('keys that are held reach no page before one takes them', async () => {
+  await main.call('hold_keys')
+  write('echo held-$((6*7))')
+  press('Return')
+  await pause(500)
+  assert.doesNotMatch((await screensOf(main)).join(), /held/)
+  await main.call('take_keys')
+  await shows(main, 'held-42')
+})
+
+test('the text above a reconnect that failed moves with its tab', async () => {
+  await connect(main, 'far')
+  enter('echo kept-$((6*7))')
+  await shows(main, 'kept-42')
+  farLine.target = { port: await freePort() }
+  farLine.cut()
+  await main.click('button', 'Reconnect')
+  await main.sees('Could not connect to far')
+  press('ctrl+shift+n')
+  const other = await detachedPageOf(main, 'far')
+  await other.sees('Could not connect to far')
+  await shows(other, 'kept-42')
+  farLine.target = server
+  await other.click('button', 'Try again')
+  await hasPrompt(other, 'far')
+  await shows(other, 'kept-42')
+  await closeAnyway(other)
+  await modelHasWindows(main, 1)
+  await windowsShow(1)
+  await takesKeys(main, 'two')
 })
 
 test('what one window writes into a record, the other shows', async () => {

@@ -77,6 +77,7 @@ export interface Commands {
   generate_random_bytes: { args: { length: number }; answer: number[] }
   get_window_at_position: { args: { x: number; y: number; excludeWindowId?: string | null }; answer: WindowAtPositionResult }
   hide_detached_window: { args: { windowId: string }; answer: null }
+  hold_keys: { args: {}; answer: null }
   host_clear_all: { args: {}; answer: null }
   host_forget_host_key: { args: { hostname: string; port: number }; answer: string[] }
   host_get_data: { args: { hostId: string; includePassword: boolean }; answer: SshHostData }
@@ -258,6 +259,7 @@ export interface Commands {
   ssh_validate_private_key: { args: { privateKey: string; passphrase?: string | null }; answer: SshKeyInfo }
   ssh_validate_public_key: { args: { publicKey: string }; answer: SshKeyInfo }
   system_os_label: { args: {}; answer: string }
+  take_keys: { args: {}; answer: null }
   tm_approve_directory_fill: { args: { teamId: string; expectedUserId: string }; answer: null }
   tm_bind_team_write: { args: { teamId: string; encryptedCek: string; cekNonce: string; expectedUserId: string }; answer: TeamWriteBinding }
   tm_create_vault_entry: { args: { teamId: string; payloadJson: string; entryId: string; expectedUserId: string }; answer: SealedFields }

@@ -127,7 +127,7 @@ function Pane({
   return (
     <section
       aria-label={pane.title}
-      data-focused-pane={isFocused || undefined}
+      data-focused-pane={isFocused ? pane.id : undefined}
       onMouseDownCapture={() => focusPane(pane.id)}
       onFocus={() => focusPane(pane.id)}
       style={boxOf(rect)}

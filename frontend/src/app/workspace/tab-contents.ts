@@ -5,7 +5,7 @@ import { remoteBrowser } from '@/features/files/browsers'
 import { editorConnector, filesConnector, leaveFileTab, takeOverFileTab } from '@/features/files/connect'
 import { copiesVia, type Copy } from '@/features/programs/copies'
 import { useConnectionStore, type Connection } from '@/features/session/connections'
-import { focusedPaneOf, focusPane } from '@/features/session/focus'
+import { focusedPaneOf, focusPane, takeKeysFor } from '@/features/session/focus'
 import { paneTabIds } from '@/features/session/pane-tree'
 import { setTabContents } from '@/features/session/tab-actions'
 import type { Tab, TabType } from '@/features/session/types'
@@ -66,6 +66,7 @@ export const travel: Travel<State> = {
 
   async arrive(tab, state, isHere) {
     if (state?.hadKeyboard) focusPane(tab.id)
+    takeKeysFor(tab.id).catch(() => {}) // they are dropped after a while
     if (state?.connection) useConnectionStore.getState().putConnection(tab.id, state.connection)
     // Nobody is left to hear the questions and the answer of its attempt.
     if (tab.status === 'connecting') await connectors[tab.type]?.abandon(tab)

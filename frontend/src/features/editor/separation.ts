@@ -2,7 +2,7 @@
 import { callCommand, shell } from '@/bridge'
 import { reportFailure } from '@/ui/notices'
 
-import { bringForward, put, windowBackground, withNewWindow } from '../session/moving'
+import { bringForward, keepKeysFromNeighbour, put, windowBackground, withNewWindow } from '../session/moving'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 import { useSettingsStore } from '../settings/settings-store'
@@ -37,7 +37,9 @@ function check() {
   const editors = tabs.filter(tab => isEditor(tab) && !stuck.has(tab.id))
   if (editors.length === 0 || !tabs.some(({ type }) => type === 'ssh' || type === 'sftp')) return
   isSeparating = true
-  separate(editors)
+  const moves = separate(editors)
+  keepKeysFromNeighbour(moves)
+  moves
     .catch(failure => {
       for (const { id } of editors) stuck.add(id)
       reportFailure('Could not open a window for the editor')(failure)

@@ -1,6 +1,7 @@
 import { useEffect, type DependencyList } from 'react'
 import { create } from 'zustand'
 
+import { callCommand } from '@/bridge'
 import { focusPage, isFocusLost } from '@/ui/focus'
 
 import { paneTabIds } from './pane-tree'
@@ -37,6 +38,17 @@ export function passFocusOn() {
   const wanted = ['[data-pane-focus]', '[role=listbox]', 'input']
   const found = wanted.map(selector => focusedPane()?.querySelector<HTMLElement>(selector))
   found.find(Boolean)?.focus()
+}
+
+/** What was typed while a pane was on its way here goes to it, once it has the keyboard. */
+export async function takeKeysFor(paneId: string) {
+  // No event tells of it in a window that gets the focus only later. Some panes have no use for keys.
+  for (let tries = 0; tries < 100; ++tries) {
+    const pane = document.querySelector(`[data-focused-pane="${paneId}"]`)
+    if (pane?.contains(document.activeElement)) break
+    await new Promise(resolve => setTimeout(resolve, 20))
+  }
+  await callCommand('take_keys')
 }
 
 /** For a pane that shows something else when these change: what had the keyboard may be gone then. */

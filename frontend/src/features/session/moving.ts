@@ -81,11 +81,13 @@ const moving = new Set<string>()
 
 /**
  * When a tab leaves, the one beside it has the keyboard at once, and the tab's new window only a moment later. What is
- * typed in between was meant for the tab, and must not run in another shell.
+ * typed in between was meant for the tab, and must not run in another shell: the back end holds it until the page that
+ * gets the tab takes it. Only what had left for this page before is dropped.
  */
 export function keepKeysFromNeighbour(move: Promise<unknown>) {
   const watch = new AbortController()
   const end = () => watch.abort()
+  callCommand('hold_keys').catch(() => {})
   const drop = (key: KeyboardEvent) => {
     key.preventDefault()
     key.stopImmediatePropagation()
@@ -94,7 +96,13 @@ export function keepKeysFromNeighbour(move: Promise<unknown>) {
   // Not when the window loses the focus: keys that were pressed before can still come after that.
   addEventListener('focus', end, { signal: watch.signal })
   // The desktop can refuse to give the other window the focus.
-  move.then(() => setTimeout(() => document.hasFocus() && end(), 1000), end)
+  move.then(
+    () => setTimeout(() => document.hasFocus() && end(), 1000),
+    () => {
+      end()
+      callCommand('take_keys').catch(() => {})
+    },
+  )
 }
 
 function tryMove(moved: Dragged, move: () => Promise<unknown>) {

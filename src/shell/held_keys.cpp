@@ -1,0 +1,43 @@
+#include "shell/held_keys.h"
+
+#include <utility>
+
+namespace velith::shell {
+
+static constexpr guint longest_wait = 10; // seconds
+
+HeldKeys::~HeldKeys() {
+    if (timer_)
+        g_source_remove(timer_);
+}
+
+void HeldKeys::hold() {
+    if (timer_)
+        return;
+    const auto drop = [](gpointer held) -> gboolean {
+        static_cast<HeldKeys*>(held)->timer_ = 0;
+        static_cast<HeldKeys*>(held)->keys_.clear();
+        return G_SOURCE_REMOVE;
+    };
+    timer_ = g_timeout_add_seconds(longest_wait, drop, this);
+}
+
+bool HeldKeys::keeps(const GdkEvent* key) {
+    if (!timer_)
+        return false;
+    keys_.emplace_back(gdk_event_copy(key));
+    return true;
+}
+
+void HeldKeys::give_to(GtkWindow* window) {
+    if (!timer_)
+        return;
+    g_source_remove(std::exchange(timer_, 0));
+    GdkWindow* place = gtk_widget_get_window(GTK_WIDGET(window));
+    for (const auto& key : std::exchange(keys_, {})) {
+        g_set_object(&key->key.window, place);
+        gtk_widget_event(GTK_WIDGET(window), key.get());
+    }
+}
+
+} // namespace velith::shell
