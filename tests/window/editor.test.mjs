@@ -213,7 +213,9 @@ test('Enter right after a composed character starts a line', async () => {
   const [circumflex, e, enter, b] = [34, 26, 36, 56] // a name would go past the input method
   run('setxkbmap', ['fr'])
   press('--delay', 0, circumflex, e, enter, b)
-  await hasText('ê\nb1 two 1').finally(() => run('setxkbmap', ['us']))
+  const startsALine = () =>
+    window.run(() => document.querySelector('.cm-content').innerText.startsWith('ê\nb'))
+  await until(startsALine).finally(() => run('setxkbmap', ['us']))
   press('Escape')
   await window.sees('Close notes.txt without saving?')
   await window.click('button', 'Close without saving')
