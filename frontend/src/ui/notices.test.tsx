@@ -39,6 +39,22 @@ test('failures show as notices, a repeated one once, and a changed account never
   )
 })
 
+test('a notice that appears under a clicking pointer takes no press until the pointer has come to it', async () => {
+  render(<ToastHost />)
+  const at = (clientX: number) => ({ clientX, clientY: 20, bubbles: true, detail: 1 })
+  dispatchEvent(new MouseEvent('pointermove', at(20)))
+  const undo = vi.fn()
+  await act(async () => toast('Moved', { action: { label: 'Undo', onClick: undo } }))
+  await vi.waitFor(() => expect(shown()).toEqual(['MovedUndo']))
+  const button = document.querySelector('[data-sonner-toast] [data-button]')!
+  const press = (place: number) =>
+    act(() => ['mousedown', 'click'].forEach(type => button.dispatchEvent(new MouseEvent(type, at(place)))))
+  press(21)
+  expect(undo).not.toHaveBeenCalled()
+  press(60)
+  expect(undo).toHaveBeenCalledTimes(1)
+})
+
 test('a dialog submits once, keeps the fault, and ignores what comes after it was closed', async () => {
   let dialog!: ReturnType<typeof useDialogState<string>>
   render(<Dialog />)

@@ -1,5 +1,5 @@
 import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState, type MouseEvent } from 'react'
 import { toast as show, Toaster, useSonner } from 'sonner'
 
 import { AccountChangedError, errorText, reasonOf } from '@/bridge'
@@ -15,6 +15,7 @@ import {
   stackHeight,
   type Box,
 } from './notice-placement'
+import { useOwnPresses } from './own-presses'
 import { Spinner } from './spinner'
 
 type Show = typeof show.success
@@ -59,6 +60,36 @@ export function watchSettingSave(save: Promise<unknown>) {
 
 /** Shows the notices of this window. */
 export function ToastHost() {
+  return (
+    <div {...useOwnPresses(usePointerSinceNotice())}>
+      <Notices />
+    </div>
+  )
+}
+
+/**
+ * A notice can appear under a pointer that is clicking. Its buttons take presses once the pointer has come to them, or
+ * once there was time to see them.
+ */
+function usePointerSinceNotice() {
+  const newest = useSonner().toasts[0]?.id
+  const pointer = useRef({ x: 0, y: 0 })
+  const appeared = useRef({ x: 0, y: 0, at: 0 })
+  useEffect(() => {
+    const note = ({ clientX: x, clientY: y }: PointerEvent) => void (pointer.current = { x, y })
+    addEventListener('pointermove', note, { passive: true })
+    return () => removeEventListener('pointermove', note)
+  }, [])
+  useLayoutEffect(() => {
+    appeared.current = { ...pointer.current, at: performance.now() }
+  }, [newest])
+  return ({ clientX, clientY }: MouseEvent) => {
+    const { x, y, at } = appeared.current
+    return Math.hypot(clientX - x, clientY - y) > 16 || performance.now() - at > 1000
+  }
+}
+
+function Notices() {
   const { side, right, inset, behindDialogs } = usePlacement()
   const offset = { right, [side]: inset }
   return (

@@ -4,18 +4,20 @@ import { useRef, type MouseEvent } from 'react'
  * For what appears under somebody's pointer. A press that was meant for what stood there before does nothing, and moves
  * no focus either: the next blank that is typed would press the button.
  */
-export function useOwnPresses(takesPresses = true) {
+export function useOwnPresses(takesPresses: boolean | ((event: MouseEvent) => boolean) = true) {
   const isOwn = useRef(false)
   if (!takesPresses) isOwn.current = false
+  const takes = (event: MouseEvent) =>
+    typeof takesPresses === 'function' ? takesPresses(event) : takesPresses
   return {
     onMouseDownCapture(event: MouseEvent) {
       // The rest of a double click belongs to where that began.
-      if (event.detail < 2) isOwn.current = takesPresses
+      if (event.detail < 2) isOwn.current = takes(event)
       if (!isOwn.current) event.preventDefault()
     },
     onClickCapture(event: MouseEvent) {
       const isByKey = event.detail === 0
-      if (isByKey ? takesPresses : isOwn.current) return
+      if (isByKey ? takesPresses !== false : isOwn.current) return
       event.preventDefault()
       event.stopPropagation()
     },

@@ -174,7 +174,8 @@ export async function forEach(
       // Locking ends the work half-way. That is told, but no name.
       description: openUserId() === user ? lines.join('\n') : undefined,
       descriptionClassName: 'whitespace-pre-line',
-      duration: Infinity,
+      // It lies over the rows, and those that are left tell it too.
+      duration: 15_000,
     })
   }
   return done
