@@ -163,6 +163,7 @@ test('the reminder leads to an export, which says "saved" only of a file that is
 
   await window.click('button', 'Back up')
   await window.sees('4 entries with their folders')
+  await window.sees('At least 12 characters.')
   await typePasswords('too short', 'another')
   await window.sees('Use at least 12 characters for the backup password.')
   await window.sees('The two passwords do not match.')
@@ -220,7 +221,7 @@ test('a busy dialog can be closed, and a double Enter exports once', async () =>
     [...document.querySelectorAll('form button')].find(b => b.textContent === 'Close')?.click(),
   )
   await window.sees('Saved as “velith-backup-')
-  await window.sees('Backup of 8 entries saved')
+  await window.sees('Backup of 4 entries saved')
   assert.equal(await exports(), 1)
   const [name, ...others] = readdirSync(`${home}/Downloads`)
   assert.match(name, /^velith-backup-\d{4}-\d\d-\d\d\.velith-vault$/)
@@ -326,7 +327,7 @@ test('the same file again adds its entries again, but no second fingerprint', as
   await window.sees('This account has no password, so the export does not ask for one.')
   await window.sees('8 entries with their folders')
   await typePasswords(password, password)
-  await window.sees('Backup of 14 entries saved')
+  await window.sees('Backup of 8 entries saved')
   await window.sees(' (2).velith-vault”.')
 })
 

@@ -32,7 +32,9 @@ export async function sealBackup(
   const isComplete = scope !== 'workspace'
   const input = { expectedUserId: userId, account, password, complete: isComplete, ...contents }
   const sealed = await callCommand('vault_backup_export', { input }).catch(reworded)
-  return { userId, name: fileNameOf(new Date()), isComplete, ...sealed }
+  // As the dialog has counted them.
+  const count = contents.entries.filter(({ kind }) => kind !== 'folder' && kind !== 'fingerprint').length
+  return { userId, name: fileNameOf(new Date()), isComplete, contents: sealed.contents, count }
 }
 
 function fileNameOf(date: Date) {

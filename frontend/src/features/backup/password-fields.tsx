@@ -40,7 +40,7 @@ interface Texts {
 /** A new password for the backup, and the account's own to show who is asking. */
 export function usePasswordFields({ hasPassword }: Account, texts: Texts) {
   const accountKind = useServerStore(({ accountKind }) => accountKind)
-  const chosen = useNewPassword('Backup password', undefined, rules)
+  const chosen = useNewPassword('Backup password', 'At least 12 characters.', rules)
   const [accountPassword, setAccountPassword] = useState('')
   const { shown, refuse } = useLeftFields()
   const fault = hasPassword && !accountPassword ? texts.accountPasswordMissing : ''
