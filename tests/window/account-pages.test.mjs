@@ -93,8 +93,11 @@ test('the last account takes old copies of the cache along, and another one can 
   await fromMenu('Work', 'Account settings')
   await deleteAccount()
   assert.ok(!readdirSync(data).some(name => name.includes('set-aside')))
+  // A device that has nothing yet is where most backups are wanted.
+  await window.click('link', 'Restore a backup')
+  await window.sees('First make the vault that it goes into.')
   await create('New')
-  await window.sees('No hosts yet')
+  await window.sees('Brings the entries of an velith backup into your personal workspace')
   await restart()
   await window.sees('No hosts yet')
   assert.deepEqual(await names(), ['New'])

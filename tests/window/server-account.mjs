@@ -45,13 +45,6 @@ export async function enterCode(window, code) {
   await window.click('button', 'Verify and continue')
 }
 
-/** A recovery key is made only for somebody who knows the password. */
-export async function givePassword(window, password) {
-  await window.find('button', 'Continue')
-  await window.type('Password', password)
-  await window.click('button', 'Continue')
-}
-
 /** Gives the 24 words, and promises that they are saved. */
 export async function saveWords(window, button = 'Continue') {
   await window.click('checkbox', 'I have saved my recovery key.')

@@ -11,7 +11,6 @@ import {
   enterCode,
   fillSignIn,
   fillSignUp,
-  givePassword,
   isAt,
   isOpen,
   mailedCode,
@@ -49,7 +48,6 @@ test('a set-up that was killed goes on at the next sign-in', async () => {
   await killAt('/api/encryption/complete-setup', () => enterCode(window, code))
   await fillSignIn(window, anna)
   await isAt(window, '/recovery/generate')
-  await givePassword(window, anna.password)
   words = await saveWords(window)
   await answerAutoUnlock(window, true)
   await isOpen(window)

@@ -3,6 +3,7 @@ import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 
 import { openWindow, until } from './driver.mjs'
+import { focusIsOn } from './person.mjs'
 import {
   addHost,
   answerAutoUnlock,
@@ -11,7 +12,6 @@ import {
   enterCode,
   fillSignUp,
   fromAccountMenu,
-  givePassword,
   isAt,
   isOpen,
   mailedCode,
@@ -56,6 +56,7 @@ test('an address that is no velith server locks nobody out', async () => {
   await window.click('button', 'Choose another server')
   await useServer(window, relay.url)
   await window.find('button', 'Sign in')
+  await focusIsOn(window, 'Email')
 })
 
 test('each account shows its own hosts, and the server hears nothing while the local one is open', async () => {
@@ -132,7 +133,6 @@ test('a vault without a password gets one, and a recovery key, when it moves to 
     await mailedCode(standIn, email, 'email-verification', () => fill(email, 'Tapir!2024')),
   )
   await isAt(window, '/recovery/generate')
-  await givePassword(window, 'Tapir!2024')
   await saveWords(window)
   await answerAutoUnlock(window, false)
   await window.sees('local-host')

@@ -8,7 +8,6 @@ import {
   beginUpgrade,
   chooseServer,
   fromAccountMenu,
-  givePassword,
   signIn,
   enterCode,
   fillUpgrade,
@@ -86,7 +85,6 @@ test('after "Stop upgrade" and a new recovery key, the old one on the server is 
   await fillUpgrade(window, anna)
   await isAt(window, '/recovery/generate')
   assert.equal(asked('confirm-recovery-key').length, confirmations)
-  await givePassword(window, anna.password)
   await saveWords(window)
 })
 

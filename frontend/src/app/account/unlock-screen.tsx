@@ -50,8 +50,10 @@ export function UnlockScreen({
 }
 
 function Phases({ isWaiting, className }: { isWaiting?: boolean; className: string }) {
-  const { progress, statusText } = useLoadingStore()
-  const { done, label } = isWaiting ? { done: 1, label: 'Waiting for your password' } : phaseOf(progress)
+  const { progress, statusText, isNew } = useLoadingStore()
+  const { done, label } = isWaiting
+    ? { done: 1, label: 'Waiting for your password' }
+    : phaseOf(progress, isNew)
   return (
     <div className={classes('flex flex-col items-center gap-1 text-sm text-muted-foreground', className)}>
       <div

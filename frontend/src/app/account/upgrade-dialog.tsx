@@ -83,6 +83,7 @@ function Steps({ account, server, onClose }: { account: Account; server: Server;
   const [isMoving, setMoving] = useState(false)
   const { saving, error, setError, handleSubmit } = useDialogState({ isOpen: true })
 
+  const password = account.hasPassword ? ownPassword : chosen.password
   const move = async (upgrade: Upgrade) => {
     // Afterwards the vault has to close, and nothing could call that off.
     if (!(await closeOtherWindows())) return
@@ -90,11 +91,11 @@ function Steps({ account, server, onClose }: { account: Account; server: Server;
     setMoving(true)
     try {
       await moveVault(upgrade)
-      await signInAfterMove(navigate, upgrade)
+      await signInAfterMove(navigate, upgrade, password)
     } catch (failure) {
       if (!(failure instanceof UnfinishedUpgradeError)) throw failure
       // The account is the server's by now, so this dialog can't go on with it.
-      await signInAfterMove(navigate, upgrade, failure)
+      await signInAfterMove(navigate, upgrade, password, failure)
     } finally {
       setMoving(false)
     }
@@ -106,11 +107,7 @@ function Steps({ account, server, onClose }: { account: Account; server: Server;
           await verifyUpgradeEmail(unverified, code)
           return await move(unverified)
         }
-        const upgrade = await startUpgrade(
-          { ...account, displayName: name.trim() },
-          email,
-          account.hasPassword ? ownPassword : chosen.password,
-        )
+        const upgrade = await startUpgrade({ ...account, displayName: name.trim() }, email, password)
         setCode('')
         if (upgrade.isVerified) await move(upgrade)
         else setUnverified(upgrade)
@@ -209,13 +206,14 @@ function Steps({ account, server, onClose }: { account: Account; server: Server;
 async function signInAfterMove(
   navigate: NavigateFunction,
   { account, email, flowId }: Upgrade,
+  password: string,
   failed?: Error,
 ) {
   await showSwitching(navigate)
   try {
     await closeVault(undefined, flowId)
     if (failed) throw failed
-    const next = await finishSignIn(account.userId, flowId)
+    const next = await finishSignIn(account.userId, flowId, { password })
     tellEntriesStayed()
     await navigate(next, { replace: true })
   } catch (failure) {

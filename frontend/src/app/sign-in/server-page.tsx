@@ -1,4 +1,4 @@
-import { useSearchParams } from 'react-router'
+import { useNavigate, useSearchParams } from 'react-router'
 
 import { AuthCard } from '@/features/account/auth-card'
 import { checkAnew } from '@/features/server/compatibility'
@@ -10,13 +10,15 @@ import { Back, StepForm, useStep } from './steps'
 export function ServerPage() {
   const returnTo = useSearchParams()[0].get('returnTo')
   const { fields, note, choose } = useServerForm()
+  const navigate = useNavigate()
   const step = useStep()
   const submit = () =>
     step.go(async () => {
       await suspendActiveAccount()
       if (!(await choose())) return
       await checkAnew()
-      return returnTo === '/auth/sign-up' ? returnTo : signInPath
+      if (returnTo === '/auth/sign-up') return returnTo
+      await navigate(signInPath, { replace: true, state: { hasChosenServer: true } })
     })
   return (
     <AuthCard title="Your server">

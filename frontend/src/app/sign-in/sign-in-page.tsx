@@ -67,7 +67,7 @@ export function SignInPage() {
 
   const signedOutHere = accounts.find(account => account.isSignedOut && account.server?.url === server?.url)
   const email: string = state?.email ?? signedOutHere?.server?.email ?? ''
-  const listHasFocus = accounts.length > 0 && !(server && email)
+  const listHasFocus = accounts.length > 0 && !(server && (email || state?.hasChosenServer))
   return (
     <AuthCard title={accounts.length > 0 ? 'Choose an account' : 'Sign in'}>
       {accounts.length > 0 && (

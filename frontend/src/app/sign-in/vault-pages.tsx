@@ -18,7 +18,7 @@ import {
   recoverVault,
   setUpEncryption,
 } from '@/features/account/server-keys'
-import { finishSignIn, home, lastStep } from '@/features/account/sign-in'
+import { finishSignIn, home, lastStep, takeTypedPassword } from '@/features/account/sign-in'
 import { rememberAutoUnlock, withoutAutoUnlock } from '@/features/account/vaults'
 import { ask, hasCode } from '@/features/server/request'
 import { checkTermsStatus, needsRecovery, type Terms } from '@/features/server/session'
@@ -108,14 +108,18 @@ export const RecoveryKeyPage = withUser(({ user }) => {
   const [words, setWords] = useState<string[]>()
   const [needsPassword, setNeedsPassword] = useState(!setupFlowId)
   const step = useStep()
-  useOnArrival(setupFlowId, () =>
-    newRecoveryKey(user, { setupFlowId: setupFlowId! }).then(setWords, failure => {
-      setNeedsPassword(true)
-      const wantsPassword =
-        hasCode(failure, 'STEP_UP_REQUIRED') || errorText(failure).startsWith('Confirm your password')
-      if (!wantsPassword) step.setError(errorText(failure))
-    }),
-  )
+  useOnArrival(setupFlowId, () => {
+    const password = takeTypedPassword()
+    newRecoveryKey(user, password === undefined ? { setupFlowId: setupFlowId! } : { password }).then(
+      setWords,
+      failure => {
+        setNeedsPassword(true)
+        const wantsPassword =
+          hasCode(failure, 'STEP_UP_REQUIRED') || errorText(failure).startsWith('Confirm your password')
+        if (!wantsPassword) step.setError(errorText(failure))
+      },
+    )
+  })
 
   if (words)
     return (

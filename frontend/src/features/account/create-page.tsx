@@ -1,5 +1,5 @@
 import { useState, type FormEvent } from 'react'
-import { Link, useLocation, useNavigate } from 'react-router'
+import { Link, useLocation, useNavigate, useSearchParams } from 'react-router'
 
 import { Button } from '@/ui/button'
 import { ErrorLine } from '@/ui/error-line'
@@ -19,13 +19,15 @@ export function CreatePage() {
   const navigate = useNavigate()
   const { key: visit } = useLocation()
   const [made, setMade] = useState<{ userId: string; words?: string[] }>()
-  const finish = async () => navigate('/hosts', { replace: true })
+  const restores = useSearchParams()[0].has('restore')
+  const finish = async () => navigate(restores ? '/settings/backup?import' : '/hosts', { replace: true })
 
   if (!made)
     return (
       <Details
         // Who comes back while the last visit's page still fades gets that page, but not what was typed there.
         key={visit}
+        restores={restores}
         onCreate={async (name, password) => {
           const made = await createAccount(name, password)
           if (password === null) await finish()
@@ -47,7 +49,14 @@ export function CreatePage() {
   return <AutoUnlockCard onAccept={() => rememberAutoUnlock(userId, true).then(finish)} onDecline={finish} />
 }
 
-function Details({ onCreate }: { onCreate: (name: string, password: string | null) => Promise<void> }) {
+function Details({
+  restores,
+  onCreate,
+}: {
+  /** A backup is to go into the vault. */
+  restores: boolean
+  onCreate: (name: string, password: string | null) => Promise<void>
+}) {
   const [name, setName] = useState('')
   const [isProtected, setProtected] = useState(true)
   const { password, check, fields } = useNewPassword(
@@ -64,8 +73,12 @@ function Details({ onCreate }: { onCreate: (name: string, password: string | nul
 
   return (
     <AuthCard
-      title="Use velith without an account"
-      text="Your vault stays on this device. Nothing is ever sent."
+      title={restores ? 'Restore a backup' : 'Use velith without an account'}
+      text={
+        restores
+          ? 'First make the vault that it goes into. It stays on this device. Then choose the file of the backup.'
+          : 'Your vault stays on this device. Nothing is ever sent.'
+      }
     >
       <form onSubmit={create} className="flex flex-col gap-4 short:gap-2" noValidate>
         <Field label="Name (optional)">
@@ -95,7 +108,12 @@ function Details({ onCreate }: { onCreate: (name: string, password: string | nul
         </Button>
       </form>
       <OtherWays>
-        {accounts && accounts.length > 0 && <Link to="/auth/sign-in">Back</Link>}
+        {restores ? (
+          <Link to="/auth/local">Back</Link>
+        ) : (
+          accounts && accounts.length > 0 && <Link to="/auth/sign-in">Back</Link>
+        )}
+        {!restores && <Link to="/auth/local?restore">Restore a backup</Link>}
         {accounts && (
           <Link to="/auth/sign-in" onClick={() => useSigningIn.setState({ wantsSignIn: true })}>
             Sign in to an account

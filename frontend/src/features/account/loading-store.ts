@@ -1,7 +1,14 @@
 import { create } from 'zustand'
 
 /** How far the opening of the vault has come, from 0 to 100. */
-export const useLoadingStore = create(() => ({ progress: 0, statusText: 'Loading…' }))
+export const useLoadingStore = create(() => ({
+  progress: 0,
+  statusText: 'Loading…',
+  /** It was made a moment ago, so nobody comes back to it. */
+  isNew: false,
+}))
+
+export const expectNewVault = () => useLoadingStore.setState({ progress: 0, isNew: true })
 
 const stages = {
   startOfflineRestore: [12, 'Restoring session…'],
@@ -22,14 +29,17 @@ const stages = {
 
 export function reach(stage: keyof typeof stages) {
   const [progress, statusText] = stages[stage]
-  useLoadingStore.setState({ progress, statusText })
+  useLoadingStore.setState(before => {
+    const isNew = before.isNew && before.progress < 100
+    return { progress, isNew, statusText: isNew && progress === 100 ? 'Welcome!' : statusText }
+  })
 }
 
 export const phases = ['Session', 'Vault', 'Hosts']
 
 /** How many of the phases are done, and what goes on. */
-export function phaseOf(progress: number) {
-  if (progress >= 100) return { done: 3, label: 'Welcome back' }
+export function phaseOf(progress: number, isNew = false) {
+  if (progress >= 100) return { done: 3, label: isNew ? 'Welcome' : 'Welcome back' }
   if (progress >= 75) return { done: 2, label: 'Loading your hosts' }
   if (progress >= 25) return { done: 1, label: 'Unlocking your vault' }
   return { done: 0, label: 'Restoring your session' }

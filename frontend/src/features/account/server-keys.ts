@@ -7,6 +7,7 @@ import { withExchange } from '../server/opaque'
 import { ask, askIfThere, orUnanswered } from '../server/request'
 import { checkSetup, getSession, recoveryData, type EncryptionData } from '../server/session'
 import type { User } from '../server/store'
+import { expectNewVault } from './loading-store'
 import { renewOfflineCopy } from './offline-copy'
 import { recoveryWords } from './passwords'
 
@@ -38,6 +39,7 @@ export async function setUpEncryption(userId: string, flowId: string): Promise<v
     userId,
     await callCommand('km_setup_encryption_with_pending_export_key', { flowId, userId, dekVersion }),
   )
+  expectNewVault()
 }
 
 export async function uploadSigningKey(userId: string): Promise<void> {

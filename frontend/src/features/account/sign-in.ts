@@ -108,9 +108,18 @@ async function openVault(userId: string, flow: string, options: Options): Promis
   await renewOfflineCopy(session, data).catch(warnOfOfflineCopy)
   const autoUnlock = options.autoUnlock ?? (isWishedFor(userId) || undefined)
   if (autoUnlock !== undefined) await rememberAutoUnlock(userId, autoUnlock)
-  return status.needsRecoveryKeyConfirmation
-    ? withQuery('/recovery/generate', { firstTime: 'true', flow })
-    : lastStep(userId)
+  if (!status.needsRecoveryKeyConfirmation) return lastStep(userId)
+  typedPassword = options.password
+  return withQuery('/recovery/generate', { firstTime: 'true', flow })
+}
+
+let typedPassword: string | undefined
+
+/** Of the sign-in that has just ended, for the recovery key that comes next. It is given once. */
+export function takeTypedPassword() {
+  const password = typedPassword
+  typedPassword = undefined
+  return password
 }
 
 export const lastStep = (userId: string) =>

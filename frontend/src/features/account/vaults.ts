@@ -6,6 +6,7 @@ import { currentServer, type Server } from '../server/address'
 import { UnreachableError, WrongPasswordError } from '../server/request'
 import type { User } from '../server/store'
 import { changeSetting, useSettingsStore } from '../settings/settings-store'
+import { expectNewVault } from './loading-store'
 import { changeAccount, type Account } from './store'
 
 /** Opens what velith keeps on this device. Nothing else works before. */
@@ -136,6 +137,7 @@ export async function createAccount(name: string, password: string | null) {
   await activate({ userId }).catch(failure =>
     console.error('[LocalAccount] Could not activate the account:', failure),
   )
+  expectNewVault()
   return { userId, words: recoveryKeyMnemonic.split(' ') }
 }
 

@@ -14,6 +14,7 @@ import { Group } from '../settings/section'
 import { turnOff } from './automatic'
 import { ExportDialog } from './export-dialog'
 import { ImportDialog } from './import-dialog'
+import { useImportWish } from './import-wish'
 import { reportAndKeep, useLastFailure } from './last-failure'
 import { ShortPath } from './path'
 import { considerReminder, dismissReminder, markReminderRead, useReminder, type Reminder } from './reminder'
@@ -32,6 +33,7 @@ export default function BackupSection() {
   const { reminder } = useReminder()
   const lastFailure = useLastFailure(({ text }) => text)
   const [asking, setAsking] = useState<keyof typeof dialogs>()
+  const wantsImport = useImportWish(({ isWanted }) => isWanted)
   const [home, setHome] = useState<string>()
   const userId = account?.userId
   useEffect(() => {
@@ -41,6 +43,11 @@ export default function BackupSection() {
     void considerReminder(userId)
   }, [userId])
   useEffect(() => void callCommand('local_get_home_dir').then(setHome, () => {}), [])
+  useEffect(() => {
+    if (!wantsImport) return
+    useImportWish.setState({ isWanted: false })
+    setAsking('import')
+  }, [wantsImport])
 
   const exportedTo = userId && exportFolder(userId)
   const Asking = asking && dialogs[asking]
