@@ -116,7 +116,8 @@ export default function ImportDialog({
       open
       onOpenChange={close}
       title="Import from an SSH configuration"
-      className="w-220"
+      // From the top down: in the middle it would move when remarks unfold.
+      className="top-[calc(var(--header-height)+16px)]! w-220 translate-y-0!"
       error={error}
       onSubmit={submit}
       buttons={
