@@ -344,6 +344,7 @@ export interface Events {
   'session-window-closed': WindowClosed
   'session-window-created': WindowCreated
   'session-window-type-set': WindowTypeSet
+  'sftp-folder-read': FolderReadPayload
   [event: `sftp-job-conflict-${string}`]: JobConflictPayload
   [event: `sftp-job-progress-${string}`]: JobProgressPayload
   [event: `sftp-job-status-${string}`]: JobStatusPayload
@@ -1202,6 +1203,13 @@ export interface FolderMetadata {
   name: string
   createdAt: number
   icon?: string
+}
+
+export interface FolderReadPayload {
+  sessionId: string
+  localPath: string
+  remotePath: string
+  files: number
 }
 
 export interface FolderSource {

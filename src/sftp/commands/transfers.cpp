@@ -37,7 +37,22 @@ Result<std::string, std::string> sftp_enqueue_download(ssh::UpdateGate& gate, Sf
         "sftp_enqueue_download failed for " + remote_path, "Failed to enqueue download");
 }
 
-Result<TransferBatch, std::string> sftp_enqueue_directory_upload(ssh::UpdateGate& gate,
+// For a person who waits: a few times a second.
+FolderReport folder_report(shell::App app, const TransferRequest& request) {
+    constexpr std::chrono::milliseconds pause{250};
+    return
+        [app, pause, payload = FolderReadPayload{request.session_id, request.local_path, request.remote_path},
+         next = std::chrono::steady_clock::now() + pause](std::size_t files) mutable {
+            const auto now = std::chrono::steady_clock::now();
+            if (now < next)
+                return;
+            next = now + pause;
+            payload.files = files;
+            (void)app.emit("sftp-folder-read", payload);
+        };
+}
+
+Result<TransferBatch, std::string> sftp_enqueue_directory_upload(const shell::App& app, ssh::UpdateGate& gate,
                                                                  SftpSessionManager& sessions,
                                                                  const std::string& session_id,
                                                                  const std::string& local_path,
@@ -45,22 +60,23 @@ Result<TransferBatch, std::string> sftp_enqueue_directory_upload(ssh::UpdateGate
     TRY(gate.allows("folder upload"));
     log::debug("[SFTP] Command: sftp_enqueue_directory_upload for session {} local {} → remote {}",
                session_id, local_path, remote_path);
-    return answer(enqueue_directory_upload(sessions.transfer_queue(), {session_id, local_path, remote_path}),
+    const TransferRequest request{session_id, local_path, remote_path};
+    return answer(enqueue_directory_upload(sessions.transfer_queue(), request, folder_report(app, request)),
                   "sftp_enqueue_directory_upload failed for " + local_path,
                   "Failed to enqueue directory upload");
 }
 
-Result<TransferBatch, std::string> sftp_enqueue_directory_download(ssh::UpdateGate& gate,
-                                                                   SftpSessionManager& sessions,
-                                                                   const std::string& session_id,
-                                                                   const std::string& remote_path,
-                                                                   const std::string& local_path) {
+Result<TransferBatch, std::string>
+sftp_enqueue_directory_download(const shell::App& app, ssh::UpdateGate& gate, SftpSessionManager& sessions,
+                                const std::string& session_id, const std::string& remote_path,
+                                const std::string& local_path) {
     TRY(gate.allows("folder download"));
     log::debug("[SFTP] Command: sftp_enqueue_directory_download for session {} remote {} → local {}",
                session_id, remote_path, local_path);
-    return answer(
-        enqueue_directory_download(sessions.transfer_queue(), {session_id, local_path, remote_path}),
-        "sftp_enqueue_directory_download failed for " + remote_path, "Failed to enqueue directory download");
+    const TransferRequest request{session_id, local_path, remote_path};
+    return answer(enqueue_directory_download(sessions.transfer_queue(), request, folder_report(app, request)),
+                  "sftp_enqueue_directory_download failed for " + remote_path,
+                  "Failed to enqueue directory download");
 }
 
 Result<std::vector<TransferJob>, std::string> sftp_list_jobs(SftpSessionManager& sessions,
@@ -120,6 +136,7 @@ void register_transfer_commands(shell::Commands& commands) {
     commands.add("sftp_retry_job", job_command("retry", &TransferQueue::retry_job));
     commands.add("sftp_get_job_conflict", sftp_get_job_conflict);
     commands.add("sftp_resolve_conflict", sftp_resolve_conflict);
+    commands.declare_event<FolderReadPayload>("sftp-folder-read");
     commands.declare_event<JobProgressPayload>("sftp-job-progress-{}");
     commands.declare_event<JobStatusPayload>("sftp-job-status-{}");
     commands.declare_event<JobConflictPayload>("sftp-job-conflict-{}");

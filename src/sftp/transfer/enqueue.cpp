@@ -5,7 +5,6 @@
 #include "sftp/paths/paths.h"
 #include "sftp/transfer/download_safety.h"
 #include "sftp/transfer/file_status.h"
-#include "sftp/transfer/folder_walk.h"
 #include "utils/id.h"
 
 #include <deque>
@@ -128,14 +127,14 @@ Result<std::string, AppError> enqueue_download(TransferQueue& queue, const Trans
     return queue.enqueue(new_job(Download, request, size_of(source)));
 }
 
-Result<TransferBatch, AppError> enqueue_directory_upload(TransferQueue& queue,
-                                                         const TransferRequest& request) {
+Result<TransferBatch, AppError> enqueue_directory_upload(TransferQueue& queue, const TransferRequest& request,
+                                                         const FolderReport& report) {
     const auto is_open = [&]() -> Result<void, AppError> {
         TRY(queue.client_of(request.session_id));
         return {};
     };
     TRY(is_open());
-    auto tree = TRY(collect_local_tree(request.local_path, is_open));
+    auto tree = TRY(collect_local_tree(request.local_path, is_open, report));
     const auto batch = new_batch(Upload, request, tree);
 
     const auto sftp = TRY(queue.client_of(request.session_id));
@@ -156,10 +155,10 @@ Result<TransferBatch, AppError> enqueue_directory_upload(TransferQueue& queue,
     return batch;
 }
 
-Result<TransferBatch, AppError> enqueue_directory_download(TransferQueue& queue,
-                                                           const TransferRequest& request) {
+Result<TransferBatch, AppError>
+enqueue_directory_download(TransferQueue& queue, const TransferRequest& request, const FolderReport& report) {
     const auto sftp = TRY(queue.client_of(request.session_id));
-    auto tree = TRY(collect_remote_tree(*sftp, request.remote_path));
+    auto tree = TRY(collect_remote_tree(*sftp, request.remote_path, MAX_DOWNLOAD_ENTRIES, report));
     const auto batch = new_batch(Download, request, tree);
     auto local_paths = TRY(prepare_directory_download(request.local_path, tree));
 

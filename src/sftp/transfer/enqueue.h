@@ -1,5 +1,6 @@
 #pragma once
 
+#include "sftp/transfer/folder_walk.h"
 #include "sftp/transfer/queue.h"
 
 // Turns what the user chose into jobs in the queue. A failure queues nothing; folders that were made stay.
@@ -18,9 +19,10 @@ Result<std::string, AppError> enqueue_upload(TransferQueue& queue, const Transfe
 Result<std::string, AppError> enqueue_download(TransferQueue& queue, const TransferRequest& request);
 
 // What is in the source lands directly in the destination. They return after the whole walk.
-Result<TransferBatch, AppError> enqueue_directory_upload(TransferQueue& queue,
-                                                         const TransferRequest& request);
+Result<TransferBatch, AppError> enqueue_directory_upload(TransferQueue& queue, const TransferRequest& request,
+                                                         const FolderReport& report = {});
 Result<TransferBatch, AppError> enqueue_directory_download(TransferQueue& queue,
-                                                           const TransferRequest& request);
+                                                           const TransferRequest& request,
+                                                           const FolderReport& report = {});
 
 } // namespace velith::sftp

@@ -51,7 +51,7 @@ void sort_by_path(std::vector<Item>& items, Path path_of = {}) {
 // Without recursion: the depth of a tree must not be that of the stack.
 class Walk {
   public:
-    explicit Walk(const std::string& root) : to_list_{{root}} {}
+    Walk(const std::string& root, const FolderReport& report) : to_list_{{root}}, report_(report) {}
 
     std::optional<Place> next_folder() {
         if (to_list_.empty())
@@ -69,6 +69,8 @@ class Walk {
     void add_file(Place file, std::uint64_t size) {
         tree_.files.push_back({std::move(file.path), std::move(file.relative_path), size});
         tree_.total_bytes += size;
+        if (report_)
+            report_(tree_.files.size());
     }
 
     std::size_t entries() const { return tree_.directories.size() + tree_.files.size(); }
@@ -81,6 +83,7 @@ class Walk {
 
   private:
     std::vector<Place> to_list_;
+    const FolderReport& report_;
     FolderTree tree_;
 };
 
@@ -174,10 +177,11 @@ Answer<FileStatus> inspect_remote(SftpClient& sftp, const std::string& path, Pen
 } // namespace
 
 Result<FolderTree, AppError> collect_local_tree(const std::string& root,
-                                                const std::function<Result<void, AppError>()>& is_wanted) {
+                                                const std::function<Result<void, AppError>()>& is_wanted,
+                                                const FolderReport& report) {
     if (TRY(inspect_local(root)).kind != Kind::folder)
         return refusal("Folder upload requires a directory: {}", root);
-    Walk walk(root);
+    Walk walk(root, report);
     while (const auto folder = walk.next_folder()) {
         TRY(is_wanted());
         for (auto& entry : children(*folder, TRY(local_names(folder->path)))) {
@@ -194,10 +198,10 @@ Result<FolderTree, AppError> collect_local_tree(const std::string& root,
 }
 
 Result<FolderTree, AppError> collect_remote_tree(SftpClient& sftp, const std::string& root,
-                                                 std::size_t most_entries) {
+                                                 std::size_t most_entries, const FolderReport& report) {
     if (!TRY(step(sftp.stat(root), in_remote_walk, "Failed to inspect remote directory")).is_dir())
         return refusal("Folder download requires a directory: {}", root);
-    Walk walk(root);
+    Walk walk(root, report);
     std::deque<ListingUnderWay> listings;
     for (;;) {
         while (listings.size() < most_listings_under_way) {

@@ -18,9 +18,13 @@ struct FolderTree {
     std::uint64_t total_bytes = 0;
 };
 
+// Hears how many files were found so far, after each one.
+using FolderReport = std::function<void(std::size_t files)>;
+
 // Refuses a tree with anything but files and folders in it. Ends as soon as `is_wanted` fails.
 Result<FolderTree, AppError> collect_local_tree(const std::string& root,
-                                                const std::function<Result<void, AppError>()>& is_wanted);
+                                                const std::function<Result<void, AppError>()>& is_wanted,
+                                                const FolderReport& report = {});
 
 // A server can make up a tree without end.
 inline constexpr std::size_t MAX_DOWNLOAD_ENTRIES = 200'000;
@@ -28,6 +32,7 @@ inline constexpr std::size_t MAX_DOWNLOAD_DEPTH = 64;
 
 // A link to a file counts as that file. Other links, pipes, sockets and devices are left out.
 Result<FolderTree, AppError> collect_remote_tree(SftpClient& sftp, const std::string& root,
-                                                 std::size_t most_entries = MAX_DOWNLOAD_ENTRIES);
+                                                 std::size_t most_entries = MAX_DOWNLOAD_ENTRIES,
+                                                 const FolderReport& report = {});
 
 } // namespace velith::sftp

@@ -41,7 +41,7 @@ Answer<RemoteFile> JobRun::open_remote(OpenMode mode) {
         auto record = line->lock();
         if (record->held > 0)
             record->most_files = std::min(record->most_files, record->held / 2);
-        line->wait(record, stalled, std::chrono::steady_clock::now() + std::chrono::seconds(2),
+        line->wait(record, stalled, std::chrono::steady_clock::now() + best_before,
                    [](const LineRecord& now) { return now.held == 0; });
     }
 }

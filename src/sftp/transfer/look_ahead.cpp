@@ -8,9 +8,6 @@ namespace velith::sftp {
 
 namespace {
 
-using namespace std::chrono_literals;
-
-constexpr auto best_before = 2s;
 // An upload takes several round trips after the status of its target, so these few are always there in time.
 constexpr std::size_t most_targets = 8;
 // Larger files are opened but not fetched ahead: the line is busy with their bytes anyway.
@@ -32,9 +29,10 @@ AskedAhead::AskedAhead(const TransferJob& job, const std::shared_ptr<SftpClient>
                        SharedLineRecord line, std::size_t behind)
     : path_(job.remotePath), is_download_(is_download(job)), sftp_(sftp), clock_(clock),
       asked_at_(clock.monotonic()), watch_(job.remotePath), line_(std::move(line)), behind_(behind),
-      size_(is_download_ && !is_large(job) ? *job.totalBytes : 0),
-      under_way_(line_->lock()->under_way += size_) {
-    line_->lock()->held += is_download_;
+      size_(is_download_ && !is_large(job) ? *job.totalBytes : 0) {
+    const auto record = line_->lock();
+    record->held += is_download_;
+    under_way_ = record->under_way += size_;
 }
 
 void AskedAhead::ask(std::shared_ptr<SftpClient> sftp) {

@@ -12,6 +12,9 @@
 // next jobs will want to know while earlier ones run. Nothing on it changes before a job runs.
 namespace velith::sftp {
 
+// How long an answer is as good as a new one.
+inline constexpr std::chrono::seconds best_before{2};
+
 // What the questions that were asked ahead have shown of a session's line and server.
 struct LineRecord {
     std::size_t most_files = 32; // that may be asked for

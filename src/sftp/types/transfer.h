@@ -48,6 +48,15 @@ BOOST_DESCRIBE_STRUCT(TransferBatch, (),
                       (batchId, sessionId, direction, displayName, localRootPath, remoteRootPath, totalFiles,
                        totalDirectories, totalBytes, createdAt))
 
+// "sftp-folder-read": how many files of a folder were found so far, before it is in the queue.
+struct FolderReadPayload {
+    std::string sessionId;
+    std::string localPath;
+    std::string remotePath;
+    std::uint64_t files = 0;
+};
+BOOST_DESCRIBE_STRUCT(FolderReadPayload, (), (sessionId, localPath, remotePath, files))
+
 // "sftp-job-progress-{}"
 struct JobProgressPayload {
     std::uint64_t transferredBytes = 0;

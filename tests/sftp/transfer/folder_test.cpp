@@ -14,7 +14,7 @@ class Folders : public Transfers {
     std::string refusal(SftpTransferDirection way, const Path& local, const Path& remote,
                         const std::string& session_id = "s") {
         const auto enqueue = way == Upload ? enqueue_directory_upload : enqueue_directory_download;
-        const auto batch = enqueue(queue_, {session_id, local, remote});
+        const auto batch = enqueue(queue_, {session_id, local, remote}, {});
         EXPECT_TRUE(queue_.list_all_jobs().empty());
         return batch ? "none" : batch.error().display();
     }
@@ -103,7 +103,12 @@ TEST_F(Folders, AWalkAsksAboutManyEntriesAtOnce) {
         return request.type == PacketType::lstat ? std::optional(Bytes()) : std::nullopt;
     });
     const auto client = slow.client();
-    std::jthread walk([&] { EXPECT_EQ(collect_remote_tree(*client, there_.path())->files.size(), 100); });
+    std::size_t reported = 0;
+    std::jthread walk([&] {
+        const auto report = [&](std::size_t files) { EXPECT_EQ(files, ++reported); };
+        EXPECT_EQ(collect_remote_tree(*client, there_.path(), 100, report)->files.size(), 100);
+        EXPECT_EQ(reported, 100);
+    });
     slow.await(PacketType::lstat, 64);
     ASSERT_TRUE(client->real_path(".")); // all that was asked before it has come
     EXPECT_EQ(slow.requests(PacketType::lstat).size(), 64);

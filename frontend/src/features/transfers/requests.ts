@@ -1,5 +1,5 @@
 // Hands files and folders to the back end's queue.
-import { callCommand, errorText } from '@/bridge'
+import { callCommand, errorText, listenEvent } from '@/bridge'
 
 import { joinPath, parentOf } from '../sftp/paths'
 import { noteFailure } from '../sftp/store'
@@ -43,7 +43,11 @@ export function requestsFor(
 /** Their rows show at once. Files don't wait for the walk through a folder. */
 export async function send(requests: Request[], fulfil: Fulfil) {
   for (const request of requests) {
-    Object.assign(request, { sessionId: currentSession(request.sessionId), refusal: undefined })
+    Object.assign(request, {
+      sessionId: currentSession(request.sessionId),
+      refusal: undefined,
+      found: undefined,
+    })
     watchSession(request.sessionId)
     ledger.requests.set(request.id, request)
   }
@@ -79,11 +83,19 @@ async function sendOne(request: Request, fulfil: Fulfil): Promise<void> {
 
 async function queueFolder(request: Request): Promise<Job[]> {
   const { sessionId, direction, localPath, remotePath, drop } = request
+  const counting = listenEvent('sftp-folder-read', ({ payload }) => {
+    if (payload.localPath !== localPath || payload.remotePath !== remotePath) return
+    request.found = payload.files
+    announceChange()
+  })
   const { batchId } = await callCommand(`sftp_enqueue_directory_${direction}`, {
     sessionId,
     localPath,
     remotePath,
-  }).finally(() => folderChanged(request, parentOf(destinationOf(request))))
+  }).finally(() => {
+    void counting.then(release => release()).catch(() => {})
+    folderChanged(request, parentOf(destinationOf(request)))
+  })
   await readList(sessionId)
   const batch = ledger.batches.get(batchId)
   if (batch) batch.drop = drop

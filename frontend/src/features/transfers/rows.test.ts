@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 
 import { filesByUrgency, innerRow, rowsOf, statusText, tallyOf, timeLeft } from './rows'
-import type { Batch, Job } from './types'
+import type { Batch, Job, Request } from './types'
 
 const job = (part: Partial<Job>): Job => ({
   jobId: crypto.randomUUID(),
@@ -89,3 +89,14 @@ test.each([
   [3590, '1 h 0 min left'],
   [7500, '2 h 5 min left'],
 ])('%d seconds are "%s"', (seconds, text) => expect(timeLeft(seconds)).toBe(text))
+
+test('a folder that is still being read says how far that has come', () => {
+  const request = { id: 'r', drop: 1, isDir: true, direction: 'upload', remotePath: '/srv/www' } as Request
+  const said = (found?: number) =>
+    statusText(rowsOf([], new Map(), [{ ...request, ...(found && { found }) }])[0]!)
+  expect([said(), said(1), said(4000)]).toEqual([
+    'Reading the folder…',
+    'Reading the folder, 1 file',
+    'Reading the folder, 4,000 files',
+  ])
+})

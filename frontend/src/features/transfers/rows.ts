@@ -1,7 +1,7 @@
 // The ledger as the panel shows it.
 import { reasonOf } from '@/bridge'
 
-import { formatCount, formatSize } from '../sftp/format'
+import { countOf, formatCount, formatSize } from '../sftp/format'
 import { nameOf } from '../sftp/paths'
 import type { Work } from './actions'
 import {
@@ -128,6 +128,7 @@ export function statusText(row: Row): string {
   const [request] = row.requests
   if (request?.wish === 'pause') return words.paused
   if (request?.refusal) return reasonOf(request.refusal)
+  if (request?.found) return `Reading the folder, ${countOf(request.found, 'file')}`
   if (request) return request.isDir ? 'Reading the folder…' : 'Waiting'
   if (row.kind === 'folder') return folderText(row)
   const job = row.jobs[0]!

@@ -36,6 +36,8 @@ export interface Request {
   localPath: string
   remotePath: string
   refusal?: string
+  /** How many files of the folder were found so far. */
+  found?: number
   /** What was asked of it while it had no job. */
   wish?: 'pause' | 'cancel'
 }
