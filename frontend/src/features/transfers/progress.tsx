@@ -10,13 +10,15 @@ import { SpeedMeter } from './speed'
 const costOfFile = 64 * 1024
 
 /** "6.2 MB/s" and "8 s left", as far as they can be told. Measures whenever its component is drawn. */
-export function usePace({ running, queued, completed, moved, left }: Tally): string[] {
-  const meters = useRef<{ bytes: SpeedMeter; work: SpeedMeter }>(undefined)
+export function usePace({ running, queued, completed, moved, left, runningDrop }: Tally): string[] {
+  const meters = useRef<{ drop: number; bytes: SpeedMeter; work: SpeedMeter }>(undefined)
   if (moved === 0 || left === 0 || running + queued === 0) {
     meters.current = undefined
     return []
   }
-  meters.current ??= { bytes: new SpeedMeter(), work: new SpeedMeter() }
+  // The speed of one folder's large files says nothing of the next one's small ones.
+  if (!meters.current || (runningDrop && runningDrop !== meters.current.drop))
+    meters.current = { drop: runningDrop, bytes: new SpeedMeter(), work: new SpeedMeter() }
   const now = performance.now()
   const speed = meters.current.bytes.measure(moved, now)
   const pace = meters.current.work.measure(moved + completed * costOfFile, now)

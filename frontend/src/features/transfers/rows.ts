@@ -24,6 +24,8 @@ export interface Tally extends Record<Status, number> {
   left: number
   /** What really went over the line. */
   moved: number
+  /** The first drop of which something runs, 0 without one. */
+  runningDrop: number
 }
 
 export interface Row extends Work {
@@ -42,7 +44,7 @@ const isSkipped = (job: Job) => job.status === 'completed' && job.transferredByt
 
 export function tallyOf(jobs: Iterable<Job>): Tally {
   const statuses = { queued: 0, running: 0, paused: 0, conflict: 0, failed: 0, completed: 0, cancelled: 0 }
-  const tally = { ...statuses, files: 0, skipped: 0, total: 0, done: 0, left: 0, moved: 0 }
+  const tally = { ...statuses, files: 0, skipped: 0, total: 0, done: 0, left: 0, moved: 0, runningDrop: 0 }
   for (const job of jobs) {
     // A job that isn't running starts from its first byte, whatever it had moved.
     const moved = job.status === 'running' || job.status === 'completed' ? job.transferredBytes : 0
@@ -54,6 +56,7 @@ export function tallyOf(jobs: Iterable<Job>): Tally {
     tally.done += job.status === 'completed' ? size : moved
     if (isMoving(job)) tally.left += size - moved
     if (isSkipped(job)) tally.skipped++
+    if (job.status === 'running') tally.runningDrop = Math.min(tally.runningDrop || job.drop, job.drop)
   }
   return tally
 }
