@@ -97,10 +97,12 @@ TEST_F(Transfers, AFreeNameIsGivenOnceEvenBeforeItsFileIsThere) {
     put(there_ / "a", "first");
     put(there_ / "b", "second");
     put(here_ / "a", "old");
-    // The first stands between its check and its open.
-    support::ScriptedSftpServer slow([&](support::SftpRequest& request) {
-        const bool holds = request.type == PacketType::open && request.subject() == there_ / "a";
-        return holds ? std::optional(Bytes()) : std::nullopt;
+    // The first stands between its check and its open, which fails however often it is tried.
+    std::atomic<int> opens = 0;
+    support::ScriptedSftpServer slow([&](support::SftpRequest& request) -> std::optional<Bytes> {
+        if (request.type != PacketType::open || request.subject() != there_ / "a")
+            return std::nullopt;
+        return ++opens == 1 ? Bytes() : request.status(StatusCode::failure);
     });
     open_session("slow", slow.client());
     start(job("1", Download, "a", Rename, "slow"));
