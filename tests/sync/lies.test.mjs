@@ -114,6 +114,18 @@ test('whatever a server answers, both audits end with an outcome that counts', a
   }
 })
 
+test('a server whose teams never fit its entries is told of, and not asked without end', async t => {
+  const [a] = await newPeople(t, 1)
+  a.line.afterServer = request => {
+    if (request.path === '/api/teams') request.answer = JSON.stringify({ ...JSON.parse(request.answer), stamp: null })
+  }
+  await a.restart()
+  assert.match((await a.sync()).failure, /don't fit together/)
+  a.line.afterServer = () => {}
+  await a.restart()
+  assert.equal((await a.sync()).failure, '')
+})
+
 test("a team whose new key the server doesn't hand out keeps no other team from loading", async t => {
   const [a, b, c] = await newPeople(t, 3)
   const { teamId } = await newTeam(b, a)

@@ -13,6 +13,8 @@ import { recount, useSyncStatus } from './status'
 import type { Snapshot } from './wire'
 
 const betweenPulls = 1000
+/** Teams change while a snapshot is on its way, but not each time. */
+const mostMisfits = 3
 
 export class Rounds {
   #running: Promise<void> | undefined
@@ -23,6 +25,8 @@ export class Rounds {
   /** The cursor that the server has named since the last pull began, and the one that a pull last brought. */
   #announced: number | undefined
   #pulled: number | undefined
+  /** How many snapshots in a row were of other team keys than the server's list of teams. */
+  #misfits = 0
 
   constructor(
     private readonly run: SyncRun,
@@ -103,7 +107,11 @@ export class Rounds {
     if (!hasKeysFor()) await run.extensions?.loadTeams()
     await changeRows(run, async rows => {
       // The cached key of a team always opens its cached rows, so a snapshot from before a rotation is pulled anew.
-      if (!hasKeysFor()) return void (this.#isWished = true)
+      if (!hasKeysFor()) {
+        if (++this.#misfits > mostMisfits) throw new Error("The server's teams and entries don't fit together.")
+        return void (this.#isWished = true)
+      }
+      this.#misfits = 0
       await apply(run, snapshot, rows)
       this.#pulled = snapshot.cursor
       await tellOfLostDeletes(run)
