@@ -117,7 +117,8 @@ test('whatever a server answers, both audits end with an outcome that counts', a
 test('a server whose teams never fit its entries is told of, and not asked without end', async t => {
   const [a] = await newPeople(t, 1)
   a.line.afterServer = request => {
-    if (request.path === '/api/teams') request.answer = JSON.stringify({ ...JSON.parse(request.answer), stamp: null })
+    if (request.path === '/api/teams')
+      request.answer = JSON.stringify({ ...JSON.parse(request.answer), stamp: null })
   }
   await a.restart()
   assert.match((await a.sync()).failure, /don't fit together/)

@@ -40,3 +40,18 @@ test('the socket of the page before is closed, and failed tries come ever more s
   expect(calls[0]).toEqual({ command: 'ws_proxy_close', args: { id: 3 } })
   expect(failures).toEqual([0, 1, 3, 7, 15, 31, 61, 91])
 })
+
+test('of frames that come without end, each kind is heard twice a second, and the newest always', async () => {
+  const { send } = fakeShell(() => 7)
+  const cursors: unknown[] = []
+  const release = websocketManager.onEvent('changed', ({ cursor }) => cursors.push(cursor))
+  websocketManager.connect('u1', () => {})
+  send(1, { index: 0, message: { type: 'open' } })
+  for (let i = 1; i <= 100; ++i) {
+    send(1, { index: i, message: { type: 'message', data: `{"type":"changed","cursor":${i}}` } })
+    await vi.advanceTimersByTimeAsync(10)
+  }
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(cursors).toEqual([1, 50, 100])
+  release()
+})

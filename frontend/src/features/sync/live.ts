@@ -19,6 +19,24 @@ const idKey = 'velith.liveConnection'
 
 const handlers = new Map<string, Set<(frame: Frame) => void>>()
 
+const betweenAlike = 500
+/** By the types that were heard a moment ago: the newest frame since. */
+const heldBack = new Map<string, Frame | undefined>()
+
+/** A frame only says when to ask, so of many alike the newest says it all. */
+function hear(frame: Frame) {
+  const { type } = frame
+  if (heldBack.has(type)) return void heldBack.set(type, frame)
+  if (!handlers.has(type)) return
+  for (const handler of handlers.get(type)!) handler(frame)
+  heldBack.set(type, undefined)
+  setTimeout(() => {
+    const newest = heldBack.get(type)
+    heldBack.delete(type)
+    if (newest) hear(newest)
+  }, betweenAlike)
+}
+
 let connection: { end(): void; hurry(): void } | undefined
 
 function closeSocket() {
@@ -91,7 +109,7 @@ export const websocketManager = {
         userId,
         frame => {
           failures = 0
-          for (const handler of handlers.get(frame.type) ?? []) handler(frame)
+          hear(frame)
         },
         code => {
           waiting = setTimeout(attempt, pauseAfter(++failures))

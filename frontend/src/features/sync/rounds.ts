@@ -108,7 +108,8 @@ export class Rounds {
     await changeRows(run, async rows => {
       // The cached key of a team always opens its cached rows, so a snapshot from before a rotation is pulled anew.
       if (!hasKeysFor()) {
-        if (++this.#misfits > mostMisfits) throw new Error("The server's teams and entries don't fit together.")
+        if (++this.#misfits > mostMisfits)
+          throw new Error("The server's teams and entries don't fit together.")
         return void (this.#isWished = true)
       }
       this.#misfits = 0
