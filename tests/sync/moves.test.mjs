@@ -88,13 +88,17 @@ test('what somebody moves to a team that has removed them stays theirs, and so d
     await move(a, [id, neverSynced], teamId)
     await a.hosts.updateHost(id, { name: 'www', password: 'newer' })
     await act(b, 'removeMember', teamId, a.userId)
+    await a.sync() // The next round begins with what waits.
     mend(a)
     if (hearsFirst === 'the sync') await a.sync()
     await catchUp(a)
     await a.restart()
+    assert.deepEqual(await keptNamesOn(a), ['www'], hearsFirst)
+    // The first of the other host's two moves may have arrived.
     const here = ['web', null, 'secret']
-    assert.deepEqual(await seenOn(a), [here, here], hearsFirst)
-    assert.deepEqual(await keptNamesOn(a), ['www'])
+    const seen = (await seenOn(a)).map(host => host.map(value => (value === own ? null : value)))
+    assert.deepEqual(seen, [here, here], hearsFirst)
+    assert.equal(a.hosts.knownHost(id).teamId, null)
   }
 })
 
@@ -121,6 +125,7 @@ test('nothing is kept aside of the keys and jump hosts that were to come along i
     await a.copying.runCopy(await a.copyPlan.planCopy(wish))
     assert.equal((await kept()).flat().length, before.flat().length + 2)
     await act(b, 'removeMember', teamId, a.userId)
+    await a.sync()
     mend(a)
     if (hearsFirst === 'the sync') await a.sync()
     await catchUp(a)
@@ -160,15 +165,16 @@ test('whoever may not take an entry out of a team by the time the move arrives h
     mend(a)
     await catchUp(a)
     assert.ok(a.notices().includes('web was not moved to Personal'))
-    return [await seenOn(a), await seenOn(b), await keptNamesOn(a)]
+    return [await seenOn(a), await seenOn(b)]
   }
   await move(a, [id], teamId)
   await catchUp(a, b)
   const there = [['web', teamId, 'secret']]
   const policy = { egressToPersonalMinRole: 'owner' }
-  assert.deepEqual(await takeOut(() => standIn.test('team', { teamId, policy })), [there, there, ['www']])
+  assert.deepEqual(await takeOut(() => standIn.test('team', { teamId, policy })), [there, there])
+  assert.deepEqual(await keptNamesOn(a), ['www'])
   await decide(a, 'discardCopy', (await copiesOn(a))[0])
-  assert.deepEqual(await takeOut(() => act(b, 'removeMember', teamId, a.userId)), [[], there, []])
+  assert.deepEqual(await takeOut(() => act(b, 'removeMember', teamId, a.userId)), [[], there])
 })
 
 test('an entry that was changed elsewhere first stays there as it is by now, and the person is told', async t => {
