@@ -50,7 +50,7 @@ function Entries({ kind, entries }: { kind: Kind; entries: MadeEntries }) {
         )}
         <span className="grow truncate pr-4">
           {label}
-          {hint && <span className="block truncate text-sm">{hint}</span>}
+          {hint && <span className="line-clamp-3 text-sm wrap-anywhere whitespace-normal">{hint}</span>}
         </span>
         {shortcut && <Keys text={shortcut} />}
       </>

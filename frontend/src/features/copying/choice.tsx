@@ -28,9 +28,10 @@ export function Choice({
 }) {
   const { hosts, folders } = useHosts()
   const items = useMemo(() => {
+    const ticked = new Set(ids)
     const own = [...hosts.values()].filter(({ teamId }) => (teamId ?? null) === vault)
     return itemsIn({ hosts: own, folders: foldersOf(folders, vault), unreadable: [] }, null).flatMap(item =>
-      item.kind === 'unreadable' ? [] : { ...item, isTicked: ids.includes(item.key) },
+      item.kind === 'unreadable' ? [] : { ...item, isTicked: ticked.has(item.key) },
     )
   }, [hosts, folders, vault, ids])
   const tick = (items: readonly { key: string }[], isTicked: boolean) => {
