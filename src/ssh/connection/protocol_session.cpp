@@ -81,6 +81,10 @@ ProtocolSession::ProtocolSession(Descriptor socket, Descriptor library_socket, s
     set(SSH_OPTIONS_REKEY_DATA, &most_bytes);
     set(SSH_OPTIONS_REKEY_TIME, &most_seconds);
     ssh_set_counters(session_, &bytes_, &packets_);
+    // What the server asks of velith is refused at once. The library would keep each request for as long as
+    // the session lasts, and a server could fill the memory with them.
+    const auto refuse = [](ssh_session, ssh_message, void*) { return 1; };
+    ssh_set_message_callback(session_, refuse, nullptr);
 }
 
 ProtocolSession::~ProtocolSession() {

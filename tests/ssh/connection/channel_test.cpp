@@ -104,6 +104,22 @@ TEST(Channel, TellsARefusalFromALostLine) {
     EXPECT_TRUE(connection->is_running());
 }
 
+TEST(Channel, RefusesThoseThatTheServerOpens) {
+    const OddSshServer server(R"(
+def ending(channel):
+    try:
+        channel.get_transport().open_channel('forwarded-tcpip', ('a', 1), ('b', 2), timeout=20)
+    except paramiko.ChannelException:
+        channel.sendall(b'refused')
+    except paramiko.SSHException:
+        pass # no answer came
+    channel.close()
+)");
+    const auto connection = connect(server.port());
+    ASSERT_TRUE(connection->sign_in_with_password(SecureString("secret"), {}));
+    EXPECT_EQ(read_all(*connection->exec("true", {}).value()), "refused");
+}
+
 TEST(Channel, TakesAShellWithoutATerminal) {
     const SshServer server("PermitTTY no");
     const auto connection = sign_in(server);
