@@ -12,6 +12,7 @@ HeldKeys::~HeldKeys() {
 }
 
 void HeldKeys::hold() {
+    lets_through_ = false;
     if (timer_)
         return;
     const auto drop = [](gpointer held) -> gboolean {
@@ -23,7 +24,7 @@ void HeldKeys::hold() {
 }
 
 bool HeldKeys::keeps(const GdkEvent* key) {
-    if (!timer_)
+    if (!timer_ || lets_through_)
         return false;
     keys_.emplace_back(gdk_event_copy(key));
     return true;

@@ -15,6 +15,9 @@ class HeldKeys {
 
     void hold(); // until a window takes them. Without one they are dropped after a while.
 
+    // After a click the next keys are meant for what was clicked.
+    void let_through() { lets_through_ = true; }
+
     // Whether it keeps the key, which no page must see now.
     bool keeps(const GdkEvent* key);
 
@@ -27,6 +30,7 @@ class HeldKeys {
 
     std::vector<std::unique_ptr<GdkEvent, Free>> keys_;
     guint timer_ = 0; // runs while keys are held
+    bool lets_through_ = false;
 };
 
 } // namespace velith::shell

@@ -136,6 +136,10 @@ void PageWindow::make_view() {
            decide_navigation(decision);
            return TRUE;
        });
+    on(view_, "button-press-event", [this](GdkEvent*) -> gboolean {
+        program_.held_keys.let_through();
+        return FALSE;
+    });
     frame_.emplace(window_, GTK_WIDGET(view_));
     drops_.emplace(program_.app, state_->label, GTK_WIDGET(view_));
 }

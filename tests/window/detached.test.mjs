@@ -15,6 +15,7 @@ import {
   hasPrompt,
   openShells,
   pick,
+  pointer,
   press,
   screensOf,
   shows,
@@ -198,6 +199,13 @@ test('keys that are held reach no page before one takes them', async () => {
   assert.doesNotMatch((await screensOf(main)).join(), /held/)
   await main.call('take_keys')
   await shows(main, 'held-42')
+
+  await main.call('hold_keys')
+  await pointer.moveTo(main, '.xterm')
+  pointer.click()
+  enter('echo clicked-$((6*7))')
+  await shows(main, 'clicked-42')
+  await main.call('take_keys')
 })
 
 test('the text above a reconnect that failed moves with its tab', async () => {
