@@ -10,6 +10,7 @@ import { Spinner } from '@/ui/spinner'
 
 import { timeOf } from '../sftp/format'
 import { nameOf } from '../sftp/paths'
+import { programName } from './associations'
 import { copiesVia, retry, stopCopy, useCopies, type Copy } from './copies'
 
 /** A session's files that are open in other programs, and how their saves stand. */
@@ -44,7 +45,7 @@ export default function CopiesDialog({ sessionId, onClose }: { sessionId: string
                   {nameOf(remotePath)}
                 </bdi>
                 <span title={programPath} className="block truncate text-sm text-muted-foreground">
-                  <bdi>{programPath && nameOf(programPath)}</bdi>
+                  <bdi>{programPath && programName(programPath)}</bdi>
                   {hasEnded && ' has ended'}
                 </span>
               </div>
