@@ -118,6 +118,7 @@ class Connection {
 
     bool respond(const RequestParser& request, const Response& response) {
         const bool stays = request.keeps_alive() && !response.goes_on;
+        is_busy_ = false; // who doesn't read its answer gives way, too
         if (!send(head_of(response, stays) + (request.head().method == "HEAD" ? "" : response.body)))
             return false;
         if (response.goes_on)
@@ -173,11 +174,12 @@ class Connection {
     }
 
     bool send(std::string_view bytes) const {
+        const auto deadline = Time::now() + limits_.stall;
         while (!bytes.empty()) {
             const auto sent = ::send(socket_, bytes.data(), bytes.size(), MSG_NOSIGNAL);
             if (sent >= 0)
                 bytes.remove_prefix(sent);
-            else if ((errno != EAGAIN && errno != EINTR) || !wait_for(POLLOUT, Time::now() + limits_.stall))
+            else if ((errno != EAGAIN && errno != EINTR) || !wait_for(POLLOUT, deadline))
                 return false;
         }
         return true;

@@ -42,10 +42,11 @@ using Handler = std::function<Result<BodyHandler, Response>(const Head&)>;
 
 struct HttpLimits {
     std::size_t body = 4 * 1024 * 1024;
-    std::size_t bodies = 64 * 1024 * 1024;                      // of all requests under way
-    std::size_t connections = 256;                              // a desktop gives a program 1,024 descriptors
-    std::chrono::milliseconds idle = std::chrono::minutes(5);   // between requests
-    std::chrono::milliseconds stall = std::chrono::seconds(30); // for a head, and for a body, each in all
+    std::size_t bodies = 64 * 1024 * 1024;                    // of all requests under way
+    std::size_t connections = 256;                            // a desktop gives a program 1,024 descriptors
+    std::chrono::milliseconds idle = std::chrono::minutes(5); // between requests
+    std::chrono::milliseconds stall =
+        std::chrono::seconds(30); // for a head, for a body and for an answer, each in all
     std::chrono::milliseconds keep_alive =
         std::chrono::seconds(15); // between the comments of an event stream
 };

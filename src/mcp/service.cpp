@@ -15,7 +15,7 @@ constexpr char session_header[] = "Mcp-Session-Id";
 // The newest last.
 constexpr std::array<std::string_view, 4> handshake_versions{"2024-11-05", "2025-03-26", "2025-06-18",
                                                              "2025-11-25"};
-constexpr std::size_t most_sessions = 1000;
+constexpr std::size_t most_sessions = 1000; // of one client: it ends none of the others'
 // All answers of a batch are held at once, and a few bytes can ask for a megabyte.
 constexpr std::size_t longest_batch = 100;
 constexpr std::size_t most_batch_text = 16 * 1024 * 1024;
@@ -48,10 +48,10 @@ class Protocol {
     explicit Protocol(Service service) : service_(std::move(service)) {}
 
     Result<BodyHandler, Response> admit(const Head& head) {
-        auto call = TRY(service_.admit(head));
+        auto client = TRY(service_.admit(head));
         if (head.method == "POST")
-            return [this, &head, call = std::move(call)](std::string_view body) {
-                return post(head, call, body);
+            return [this, &head, client = std::move(client)](std::string_view body) {
+                return post(head, client, body);
             };
         if (head.method == "GET" || head.method == "DELETE")
             return [this, &head](std::string_view) { return follow_or_end_session(head); };
@@ -59,30 +59,35 @@ class Protocol {
     }
 
   private:
-    Response post(const Head& head, const ToolCaller& call, std::string_view body) {
+    struct Session {
+        std::string id;
+        std::string client;
+    };
+
+    Response post(const Head& head, const Client& client, std::string_view body) {
         if (has_too_many_values(body))
             return error_response(413, {RpcError::invalid_request, "The message has too many values"});
         const auto message = json::parse(body);
         if (!message)
             return error_response(400, {RpcError::parse_error, "Parse error"});
         if (is_stateless(head, *message))
-            return answer_stateless(service_, call, head, *message);
+            return answer_stateless(service_, client.call, head, *message);
         if (const auto* batch = message->array();
             batch && !batch->empty() && batch->size() <= longest_batch) {
             const auto session = session_of(head);
-            return session ? answer_batch(call, *batch) : session.error();
+            return session ? answer_batch(client.call, *batch) : session.error();
         }
         const auto request = read_request(*message);
         if (!request)
             return error_response(400, request.error());
         if (*request && (*request)->method == "initialize")
-            return initialize(**request);
+            return initialize(**request, client.id);
         if (const auto session = session_of(head, *request ? (*request)->id : json::Value()); !session)
             return session.error();
-        return *request ? json_response(200, answer(call, **request)) : Response{202};
+        return *request ? json_response(200, answer(client.call, **request)) : Response{202};
     }
 
-    Response initialize(const Request& request) {
+    Response initialize(const Request& request, const std::string& client) {
         const auto asked = json::text_member(request.params, "protocolVersion").value_or("");
         auto response = json_response(
             200,
@@ -94,9 +99,9 @@ class Protocol {
                                       {"instructions", service_.info.instructions},
                                   }));
         const auto sessions = sessions_.lock();
-        if (sessions->size() == most_sessions)
-            sessions->pop_front();
-        response.headers.emplace_back(session_header, sessions->emplace_back(id::generate()));
+        if (std::ranges::count(*sessions, client, &Session::client) == most_sessions)
+            sessions->erase(std::ranges::find(*sessions, client, &Session::client));
+        response.headers.emplace_back(session_header, sessions->emplace_back(id::generate(), client).id);
         return response;
     }
 
@@ -140,7 +145,7 @@ class Protocol {
             return session.error();
         if (head.method == "GET") // the server announces nothing
             return event_stream([this, id = *session] { return has_session(id); });
-        std::erase(*sessions_.lock(), *session);
+        std::erase_if(*sessions_.lock(), [&](const Session& one) { return one.id == *session; });
         return {204};
     }
 
@@ -158,10 +163,12 @@ class Protocol {
         return std::string(*id);
     }
 
-    bool has_session(std::string_view id) { return std::ranges::count(*sessions_.lock(), id) > 0; }
+    bool has_session(std::string_view id) {
+        return std::ranges::count(*sessions_.lock(), id, &Session::id) > 0;
+    }
 
     const Service service_;
-    Guarded<std::deque<std::string>> sessions_{Rank::mcp_sessions}; // the oldest first
+    Guarded<std::deque<Session>> sessions_{Rank::mcp_sessions}; // the oldest first
 };
 
 } // namespace

@@ -16,6 +16,12 @@ struct ToolResult {
 // Runs a tool for the one who was admitted. The arguments are an object. It may take a minute.
 using ToolCaller = std::function<ToolResult(const std::string& name, const json::Value& arguments)>;
 
+// Who was admitted.
+struct Client {
+    std::string id;
+    ToolCaller call;
+};
+
 struct ServerInfo {
     std::string name;
     std::string version;
@@ -24,7 +30,7 @@ struct ServerInfo {
 
 struct Service {
     // Each request is admitted by itself, before any of its body is read.
-    std::function<Result<ToolCaller, Response>(const Head&)> admit;
+    std::function<Result<Client, Response>(const Head&)> admit;
     ServerInfo info;
     json::Value tools;
 };

@@ -124,6 +124,22 @@ TEST(Http, LetsRequestsInThoughStreamsTakeAllConnections) {
     EXPECT_EQ(round_trip(served.port, http_request("GET /", "")).brief(), "200 here");
 }
 
+TEST(Http, LetsRequestsInThoughNobodyReadsTheAnswers) {
+    const Served served(
+        [](const Head& head) -> Result<BodyHandler, Response> {
+            return [&head](std::string_view) {
+                return Response::plain(200, head.path == "/" ? "here" : std::string(50'000'000, 'x'));
+            };
+        },
+        {.connections = 2, .stall = 1h});
+    const auto first = connect_to(served.port), second = connect_to(served.port);
+    for (const auto* reader : {&first, &second}) {
+        send_all(*reader, http_request("GET /long", ""));
+        receive_until(*reader, "\r\n\r\n");
+    }
+    EXPECT_EQ(round_trip(served.port, http_request("GET /", "")).brief(), "200 here");
+}
+
 TEST(Http, HoldsOnlySoMuchOfAllBodies) {
     const auto begun = std::make_shared<tasks::Event>(), released = std::make_shared<tasks::Event>();
     const Served served(

@@ -47,8 +47,12 @@ class Protocol : public testing::Test {
             return ToolResult{std::string(1'000'000, 'x')};
         return ToolResult{name + json::write(arguments), name == "bad"};
     };
-    Served served_{handler_for(
-        {[call = call_](const Head&) { return call; }, {"s", "1.0", "Read."}, json::Array{"tool"}})};
+    Served served_{handler_for({[call = call_](const Head& head) {
+                                    return Client{std::string(head.header("Authorization").value_or("")),
+                                                  call};
+                                },
+                                {"s", "1.0", "Read."},
+                                json::Array{"tool"}})};
 };
 
 TEST_F(Protocol, AgreesOnAVersion) {
@@ -116,6 +120,15 @@ TEST_F(Protocol, EndsABatchWhoseAnswersGrowTooLong) {
     EXPECT_TRUE(answer.contains("The answers of this batch are too long"));
     EXPECT_GT(answer.size(), 16'000'000u);
     EXPECT_LT(answer.size(), 60'000'000u); // those that were under way are answered
+}
+
+TEST_F(Protocol, EndsNoSessionForAnotherClient) {
+    const auto session = new_session(), ping = request("ping");
+    const auto first = post("Authorization: b\r\n", request("initialize")).header("Mcp-Session-Id");
+    for (int i = 0; i < 1000; ++i)
+        post("Authorization: b\r\n", request("initialize"));
+    EXPECT_TRUE(post(session, ping).brief().starts_with("200 "));
+    EXPECT_TRUE(post("Mcp-Session-Id: " + first + "\r\n", ping).brief().starts_with("404 "));
 }
 
 TEST_F(Protocol, KeepsSessionsUntilTheyEnd) {

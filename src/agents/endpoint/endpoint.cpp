@@ -77,7 +77,7 @@ Result<std::optional<AgentIdentity>, std::string> authenticate(AgentsRuntime& ru
         });
 }
 
-Result<mcp::ToolCaller, Response> admit(AgentsRuntime& runtime, const mcp::Head& head, std::uint16_t port) {
+Result<mcp::Client, Response> admit(AgentsRuntime& runtime, const mcp::Head& head, std::uint16_t port) {
     if (auto refused = refusal(head, port))
         return Fail(std::move(*refused));
     const auto agent = authenticate(runtime, bearer_token(head));
@@ -85,10 +85,11 @@ Result<mcp::ToolCaller, Response> admit(AgentsRuntime& runtime, const mcp::Head&
         return Fail(Response::plain(503, agent.error()));
     if (!*agent)
         return Fail(unauthorized());
-    return [&runtime, agent = **agent](const std::string& name, const json::Value& arguments) {
-        auto [text, is_error] = tools::dispatch(runtime, agent, name, arguments);
-        return mcp::ToolResult{std::move(text), is_error};
-    };
+    return mcp::Client{(*agent)->key_id,
+                       [&runtime, agent = **agent](const std::string& name, const json::Value& arguments) {
+                           auto [text, is_error] = tools::dispatch(runtime, agent, name, arguments);
+                           return mcp::ToolResult{std::move(text), is_error};
+                       }};
 }
 
 } // namespace
