@@ -41,7 +41,11 @@ class SharedServer : public AgentProgram {
                        .password = SecureString(password),
                        .jumpHostIds = std::move(jump_hosts),
                        .teamId = std::move(team)});
+        confirm();
     }
+
+    // As after an edit of the user's own.
+    void confirm() { call("agents_acknowledge_hosts", {{"hostIds", json::Array{"web"}}}); }
 
     void trust(const std::string& id) {
         EXPECT_TRUE(connect(id, "once").starts_with("{"));

@@ -621,7 +621,7 @@ export interface ApprovalRequest {
   size?: number
   append?: boolean
   rule?: string
-  reason?: 'filesNotShared'
+  reason?: 'filesNotShared' | 'leadsElsewhere'
   createdAt: number
   expiresAt: number
 }
@@ -1891,6 +1891,7 @@ export interface RememberedSessionRecord {
 export interface ResolvedInfo {
   source: ({ kind: 'host' } & HostSource) | ({ kind: 'folder' } & FolderSource)
   provisional: boolean
+  leadsElsewhere?: boolean
   active: boolean
   effective: HostShare
 }

@@ -20,8 +20,16 @@ interface Events extends BackEndEvents {
   'sftp://file-saved': { sessionId: string; remotePath: string; originTabId: string | null }
   /** For the back end: another page shows the session from now on. */
   'sftp://file-session-taken-over': string
-  /** `label` is the window that wrote them, and has them already. */
-  'records-changed': { type: RecordType; ids: readonly string[]; label?: string }
+  /**
+   * `label` is the window that wrote them, and has them already. What the person did on this device isn't from
+   * elsewhere.
+   */
+  'records-changed': {
+    type: RecordType
+    ids: readonly string[]
+    label?: string
+    isFromElsewhere?: boolean
+  }
   /** For the main window, after the change of the records: the person placed them in another window. */
   'hosts-placed': readonly string[]
   'sync://queue-recount-request': null

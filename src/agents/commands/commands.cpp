@@ -36,6 +36,7 @@ Result<std::optional<TerminalInfo>, Refusal> agents_terminal_info(AgentsRuntime&
 
 Result<bool, Refusal> agents_terminal_take_over(AgentsRuntime& runtime, const std::string& session_id) {
     const bool is_found = runtime.terminals.take_over(session_id);
+    runtime.withdraw_idle_questions();
     runtime.emit_changed();
     return is_found;
 }

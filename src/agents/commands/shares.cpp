@@ -24,6 +24,7 @@ Done store_share(AgentsRuntime& runtime, const SignedIn& who, const std::string&
     runtime.drop_host(host_id);
     if (!TRY(runtime.shares(who)).resolved(host_id) && runtime.terminals.release_host(host_id) > 0)
         runtime.emit_changed();
+    runtime.withdraw_idle_questions();
     return {};
 }
 
@@ -43,6 +44,7 @@ State agents_set_host_share(AgentsRuntime& runtime, const std::string& host_id,
     TRY(store_share(runtime, who, host_id, share));
     if (share && TRY(runtime.shares(who)).grants->blockedHosts.value.contains(host_id))
         TRY(store_block(runtime, who, host_id, false));
+    TRY(runtime.confirm_routes(who, {host_id}));
     return runtime.snapshot();
 }
 
@@ -58,9 +60,11 @@ State agents_set_host_blocked(AgentsRuntime& runtime, const std::string& host_id
 State agents_set_folder_grant(AgentsRuntime& runtime, const std::string& folder_id,
                               std::optional<FolderGrantInput> input) {
     const auto grant = input ? std::optional(TRY(checked_folder_grant(std::move(*input)))) : std::nullopt;
-    TRY(runtime.update_grants(TRY(runtime.signed_in()), [&](AgentGrants& grants, const Shares& before) {
+    const auto who = TRY(runtime.signed_in());
+    TRY(runtime.update_grants(who, [&](AgentGrants& grants, const Shares& before) {
         apply_folder_grant(grants, before.tree.get(), folder_id, grant);
     }));
+    TRY(runtime.confirm_routes(who, {}));
     return runtime.snapshot();
 }
 
@@ -71,10 +75,12 @@ Result<void, Refusal> agents_set_tree(AgentsRuntime& runtime, Tree tree) {
 Result<std::vector<std::string>, Refusal> agents_acknowledge_hosts(AgentsRuntime& runtime,
                                                                    const std::vector<std::string>& host_ids) {
     std::vector<std::string> added;
-    TRY(runtime.update_grants(TRY(runtime.signed_in()), [&](AgentGrants& grants, const Shares& before) {
+    const auto who = TRY(runtime.signed_in());
+    TRY(runtime.update_grants(who, [&](AgentGrants& grants, const Shares& before) {
         if (before.tree)
             added = acknowledge(grants, *before.access, *before.tree, host_ids);
     }));
+    TRY(runtime.confirm_routes(who, {host_ids.begin(), host_ids.end()}));
     return added;
 }
 
@@ -101,6 +107,7 @@ Result<void, Refusal> agents_update_labels(AgentsRuntime& runtime,
         if (runtime.terminals.release_host(id) > 0)
             runtime.emit_changed();
     }
+    runtime.withdraw_idle_questions();
     return {};
 }
 

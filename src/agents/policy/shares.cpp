@@ -17,11 +17,38 @@ std::set<std::string> teams_losing_root(const TeamPolicies& before, const TeamPo
 }
 
 std::optional<Resolved> Shares::resolved(const std::string& host_id) const {
-    return resolve(host_id, *access, *grants, tree.get());
+    auto one = resolve(host_id, *access, *grants, tree.get());
+    if (one)
+        one->leads_elsewhere = leads_elsewhere(host_id);
+    return one;
 }
 
 std::map<std::string, Resolved> Shares::resolved() const {
-    return resolve_all(*access, *grants, tree.get());
+    auto all = resolve_all(*access, *grants, tree.get());
+    for (auto& [id, one] : all)
+        one.leads_elsewhere = leads_elsewhere(id);
+    return all;
+}
+
+bool Shares::leads_elsewhere(const std::string& host_id) const {
+    const auto noted = grants->routes.value.find(host_id);
+    if (!find_route || noted == grants->routes.value.end())
+        return false;
+    const auto now = find_route(host_id);
+    return now && *now != noted->second;
+}
+
+std::map<std::string, Route> Shares::routes_after(const std::set<std::string>& confirmed) const {
+    auto routes = grants->routes.value;
+    const auto shared = resolve_all(*access, *grants, tree.get());
+    std::erase_if(routes, [&](const auto& noted) {
+        return tree && tree->hosts.value.contains(noted.first) && !shared.contains(noted.first);
+    });
+    for (const auto& [id, one] : shared)
+        if (!one.provisional && (confirmed.contains(id) || !routes.contains(id)))
+            if (auto route = find_route ? find_route(id) : std::nullopt)
+                routes[id] = std::move(*route);
+    return routes;
 }
 
 bool Shares::share_active(const HostShare& share) const {
@@ -35,7 +62,9 @@ HostShare Shares::effective_share(HostShare share) const {
 
 HostShare Shares::effective(const Resolved& resolved) const {
     constexpr Limits provisional_cap{CommandLevel::ask, FileAccess::none, {false}};
-    return effective_share(resolved.provisional ? capped(resolved.share, provisional_cap) : resolved.share);
+    return effective_share(resolved.provisional || resolved.leads_elsewhere
+                               ? capped(resolved.share, provisional_cap)
+                               : resolved.share);
 }
 
 std::optional<HostShare> Shares::effective_on(const std::string& host_id) const {

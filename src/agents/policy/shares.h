@@ -2,6 +2,8 @@
 
 #include "agents/policy/tree.h"
 
+#include <functional>
+
 namespace velith::agents {
 
 // The teams that allow agents, each with its caps if it has any.
@@ -17,6 +19,8 @@ struct Shares {
     std::shared_ptr<const AgentGrants> grants;
     std::shared_ptr<const Tree> tree; // null until the window has sent it
     TeamPolicies teams;
+    // Where a host leads now. Nothing for one whose records aren't loaded.
+    std::function<std::optional<Route>(const std::string& host_id)> find_route = {};
 
     std::optional<Resolved> resolved(const std::string& host_id) const;
     std::map<std::string, Resolved> resolved() const;
@@ -25,11 +29,18 @@ struct Shares {
     bool share_active(const HostShare& share) const;
     // Lowered to its team's caps.
     HostShare effective_share(HostShare share) const;
-    // The same, and to "ask" without files while it is provisional. None of these three asks whether a share
-    // counts.
+    // The same, and to "ask" without files while the user hasn't seen where the host came from, or where it
+    // leads. None of these three asks whether a share counts.
     HostShare effective(const Resolved& resolved) const;
     std::optional<HostShare> effective_on(const std::string& host_id) const;
     ShareMap effective_map() const;
+
+    // What to note of where shared hosts lead, once the user has shared or confirmed these. One of which
+    // nothing is noted yet counts as confirmed.
+    std::map<std::string, Route> routes_after(const std::set<std::string>& confirmed) const;
+
+  private:
+    bool leads_elsewhere(const std::string& host_id) const;
 };
 
 } // namespace velith::agents

@@ -37,7 +37,8 @@ BOOST_DESCRIBE_STRUCT(Tree, (), (hosts, folders))
 struct Resolved {
     HostShare share;
     Source source;
-    bool provisional = false; // the host came into the folder, and the user hasn't seen that yet
+    bool provisional = false;     // the host came into the folder, and the user hasn't seen that yet
+    bool leads_elsewhere = false; // than when the user shared it, by somebody else's change
 };
 
 using ShareMap = std::map<std::string, HostShare>;

@@ -102,15 +102,29 @@ struct AgentAccess {
 };
 BOOST_DESCRIBE_STRUCT(AgentAccess, (), (enabled, port, keys, hosts))
 
+struct ServerAddress {
+    std::string hostname;
+    std::uint16_t port = 0;
+    std::string username;
+
+    bool operator==(const ServerAddress&) const = default;
+};
+BOOST_DESCRIBE_STRUCT(ServerAddress, (), (hostname, port, username))
+
+// The jump hosts in the order in which they are passed, then the host itself.
+using Route = std::vector<ServerAddress>;
+
 struct AgentGrants {
     json::Defaulted<std::map<std::string, FolderGrant>> folders;
     json::Defaulted<std::set<std::string>> blockedHosts;
     // By folder, the hosts that the user has seen under its grant. Others are provisional.
     json::Defaulted<std::map<std::string, std::set<std::string>>> acknowledged;
+    // Where shared hosts led when the user last had a word on it.
+    json::Defaulted<std::map<std::string, Route>> routes;
 
     bool operator==(const AgentGrants&) const = default;
 };
-BOOST_DESCRIBE_STRUCT(AgentGrants, (), (folders, blockedHosts, acknowledged))
+BOOST_DESCRIBE_STRUCT(AgentGrants, (), (folders, blockedHosts, acknowledged, routes))
 
 struct HostShareInput {
     CommandLevel commands = CommandLevel::ask;

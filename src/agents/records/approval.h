@@ -1,20 +1,14 @@
 #pragma once
 
+#include "agents/records/access.h"
 #include "agents/records/activity.h"
 
 namespace velith::agents {
 
 enum class ApprovalKind : std::uint8_t { command, terminal_input, write_file, sudo_password };
 enum class ApprovalAnswer : std::uint8_t { once, always, deny };
-// Why the user is asked although a rule may name the command.
-enum class AskReason : std::uint8_t { files_not_shared };
-
-struct ServerAddress {
-    std::string hostname;
-    std::uint16_t port = 0;
-    std::string username;
-};
-BOOST_DESCRIBE_STRUCT(ServerAddress, (), (hostname, port, username))
+// Why the user is asked although the share may allow it.
+enum class AskReason : std::uint8_t { files_not_shared, leads_elsewhere };
 
 // A question to the user. What comes from the agent is in its visible form.
 struct ApprovalRequest {
@@ -69,6 +63,7 @@ inline constexpr auto json::words<agents::ApprovalAnswer> =
 template <>
 inline constexpr auto json::words<agents::AskReason> = std::to_array<json::Word<agents::AskReason>>({
     {agents::AskReason::files_not_shared, "filesNotShared"},
+    {agents::AskReason::leads_elsewhere, "leadsElsewhere"},
 });
 
 } // namespace velith

@@ -30,10 +30,11 @@ using Source = std::variant<HostSource, FolderSource>;
 struct ResolvedInfo {
     Source source;
     bool provisional = false;
-    bool active = false; // false when its team doesn't allow agents
+    json::Omitted<bool> leadsElsewhere; // than when the user shared it
+    bool active = false;                // false when its team doesn't allow agents
     HostShare effective;
 };
-BOOST_DESCRIBE_STRUCT(ResolvedInfo, (), (source, provisional, active, effective))
+BOOST_DESCRIBE_STRUCT(ResolvedInfo, (), (source, provisional, leadsElsewhere, active, effective))
 
 struct TerminalInfo {
     std::string terminalId;

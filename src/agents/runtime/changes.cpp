@@ -54,7 +54,22 @@ Done AgentsRuntime::set_tree(const SignedIn& who, Tree tree) {
     settle(shared_before, shared_after);
     if (!before.tree || shared_before != shared_after || before.grants != after.grants)
         emit_changed();
-    return saved;
+    TRY(saved);
+    return confirm_routes(who, {});
+}
+
+Done AgentsRuntime::confirm_routes(const SignedIn& who, const std::set<std::string>& host_ids) {
+    const auto now = TRY(shares(who));
+    auto routes = now.routes_after(host_ids); // not under the lock of the records: it asks for the hosts'
+    if (routes == now.grants->routes.value)
+        return {};
+    TRY(with_account(who, [&](Account& account) -> Done {
+        auto grants = *account.grants();
+        grants.routes = {std::move(routes)};
+        return account.save(std::move(grants));
+    }));
+    emit_changed();
+    return {};
 }
 
 void AgentsRuntime::settle(const ShareMap& before, const ShareMap& after) {
@@ -62,6 +77,20 @@ void AgentsRuntime::settle(const ShareMap& before, const ShareMap& after) {
         drop_host(id);
         if (!after.contains(id) || (before.contains(id) && before.at(id).team() != after.at(id).team()))
             terminals.release_host(id);
+    }
+    withdraw_idle_questions();
+}
+
+void AgentsRuntime::withdraw_idle_questions() {
+    const auto who = signed_in();
+    const auto now = who ? shares(*who) : Result<Shares, std::string>(Fail(who.error()));
+    if (!now)
+        return;
+    for (const auto& asked : approvals.open_requests()) {
+        const auto share = now->effective_on(asked.hostId);
+        if (!share || !now->share_active(*share) ||
+            (asked.terminalId && !terminals.is_an_agents(*asked.terminalId)))
+            emit_resolved(approvals.withdraw(asked.id));
     }
 }
 
@@ -91,6 +120,7 @@ Done AgentsRuntime::set_team_policy(const SignedIn& who, TeamPolicies teams) {
                     emit_resolved(approvals.withdraw_passwords(id));
         connections.drop_root_teams(without_root);
     }
+    withdraw_idle_questions();
     emit_changed();
     return {};
 }

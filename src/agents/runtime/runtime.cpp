@@ -32,6 +32,16 @@ Result<AgentStore, std::string> open_store(const shell::App& app, const std::str
     return AgentStore(device->folder / "agent-access", user_id, (*keys)->agent_access_root, clock);
 }
 
+std::optional<Route> find_route(const shell::App& app, const std::string& host_id) {
+    const auto destination = ssh::find_destination(app, host_id);
+    if (!destination || !destination->has_all_logins)
+        return std::nullopt;
+    Route route;
+    for (const auto& stop : destination->stops)
+        route.push_back({stop.address, stop.port, stop.username});
+    return route;
+}
+
 } // namespace
 
 void AgentsRuntime::attach(shell::App app, Endpoint endpoint) {
@@ -57,6 +67,7 @@ void AgentsRuntime::attach(shell::App app, Endpoint endpoint) {
 
 void AgentsRuntime::keep_house() {
     approvals.expire_overdue();
+    withdraw_idle_questions();
     connections.close_idle(10min);
     if (terminals.prune() > 0)
         emit_changed();
@@ -111,6 +122,7 @@ Result<void, std::string> AgentsRuntime::open_account(AccountSlot& slot, const S
 
 Shares AgentsRuntime::shares_of(const SignedIn& who, const Account& account) {
     Shares shares{who.epoch, account.access(), account.grants()};
+    shares.find_route = [app = app()](const std::string& host_id) { return find_route(app, host_id); };
     if (const auto present = sign_in_.lock(); present->epoch == who.epoch) {
         shares.tree = present->tree;
         shares.teams = present->teams;
@@ -148,8 +160,8 @@ Result<AgentsSnapshot, std::string> AgentsRuntime::snapshot() {
     for (const auto& key : now.access->keys.value)
         state.keys.push_back(KeyInfo::of(key));
     for (const auto& [id, one] : now.resolved())
-        state.resolved.emplace(
-            id, ResolvedInfo{one.source, one.provisional, now.share_active(one.share), now.effective(one)});
+        state.resolved.emplace(id, ResolvedInfo{one.source, one.provisional, if_true(one.leads_elsewhere),
+                                                now.share_active(one.share), now.effective(one)});
     const auto server = server_.lock();
     state.running = server->port.has_value();
     state.listenError = server->listen_error;

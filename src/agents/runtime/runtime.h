@@ -83,6 +83,8 @@ class AgentsRuntime {
     Result<void, std::string>
     update_grants(const SignedIn& who, const std::function<void(AgentGrants&, const Shares& before)>& change);
     Result<void, std::string> set_tree(const SignedIn& who, Tree tree);
+    // The user knows where these shared hosts lead.
+    Result<void, std::string> confirm_routes(const SignedIn& who, const std::set<std::string>& host_ids);
     Result<void, std::string> set_team_policy(const SignedIn& who, TeamPolicies teams);
 
     // Starts, moves or stops the endpoint, as the stored switch and port say.
@@ -90,6 +92,9 @@ class AgentsRuntime {
     // Ends the questions, the work and the terminals of one agent. Without one those of all, and the
     // connections too.
     void wind_down(const std::optional<std::string>& key_id);
+    // Those to which a yes would lead nowhere: the server isn't shared any more, or the terminal is the
+    // user's.
+    void withdraw_idle_questions();
     // Closes a host's connections and withdraws the questions for its sudo's password.
     void drop_host(const std::string& host_id);
     // Under the key manager's lock.

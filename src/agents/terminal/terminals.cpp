@@ -44,6 +44,12 @@ std::vector<TerminalInfo> Terminals::list() {
     return list;
 }
 
+bool Terminals::is_an_agents(const std::string& terminal_id) {
+    const auto terminals = terminals_.lock();
+    const auto found = terminals->open.find(terminal_id);
+    return found != terminals->open.end() && !found->second->taken_over && !found->second->tap->is_closed();
+}
+
 void Terminals::remove(const std::string& terminal_id) {
     remove_if([&](const auto& terminal) { return terminal.terminal_id == terminal_id; }, false);
 }

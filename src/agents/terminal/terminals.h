@@ -39,6 +39,8 @@ class Terminals {
     Result<std::shared_ptr<AgentTerminal>, std::string> get(const std::string& terminal_id,
                                                             const std::string& agent_id);
     std::vector<TerminalInfo> list();
+    // False once it has ended or belongs to the user.
+    bool is_an_agents(const std::string& terminal_id);
 
     void remove(const std::string& terminal_id);
     // Removes those that have ended or were taken over.

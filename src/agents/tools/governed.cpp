@@ -26,9 +26,12 @@ class Action {
                 return fail(ActivityOutcome::failed, found.error());
         const auto request = ask ? std::optional(question(*ask)) : std::nullopt;
         const auto verdict = request ? ask_user(mandate_.runtime, mandate_.agent, *request) : Verdict::once;
-        if (const auto refusal = refusal_of(verdict))
+        const auto held = mandate_.recheck();
+        // A question is also withdrawn because its server isn't shared any more, and that says why.
+        const bool is_refused = verdict == Verdict::withdrawn && !held && !held.error().is_the_agents;
+        if (const auto refusal = refusal_of(verdict); refusal && !is_refused)
             return fail(ActivityOutcome::denied, *refusal);
-        if (const auto held = mandate_.recheck(); !held) {
+        if (!held) {
             const auto& [text, is_the_agents] = held.error();
             return is_the_agents ? Outcome::error(text) : fail(ActivityOutcome::refused, text);
         }
@@ -62,7 +65,7 @@ class Action {
         request.size = call_.size;
         request.append = if_true(call_.appends);
         request.rule = ask.rule;
-        request.reason = ask.reason;
+        request.reason = call_.target.leads_elsewhere ? AskReason::leads_elsewhere : ask.reason;
         return request;
     }
 

@@ -62,11 +62,11 @@ Result<Shares, Lapse> Mandate::recheck() const {
         return Fail(Lapse{no_longer_shared});
     if (auto text = no_longer_held(*shares, target.share, *now)) // a team's caps lower the user's share too
         return Fail(Lapse{std::move(*text)});
+    if (!target.still_leads_there(runtime.app())) // which also lowers the share
+        return Fail(Lapse{ssh::destination_changed});
     if (is_lowered(target.share, *now, action))
         return Fail(
             Lapse{"The user lowered what AI agents may do on this server while being asked. Try again."});
-    if (!target.still_leads_there(runtime.app()))
-        return Fail(Lapse{ssh::destination_changed});
     return std::move(*shares);
 }
 

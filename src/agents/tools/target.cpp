@@ -65,10 +65,12 @@ Result<Target, std::string> find_target(AgentsRuntime& runtime, const AgentIdent
                                         const std::string& server) {
     const auto shares = TRY(runtime.still_valid(agent));
     const auto id = shares.resolved(server) ? server : TRY(id_by_name(shares, server));
-    const auto share = *shares.effective_on(id);
+    const auto resolved = *shares.resolved(id);
+    const auto share = shares.effective(resolved);
     if (!shares.share_active(share))
         return Fail(team_forbids);
-    return Target{id, share.label.value.name, share, ssh::find_destination(runtime.app(), id)};
+    return Target{id, share.label.value.name, share, resolved.leads_elsewhere,
+                  ssh::find_destination(runtime.app(), id)};
 }
 
 bool Target::still_leads_there(const shell::App& app) const {

@@ -10,7 +10,8 @@ inline constexpr char team_forbids[] = "This server's team does not allow AI age
 struct Target {
     std::string id;
     std::string name;
-    HostShare share; // the effective one
+    HostShare share;              // the effective one
+    bool leads_elsewhere = false; // than when the user shared it
     // Absent for a server that velith doesn't hold any more.
     std::optional<ssh::Destination> destination;
 

@@ -21,7 +21,8 @@ struct Stop {
 
 // Which machine a host means, reached in which way and as whom.
 struct Destination {
-    std::vector<Stop> stops; // the jump hosts in the order in which they are passed, then the host itself
+    std::vector<Stop> stops;    // the jump hosts in the order in which they are passed, then the host itself
+    bool has_all_logins = true; // false while an identity isn't loaded, whose user would count
 
     const Stop& host() const { return stops.back(); }
 

@@ -183,17 +183,17 @@ TEST_F(Changes, EndWhatRestedOnTheOldRights) {
         {[&] { sign_in("u2"); }, ""},
         {revoke, "connection "},
         {[&] { share_web("full"); }, "question terminal "},
-        {unshare, "question "},
-        {block, "question "},
-        {block, "question ", true},
+        {unshare, ""},
+        {block, ""},
+        {block, "", true},
         {unshare, "question terminal ", true},
         {[&] { grant_folder("read"); }, "question terminal ", true},
         {[&] { grant_folder("readWrite", {}); }, "question password connection terminal ", true},
-        {[&] { put_web_into(nullptr); }, "question ", true},
+        {[&] { put_web_into(nullptr); }, "", true},
         {[&] { put_web_into("f", "u"); }, "question ", true},
         {[&] { call("agents_update_labels", {{"labels", json::Object{{"web", label("web", "u")}}}}); },
          "question password "},
-        {forbid, "question password "},
+        {forbid, ""},
         {[&] { set_teams(R"([{"id":"t","limits":{"commands":"full","files":"readWrite"}}])"); },
          "question connection terminal "},
         {take_port, "question password connection terminal "},
@@ -273,6 +273,35 @@ TEST_F(Changes, OfATeamReachWhatGoesThroughItsJumpHosts) {
     reply(tab, json::Object{{"sessionId", "late"}});
     EXPECT_EQ(running.get(), "!This server's team does not allow AI agents.");
     EXPECT_TRUE(state().terminals.empty());
+}
+
+TEST_F(Changes, BySomebodyElseOfWhereAServerLeadsNeedTheUsersWord) {
+    const SshServer other;
+    const auto lead_to = [&](int port, std::vector<std::string> jump_hosts) {
+        load_host("web", {.name = "web",
+                          .host = "127.0.0.1",
+                          .port = static_cast<std::uint16_t>(port),
+                          .username = "anna",
+                          .authType = hosts::SshHostAuthType::password,
+                          .password = SecureString("secret"),
+                          .jumpHostIds = std::move(jump_hosts)});
+    };
+    load("gate", server_.port());
+    for (const bool has_jump_host : {false, true}) {
+        lead_to(other.port(), has_jump_host ? std::vector<std::string>{"gate"} : std::vector<std::string>());
+        trust("web");
+        EXPECT_TRUE(*state().resolved.at("web").leadsElsewhere);
+        auto running = start("touch ran");
+        const auto asked = question();
+        EXPECT_EQ(member(asked, "reason"), "leadsElsewhere");
+        answer(asked, "deny");
+        running.get();
+        EXPECT_EQ(use(agent_, "read_file", {{"server", "web"}, {"path", "x"}}),
+                  "!Files on this server are not shared with AI agents.");
+        confirm();
+        EXPECT_FALSE(state().resolved.at("web").leadsElsewhere);
+        EXPECT_EQ(run("true"), nothing_printed);
+    }
 }
 
 TEST_F(Changes, OfAKeyEndTheWorkOfItsAgentAlone) {

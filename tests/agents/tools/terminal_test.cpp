@@ -83,8 +83,9 @@ TEST_F(AgentTerminals, AreTheUsersOnceTakenOver) {
     EXPECT_EQ(call("agents_terminal_take_over", {{"sessionId", "other"}}), "false");
     EXPECT_EQ(call("agents_terminal_take_over", {{"sessionId", "s"}}), "true");
     EXPECT_EQ(reading.get(), taken_over);
-    answer(asked, "once");
-    EXPECT_EQ(sending.get(), taken_over);
+    EXPECT_EQ(answer(asked, "once"), "This request is no longer open.");
+    EXPECT_EQ(sending.get(), "!" + withdrawn);
+    EXPECT_EQ(send("x").get(), taken_over);
     EXPECT_TRUE(state().terminals.at(0).takenOver);
 
     EXPECT_EQ(use(agent_, "close_terminal", {{"terminal_id", id_}}), "Closed.");

@@ -112,6 +112,12 @@ function Asking({ state, request }: { state: AgentsSnapshot; request: ApprovalRe
           This command can show what agents may not read: this server's files aren't shared with them.
         </Warning>
       )}
+      {request.reason === 'leadsElsewhere' && (
+        <Warning>
+          This server's address, login or jump hosts were changed since you shared it, and not on this device.
+          Agents must ask for everything until you confirm it: right-click the server › AI agent.
+        </Warning>
+      )}
       {rule && (
         <p id={wideningId} className="text-sm text-muted-foreground wrap-anywhere">
           Always allow <code className={classes(exactLook, 'text-foreground')}>{rule}</code> on{' '}

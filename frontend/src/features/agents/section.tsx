@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from 'react'
 
 import { callCommand, errorText } from '@/bridge'
 import type { AgentsSnapshot, KeyInfo } from '@/bridge/commands.gen'
+import { memberOf } from '@/bridge/readers'
 import { Button } from '@/ui/button'
 import { EmptyState, Loading } from '@/ui/empty-state'
 import { FieldRow, TextInput } from '@/ui/field'
@@ -153,10 +154,14 @@ function Shares({ state }: { state: AgentsSnapshot }) {
     [...new Set(ids)]
       .map(id => ({ kind, id, ...shareOf(state, { kind, id }) }))
       .sort((a, b) => byName(a.name, b.name))
-  const provisional = Object.keys(state.resolved).filter(id => state.resolved[id]!.provisional)
+  const waits = (id: string) => {
+    const share = memberOf(state.resolved, id)
+    return share?.provisional || share?.leadsElsewhere
+  }
+  const waiting = Object.keys(state.resolved).filter(waits)
   const shares = [
     ...listed('folder', Object.keys(state.folders)),
-    ...listed('host', [...Object.keys(state.hosts), ...state.blockedHosts, ...provisional]),
+    ...listed('host', [...Object.keys(state.hosts), ...state.blockedHosts, ...waiting]),
   ]
   return (
     <Part title="Shared with agents">
@@ -167,7 +172,11 @@ function Shares({ state }: { state: AgentsSnapshot }) {
       ) : (
         <ul className={listLook}>
           {shares.map(({ kind, id, name, isGone, isBlocked, own, stop }) => {
-            const rights = isBlocked ? 'Blocked' : own ? rightsText(own) : 'Waits for your confirmation'
+            const rights = isBlocked
+              ? 'Blocked'
+              : own && !waits(id)
+                ? rightsText(own)
+                : 'Waits for your confirmation'
             return (
               <Line
                 key={id}

@@ -2,7 +2,7 @@ import { Ban, Folder, Info, TriangleAlert, type LucideIcon } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 
 import { callCommand, errorText } from '@/bridge'
-import type { AgentsSnapshot } from '@/bridge/commands.gen'
+import type { AgentsSnapshot, HostLabel } from '@/bridge/commands.gen'
 import { memberOf } from '@/bridge/readers'
 import { Button } from '@/ui/button'
 import { Dialog } from '@/ui/dialog'
@@ -10,6 +10,7 @@ import { Loading } from '@/ui/empty-state'
 import { useDialogState } from '@/ui/use-dialog-state'
 
 import { teamOf, useTeamStore } from '../account/team-store'
+import { addressText } from '../hosts/address'
 import { folderPath } from '../hosts/search'
 import { useHosts } from '../hosts/store'
 import { RightsFields, withRule } from './rights-fields'
@@ -132,9 +133,19 @@ function Sharing({ state, target }: { state: AgentsSnapshot; target: ShareTarget
           Set here alone. The folder <bdi>{grant.label.name}</bdi> shares this:
         </Note>
       )}
-      {resolved?.provisional && inherited && (
+      {resolved && (resolved.provisional || resolved.leadsElsewhere) && (
         <Note icon={TriangleAlert} action={<Button onClick={() => void confirm()}>Confirm</Button>}>
-          Came into <bdi>{inherited.label.name}</bdi> from elsewhere. Agents must ask for everything here.
+          {resolved.provisional ? (
+            <>
+              Came into <bdi>{inherited?.label.name}</bdi> from elsewhere.
+            </>
+          ) : (
+            <>
+              It leads to <bdi>{placeOf(resolved.effective.label)}</bdi> now: its address, login or jump hosts
+              were changed, and not on this device.
+            </>
+          )}{' '}
+          Agents must ask for everything here.
         </Note>
       )}
       <TeamLimits teamId={share.teamId} rights={rights} />
@@ -157,6 +168,9 @@ function Sharing({ state, target }: { state: AgentsSnapshot; target: ShareTarget
     </Dialog>
   )
 }
+
+const placeOf = ({ hostname, port, username }: HostLabel) =>
+  addressText({ host: hostname, port, username: username ?? '' })
 
 /** What applies in place of these rights, where a team allows less. */
 function TeamLimits({ teamId, rights }: { teamId: string | undefined; rights: Rights }) {

@@ -35,6 +35,38 @@ test('a host that was placed in another window is confirmed once this one has re
   stop()
 })
 
+test('a share goes on where the person led its server elsewhere, and nowhere else', async () => {
+  let handler = 0
+  const shell = fakeShell((command, args) => {
+    if (args.event === 'records-changed') handler = args.handler
+    return command === 'agents_acknowledge_hosts' ? [] : 1
+  })
+  const resolved = {
+    own: {},
+    through: {},
+    waits: { leadsElsewhere: true },
+    came: { provisional: true },
+    other: {},
+  }
+  useAgents.setState({ state: { ...state, resolved } as unknown as AgentsSnapshot })
+  const hosts = ['own', 'through', 'waits', 'came', 'other'].map(
+    id =>
+      ({
+        id,
+        port: 22,
+        ...(id === 'through' ? { jumpHostIds: ['own'] } : id !== 'other' && { identityId: 'i' }),
+      }) as Host,
+  )
+  useHosts.setState({ status: 'ready', hosts: new Map(hosts.map(host => [host.id, host])) })
+  const stop = followTree()
+  const confirmed = () => shell.calls.filter(({ command }) => command === 'agents_acknowledge_hosts')
+  shell.send(handler, { payload: { type: 'host', ids: ['other'], isFromElsewhere: true } })
+  shell.send(handler, { payload: { type: 'identity', ids: ['i'] } })
+  await vi.waitFor(() => expect(confirmed()).toHaveLength(1), 5000)
+  expect(confirmed()[0]!.args).toEqual({ hostIds: ['own', 'through'] })
+  stop()
+})
+
 test("a server counts as deleted only when the vault was read and doesn't have it", () => {
   const isGone = () => shareOf(state as unknown as AgentsSnapshot, { kind: 'host', id: 'gone' }).isGone
   const seen = (['loading', 'failed', 'ready'] as const).map(status => {

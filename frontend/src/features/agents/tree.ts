@@ -7,11 +7,12 @@ import { reportFailure, toast } from '@/ui/notices'
 import { isShared, teamOf, useTeamStore } from '../account/team-store'
 import { ownChangeListeners, type OwnChangeListener } from '../hosts/own-changes'
 import { folderPath } from '../hosts/search'
+import { routeOf } from '../hosts/route'
 import { useHosts } from '../hosts/store'
 import type { Folder, Host } from '../hosts/types'
 import { readInOrder } from '../records/changes'
 import { useVault } from '../records/vault-store'
-import { applyChange, useAgents } from './store'
+import { applyChange, readState, useAgents } from './store'
 
 const teamLabel = (teamId: string | null | undefined) => teamId && { teamId, teamName: teamOf(teamId)?.name }
 
@@ -74,7 +75,10 @@ async function tell() {
   sent.placedHosts.clear()
   try {
     const text = JSON.stringify(tree)
-    if (text !== sent.tree || !state.treeLoaded) await callCommand('agents_set_tree', { tree })
+    if (text !== sent.tree || !state.treeLoaded) {
+      await callCommand('agents_set_tree', { tree })
+      readState() // somebody else may have led a server elsewhere
+    }
     sent.tree = text
     if (sent !== told) return
     if (hostIds.length > 0) announce(await callCommand('agents_acknowledge_hosts', { hostIds }))
@@ -102,6 +106,9 @@ function announce(hostIds: string[]) {
   )
 }
 
+const reportTelling = (failure: unknown) =>
+  console.error('[Agents] Could not tell the hosts and folders:', failure)
+
 /** Gives the function that ends it. */
 export function followTree(): () => void {
   const { placedHosts } = (told = { tree: '', placedHosts: new Set<string>() })
@@ -109,7 +116,7 @@ export function followTree(): () => void {
   const tellSoon = () => {
     timer ??= setTimeout(() => {
       timer = undefined
-      tellTree().catch(failure => console.error('[Agents] Could not tell the hosts and folders:', failure))
+      tellTree().catch(reportTelling)
     }, 500)
   }
 
@@ -138,6 +145,23 @@ export function followTree(): () => void {
     void readInOrder(async () => listener.placed(payload))
   })
 
+  // A share goes on when the person leads its server elsewhere. Somebody else's change waits for their word.
+  const edited = (ids: readonly string[]) => {
+    const { hosts } = useHosts.getState()
+    const changed = new Set(ids)
+    const leadsBy = (id: string) => changed.has(id) || changed.has(hosts.get(id)?.identityId ?? '')
+    for (const [id, share] of Object.entries(useAgents.getState().state?.resolved ?? {})) {
+      const host = hosts.get(id)
+      if (host && !share.provisional && !share.leadsElsewhere && routeOf(host, hosts).some(leadsBy))
+        placedHosts.add(id)
+    }
+    if (placedHosts.size > 0) tellTree().catch(reportTelling)
+  }
+  const editing = listenEvent('records-changed', ({ payload: { type, ids, isFromElsewhere } }) => {
+    if (!isFromElsewhere && (type === 'host' || type === 'identity'))
+      void readInOrder(async () => edited(ids))
+  })
+
   const storedLabels = ({ state }: ReturnType<typeof useAgents.getState>) =>
     state &&
     Object.values(state.hosts)
@@ -157,7 +181,7 @@ export function followTree(): () => void {
     told = undefined
     clearTimeout(timer)
     ownChangeListeners.delete(listener)
-    void listening.then(release => release()).catch(() => {})
+    for (const heard of [listening, editing]) void heard.then(release => release()).catch(() => {})
     for (const release of releases) release()
   }
 }

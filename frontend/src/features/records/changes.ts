@@ -4,9 +4,9 @@ import { emitEvent, listenEvent, shell, type RecordType } from '@/bridge'
 import { useAccount } from '../account/store'
 
 /** Once the rows are written and the back end holds what is in them: the other windows read both. */
-export function announceRecords(type: RecordType, ids: readonly string[]) {
+export function announceRecords(type: RecordType, ids: readonly string[], isFromElsewhere = false) {
   if (ids.length === 0) return
-  emitEvent('records-changed', { type, ids, label: shell().label }).catch(failure =>
+  emitEvent('records-changed', { type, ids, label: shell().label, isFromElsewhere }).catch(failure =>
     console.error('[Records] Could not tell the other windows:', failure),
   )
 }

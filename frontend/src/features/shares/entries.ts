@@ -21,5 +21,5 @@ export const renewKey = (type: SharedType, id: string) =>
 
 export async function reopen(type: SharedType, rows: SealedRow[], gone: string[]) {
   await (type === 'host' ? reopenHosts(rows, gone) : reopenEntries(type, rows, gone))
-  announceRecords(type, [...gone, ...rows.map(({ id }) => id)])
+  announceRecords(type, [...gone, ...rows.map(({ id }) => id)], true)
 }

@@ -74,6 +74,6 @@ async function show(before: Rows, after: Rows) {
     const difference = differenceOf(before[table], after[table])
     if (idsOf(difference).length === 0) continue
     await shows[table](difference)
-    announceRecords(kinds[table].type, idsOf(difference))
+    announceRecords(kinds[table].type, idsOf(difference), true)
   }
 }
