@@ -1,4 +1,5 @@
 #include "mcp/served.h"
+#include "support/comes_true.h"
 
 #include <gtest/gtest.h>
 
@@ -158,11 +159,16 @@ TEST(Http, HoldsOnlySoMuchOfAllBodies) {
     begun->wait();
     EXPECT_EQ(round_trip(served.port, http_request("POST /", "", "012345")).brief(),
               "503 Too many large requests at once. Try again.");
-    EXPECT_EQ(round_trip(served.port, http_request("POST /", "", "01234")).brief(), "200 01234");
+    // A body counts until its connection has ended, which can be a moment after the answer.
+    const auto is_taken = [&](const std::string& body) {
+        return comes_true([&] {
+            return round_trip(served.port, http_request("POST /", "", body)).brief() == "200 " + body;
+        });
+    };
+    EXPECT_TRUE(is_taken("01234"));
     released->set();
     EXPECT_EQ(receive_response(waiting).brief(), "200 0123456789");
-    EXPECT_EQ(round_trip(served.port, http_request("POST /", "", "0123456789abcde")).brief(),
-              "200 0123456789abcde");
+    EXPECT_TRUE(is_taken("0123456789abcde"));
 }
 
 TEST(Http, StopsWithoutWaitingForItsHandlers) {
