@@ -33,12 +33,14 @@ Result<PreparedHost, std::string> prepare(const Mandate& mandate) {
 
 Result<Connections::Connection, std::string> open_connection(const Mandate& mandate, const Shares& before) {
     auto& [runtime, agent, target, action, stop, has_asked] = mandate;
-    const auto prepared = TRY(prepare(mandate));
-    TRY(mandate.recheck());
-    const auto opened = AgentConnection::open(runtime.app(), target.id, agent.owner_epoch, prepared,
+    const auto prepared = prepare(mandate);
+    TRY(mandate.recheck()); // also after a failure: "withdrawn" and "cancelled" say less than why
+    if (!prepared)
+        return Fail(prepared.error());
+    const auto opened = AgentConnection::open(runtime.app(), target.id, agent.owner_epoch, *prepared,
                                               target.destination, runtime.clock, stop);
     if (!opened) {
-        TRY(mandate.recheck()); // "cancelled" says less than why
+        TRY(mandate.recheck());
         return opened;
     }
 

@@ -135,7 +135,7 @@ TEST_F(Changes, StopACommandWhereverItWaits) {
         {[&] { load("web", gate.port(), {}, "t", "secret", "root"); }, everywhere(moved)},
         {switch_off, {"!" + withdrawn, off, off}},
         {revoke, {"!" + withdrawn, revoked, revoked}},
-        {[&] { lock(); }, {"!" + withdrawn, "!velith withdrew the request.", "!" + locked}},
+        {[&] { lock(); }, {"!" + withdrawn, "!" + locked, "!" + locked}},
     };
     for (const auto& [change, expected] : changes)
         for (const auto step : {asking, preparing, connecting}) {
