@@ -42,6 +42,8 @@ before(async () => {
   await storeHost(window, ssh, 'db', { host: '10.0.0.1' })
   // Nothing listens there.
   await storeHost(window, ssh, 'off', { port: 9 })
+  const pair = await window.call('ssh_generate_keypair', { keyType: 'ed25519', comment: '' })
+  await window.storeRecord('cache_encrypted_keys', { type: 'ssh-key', label: 'spare', ...pair })
   await window.reload()
   await rowsAre(window, 'db*', 'off', 'web')
 })
@@ -147,6 +149,20 @@ test('rows are dragged to a vault in the sidebar, and the question names who los
   await window.run(() => document.querySelector('.dialog [type=submit]').click()) // the choice has the same name
   await window.sees('1 host is in Ops now')
   await colleagueHas('lab')
+})
+
+test('a key is copied from the vault page, and shown there', async () => {
+  await window.click('link', 'Vault')
+  await window.type('Search keys', 'spare')
+  await rowsAre(window, 'spare*')
+  await window.run(() => document.querySelector('main [role=listbox]').focus())
+  press('shift+F10')
+  await window.click('menuitem', 'Copy to…')
+  await window.sees('1 key. Both members of Ops can read it.')
+  await window.click('button', 'Copy')
+  await window.click('button', 'Show')
+  await rowsAre(window, 'Key of db', 'spare*')
+  await switchTo('Personal')
 })
 
 test('a dialog that is open in another window writes nothing over a host that was moved', async () => {
