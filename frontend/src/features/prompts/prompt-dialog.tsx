@@ -50,7 +50,7 @@ export function PromptDialog({
       onSubmit={onSubmit && withAnswer(onSubmit)}
       role="alertdialog"
       // An Escape that was meant for what has the focus is no answer either.
-      onOpenChange={() => isQuiet && withAnswer(onCancel)()}
+      onOpenChange={() => isQuiet && isReadable && withAnswer(onCancel)()}
       onOpenAutoFocus={event => event.preventDefault()}
       buttons={
         <>
