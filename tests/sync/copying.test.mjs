@@ -9,7 +9,7 @@ import { test } from 'node:test'
 
 import { startServer } from '../window/server.mjs'
 import { act, addTeamHost, catchUp, failsWith, join, newPeople, standIn } from './people.mjs'
-import { cutOff, hostsOf, mend } from './steps.mjs'
+import { copiesOn, cutOff, hostsOf, mend } from './steps.mjs'
 
 const planOf = (person, wish) =>
   person.copyPlan.planCopy({ isMove: false, folderId: null, withSignIn: true, ...wish })
@@ -202,6 +202,46 @@ test('who moves a host without its sign-in goes on using it, and has it in the r
     ['identity', undefined, 'secret'],
   ])
   assert.deepEqual([...(await a.rememberedLogins.rememberedLogins()).keys()], [hostIn(a, teamId, 'gate').id])
+})
+
+test('the password of a host that moves stays also when its owner uses another login', async t => {
+  const [a] = await newPeople(t, 1)
+  const teamId = await newTeamOf(a)
+  const mine = { label: 'mine', username: 'anna', password: 'own' }
+  const { entryId } = await a.entries.createEntry('identity', mine, { teamId: null })
+  for (const withSignIn of [true, false]) {
+    const host = await addOwnHost(a, withSignIn ? 'web' : 'db')
+    await a.rememberedLogins.rememberLogin(host, entryId)
+    await copy(a, { ids: [host.id], to: teamId, isMove: true, withSignIn })
+    assert.equal(await a.rememberedLogins.rememberedLogin(hostIn(a, teamId, host.name)), entryId)
+    const { password } = await a.call('host_get_data', { hostId: host.id, includePassword: true })
+    const label = `root@${host.name}`
+    const kept = entriesOf(a).find(entry => entry.label === label)
+    assert.equal(password ?? (kept && (await a.entries.readEntry(kept.entryId, true)).password), 'secret')
+    assert.equal(password === undefined, !withSignIn)
+  }
+})
+
+test('a copy that waits for a lost team takes the place of an original that was deleted meanwhile', async t => {
+  for (const hearsFirst of ['the sync', 'the teams']) {
+    const [a, b] = await newPeople(t, 2)
+    const teamId = await newTeamOf(b, a)
+    const gate = await addOwnHost(a, 'gate')
+    const { id } = await addOwnHost(a, 'web', { jumpHostIds: [gate.id] })
+    await a.sync()
+    cutOff(a)
+    await copy(a, { ids: [id], to: teamId })
+    await a.folders.removeRecords([id])
+    await act(b, 'removeMember', teamId, a.userId)
+    await a.sync()
+    mend(a)
+    if (hearsFirst === 'the sync') await a.sync()
+    await catchUp(a)
+    assert.deepEqual([namesIn(hostsOf(a), null), await copiesOn(a)], [['gate', 'web'], []], hearsFirst)
+    assert.deepEqual(hostIn(a, null, 'web').jumpHostIds, [gate.id])
+    const { password } = await a.call('host_get_data', { hostId: id, includePassword: true })
+    assert.equal(password, 'secret')
+  }
 })
 
 test('what others keep and what can not be read stays, and the host asks there for a login', async t => {

@@ -32,13 +32,13 @@ const addSecretHost = async (person, folderId = null) =>
 /** Of any kind, in one batch with the removal of these folders. */
 const move = (person, ids, teamId, emptied = []) =>
   person.rows.changeRows(runOf(person), async rows => {
-    const { moving, removing, resealedFor, runBatch } = person.records
+    const { moving, removingEmptied, resealedFor, runBatch } = person.records
     const moves = Object.entries(rows).flatMap(([table, rows]) =>
       rows
         .filter(({ id }) => ids.includes(id))
         .map(async row => moving(table, row, await resealedFor(teamId, table, row), teamId, {})),
     )
-    const removals = emptied.map(id => removing('cache_encrypted_folder', id))
+    const removals = emptied.map(removingEmptied)
     await runBatch([...(await Promise.all(moves)), ...removals])
   })
 
@@ -134,12 +134,21 @@ test('nothing is kept aside of the keys and jump hosts that were to come along i
 })
 
 test('a server that refuses the move leaves the entry where it stood, in its folder', async t => {
+  for (const isSynced of [true, false]) await refuseMove(t, isSynced)
+})
+
+async function refuseMove(t, isSynced) {
   const { a, b, teamId } = await newScene(t)
+  if (!isSynced) await a.mode.keepNewEntriesHere(runOf(a))
   const outer = await a.folders.createFolder('outer', null)
   const inner = await a.folders.createFolder('inner', outer.id)
   const ids = [await addSecretHost(a, inner.id), await addSecretHost(a, inner.id)]
   await a.sync()
-  const before = await a.records.snapshot([table, 'cache_encrypted_folder'])
+  const stored = async () =>
+    (await a.records.snapshot([table, 'cache_encrypted_folder'])).map(rows =>
+      rows.sort((one, other) => one.id.localeCompare(other.id)),
+    )
+  const before = await stored()
   a.line.fault = ({ method, body }) =>
     method === 'PUT' &&
     body.includes(teamId) && {
@@ -149,11 +158,11 @@ test('a server that refuses the move leaves the entry where it stood, in its fol
   await move(a, ids, teamId, [inner.id, outer.id])
   const { failure, kept, pending } = await a.sync()
   assert.deepEqual([failure, kept, pending], ['', 0, 0])
-  assert.deepEqual(await a.records.snapshot([table, 'cache_encrypted_folder']), before)
+  assert.deepEqual(await stored(), before)
   assert.ok(a.notices().includes('web and web were not moved to Ops'))
   await catchUp(b)
   assert.deepEqual(await seenOn(b), [])
-})
+}
 
 test('whoever may not take an entry out of a team by the time the move arrives has it there, or no longer', async t => {
   const { a, b, teamId, id } = await newScene(t)

@@ -65,8 +65,11 @@ export class CopySet {
       if (!(await this.#bring(jumpHost, adaptation))) this.withoutRoute.add(host)
     if (!this.wish.withSignIn) return { leavesSignIn: true }
 
-    // What somebody uses for one team's host in place of the team's own login is nothing for another team.
-    const remembered = vaultOf(host) && this.wish.to ? undefined : logins.get(host.id)
+    // What somebody uses for one team's host in place of the team's own login is nothing for another team. And when
+    // the record itself goes, nothing else has its password.
+    const staysRemembered =
+      (vaultOf(host) && this.wish.to) || (this.newIds.get(host.id) === host.id && host.passwordLength)
+    const remembered = staysRemembered ? undefined : logins.get(host.id)
     const signIn = entries.get(remembered ?? signInOf(host) ?? '')
     if (!signIn) return {}
     const identityId = await this.#bring(signIn, adaptation)

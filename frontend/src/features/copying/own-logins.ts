@@ -16,7 +16,9 @@ export async function keepingOwnLogins({ wish, entries }: Plan): Promise<Stateme
     if (adaptation.changes) return [removingOverrides('hostId', newId)]
     const asking: Host = { ...host, id: newId, authType: 'none' }
     const remembered = logins.get(id)
-    return remembered ? [await remembering(asking, remembered)] : rememberingSignIn(host, asking)
+    // Nothing else has the password of its record, also when somebody has replaced it by another login.
+    const fromRecord = remembered && host.authType !== 'password' ? [] : await rememberingSignIn(host, asking)
+    return [...fromRecord, ...(remembered ? [await remembering(asking, remembered)] : [])]
   }
   return (await eachOf(entries, 8, keep)).flat()
 }

@@ -7,7 +7,7 @@ import {
   eachOf,
   inserting,
   moving,
-  removing,
+  removingEmptied,
   resealedFor,
   sealChanged,
   sealNew,
@@ -72,18 +72,18 @@ async function statementsOf(plan: Plan, rows: Rows): Promise<Statement[]> {
   const storing = await eachOf(plan.entries, 8, async entry => {
     const row = stored.get(entry.id)
     if (!row) throw new Error(`${entry.name} is no longer there.`)
-    return storingEntry(plan, entry, row)
+    return asCopyOf(entry.id, await storingEntry(plan, entry, row))
   })
   return [
-    ...[...storing, ...(await takingHostKeys(plan))].map(asCopy),
+    ...storing,
+    ...(await takingHostKeys(plan)).map(one => asCopyOf('', one)),
     ...(await keepingOwnLogins(plan)),
-    ...plan.emptied.map(id => removing(folderTable, id)),
+    ...plan.emptied.map(removingEmptied),
   ]
 }
 
-/** A new record, whose original stays. */
-const asCopy = (one: Statement): Statement =>
-  one.change?.operation === 'put' ? { ...one, change: { ...one.change, operation: 'copy' } } : one
+const asCopyOf = (original: string, one: Statement): Statement =>
+  one.change?.operation === 'put' ? { ...one, change: { ...one.change, original } } : one
 
 async function storingEntry(plan: Plan, entry: PlannedEntry, row: SealedRow): Promise<Statement> {
   const { to } = plan.wish

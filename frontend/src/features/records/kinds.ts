@@ -97,15 +97,18 @@ export const columnValues = (table: RecordTable) =>
     .map(name => `json_extract("payload", '$.${name}')`)
     .join(', ')
 
-/** Queues those of the rows of the account ?1 that meet the condition, as they are at that moment. */
+/**
+ * Queues those of the rows of the account ?1 that meet the condition, as they are at that moment. Their source there
+ * is an SQL expression.
+ */
 export const queueing = (
   table: RecordTable,
   operation: 'put' | 'delete',
   condition: string,
-  source: 'cloud' | 'copy' = 'cloud',
+  source = `'cloud'`,
 ) =>
   `INSERT INTO sync_queue ("cacheOwnerUserId", "userId", "source", "operation", "entityType", "entityId", "payload", "createdAt")
-   SELECT ?1, ?1, '${source}', '${operation}', '${kinds[table].entityType}', "id", ${recordJson(table)}, ${Date.now()}
+   SELECT ?1, ?1, ${source}, '${operation}', '${kinds[table].entityType}', "id", ${recordJson(table)}, ${Date.now()}
    FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND ${condition}`
 
 /**

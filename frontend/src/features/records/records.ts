@@ -56,10 +56,16 @@ export interface Statement {
   params: (Value | typeof dekVersion)[]
   method: 'run'
   /**
-   * What a server has to hear of it. A move is a put that names another vault. A copy is one that nobody needs when
-   * its vault is lost, since what it was made of stays.
+   * What a server has to hear of it. A move is a put that names another vault. "Empty" deletes a folder from which all
+   * has moved, and is queued also on a device that alone has it: from there it comes back when the moves are refused.
    */
-  change?: { table: RecordTable; id: string; operation: 'put' | 'delete' | 'move' | 'copy' }
+  change?: {
+    table: RecordTable
+    id: string
+    operation: 'put' | 'delete' | 'move' | 'empty'
+    /** The entry that this is a copy of. While that is there, nobody needs the copy when its vault is lost. */
+    original?: string
+  }
 }
 
 export const statement = (sql: string, ...params: Statement['params']): Statement => ({
@@ -125,18 +131,15 @@ export async function runBatch(statements: Statement[]): Promise<void> {
   const queued = new Set<Statement>()
   const all = statements.flatMap(one => {
     if (!one.change) return one
-    const { table, id, operation } = one.change
-    const ofRow = (sql: string) => statement(sql, one.params[0]!, id)
-    const queue = ofRow(
-      queueing(
-        table,
-        operation === 'delete' ? 'delete' : 'put',
-        `"id" = ?2 AND "source" = 'cloud'`,
-        operation === 'copy' ? 'copy' : 'cloud',
-      ),
-    )
+    const { table, id, operation, original } = one.change
+    const ofRow = (sql: string, ...more: Value[]) => statement(sql, one.params[0]!, id, ...more)
+    const isRemoval = operation === 'delete' || operation === 'empty'
+    const condition = operation === 'empty' ? `"id" = ?2` : `"id" = ?2 AND "source" = 'cloud'`
+    const queueAs = (source: string) => queueing(table, isRemoval ? 'delete' : 'put', condition, source)
+    const queue =
+      original === undefined ? ofRow(queueAs(`"source"`)) : ofRow(queueAs(`'copy:' || ?3`), original)
     queued.add(queue)
-    if (operation === 'delete') return [queue, one]
+    if (isRemoval) return [queue, one]
     return operation === 'move' ? [ofRow(keepingFormer(table)), one, queue] : [one, queue]
   })
   const version =
@@ -232,6 +235,12 @@ export const removing = (table: RecordTable, id: string): Statement => ({
   method: 'run',
   change: { table, id, operation: 'delete' },
 })
+
+/** A folder from which all has moved to another vault. */
+export const removingEmptied = (id: string): Statement => {
+  const table = 'cache_encrypted_folder'
+  return { ...removing(table, id), change: { table, id, operation: 'empty' } }
+}
 
 export const storingMetadata = (key: string, value: string) =>
   statement(

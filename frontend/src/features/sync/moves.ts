@@ -14,6 +14,7 @@ import {
 import {
   eachOf,
   findAll,
+  inserting,
   pickSealed,
   query,
   resealedFor,
@@ -102,10 +103,32 @@ export async function takingBackFrom(run: SyncRun, teamId: string): Promise<Stat
      (SELECT "entityId" FROM sync_quarantine WHERE ${goesThere} IS NOT ?2 AND ${isWaiting}) GROUP BY "entityId"`,
     [run.userId, teamId],
   )
-  return takingBack(
-    run,
-    moved.map(queued => ({ queued, refusal: 'You are no longer in this team.' })),
+  const untaken = moved.map(queued => ({ queued, refusal: 'You are no longer in this team.' }))
+  return [...(await takingBack(run, untaken)), ...(await replacingOriginals(run, teamId))]
+}
+
+/** A copy that waits for the team may be all that is left of an entry. It takes the place of its original then. */
+async function replacingOriginals({ userId }: SyncRun, teamId: string): Promise<Statement[]> {
+  const waiting = ['sync_queue', 'dead_letter_queue'].map(queue =>
+    query<{ entityId: string; original: string }>(
+      `SELECT "entityId", substr("source", 6) AS "original" FROM ${queue}
+       WHERE "cacheOwnerUserId" = ?1 AND "source" LIKE 'copy:%' AND json_extract("payload", '$.teamId') = ?2`,
+      [userId, teamId],
+    ),
   )
+  const originals = new Map((await Promise.all(waiting)).flat().map(copy => [copy.entityId, copy.original]))
+  const replacingIn = async (table: RecordTable) => {
+    const rows = await findAll(table, [...originals.keys(), ...originals.values()])
+    const present = new Set(rows.map(({ id }) => id))
+    const lost = rows.filter(({ id }) => originals.has(id) && !present.has(originals.get(id)!))
+    return eachOf(lost, 8, async row => {
+      const id = originals.get(row.id)!
+      const changes = { newEntryId: id, idMappings: Object.fromEntries(originals) }
+      return inserting(table, id, await resealedFor(null, table, row, changes), { teamId: null })
+    })
+  }
+  const tables = ['cache_encrypted_keys', 'cache_encrypted_identity', 'cache_encrypted_host'] as const
+  return (await Promise.all(tables.map(replacingIn))).flat()
 }
 
 async function takingBack(run: SyncRun, untaken: Untaken[]): Promise<Statement[]> {
@@ -133,8 +156,8 @@ async function restoringFolders(run: SyncRun, ids: readonly (string | null | und
     wanted.push(JSON.parse(deletion.payload).parentId)
     statements.push(
       statement(
-        `INSERT INTO cache_encrypted_folder ("cacheOwnerUserId", ${columnNames('cache_encrypted_folder')})
-         SELECT "cacheOwnerUserId", ${columnValues('cache_encrypted_folder')} FROM sync_queue WHERE "id" = ?1`,
+        `INSERT INTO cache_encrypted_folder ("cacheOwnerUserId", "source", ${columnNames('cache_encrypted_folder')})
+         SELECT "cacheOwnerUserId", "source", ${columnValues('cache_encrypted_folder')} FROM sync_queue WHERE "id" = ?1`,
         deletion.id,
       ),
       statement(`DELETE FROM sync_queue WHERE "id" = ?1`, deletion.id),

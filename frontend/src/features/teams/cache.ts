@@ -110,7 +110,7 @@ export const removingTeam = (userId: string, id: string) => [
   ),
   ...['sync_queue', 'dead_letter_queue'].map(queue =>
     statement(
-      `DELETE FROM ${queue} WHERE "cacheOwnerUserId" = ?1 AND "source" = 'copy' AND json_extract("payload", '$.teamId') = ?2`,
+      `DELETE FROM ${queue} WHERE "cacheOwnerUserId" = ?1 AND "source" LIKE 'copy:%' AND json_extract("payload", '$.teamId') = ?2`,
       ...[userId, id],
     ),
   ),
