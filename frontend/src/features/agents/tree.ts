@@ -74,6 +74,12 @@ async function tell() {
   const hostIds = [...sent.placedHosts]
   sent.placedHosts.clear()
   try {
+    await keepInEffect(
+      Object.entries(state.hosts).flatMap(([id, { label }]) => {
+        const host = memberOf(tree.hosts, id)
+        return label.teamId && host && host.label.teamId !== label.teamId ? [id] : []
+      }),
+    )
     const text = JSON.stringify(tree)
     if (text !== sent.tree || !state.treeLoaded) {
       await callCommand('agents_set_tree', { tree })
@@ -92,6 +98,22 @@ async function tell() {
     return label && labelText(label) !== labelText(stored.label) ? [[id, label] as const] : []
   })
   if (labels.length > 0) await callCommand('agents_update_labels', { labels: Object.fromEntries(labels) })
+}
+
+/** On hosts that are leaving their team, without whose limits agents might do more at once, or anything at all. */
+async function keepInEffect(hostIds: readonly string[]) {
+  if (hostIds.length === 0) return
+  const shares = await callCommand('agents_get_state')
+  for (const hostId of hostIds) {
+    const own = memberOf(shares.hosts, hostId)
+    const resolved = memberOf(shares.resolved, hostId)
+    if (!own || !resolved) continue
+    const inEffect = resolved.active ? { ...resolved.effective, label: own.label } : null
+    const isLowered = (['commands', 'files', 'filesAsRoot'] as const).some(
+      right => own[right] !== inEffect?.[right],
+    )
+    if (isLowered) await applyChange(callCommand('agents_set_host_share', { hostId, share: inEffect }))
+  }
 }
 
 const labelText = (label: object) => JSON.stringify(label, Object.keys(label).sort())
