@@ -143,7 +143,9 @@ export default function CopyDialog({
             With passwords, keys and identities
           </Checkbox>
           <p className="pl-6 text-sm text-muted-foreground">
-            {`Without them, ${to ? 'everybody is' : 'you are'} asked when connecting.`}
+            {to
+              ? `Without them, everybody${isMove ? ' else' : ''} is asked when connecting. Notes go there in any case.`
+              : `Without them, you are asked when connecting${isMove ? ' from another device' : ''}.`}
           </p>
         </div>
       )}

@@ -367,7 +367,14 @@ const cases: Case[] = [
     ['This team could not be verified.'],
   ],
   [
-    'and gives nothing',
+    'a team that the person has left meanwhile takes nothing',
+    [host('web')],
+    ['web'],
+    { to: 'left' },
+    ['You are no longer in this team.'],
+  ],
+  [
+    'a team that is not verified gives nothing',
     [host('web@forged')],
     ['web@forged'],
     { to: null },

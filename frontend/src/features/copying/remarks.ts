@@ -7,6 +7,7 @@ import type { Known } from './known'
 import type { Wish } from './plan'
 import { idOf, isEntry, nameOf, vaultOf, type Stored } from './stored'
 import { vaultName } from './rights'
+import { memberCountOf } from './words'
 
 export interface Facts {
   /** All that will be new there. */
@@ -47,7 +48,8 @@ export function remarksOn({ to, isMove, withSignIn }: Wish, { recipients }: Know
       names => `${email} loses access to ${names}.`,
     )
   for (const [vault, lost] of Map.groupBy(facts.moving, vaultOf))
-    if (vault) say(lost, names => `Everybody else in ${vaultName(vault)} loses access to ${names}.`)
+    if (vault && memberCountOf(vault) !== 1)
+      say(lost, names => `Everybody else in ${vaultName(vault)} loses access to ${names}.`)
   say(facts.withoutRoute, names => `${names} can't be reached there, since a jump host can't come along.`)
   const [lackingKey, lackingSignIn] = [isEntry, (record: Stored) => !isEntry(record)].map(isMeant =>
     facts.withoutSignIn.filter(isMeant),

@@ -15,17 +15,18 @@ export { personalName, vaultName }
 export type Vault = string | null
 
 /** A team that this device can't verify is neither source nor target. */
-const verified = (vault: string): Team | undefined => {
-  const team = teamOf(vault)
-  return team?.refusal ? undefined : team
+const whyNotTrusted = (team: Team | undefined) => {
+  if (!team) return 'You are no longer in this team.'
+  return team.refusal && 'This team could not be verified.'
 }
 
 /** Why entries of this vault may not be copied elsewhere, or not moved. */
 export function whyNotOutOf(vault: string | null | undefined, isMove: boolean): string | undefined {
   if (!vault) return undefined
   if (isShared(vault)) return 'Somebody else shares it with you.'
-  const team = verified(vault)
-  if (!team) return 'This team could not be verified.'
+  const team = teamOf(vault)
+  const refusal = whyNotTrusted(team)
+  if (refusal || !team) return refusal
   if (!team.policy) return 'What this team allows is not known yet.'
   if (!canCopyFrom(team)) return `${team.name} doesn't let your role take entries out.`
   if (isMove && !canWrite(vault)) return `Your role in ${team.name} can't change its entries.`
@@ -34,7 +35,8 @@ export function whyNotOutOf(vault: string | null | undefined, isMove: boolean): 
 
 export function whyNotInto(vault: Vault): string | undefined {
   if (!vault) return undefined
-  if (!verified(vault)) return 'This team could not be verified.'
+  const refusal = whyNotTrusted(teamOf(vault))
+  if (refusal) return refusal
   return canWrite(vault) ? undefined : `Your role in ${vaultName(vault)} can't add entries.`
 }
 

@@ -21,12 +21,17 @@ export function amountOf(entries: readonly PlannedEntry[]): string {
   return listed(amounts.length > 0 ? amounts : [counted(entries.length, 'folder')])
 }
 
+/** Whoever is invited counts. Nothing while that isn't known. */
+export function memberCountOf(teamId: string): number | undefined {
+  const chain = useTeamDetails.getState().chains[teamId]
+  return chain && headOf(chain).members.length
+}
+
 /** Who will be able to read what goes there. Whoever is invited has the key already. */
 export function readersOf(vault: Vault, isOne: boolean): string {
   const them = isOne ? 'it' : 'them'
   if (!vault) return `Only you can read ${them}.`
-  const chain = useTeamDetails.getState().chains[vault]
-  const count = chain && headOf(chain).members.length
+  const count = memberCountOf(vault)
   if (count === 1) return `Only you can read ${them} until ${vaultName(vault)} gets another member.`
   const all = count === 2 ? 'Both' : ['All', count].filter(Boolean).join(' ')
   return `${all} members of ${vaultName(vault)} can read ${them}.`
