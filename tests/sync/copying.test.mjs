@@ -222,6 +222,21 @@ test('the password of a host that moves stays also when its owner uses another l
   }
 })
 
+test('a host that may not leave its team keeps the login that somebody remembers for it', async t => {
+  const [a] = await newPeople(t, 1)
+  const teamId = await newTeamOf(a)
+  const id = await addTeamHost(a, teamId, 'web')
+  const mine = { label: 'mine', username: 'anna', password: 'own' }
+  const { entryId } = await a.entries.createEntry('identity', mine, { teamId: null })
+  await a.rememberedLogins.rememberLogin(hostIn(a, teamId, 'web'), entryId)
+  await a.sync()
+  const refusal = { status: 422, body: '{"code":"REFUSED","error":"No."}' }
+  a.line.fault = ({ method, path }) => method === 'PUT' && path.includes(id) && refusal
+  await copy(a, { ids: [id], to: null, isMove: true })
+  await a.sync()
+  assert.equal(await a.rememberedLogins.rememberedLogin(hostIn(a, teamId, 'web')), entryId)
+})
+
 test('a copy that waits for a lost team takes the place of an original that was deleted meanwhile', async t => {
   for (const hearsFirst of ['the sync', 'the teams']) {
     const [a, b] = await newPeople(t, 2)

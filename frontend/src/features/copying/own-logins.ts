@@ -1,5 +1,5 @@
 // Who moves hosts without their sign-in goes on using it: it becomes a login that this device remembers.
-import { rememberedLogins, remembering, rememberingSignIn } from '../hosts/remembered-logins'
+import { needsLogin, rememberedLogins, remembering, rememberingSignIn } from '../hosts/remembered-logins'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { eachOf, removingOverrides, type Statement } from '../records/records'
@@ -12,8 +12,9 @@ export async function keepingOwnLogins({ wish, entries }: Plan): Promise<Stateme
   const keep = async ({ id, newId, adaptation }: PlannedEntry): Promise<Statement[]> => {
     const host = hosts.get(id)
     if (!host || !adaptation?.leavesSignIn) return []
-    // Its record says by now what was remembered.
-    if (adaptation.changes) return [removingOverrides('hostId', newId)]
+    // Its record says by now what was remembered. That serves again when the move is refused, and must not stand
+    // before what the record says later.
+    if (adaptation.changes) return needsLogin(host) ? [] : [removingOverrides('hostId', newId)]
     const asking: Host = { ...host, id: newId, authType: 'none' }
     const remembered = logins.get(id)
     // Nothing else has the password of its record, also when somebody has replaced it by another login.
