@@ -11,6 +11,7 @@ import {
   cutOff,
   decide,
   hostsOf,
+  isPull,
   keptNamesOn,
   liveAtRandom,
   mend,
@@ -224,6 +225,33 @@ test('an entry that was changed elsewhere first stays there as it is by now, and
   mend(a)
   await syncInTurn(a, other)
   assert.deepEqual([namesOn(a), (await keptNamesOn(a)).sort()], [[], ['w3', 'web']])
+})
+
+test('what was edited and moves, or has moved, is kept aside when the server is set back to before that', async t => {
+  for (const hasArrived of [false, true]) {
+    const { a, teamId, id } = await newScene(t)
+    const backup = a.line.requests.findLast(request => isPull(request) && request.status === 200).answer
+    await a.hosts.updateHost(id, { password: 'newer' })
+    await a.sync()
+    const setBack = request =>
+      isPull(request)
+        ? { status: 200, body: backup }
+        : request.method === 'PUT' && { status: 409, body: '{"code":"CONFLICT"}' }
+    if (!hasArrived) a.line.fault = setBack
+    await move(a, [id], teamId)
+    await a.sync()
+    a.line.fault = setBack
+    if (hasArrived) await a.restart()
+    await a.sync()
+    assert.deepEqual(await seenOn(a), [['web', null, 'secret']])
+    const copies = await copiesOn(a)
+    assert.deepEqual(
+      copies.map(({ reason }) => reason),
+      ['server_behind'],
+    )
+    await decide(a, 'restoreCopy', copies[0])
+    assert.deepEqual(await seenOn(a), [['web', null, 'newer']])
+  }
 })
 
 test("an edit of what another device has moved meanwhile is restored where the entry is, and one's own password isn't shared", async t => {

@@ -144,7 +144,7 @@ export default function CopyDialog({
           </Checkbox>
           <p className="pl-6 text-sm text-muted-foreground">
             {to
-              ? `Without them, everybody${isMove ? ' else' : ''} is asked when connecting. Notes go there in any case.`
+              ? `Without them, everybody${isMove ? ' else' : ''} is asked when connecting. Notes go along.`
               : `Without them, you are asked when connecting${isMove ? ' from another device' : ''}.`}
           </p>
         </div>

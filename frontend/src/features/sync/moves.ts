@@ -210,9 +210,13 @@ async function takingOneBack(run: SyncRun, { queued, refusal }: Untaken): Promis
        (SELECT ${columnValues(table)}, "source" FROM sync_quarantine WHERE "id" = ?3) WHERE ${ofRow}`,
       former.id,
     ),
-    // The newer version comes with the next snapshot.
+    // The newer version comes with the next snapshot. By the stamp it shows whether it is an older one.
     ...(refusal === undefined
-      ? [forEntry(`UPDATE ${table} SET "syncedAt" = 0, "source" = 'cloud' WHERE ${ofRow}`)]
+      ? [
+          forEntry(
+            `UPDATE ${table} SET "syncedAt" = coalesce("syncedAt", 0), "source" = 'cloud' WHERE ${ofRow}`,
+          ),
+        ]
       : []),
     ...(wasEdited ? [keeping(former.payload)] : []),
     ...(isEdited ? [keeping(await editFor(before, table, latest))] : []),

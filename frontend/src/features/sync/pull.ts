@@ -63,8 +63,10 @@ export async function apply(run: SyncRun, snapshot: Snapshot, rows: Rows): Promi
     // every device.
     const statements = await eachOf(synced, 8, async row => {
       const { id, teamId, syncedAt } = row
-      if (!syncedAt || teamId || kept.has(id)) return []
       const record = served.get(id)
+      // A team's entries are its own, but one that is elsewhere on such a server has been moved there today.
+      const isTeams = teamId !== null && (!record || record.teamId === teamId)
+      if (!syncedAt || isTeams || kept.has(id)) return []
       if (record ? await follows(table, record, row) : deleted.has(id)) return []
       return statement(parking(table, 'server_behind', `"id" = ?2`, now), userId, id)
     })
