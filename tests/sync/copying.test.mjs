@@ -237,25 +237,31 @@ test('a host that may not leave its team keeps the login that somebody remembers
   assert.equal(await a.rememberedLogins.rememberedLogin(hostIn(a, teamId, 'web')), entryId)
 })
 
-test('a copy that waits for a lost team takes the place of an original that was deleted meanwhile', async t => {
+test('a copy that waits for a lost team stays when it was changed, or its original deleted', async t => {
   for (const hearsFirst of ['the sync', 'the teams']) {
     const [a, b] = await newPeople(t, 2)
     const teamId = await newTeamOf(b, a)
     const gate = await addOwnHost(a, 'gate')
-    const { id } = await addOwnHost(a, 'web', { jumpHostIds: [gate.id] })
+    const [web, db] = [await addOwnHost(a, 'web', { jumpHostIds: [gate.id] }), await addOwnHost(a, 'db')]
     await a.sync()
     cutOff(a)
-    await copy(a, { ids: [id], to: teamId })
-    await a.folders.removeRecords([id])
+    await copy(a, { ids: [web.id, db.id], to: teamId })
+    await a.hosts.updateHost(hostIn(a, teamId, 'db').id, { name: 'db2', password: 'newer' })
+    await a.folders.removeRecords([web.id])
     await act(b, 'removeMember', teamId, a.userId)
     await a.sync()
     mend(a)
     if (hearsFirst === 'the sync') await a.sync()
     await catchUp(a)
-    assert.deepEqual([namesIn(hostsOf(a), null), await copiesOn(a)], [['gate', 'web'], []], hearsFirst)
-    assert.deepEqual(hostIn(a, null, 'web').jumpHostIds, [gate.id])
-    const { password } = await a.call('host_get_data', { hostId: id, includePassword: true })
-    assert.equal(password, 'secret')
+    const names = ['db', 'db2', 'gate', 'web']
+    assert.deepEqual([namesIn(hostsOf(a), null), await copiesOn(a)], [names, []], hearsFirst)
+    const passwordOf = async name => {
+      const { id } = hostIn(a, null, name)
+      return (await a.call('host_get_data', { hostId: id, includePassword: true })).password
+    }
+    assert.deepEqual([await passwordOf('web'), await passwordOf('db2')], ['secret', 'newer'])
+    const { id, jumpHostIds } = hostIn(a, null, 'web')
+    assert.deepEqual([id, jumpHostIds], [web.id, [gate.id]])
   }
 })
 

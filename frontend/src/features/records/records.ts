@@ -125,6 +125,10 @@ export async function findAll(table: RecordTable, ids: readonly string[]): Promi
 /** All of them or none. */
 export const batch = (statements: Statement[]) => withRecords(() => runBatch(statements))
 
+/** What is changed in a copy that waits for the server names its original too. */
+const sourceOfChange = `coalesce((SELECT "source" FROM sync_queue
+  WHERE "cacheOwnerUserId" = ?1 AND "entityId" = ?2 AND "source" LIKE 'copy:%'), "source")`
+
 /** The same for whoever holds the records alone, or writes none. A change of a "cloud" row is queued along with it. */
 export async function runBatch(statements: Statement[]): Promise<void> {
   if (statements.length === 0) return
@@ -137,7 +141,9 @@ export async function runBatch(statements: Statement[]): Promise<void> {
     const condition = operation === 'empty' ? `"id" = ?2` : `"id" = ?2 AND "source" = 'cloud'`
     const queueAs = (source: string) => queueing(table, isRemoval ? 'delete' : 'put', condition, source)
     const queue =
-      original === undefined ? ofRow(queueAs(`"source"`)) : ofRow(queueAs(`'copy:' || ?3`), original)
+      original === undefined
+        ? ofRow(queueAs(isRemoval ? `"source"` : sourceOfChange))
+        : ofRow(queueAs(`'copy:' || ?3`), original)
     queued.add(queue)
     if (isRemoval) return [queue, one]
     return operation === 'move' ? [ofRow(keepingFormer(table)), one, queue] : [one, queue]

@@ -107,28 +107,36 @@ export async function takingBackFrom(run: SyncRun, teamId: string): Promise<Stat
   return [...(await takingBack(run, untaken)), ...(await replacingOriginals(run, teamId))]
 }
 
-/** A copy that waits for the team may be all that is left of an entry. It takes the place of its original then. */
-async function replacingOriginals({ userId }: SyncRun, teamId: string): Promise<Statement[]> {
+/**
+ * A copy that waits for the team may be all that is left of an entry. It takes the place of its original then, and
+ * stands beside it when it was changed.
+ */
+async function replacingOriginals(run: SyncRun, teamId: string): Promise<Statement[]> {
   const waiting = ['sync_queue', 'dead_letter_queue'].map(queue =>
     query<{ entityId: string; original: string }>(
       `SELECT "entityId", substr("source", 6) AS "original" FROM ${queue}
        WHERE "cacheOwnerUserId" = ?1 AND "source" LIKE 'copy:%' AND json_extract("payload", '$.teamId') = ?2`,
-      [userId, teamId],
+      [run.userId, teamId],
     ),
   )
   const originals = new Map((await Promise.all(waiting)).flat().map(copy => [copy.entityId, copy.original]))
   const replacingIn = async (table: RecordTable) => {
     const rows = await findAll(table, [...originals.keys(), ...originals.values()])
     const present = new Set(rows.map(({ id }) => id))
-    const lost = rows.filter(({ id }) => originals.has(id) && !present.has(originals.get(id)!))
-    return eachOf(lost, 8, async row => {
-      const id = originals.get(row.id)!
+    const isOnlyOne = ({ id, teamId: vault, createdAt, updatedAt }: SealedRow) =>
+      vault === teamId && originals.has(id) && (!present.has(originals.get(id)!) || updatedAt !== createdAt)
+    return eachOf(rows.filter(isOnlyOne), 8, async row => {
+      const original = originals.get(row.id)!
+      const id = present.has(original) ? crypto.randomUUID() : original
       const changes = { newEntryId: id, idMappings: Object.fromEntries(originals) }
-      return inserting(table, id, await resealedFor(null, table, row, changes), { teamId: null })
+      const sealed = await resealedFor(null, table, row, changes).catch(
+        run.warn('[Sync] A copy in a lost team could not be opened:'),
+      )
+      return sealed ? [inserting(table, id, sealed, { teamId: null })] : []
     })
   }
   const tables = ['cache_encrypted_keys', 'cache_encrypted_identity', 'cache_encrypted_host'] as const
-  return (await Promise.all(tables.map(replacingIn))).flat()
+  return (await Promise.all(tables.map(replacingIn))).flat(2)
 }
 
 async function takingBack(run: SyncRun, untaken: Untaken[]): Promise<Statement[]> {
