@@ -102,7 +102,7 @@ test('a maintainer copies between teams what a policy allows, and a policy that 
 
   await openMenu()
   await window.click('menuitem', 'Move to…')
-  await window.sees('What moves is gone from maintainers for everybody.')
+  await window.sees('Everybody else in maintainers loses access to for maintainers.')
   await window.sees('Only you can read it.')
   await allow('maintainer', 'admin')
   await window.sees(kept)

@@ -12,8 +12,8 @@ export async function keepingOwnLogins({ wish, entries }: Plan): Promise<Stateme
   const keep = async ({ id, newId, adaptation }: PlannedEntry): Promise<Statement[]> => {
     const host = hosts.get(id)
     if (!host || !adaptation?.leavesSignIn) return []
-    // Its record says by now what was remembered. That serves again when the move is refused, and must not stand
-    // before what the record says later.
+    // Its record says by now what was remembered. That is kept for the case that the move is refused, unless it took
+    // the place of the record's own login: it would go on doing so, whatever the record says later.
     if (adaptation.changes) return needsLogin(host) ? [] : [removingOverrides('hostId', newId)]
     const asking: Host = { ...host, id: newId, authType: 'none' }
     const remembered = logins.get(id)
