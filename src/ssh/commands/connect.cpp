@@ -7,6 +7,7 @@
 #include "ssh/session_log/start.h"
 #include "ssh/types/connect_input.h"
 #include "utils/id.h"
+#include "utils/locale.h"
 #include "utils/log.h"
 
 namespace velith::ssh {
@@ -48,7 +49,8 @@ Result<Terminal, std::string> open_terminal(const shell::App& app, std::uint64_t
         return Fail(std::move(connected).error().text);
     auto& [connection, names, host, username, team_ids, destination] = *connected;
     auto shell = connection.host->open_shell(
-        {.columns = first_terminal_size.columns, .rows = first_terminal_size.rows}, attempt.stop_token());
+        {.columns = first_terminal_size.columns, .rows = first_terminal_size.rows, .locale = utf8_locale()},
+        attempt.stop_token());
     if (!shell) {
         const auto& error = shell.error();
         const auto* failure =

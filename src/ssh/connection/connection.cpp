@@ -222,6 +222,9 @@ void SshConnection::keep_alive(std::chrono::milliseconds interval) {
     thread_->keep_alive(interval);
 }
 
+// How long a server may take with a question that it need not know.
+constexpr std::chrono::seconds locale_patience{5};
+
 SshConnection::Opened SshConnection::open_shell(const Terminal& terminal, const std::stop_token& stop,
                                                 Deadline deadline) {
     Question ask_terminal{[terminal](ssh_channel channel) {
@@ -229,8 +232,20 @@ SshConnection::Opened SshConnection::open_shell(const Terminal& terminal, const 
                                                                   terminal.columns, terminal.rows);
                           },
                           true};
-    return open_channel(*thread_, {open_session, std::move(ask_terminal), {ssh_channel_request_shell}}, stop,
-                        deadline);
+    const Question ask_shell{ssh_channel_request_shell};
+    if (!terminal.locale.empty()) {
+        const Question tell_locale{[locale = terminal.locale](ssh_channel channel) {
+                                       return ssh_channel_request_env(channel, "LANG", locale.c_str());
+                                   },
+                                   true};
+        const auto soon = std::chrono::steady_clock::now() + locale_patience;
+        auto opened = open_channel(*thread_, {open_session, ask_terminal, tell_locale, ask_shell}, stop,
+                                   deadline ? std::min(*deadline, soon) : soon);
+        if (opened || opened.error().kind != ConnectionError::Kind::timed_out)
+            return opened;
+        // A server that doesn't know variables may leave the question without an answer.
+    }
+    return open_channel(*thread_, {open_session, std::move(ask_terminal), ask_shell}, stop, deadline);
 }
 
 SshConnection::Opened SshConnection::exec(const std::string& command, const std::stop_token& stop,

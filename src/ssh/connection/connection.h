@@ -33,6 +33,8 @@ struct Terminal {
     std::string type = "xterm-256color";
     int columns = 80;
     int rows = 24;
+    // What the server's programs are told of the language and the letters. Empty for the server's own.
+    std::string locale;
 };
 
 // One SSH connection. A thread of its own owns the protocol library's session; everybody else posts steps to

@@ -73,6 +73,27 @@ TEST_F(ChannelTest, GivesATerminal) {
     ask("stty size", "43 132\r\n");
 }
 
+TEST(Channel, TellsTheServerTheUsersLocale) {
+    const SshServer server("AcceptEnv LANG");
+    const auto connection = sign_in(server);
+    const auto shell = connection->open_shell({.locale = "sv_SE.UTF-8"}, {}).value();
+    EXPECT_TRUE(shell->write_all(as_bytes("echo \"<$LANG>\"; exit\n")));
+    EXPECT_TRUE(read_all(*shell).contains("<sv_SE.UTF-8>"));
+}
+
+TEST(Channel, OpensAShellAlsoWhereNobodyAnswersAboutTheLocale) {
+    const OddSshServer server(R"(
+import paramiko
+handlers = paramiko.Transport._channel_handler_table
+answer = handlers[paramiko.common.MSG_CHANNEL_REQUEST]
+handlers[paramiko.common.MSG_CHANNEL_REQUEST] = \
+    lambda channel, message: b'\x03env' in message.asbytes() or answer(channel, message)
+)");
+    const auto connection = connect(server.port());
+    ASSERT_TRUE(connection->sign_in_with_password(SecureString("secret"), {}));
+    EXPECT_TRUE(connection->open_shell({.locale = "sv_SE.UTF-8"}, {}));
+}
+
 TEST(Channel, KeepsWhatCameBeforeTheLineWasLost) {
     SshServer server;
     const auto connection = sign_in(server);
