@@ -11,8 +11,10 @@ HeldKeys::~HeldKeys() {
         g_source_remove(timer_);
 }
 
-void HeldKeys::hold() {
+void HeldKeys::hold(const GtkWindow* asking) {
     lets_through_ = false;
+    asking_ = asking;
+    taking_ = nullptr;
     if (timer_)
         return;
     const auto drop = [](gpointer held) -> gboolean {
@@ -21,6 +23,13 @@ void HeldKeys::hold() {
         return G_SOURCE_REMOVE;
     };
     timer_ = g_timeout_add_seconds(longest_wait, drop, this);
+}
+
+void HeldKeys::focus_went_to(const GtkWindow* window) {
+    if (window != asking_ && !taking_)
+        taking_ = window;
+    if (window != taking_)
+        let_through();
 }
 
 bool HeldKeys::keeps(const GdkEvent* key) {

@@ -13,7 +13,12 @@ class HeldKeys {
     HeldKeys(const HeldKeys&) = delete;
     ~HeldKeys();
 
-    void hold(); // until a window takes them. Without one they are dropped after a while.
+    // Until a window takes them. Without one they are dropped after a while.
+    void hold(const GtkWindow* asking);
+
+    // The next window to get the focus is the one that gets the keys. When the focus returns to the window
+    // that asked, or goes on to a third, somebody has chosen that window, and types for what is in it.
+    void focus_went_to(const GtkWindow* window);
 
     // After a click the next keys are meant for what was clicked.
     void let_through() { lets_through_ = true; }
@@ -29,7 +34,9 @@ class HeldKeys {
     };
 
     std::vector<std::unique_ptr<GdkEvent, Free>> keys_;
-    guint timer_ = 0; // runs while keys are held
+    guint timer_ = 0;                   // runs while keys are held
+    const GtkWindow* asking_ = nullptr; // only compared
+    const GtkWindow* taking_ = nullptr; // likewise
     bool lets_through_ = false;
 };
 

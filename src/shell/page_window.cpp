@@ -85,6 +85,7 @@ void PageWindow::make_window(const WindowDefinition& definition) {
     for (const char* key : {"key-press-event", "key-release-event"})
         on(window_, key, [this](GdkEvent* event) -> gboolean { return program_.held_keys.keeps(event); });
     on(window_, "focus-in-event", [this](GdkEvent*) -> gboolean {
+        program_.held_keys.focus_went_to(window_);
         gtk_window_set_urgency_hint(window_, FALSE);
         return FALSE;
     });
@@ -266,7 +267,7 @@ void PageWindow::run_script() {
 }
 
 void PageWindow::hold_keys() {
-    program_.held_keys.hold();
+    program_.held_keys.hold(window_);
 }
 
 void PageWindow::take_keys() {

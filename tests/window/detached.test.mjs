@@ -262,6 +262,7 @@ test('the main window closes over a terminal and an attempt, and comes back with
   press('ctrl+shift+n')
   const other = await detachedPageOf(main, 'three')
   await hasTheFocus(other)
+  await main.call('hold_keys') // still, as on a slow computer
   await main.call('show_main_window')
   await takesKeys(main, 'one')
   enter('sleep 1; seq 400000; touch ~/printed; echo $((6*7)) at last')
