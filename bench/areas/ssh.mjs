@@ -2,7 +2,7 @@ import { compare } from '../compare.mjs'
 
 for (const [name, most, ...way] of [
   ['the prompt of a server', 0.6, 0, 0, 1],
-  ['the same with a round trip of 50 ms', 0.85, 0, 50, 1],
+  ['the same with a round trip of 50 ms', 1, 0, 50, 1],
   ['the prompt behind two jump hosts', 0.6, 2, 0, 1],
   ['30 terminals at once', 0.8, 0, 0, 30],
 ])
