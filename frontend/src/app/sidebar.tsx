@@ -4,7 +4,7 @@ import type { ComponentProps, ReactElement } from 'react'
 import { Link, useLocation } from 'react-router'
 
 import { AccountMenu } from './account/account-menu'
-import { otherVaults, vaultName, whyNotInto, whyNotOutOf, type Vault } from '@/features/copying/rights'
+import { otherVaults, whyNotInto, whyNotOutOf, type Vault } from '@/features/copying/rights'
 import { askToCopy } from '@/features/copying/store'
 import { useDragged, useFolderTarget } from '@/features/hosts/moving'
 import { inOrder } from '@/features/hosts/search'
@@ -21,7 +21,7 @@ import { dropLook, useDropTarget } from '@/ui/use-drop-target'
 
 import { homePath, useAreas } from './areas'
 import { TeamSwitch } from './teams/team-switch'
-import { useCurrentVault, useTeamStore } from '@/features/account/team-store'
+import { useCurrentVault, useTeamStore, vaultName } from '@/features/account/team-store'
 import { useShownFolders } from '@/features/hosts/shown'
 
 /** The areas of the window; as a rail it has their icons alone. */

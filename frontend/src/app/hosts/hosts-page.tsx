@@ -45,7 +45,10 @@ export function HostsPage() {
   const isLoaded = useHosts(state => state.status === 'ready')
   const { teamId, isWritable } = useCurrentVault()
   const { hosts, folders, unreadable } = useShownRecords()
-  const hasOwnHosts = useHosts(state => [...state.hosts.values()].some(({ teamId }) => !teamId))
+  // Only an empty team looks through them all.
+  const canCopyHosts = useHosts(
+    state => teamId !== null && hosts.length === 0 && [...state.hosts.values()].some(({ teamId }) => !teamId),
+  )
   const [text, setText] = useState('')
   const [asking, ask] = useState<Asking>()
   const path = folderPath(folders, openFolderId)
@@ -128,11 +131,7 @@ export function HostsPage() {
             isInFolder={folderId !== null}
             onNew={canAdd ? () => ask({ kind: 'host', address: wanted }) : undefined}
             onImport={canAdd && hosts.length === 0 ? () => ask({ kind: 'import' }) : undefined}
-            onCopy={
-              canAdd && hosts.length === 0 && teamId !== null && hasOwnHosts
-                ? () => askToCopy({ from: null, to: teamId })
-                : undefined
-            }
+            onCopy={canAdd && canCopyHosts ? () => askToCopy({ from: null, to: teamId }) : undefined}
           />
         }
         selection={selection}

@@ -2,7 +2,7 @@ import { ChevronsUpDown, UserRound, Users } from 'lucide-react'
 import { useLocation, useNavigate } from 'react-router'
 
 import { currentUserId } from '@/features/account/store'
-import { chooseTeam, useTeamStore } from '@/features/account/team-store'
+import { chooseTeam, personalName, useTeamStore } from '@/features/account/team-store'
 import { classes } from '@/ui/classes'
 import { Menu } from '@/ui/menu'
 import { placeLook } from '@/ui/surface'
@@ -26,19 +26,19 @@ export function TeamSwitch({ isRail }: { isRail: boolean }) {
         <button
           type="button"
           aria-label="Switch team"
-          aria-description={current?.name ?? 'Personal'}
+          aria-description={current?.name ?? personalName}
           className={classes(placeLook, 'mb-1 text-left inset-ring inset-ring-input', isRail && 'w-10')}
         >
           <Icon size={16} className="shrink-0" aria-hidden />
           {!isRail && (
             <>
-              <bdi className="grow truncate">{current?.name ?? 'Personal'}</bdi>
+              <bdi className="grow truncate">{current?.name ?? personalName}</bdi>
               <ChevronsUpDown size={14} className="shrink-0 text-muted-foreground" aria-hidden />
             </>
           )}
         </button>
       }
-      entries={[{ id: null, name: 'Personal' }, ...teams].map(({ id, name }) => ({
+      entries={[{ id: null, name: personalName }, ...teams].map(({ id, name }) => ({
         label: name,
         checked: id === currentTeamId,
         onSelect: () => choose(id),

@@ -55,6 +55,10 @@ export const isShared = (teamId: TeamId) => teamId?.startsWith(sharedBy('')) ?? 
 export const liesInVault = (teamId: TeamId, vault: string | null) =>
   (teamId && !isShared(teamId) ? teamId : null) === vault
 
+/** The records of that vault. What others share may be taken back, so nothing is built on it. */
+export const ownOf = <T extends { teamId?: string | null }>(records: Iterable<T>, teamId: string | null) =>
+  [...records].filter(record => (record.teamId ?? null) === teamId)
+
 export const canWrite = (teamId: TeamId) => !teamId || (teamOf(teamId)?.role ?? 'viewer') !== 'viewer'
 
 /** This device may lack the team's present key. What it can't read is then whole for everybody else. */

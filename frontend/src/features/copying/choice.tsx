@@ -7,6 +7,7 @@ import { quietLook } from '@/ui/list-page'
 import { TickBox, TickList } from '@/ui/tick-list'
 import { counted } from '@/ui/words'
 
+import { ownOf } from '../account/team-store'
 import { addressText } from '../hosts/address'
 import { HostIcon } from '../hosts/host-icon'
 import { itemsIn } from '../hosts/items'
@@ -29,10 +30,10 @@ export function Choice({
   const { hosts, folders } = useHosts()
   const items = useMemo(() => {
     const ticked = new Set(ids)
-    const own = [...hosts.values()].filter(({ teamId }) => (teamId ?? null) === vault)
-    return itemsIn({ hosts: own, folders: foldersOf(folders, vault), unreadable: [] }, null).flatMap(item =>
-      item.kind === 'unreadable' ? [] : { ...item, isTicked: ticked.has(item.key) },
-    )
+    return itemsIn(
+      { hosts: ownOf(hosts.values(), vault), folders: foldersOf(folders, vault), unreadable: [] },
+      null,
+    ).flatMap(item => (item.kind === 'unreadable' ? [] : { ...item, isTicked: ticked.has(item.key) }))
   }, [hosts, folders, vault, ids])
   const tick = (items: readonly { key: string }[], isTicked: boolean) => {
     const keys = new Set(items.map(({ key }) => key))

@@ -12,14 +12,14 @@ import { Select } from '@/ui/select'
 import { useDialogState } from '@/ui/use-dialog-state'
 import { listed } from '@/ui/words'
 
-import { useTeamStore } from '../account/team-store'
+import { useTeamStore, vaultName } from '../account/team-store'
 import { folderChoices } from '../hosts/search'
 import { foldersOf } from '../hosts/shown'
 import { useHosts } from '../hosts/store'
-import { useVault } from '../records/vault-store'
+import { nameOf } from '../shares/entries'
 import { Choice } from './choice'
 import { planCopy, type Plan, type Wish } from './plan'
-import { otherVaults, vaultName, whyNotInto, whyNotOutOf, type Vault } from './rights'
+import { otherVaults, whyNotInto, whyNotOutOf, type Vault } from './rights'
 import { runCopy } from './run'
 import { askToCopy, type Asked } from './store'
 import { amountOf, readersOf } from './words'
@@ -86,7 +86,12 @@ export default function CopyDialog({
       title={
         asked.ids ? (
           <>
-            {action} {ids.length === 1 ? <bdi>{nameOf(ids[0]!)}</bdi> : `${ids.length} entries`}
+            {action}{' '}
+            {ids.length === 1 ? (
+              <bdi>{folders.get(ids[0]!)?.name ?? nameOf(ids[0]!)}</bdi>
+            ) : (
+              `${ids.length} entries`
+            )}
           </>
         ) : (
           `Copy from your vault to ${vaultName(to)}`
@@ -156,11 +161,6 @@ export default function CopyDialog({
 
 /** A secret of one's own goes to others only when one says so, and for each team anew. */
 const placeIn = (to: Vault) => ({ to, folderId: null, withSignIn: to === null })
-
-const nameOf = (id: string) => {
-  const { hosts, folders } = useHosts.getState()
-  return (hosts.get(id) ?? folders.get(id))?.name ?? useVault.getState().entries.get(id)?.label
-}
 
 /** While a new plan is made, the last one stays in sight, and nothing can be done. */
 function usePlan(wish: Wish) {

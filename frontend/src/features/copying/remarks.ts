@@ -1,12 +1,11 @@
 // What a person should know before entries go to another vault, in whole sentences.
 import { byName, listed } from '@/ui/words'
 
-import { teamOf } from '../account/team-store'
+import { teamOf, vaultName } from '../account/team-store'
 import { kindOf } from '../records/vault-store'
 import type { Known } from './known'
 import type { Wish } from './plan'
 import { idOf, isEntry, nameOf, vaultOf, type Stored } from './stored'
-import { vaultName } from './rights'
 import { memberCountOf } from './words'
 
 export interface Facts {

@@ -3,14 +3,11 @@ import {
   canCopyFrom,
   canWrite,
   isShared,
-  personalName,
   teamOf,
   useTeamStore,
   vaultName,
   type Team,
 } from '../account/team-store'
-
-export { personalName, vaultName }
 
 export type Vault = string | null
 

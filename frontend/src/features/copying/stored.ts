@@ -2,6 +2,7 @@
 import type { Host } from '../hosts/types'
 import type { RecordTable } from '../records/kinds'
 import type { Entry } from '../records/vault-store'
+import { sharedTables } from '../shares/entries'
 import type { Vault } from './rights'
 
 export type Stored = Host | Entry
@@ -11,7 +12,5 @@ export const idOf = (record: Stored) => (isEntry(record) ? record.entryId : reco
 export const nameOf = (record: Stored) => (isEntry(record) ? record.label : record.name)
 export const vaultOf = ({ teamId }: { teamId?: string | null }): Vault => teamId ?? null
 
-export function tableOf(record: Stored): RecordTable {
-  if (!isEntry(record)) return 'cache_encrypted_host'
-  return record.entryType === 'identity' ? 'cache_encrypted_identity' : 'cache_encrypted_keys'
-}
+export const tableOf = (record: Stored): RecordTable =>
+  sharedTables[isEntry(record) ? record.entryType : 'host']

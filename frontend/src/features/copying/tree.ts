@@ -1,4 +1,5 @@
 // Folders don't change vaults. They are made anew there, unless the place has one of the same name.
+import { ownOf } from '../account/team-store'
 import { folderPath, parentOf } from '../hosts/search'
 import { folderTable } from '../hosts/store'
 import type { Folder } from '../hosts/types'
@@ -23,9 +24,8 @@ export function placeFolders(chosen: readonly Folder[], { to, folderId }: Wish, 
   const placeOf = (parentId: string | null | undefined, name: string) =>
     JSON.stringify([parentId ?? null, name])
   const present = new Map<string, string>()
-  for (const folder of folders.values())
-    if ((folder.teamId ?? null) === to)
-      present.set(placeOf(parentOf(folders, folder)?.id, folder.name), folder.id)
+  for (const folder of ownOf(folders.values(), to))
+    present.set(placeOf(parentOf(folders, folder)?.id, folder.name), folder.id)
   const newIds = new Map<string, string>()
   const lacking: PlannedEntry[] = []
   for (const folder of chosen) {

@@ -1,10 +1,12 @@
+import { memberOf } from '@/bridge/readers'
 import { counted, listed } from '@/ui/words'
 
+import { vaultName } from '../account/team-store'
 import type { RecordTable } from '../records/kinds'
 import { headOf } from '../teams/chain'
 import { useTeamDetails } from '../teams/store'
 import type { PlannedEntry } from './plan'
-import { vaultName, type Vault } from './rights'
+import type { Vault } from './rights'
 
 const nouns: readonly (readonly [RecordTable, string, string])[] = [
   ['cache_encrypted_host', 'host', 'hosts'],
@@ -23,7 +25,7 @@ export function amountOf(entries: readonly PlannedEntry[]): string {
 
 /** Whoever is invited counts. Nothing while that isn't known. */
 export function memberCountOf(teamId: string): number | undefined {
-  const chain = useTeamDetails.getState().chains[teamId]
+  const chain = memberOf(useTeamDetails.getState().chains, teamId)
   return chain && headOf(chain).members.length
 }
 

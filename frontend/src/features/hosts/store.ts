@@ -21,6 +21,7 @@ import {
   type SealedRow,
 } from '../records/records'
 import { sessionLogOf, setSessionLog, setStickyForwards, stickyForwardsOf } from './host-choices'
+import { longestRoute } from './machine'
 import { tellOwnChange } from './own-changes'
 import { forwardsIn } from './stored-forwards'
 import type { Folder, Host, HostPayload, Place, Unreadable } from './types'
@@ -139,7 +140,7 @@ export const sharedFolder: Folder = {
 type Summary = Omit<Host, keyof Place>
 
 /** One more than a route can have, so that connecting refuses it. A teammate can write thousands. */
-const mostJumps = 9
+const mostJumps = longestRoute + 1
 
 const summaryOf = ({ portForwards, ...summary }: SshHostMetadata): Summary => ({
   ...summary,

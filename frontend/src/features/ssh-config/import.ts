@@ -2,6 +2,7 @@
 import { callCommand, errorText } from '@/bridge'
 import type { ScannedKey, SealedKey } from '@/bridge/commands.gen'
 
+import { ownOf } from '../account/team-store'
 import { tellOwnChange } from '../hosts/own-changes'
 import { hostTable, loadHosts, reopenHosts } from '../hosts/store'
 import type { HostPayload } from '../hosts/types'
@@ -12,10 +13,6 @@ import { loadVault, reopenEntries, useVault } from '../records/vault-store'
 import type { Plan, PlannedHost } from './plan'
 
 const keyTable = 'cache_encrypted_keys'
-
-/** The records of that vault. What others share may be taken back, so nothing is built on it. */
-export const ownOf = <T extends { teamId?: string | null }>(records: Iterable<T>, teamId: string | null) =>
-  [...records].filter(record => (record.teamId ?? null) === teamId)
 
 /** Why key files didn't open, by their paths. */
 export class KeysRefused extends Error {
