@@ -23,7 +23,13 @@ import { layoutEntries } from '@/features/session/pane-menu'
 import { idOf, paneTabIds } from '@/features/session/pane-tree'
 import { hasConnection, StatusMark, statusWords } from '@/features/session/status-mark'
 import { useSessionStore } from '@/features/session/store'
-import { activateTab, askToCloseTabs } from '@/features/session/tab-actions'
+import {
+  activateTab,
+  askToCloseTabs,
+  closeOtherTabs,
+  closeTabsToLeft,
+  closeTabsToRight,
+} from '@/features/session/tab-actions'
 import type { Tab } from '@/features/session/types'
 
 /** Below this width a tab has no room for its title. */
@@ -172,17 +178,13 @@ function TabIcon({ tab }: { tab: Tab }) {
 function closeEntries(tab: Tab): MenuEntries {
   const ids = useSessionStore.getState().getCurrentWindow()?.tabIds ?? []
   const at = ids.indexOf(tab.id)
-  const closing = (label: string, ids: string[]) =>
-    ids.length > 0 && {
-      label,
-      icon: X,
-      onSelect: () => askToCloseTabs(ids.flatMap(id => useSessionStore.getState().getTab(id) ?? [])),
-    }
+  const closing = (label: string, offered: boolean, onSelect: () => void) =>
+    offered && { label, icon: X, onSelect }
   return [
-    closing('Close', [tab.id]),
-    closing('Close other tabs', ids.toSpliced(at, 1)),
-    closing('Close tabs to the left', ids.slice(0, at)),
-    closing('Close tabs to the right', ids.slice(at + 1)),
+    closing('Close', true, () => askToCloseTabs([tab])),
+    closing('Close other tabs', ids.length > 1, () => closeOtherTabs(tab.id)),
+    closing('Close tabs to the left', at > 0, () => closeTabsToLeft(tab.id)),
+    closing('Close tabs to the right', at < ids.length - 1, () => closeTabsToRight(tab.id)),
   ]
 }
 

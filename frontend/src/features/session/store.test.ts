@@ -152,7 +152,7 @@ test('changes are sent one after the other, with what the back end expects', asy
   ])
 })
 
-test('several tabs are closed at once, and queries know panes', async () => {
+test('queries know panes', async () => {
   const leaf = (tabId: string): PaneNode => ({ kind: 'leaf', tabId })
   const root: PaneNode = {
     kind: 'split',
@@ -164,21 +164,8 @@ test('several tabs are closed at once, and queries know panes', async () => {
   }
   const state = model(1, tab('a'), tab('b', { panes: { root, broadcast: false, name: null } }), tab('c'))
   state.tabs.p = tab('p')
-  const { store, calls } = await follow(() => state)
+  const { store } = await follow(() => state)
   await store().initialize()
-  const closing = async (close: (tabId: string) => Promise<void>, tabId: string) => {
-    calls.length = 0
-    await close(tabId)
-    return calls.map(({ args }) => (args as { tabId: string }).tabId)
-  }
-  expect(await closing(store().closeAllTabs, '')).toEqual(['a', 'b', 'c'])
-  expect(await closing(store().closeOtherTabs, 'b')).toEqual(['a', 'c'])
-  expect(await closing(store().closeTabsToRight, 'a')).toEqual(['b', 'c'])
-  expect(await closing(store().closeTabsToRight, 'c')).toEqual([])
-  expect(await closing(store().closeTabsToLeft, 'c')).toEqual(['a', 'b'])
-  expect(await closing(store().closeTabsToRight, 'none')).toEqual([])
-  expect(await closing(store().closeTabsToLeft, 'none')).toEqual([])
-
   expect(store().getActiveTab()?.id).toBe('a')
   expect(
     store()

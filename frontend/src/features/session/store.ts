@@ -80,12 +80,6 @@ export const useSessionStore = create(
     const getWindowTabs = (windowId: string | null) => tabsOf(getWindow(windowId)?.tabIds ?? [])
     const getCurrentWindow = () => getWindow(get().currentWindowId)
 
-    async function closeTabs(choose: (tabId: string, index: number) => boolean) {
-      for (const tabId of getCurrentWindow()?.tabIds.filter(choose) ?? [])
-        await sessionCommands.closeTab(tabId)
-    }
-    const positionOf = (tabId: string) => getCurrentWindow()?.tabIds.indexOf(tabId) ?? -1
-
     const { closeTab, moveTab, detachTab, updateTab, createWindow, closeWindow } = sessionCommands
     const { splitPane, closePane, movePaneToTab, placePane, setPaneRatio, setPaneBroadcast, setPaneName } =
       sessionCommands
@@ -130,17 +124,6 @@ export const useSessionStore = create(
       setPaneRatio,
       setPaneBroadcast,
       setPaneName,
-
-      closeAllTabs: () => closeTabs(() => true),
-      closeOtherTabs: (tabId: string) => closeTabs(id => id !== tabId),
-      closeTabsToRight(tabId: string) {
-        const position = positionOf(tabId)
-        return closeTabs((_, index) => position >= 0 && index > position)
-      },
-      closeTabsToLeft(tabId: string) {
-        const position = positionOf(tabId)
-        return closeTabs((_, index) => index < position)
-      },
 
       getWindows: () => Object.values(get().state.windows),
       getTabs: () => Object.values(get().state.tabs),

@@ -2,7 +2,16 @@ import { expect, test } from 'vitest'
 
 import { focusPane } from './focus'
 import { useSessionStore } from './store'
-import { askToCloseTabs, closePane, disconnect, setTabContents } from './tab-actions'
+import {
+  askToCloseTabs,
+  closeAllTabs,
+  closeOtherTabs,
+  closePane,
+  closeTabsToLeft,
+  closeTabsToRight,
+  disconnect,
+  setTabContents,
+} from './tab-actions'
 import type { Tab } from './types'
 
 test('a session is ended once, by its file tab sooner than by an editor, and every attempt is given up', () => {
@@ -36,4 +45,22 @@ test('the question before a close tells a pane from its tab with all panes', () 
   for (const closed of [[split], [named], [tabs.lone], [split, tabs.lone]]) askToCloseTabs(closed)
   closePane(tabs.db)
   expect(asked).toEqual(['db with 2 panes', 'Shop with 2 panes', 'lone', '2 tabs', 'db'])
+})
+
+test('closing several tabs asks about just those', () => {
+  const asked: string[] = []
+  const askBeforeLoss = (_: string, panes: Tab[]) => asked.push(panes.map(({ id }) => id).join(' '))
+  setTabContents({ askBeforeLoss } as never)
+  const tabIds = ['a', 'b', 'c']
+  const tabs = Object.fromEntries(tabIds.map(id => [id, { id, title: id, metadata: {}, panes: null }]))
+  const windows = { main: { tabIds, activeTabId: 'a' } }
+  useSessionStore.setState({ state: { windows, tabs, version: 1 } as never })
+  closeAllTabs()
+  closeOtherTabs('b')
+  closeTabsToRight('a')
+  closeTabsToRight('c')
+  closeTabsToRight('none')
+  closeTabsToLeft('c')
+  closeTabsToLeft('none')
+  expect(asked).toEqual(['a b c', 'a c', 'b c', '', '', 'a b', ''])
 })

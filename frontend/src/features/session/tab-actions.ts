@@ -98,6 +98,31 @@ export function askToCloseTabs(tabs: readonly Tab[]) {
   contents.askBeforeLoss(what, [...panes, ...editors], () => closeTabs([...tabs, ...editors]))
 }
 
+const closeWhere = (chosen: (index: number) => boolean) =>
+  askToCloseTabs(
+    sessions()
+      .getCurrentWindowTabs()
+      .filter((_, index) => chosen(index)),
+  )
+const positionOf = (tabId: string) => sessions().getCurrentWindow()?.tabIds.indexOf(tabId) ?? -1
+
+export const closeAllTabs = () => closeWhere(() => true)
+
+export function closeOtherTabs(tabId: string) {
+  const position = positionOf(tabId)
+  closeWhere(index => index !== position)
+}
+
+export function closeTabsToRight(tabId: string) {
+  const position = positionOf(tabId)
+  closeWhere(index => position >= 0 && index > position)
+}
+
+export function closeTabsToLeft(tabId: string) {
+  const position = positionOf(tabId)
+  closeWhere(index => index < position)
+}
+
 /** With everything in their panes, and without a question. */
 export function closeTabs(tabs: readonly Tab[]) {
   leaveForNeighbour(tabs.map(({ id }) => id))
