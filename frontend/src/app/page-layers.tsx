@@ -90,7 +90,7 @@ function Layer({
     const element = layer.current!
     if (!isLeaving) {
       // It was on its way out and is wanted again.
-      if (hasLeft.current) fade(element, 1, { duration: 200 })
+      if (hasLeft.current) fade(element, 1, { duration: 200 }).catch(() => {}) // it may leave again
       hasLeft.current = false
       return
     }

@@ -20,7 +20,7 @@ export function SignInForm(given: { email: string; error?: string; autoFocus: bo
   const submit = () => {
     if (emailFault(email) || !password) return refuse()
     setTried(true)
-    step.go(async () => {
+    void step.go(async () => {
       await suspendActiveAccount()
       return signInWithPassword(normalEmail(email), password)
     })

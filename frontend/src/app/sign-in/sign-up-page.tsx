@@ -31,7 +31,7 @@ export function SignUpPage() {
   const submit = () => {
     const isGood = check()
     if (emailFault(email)) refuse()
-    else if (isGood) step.go(() => createAccount(name.trim(), normalEmail(email), password))
+    else if (isGood) void step.go(() => createAccount(name.trim(), normalEmail(email), password))
   }
   return (
     <AuthCard title="Create an account" text={<OnServer returnTo="/auth/sign-up" />}>

@@ -68,7 +68,7 @@ function Details({
 
   const create = (event: FormEvent) => {
     event.preventDefault()
-    if (!isProtected || check()) handleSubmit(() => onCreate(name, isProtected ? password : null))
+    if (!isProtected || check()) void handleSubmit(() => onCreate(name, isProtected ? password : null))
   }
 
   return (

@@ -34,7 +34,7 @@ export function PasswordCard({
   const open = (event: FormEvent) => {
     event.preventDefault()
     if (!password) return field.current?.focus()
-    handleSubmit(async () => {
+    void handleSubmit(async () => {
       onBusy?.(true)
       try {
         const refused = wrongPassword('Incorrect password. Please try again.')

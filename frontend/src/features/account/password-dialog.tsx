@@ -64,7 +64,7 @@ export function PasswordDialog({
 
   const save = () => {
     if (kind !== 'remove' && !next.check()) return
-    handleSubmit(async () => {
+    void handleSubmit(async () => {
       const { userId } = account
       await change(account, kind === 'set' ? null : current, kind === 'remove' ? null : next.password).catch(
         wrongPassword(

@@ -34,7 +34,7 @@ export function RecoverPage() {
   const send = (event: FormEvent) => {
     event.preventDefault()
     if (!account || !check()) return
-    handleSubmit(async () => {
+    void handleSubmit(async () => {
       await recover(account, words, password)
       await navigate('/hosts', { replace: true })
     })

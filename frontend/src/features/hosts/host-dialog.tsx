@@ -90,7 +90,9 @@ export function HostDialog({
     if (hasForwardFaults(whole)) setMoreOpen(true)
     if (hasForwardFaults(whole) || Object.values(faultsOf(whole)).some(Boolean)) fields.refuse()
     else
-      handleSubmit(() => (host ? inSameVault(hostTable, host.id, vault, () => store(whole)) : store(whole)))
+      void handleSubmit(() =>
+        host ? inSameVault(hostTable, host.id, vault, () => store(whole)) : store(whole),
+      )
   }
 
   return (

@@ -34,7 +34,7 @@ export default function OpenWithDialog({
   const [isAlways, setAlways] = useState(false)
   const [programs, setPrograms] = useState<InstalledProgram[]>()
   useEffect(() => {
-    callCommand('sftp_list_programs', { remotePath: path })
+    void callCommand('sftp_list_programs', { remotePath: path })
       .catch(failure => {
         console.error('[Programs] Could not list the programs:', failure)
         return []

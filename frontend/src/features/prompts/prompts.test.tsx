@@ -18,7 +18,7 @@ const keyOf = (connectionId: string) => {
   ask(connectionId, { about: 'hostKey', key } as Parameters<typeof ask>[1])
 }
 const open = () => usePrompts.getState().prompts.map(({ connectionId }) => connectionId)
-const pass = (time: number) => act(() => vi.advanceTimersByTime(time))
+const pass = (time: number) => act(() => void vi.advanceTimersByTime(time))
 const accept = () =>
   act(() =>
     [...document.querySelectorAll('button')].find(one => one.textContent === 'Trust and connect')!.click(),

@@ -19,10 +19,10 @@ export function startUpdates(findObstacle: FindObstacle) {
   )
 }
 
-async function withManager(what: string, use: (manager: typeof import('./manager')) => Promise<unknown>) {
+async function withManager(what: string, work: (manager: typeof import('./manager')) => Promise<unknown>) {
   try {
     if (await inTurn(async () => useUpdates.getState().bundleType === 'program'))
-      await use(await import('./manager'))
+      await work(await import('./manager'))
   } catch (failure) {
     console.error(`[Protected Layout] ${what}:`, failure)
   }

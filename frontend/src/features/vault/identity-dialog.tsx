@@ -56,7 +56,7 @@ export function IdentityDialog({
       notes: draft.notes || null,
       tags: tagsOf(draft.tags),
     }
-    handleSubmit(() =>
+    void handleSubmit(() =>
       entry
         ? inSameVault('cache_encrypted_identity', entry.entryId, entry.teamId, () =>
             updateEntry(entry, payload),
