@@ -2,14 +2,15 @@
 // of known hosts; these are what other devices and backups get.
 import { create } from 'zustand'
 
-import { AccountChangedError, callCommand, errorText } from '@/bridge'
+import { callCommand } from '@/bridge'
 import type { FingerprintEncryptInput, FingerprintInfo, HostKeyTrusted } from '@/bridge/commands.gen'
 import { exact, time } from '@/bridge/readers'
 
 import { currentUserId } from '../account/store'
 import { canWrite } from '../account/team-store'
-import { announceRecords, replaced, without } from '../records/changes'
+import { announceRecords } from '../records/changes'
 import { withRecords } from '../records/lock'
+import { fillStore, merged, openEach, type Unopened } from '../records/opening'
 import {
   batch,
   eachOf,
@@ -41,7 +42,7 @@ interface Fingerprints {
   status: 'loading' | 'ready' | 'failed'
   error: string
   fingerprints: ReadonlyMap<string, FingerprintInfo>
-  unreadable: readonly { id: string; reason: string; teamId: string | null }[]
+  unreadable: readonly Unopened[]
 }
 
 const nothing: Fingerprints = { status: 'loading', error: '', fingerprints: new Map(), unreadable: [] }
@@ -64,42 +65,27 @@ const shownOf = (info: FingerprintInfo): FingerprintInfo => ({
   lastSeen: time(info.lastSeen) ?? 0,
 })
 
-async function openEach(rows: FingerprintRow[]) {
-  const fingerprints = new Map<string, FingerprintInfo>()
-  const unreadable: { id: string; reason: string; teamId: string | null }[] = []
-  await eachOf(rows, 8, row =>
-    open(row).then(
-      info => void fingerprints.set(row.id, shownOf(info)),
-      failure => void unreadable.push({ id: row.id, reason: errorText(failure), teamId: row.teamId }),
-    ),
-  )
-  return { fingerprints, unreadable }
-}
+const openRows = (rows: FingerprintRow[]) => openEach({}, rows, async row => shownOf(await open(row)))
 
 export const loadFingerprints = (): Promise<void> =>
   withRecords(() =>
-    sameAccount('loading the fingerprints', async userId =>
-      openEach(await query<FingerprintRow>(owned, [userId])),
-    ),
-  ).then(
-    loaded => set({ status: 'ready', error: '', ...loaded }),
-    failure => {
-      if (failure instanceof AccountChangedError) return
-      set({ ...nothing, status: 'failed', error: errorText(failure) })
-    },
+    fillStore(set, nothing, 'loading the fingerprints', async userId => {
+      const { opened, unreadable } = await openRows(await query<FingerprintRow>(owned, [userId]))
+      return { fingerprints: new Map(opened), unreadable }
+    }),
   )
 
 /** Opens rows that came from a server, and drops the records that went. */
 export async function reopenFingerprints(rows: FingerprintRow[], gone: readonly string[]): Promise<void> {
-  const opened = await sameAccount('opening fingerprints', async () => {
+  const found = await sameAccount('opening fingerprints', async () => {
     await eachOf(gone, 8, id => callCommand('fingerprint_remove', { id }))
-    return openEach(rows)
+    return openRows(rows)
   })
   const ids = [...gone, ...rows.map(({ id }) => id)]
-  set(({ fingerprints, unreadable }) => ({
-    fingerprints: replaced(fingerprints, ids, opened.fingerprints),
-    unreadable: [...without(unreadable, ids), ...opened.unreadable],
-  }))
+  set(state => {
+    const [fingerprints, unreadable] = merged(state.fingerprints, state.unreadable, ids, found)
+    return { fingerprints, unreadable }
+  })
 }
 
 export const removingFingerprint = (id: string) => removing(fingerprintTable, id)

@@ -1,10 +1,11 @@
 import { create } from 'zustand'
 
-import { AccountChangedError, callCommand, errorText } from '@/bridge'
+import { callCommand } from '@/bridge'
 import type { SshHostMetadata } from '@/bridge/commands.gen'
 
 import { announceRecords, replaced, without } from '../records/changes'
 import { withRecords } from '../records/lock'
+import { fillStore, merged, openEach } from '../records/opening'
 import {
   add,
   batch,
@@ -66,52 +67,31 @@ export function loadHosts(): Promise<void> {
   return withRecords(loadAll)
 }
 
-async function loadAll() {
-  try {
-    const loaded = await sameAccount('loading the hosts', async () => {
-      const [hostRows, folderRows] = await Promise.all([
-        withShared(hostTable, list(hostTable)),
-        list(folderTable),
-      ])
-      const hosts = await openEach('host', hostRows, openHost)
-      const folders = await openFolders(folderRows)
-      return {
-        hosts: byId(hosts.opened),
-        folders: byId(folders.opened),
-        unreadable: [...folders.unreadable, ...hosts.unreadable],
-      }
-    })
-    set({ status: 'ready', ...loaded })
-  } catch (failure) {
-    if (!(failure instanceof AccountChangedError)) set({ status: 'failed', error: errorText(failure) })
-  }
-}
+const loadAll = () =>
+  fillStore(set, nothing, 'loading the hosts', async () => {
+    const [hostRows, folderRows] = await Promise.all([
+      withShared(hostTable, list(hostTable)),
+      list(folderTable),
+    ])
+    const hosts = await openHosts(hostRows)
+    const folders = await openFolders(folderRows)
+    return {
+      hosts: new Map(hosts.opened),
+      folders: new Map(folders.opened),
+      unreadable: [...folders.unreadable, ...hosts.unreadable],
+    }
+  })
 
 const byId = <T extends { id: string }>(records: T[]) => new Map(records.map(record => [record.id, record]))
 
-async function openEach<T>(
-  kind: Unreadable['kind'],
-  rows: SealedRow[],
-  open: (row: SealedRow) => Promise<T>,
-) {
-  const opened: T[] = []
-  const unreadable: Unreadable[] = []
-  await eachOf(rows, 8, async row => {
-    try {
-      opened.push(await open(row))
-    } catch (failure) {
-      unreadable.push({ id: row.id, reason: errorText(failure), kind, ...originOf(row) })
-    }
-  })
-  return { opened, unreadable }
-}
+const openHosts = (rows: SealedRow[]) => openEach({ kind: 'host' as const }, rows, openHost)
 
 /** All at once. That fails as a whole when one of them can't be read, and then each has its own try. */
 async function openFolders(rows: SealedRow[]) {
   const known = byId(
     await callCommand('folder_decrypt_batch', { encryptedEntries: rows.map(envelope) }).catch(() => []),
   )
-  return openEach('folder', rows, async row => {
+  return openEach({ kind: 'folder' as const }, rows, async row => {
     const { name } =
       known.get(row.id) ?? (await callCommand('folder_decrypt', { encryptedEntry: envelope(row) }))
     return folderOf(row, name)
@@ -191,17 +171,14 @@ async function heldSummaries(ids: readonly string[] | undefined) {
 }
 
 export async function readFoldersAnew(ids?: readonly string[]): Promise<void> {
-  const { opened, unreadable } = await sameAccount('reading folders', async () =>
+  const found = await sameAccount('reading folders', async () =>
     openFolders(await (ids ? findAll(folderTable, ids) : list(folderTable))),
   )
   set(state => {
-    const folders = replaced(state.folders, ids ?? [], byId(opened))
+    const [folders, unreadable] = merged(state.folders, state.unreadable, ids ?? [], found)
     return {
       folders,
-      unreadable: [
-        ...without(state.unreadable, [...(ids ?? []), ...unreadable.map(({ id }) => id)]),
-        ...unreadable,
-      ],
+      unreadable,
       openFolderId:
         ids?.includes(state.openFolderId ?? '') && !folders.has(state.openFolderId!)
           ? null
@@ -212,13 +189,13 @@ export async function readFoldersAnew(ids?: readonly string[]): Promise<void> {
 
 /** Opens rows that came from a server, and drops the hosts that went. What else the page shows stays as it is. */
 export async function reopenHosts(rows: SealedRow[], gone: readonly string[]): Promise<void> {
-  const { opened, unreadable } = await sameAccount('opening hosts', () => openEach('host', rows, openHost))
-  const dropped = [...gone, ...unreadable.map(({ id }) => id)]
+  const found = await sameAccount('opening hosts', () => openHosts(rows))
+  const dropped = [...gone, ...found.unreadable.map(({ id }) => id)]
   const ids = [...gone, ...rows.map(({ id }) => id)]
-  set(state => ({
-    hosts: replaced(state.hosts, ids, byId(opened)),
-    unreadable: [...without(state.unreadable, ids), ...unreadable],
-  }))
+  set(state => {
+    const [hosts, unreadable] = merged(state.hosts, state.unreadable, ids, found)
+    return { hosts, unreadable }
+  })
   await eachOf(dropped, 8, hostId => callCommand('host_unload', { hostId }))
 }
 

@@ -1,3 +1,4 @@
+import type { Unopened } from '../records/opening'
 import type { Origin } from '../records/shared'
 
 export type SignIn = 'password' | 'publicKey' | 'identity' | 'fido2Key' | 'none'
@@ -75,9 +76,6 @@ export interface Folder extends Origin {
   sortOrder: number
 }
 
-/** A record that doesn't open; it never hides the others. */
-export interface Unreadable extends Origin {
-  id: string
-  reason: string
+export interface Unreadable extends Unopened {
   kind: 'host' | 'folder'
 }

@@ -14,7 +14,7 @@ export interface SharedRow extends SealedRow {
   generation: number
 }
 
-export const isSharedRow = (row: SealedRow): row is SharedRow => 'shareId' in row
+export const isSharedRow = (row: object): row is SharedRow => 'shareId' in row
 
 /** What is shared as a record of that table. An id that is also one of the account's own stays the account's. */
 export async function listShared(table: RecordTable): Promise<SharedRow[]> {
@@ -45,7 +45,7 @@ export interface Origin {
   share?: { id: string; owner: string }
 }
 
-export const originOf = (row: SealedRow): Origin => ({
+export const originOf = (row: Pick<Origin, 'teamId'>): Origin => ({
   teamId: row.teamId,
   ...(isSharedRow(row) && { share: { id: row.shareId, owner: row.ownerEmail ?? row.ownerUserId } }),
 })

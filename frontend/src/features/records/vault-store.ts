@@ -1,11 +1,12 @@
 import { create } from 'zustand'
 
-import { AccountChangedError, callCommand, errorText } from '@/bridge'
+import { callCommand, errorText } from '@/bridge'
 import type { GeneratedFido2Key } from '@/bridge/commands.gen'
 
 import { byName } from '@/ui/words'
 import { announceRecords, replaced, without } from './changes'
 import { withRecords } from './lock'
+import { fillStore, merged, openEach, type Unopened } from './opening'
 import {
   add,
   amend,
@@ -75,7 +76,7 @@ interface Vault {
   status: 'loading' | 'ready' | 'failed'
   error: string
   entries: ReadonlyMap<string, Entry>
-  unreadable: readonly { id: string; reason: string; entryType: EntryType; teamId?: string | null }[]
+  unreadable: readonly (Unopened & { entryType: EntryType })[]
 }
 
 const nothing: Vault = { status: 'loading', error: '', entries: new Map(), unreadable: [] }
@@ -106,24 +107,17 @@ export function useEntryOptions(kind: EntryKind, vault?: string | null) {
 }
 
 async function load(entryType: EntryType, rows: SealedRow[]) {
-  const opened: Entry[] = []
-  const unreadable: Vault['unreadable'][number][] = []
   const command = entryType === 'ssh-key' ? 'vm_load_key_entries' : 'vm_load_identity_entries'
   const own = rows.filter(row => !isSharedRow(row))
   const results = own.length > 0 ? await callCommand(command, { encryptedEntries: own.map(envelope) }) : []
   const byId = new Map(results.map(result => [result.entryId, result]))
-  await eachOf(rows, 8, async row => {
-    try {
-      const { metadata, error } = isSharedRow(row)
-        ? { metadata: await loadShared(row) }
-        : (byId.get(row.id) ?? {})
-      if (!metadata) throw error ?? 'Unknown reason'
-      opened.push({ ...(await completed(metadata as Entry)), ...originOf(row) })
-    } catch (failure) {
-      unreadable.push({ id: row.id, reason: errorText(failure), entryType, teamId: row.teamId })
-    }
+  return openEach({ entryType }, rows, async row => {
+    const { metadata, error } = isSharedRow(row)
+      ? { metadata: await loadShared(row) }
+      : (byId.get(row.id) ?? {})
+    if (!metadata) throw error ?? 'Unknown reason'
+    return { ...(await completed(metadata as Entry)), ...originOf(row) }
   })
-  return { opened, unreadable }
 }
 
 /** The summary of an identity says nothing of its key and tags. */
@@ -143,28 +137,22 @@ export function loadVault(): Promise<void> {
   return withRecords(loadBothKinds)
 }
 
-async function loadBothKinds() {
-  try {
+const loadBothKinds = () =>
+  fillStore(set, nothing, 'loading the vault', async () => {
     const loadAll = async (entryType: EntryType) =>
       load(entryType, await withShared(tables[entryType], list(tables[entryType])))
-    const kinds = await sameAccount('loading the vault', () =>
-      Promise.all([loadAll('ssh-key'), loadAll('identity')]),
-    )
-    set({
-      status: 'ready',
-      entries: new Map(kinds.flatMap(({ opened }) => opened).map(entry => [entry.entryId, entry])),
+    const kinds = await Promise.all([loadAll('ssh-key'), loadAll('identity')])
+    return {
+      entries: new Map(kinds.flatMap(({ opened }) => opened)),
       unreadable: kinds.flatMap(({ unreadable }) => unreadable),
-    })
-  } catch (failure) {
-    if (!(failure instanceof AccountChangedError)) set({ status: 'failed', error: errorText(failure) })
-  }
-}
+    }
+  })
 
 async function open(entryType: EntryType, row: SealedRow): Promise<Entry> {
   // Loading leaves an entry that is known alone, also when it has changed.
   await callCommand('vm_unload_entry', { entryId: row.id }).catch(() => {})
   const { opened, unreadable } = await sameAccount('opening an entry', () => load(entryType, [row]))
-  const [entry] = opened
+  const entry = opened[0]?.[1]
   if (!entry) throw new Error(unreadable[0]?.reason)
   set(({ entries }) => ({ entries: new Map(entries).set(entry.entryId, entry) }))
   announceRecords(entryType, [row.id])
@@ -213,16 +201,15 @@ export async function reopenEntries(
   gone: readonly string[],
 ): Promise<void> {
   const ids = [...gone, ...rows.map(({ id }) => id)]
-  const { opened, unreadable } = await sameAccount('opening entries', async () => {
+  const found = await sameAccount('opening entries', async () => {
     const known = ids.filter(id => useVault.getState().entries.has(id))
     await eachOf(known, 8, entryId => callCommand('vm_unload_entry', { entryId }).catch(() => {}))
     return load(entryType, rows)
   })
-  const found = opened.map((entry): [string, Entry] => [entry.entryId, entry])
-  set(state => ({
-    entries: replaced(state.entries, ids, found),
-    unreadable: [...without(state.unreadable, ids), ...unreadable],
-  }))
+  set(state => {
+    const [entries, unreadable] = merged(state.entries, state.unreadable, ids, found)
+    return { entries, unreadable }
+  })
 }
 
 export async function createEntry(
