@@ -53,11 +53,6 @@ export function settingSaveFailed(failure: unknown) {
   })
 }
 
-/** For a save that nobody waits for. */
-export function watchSettingSave(save: Promise<unknown>) {
-  save.catch(settingSaveFailed)
-}
-
 /** Shows the notices of this window. */
 export function ToastHost() {
   return (

@@ -59,7 +59,6 @@ export function useDialogState<T = void>(mounted?: Mounted) {
       onOpenChange(isOpen: boolean) {
         if (!isOpen) close()
       },
-      setSaving: (saving: boolean) => change({ saving }),
       setError: (error: string) => change({ error }),
       /** Runs the action and closes the dialog; a failure shows in the dialog. A second press does nothing. */
       async handleSubmit(action: () => Promise<unknown>) {

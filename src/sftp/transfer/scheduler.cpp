@@ -22,34 +22,6 @@ Destination destination_of(const TransferJob& job) {
     return {false, job.localPath};
 }
 
-bool may_start(const std::string& job_id, const std::map<std::string, TransferJob>& jobs,
-               std::span<const std::string> job_order) {
-    const auto own = jobs.find(job_id);
-    if (own == jobs.end())
-        return false;
-    std::vector<TransferJob> running;
-    for (const auto& [id, job] : jobs)
-        if (job.status == JobStatus::Running)
-            running.push_back(job);
-    if (is_held_back(own->second, running))
-        return false;
-
-    const auto& session_id = own->second.sessionId;
-    const auto waits = [&](const TransferJob& job) {
-        return job.status == JobStatus::Queued && !is_held_back(job, running);
-    };
-    for (const auto& id : job_order) {
-        if (id == job_id)
-            break;
-        const auto earlier = jobs.find(id);
-        if (earlier != jobs.end() && earlier->second.sessionId == session_id && waits(earlier->second))
-            return false;
-    }
-    const bool others_wait = std::ranges::any_of(
-        jobs, [&](const auto& entry) { return entry.second.sessionId != session_id && waits(entry.second); });
-    return !others_wait || !runs_a_job(session_id, running);
-}
-
 void Scheduler::add(std::uint64_t place, const TransferJob& job) {
     by_session_[job.sessionId].emplace(place, &job);
 }

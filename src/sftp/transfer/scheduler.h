@@ -19,13 +19,9 @@ struct Destination {
 
 Destination destination_of(const TransferJob& job);
 
-// When a job may start: the jobs of a session start in their order, and a session that runs one already takes
-// no second slot while another session waits. A job whose destination is being written waits without blocking
-// those behind it.
-bool may_start(const std::string& job_id, const std::map<std::string, TransferJob>& jobs,
-               std::span<const std::string> job_order);
-
-// Finds the first job that may start, without the walk through all jobs that may_start makes for each.
+// Finds the next job to start: the jobs of a session start in their order, and a session that runs one
+// already takes no second slot while another session waits. A job whose destination is being written waits
+// without blocking those behind it.
 class Scheduler {
   public:
     using Waiting = std::map<std::uint64_t, const TransferJob*>; // by place

@@ -1,5 +1,6 @@
 #include "sftp/transfer/queue_state.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <random>
 
@@ -20,6 +21,38 @@ TransferJob download(const std::string& id, JobStatus status, const std::string&
     job.direction = SftpTransferDirection::Download;
     job.localPath = file;
     return job;
+}
+
+// The scheduler's rule for a single job, by a walk through all of them.
+bool may_start(const std::string& job_id, const std::map<std::string, TransferJob>& jobs,
+               std::span<const std::string> job_order) {
+    const auto own = jobs.find(job_id);
+    if (own == jobs.end())
+        return false;
+    std::vector<TransferJob> running;
+    for (const auto& [id, job] : jobs)
+        if (job.status == JobStatus::Running)
+            running.push_back(job);
+    const auto is_held_back = [&](const TransferJob& job) {
+        return std::ranges::count(running, destination_of(job), destination_of) > 0;
+    };
+    if (is_held_back(own->second))
+        return false;
+
+    const auto& session_id = own->second.sessionId;
+    const auto waits = [&](const TransferJob& job) {
+        return job.status == JobStatus::Queued && !is_held_back(job);
+    };
+    for (const auto& id : job_order) {
+        if (id == job_id)
+            break;
+        const auto earlier = jobs.find(id);
+        if (earlier != jobs.end() && earlier->second.sessionId == session_id && waits(earlier->second))
+            return false;
+    }
+    const bool others_wait = std::ranges::any_of(
+        jobs, [&](const auto& entry) { return entry.second.sessionId != session_id && waits(entry.second); });
+    return !others_wait || std::ranges::count(running, session_id, &TransferJob::sessionId) == 0;
 }
 
 // The ids of all queued jobs that the rule lets start, in their order.
