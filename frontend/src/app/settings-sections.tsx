@@ -25,7 +25,7 @@ import { Behavior } from '@/features/settings/behavior'
 import { Keyboard as Shortcuts } from '@/features/settings/keyboard'
 import type { SettingsSection } from '@/features/settings/section'
 import { Ssh } from '@/features/settings/ssh'
-import { Terminal } from '@/features/terminal/terminal'
+import { Terminal } from '@/features/terminal/terminal-settings'
 
 import { areas } from './areas'
 import { Organization } from './teams/organization'
