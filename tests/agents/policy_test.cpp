@@ -172,6 +172,7 @@ TEST(VisibleForms, LetNothingHide) {
         {"é 😀 a\u200Bb", "é 😀 a⟨U+200B⟩b"},
         {"\u202E\u00A0\U000E0041", "⟨U+202E⟩⟨U+00A0⟩⟨U+E0041⟩"},
         {"\u200B\u200B\u200B\u200B\u200Bx", "⟨U+200B ×5⟩x"},
+        {"./backup\uFFFC.sh", "./backup⟨U+FFFC⟩.sh"}, // the web view draws nothing for it
         {"\u200B\u200C\u200D\u0085", "⟨4 invisible characters⟩"},
         {"e\u0301\u0301\u0301", "e\u0301\u0301\u0301"},
         {"e\u0301\u0903\u20DD\u0301x", "e⟨4 combining marks⟩x"},

@@ -2,6 +2,7 @@
 
 #include "agents/policy/visible_text.h"
 #include "agents/tools/file_target.h"
+#include "agents/tools/write_path.h"
 #include "utils/base64.h"
 #include "utils/text.h"
 
@@ -70,7 +71,7 @@ class Operation {
 
     Operation(FileTarget target, const Mandate& mandate)
         : target_(std::move(target)), path_(mandate.action.text), as_root_(mandate.action.as_root),
-          stop_(mandate.stop) {}
+          was_asked_(mandate.has_asked), stop_(mandate.stop) {}
 
     Text list() {
         const auto entries = TRY(step("list", target_.sftp->read_dir(path_, stop_)));
@@ -103,6 +104,10 @@ class Operation {
     }
 
     Text write(ByteView bytes, bool appends) {
+        if (as_root_)
+            TRY(refuse_links_as_root(*target_.connection, *target_.sftp, path_, stop_));
+        else if (was_asked_)
+            TRY(refuse_links(*target_.sftp, path_, stop_));
         const auto found = target_.sftp->stat(path_, stop_);
         if (found || !found.error().is(sftp::StatusCode::no_such_file))
             TRY(require_regular(found));
@@ -139,6 +144,7 @@ class Operation {
     FileTarget target_;
     const std::string& path_;
     bool as_root_;
+    bool was_asked_;
     std::stop_token stop_;
 };
 

@@ -167,6 +167,7 @@ TEST_F(Files, AsRootNeedSudosPassword) {
     EXPECT_TRUE(get("read_file", "/etc/sudoers").starts_with("!Could not open"));
     EXPECT_EQ(take_all(approval_requested_event), 0u);
 
+    at_home("chmod 700 /root");
     auto writing = start_on("write_file", "/root/x", {{"content", "x"}, {"as_root", true}});
     asked = question();
     EXPECT_EQ(member(asked, "kind") + " " + member(asked, "asRoot"), "writeFile true");
@@ -175,6 +176,50 @@ TEST_F(Files, AsRootNeedSudosPassword) {
     EXPECT_EQ(log.count("[Agents] Files as root through sudo"), 1u);
     EXPECT_EQ(log.count("hunter2") + log.count("secret"), 0u);
     EXPECT_FALSE(call("agents_list_activity").contains("hunter2"));
+}
+
+TEST_F(Files, AreWrittenOnlyWhereTheQuestionSaid) {
+    server_.allow_sudo("NOPASSWD: ALL");
+    at_home("chmod 755 /home /root; mkdir real; ln -s real folder; ln -s real/secret notes; echo old "
+            ">real/secret; chown -R anna .; "
+            "mkdir /root/real; ln -s real /root/folder; mkdir -m 1777 /root/shared; touch /root/shared/old; "
+            "mkdir /root/theirs; chown anna /root/theirs; mkdir -m 775 /root/group; chgrp 1000 /root/group");
+    const auto is_link = [](const std::string& link, const std::string& path) {
+        return fmt::format(
+            "!Nothing was written: {} is a link, and the user was not shown where it leads. Give "
+            "the path without links: {}",
+            link, path);
+    };
+    const auto is_changeable = [](const std::string& folder) {
+        return fmt::format(
+            "!Nothing was written: anna can change {}, and could lead root to another file from "
+            "there. Write there without as_root, or run a command with sudo.",
+            folder);
+    };
+    const std::tuple<bool, std::string, std::string> cases[] = {
+        {false, "notes", is_link("notes", "/home/anna/real/secret")},
+        {false, "/home/anna//folder/new", is_link("/home/anna//folder", "/home/anna/real/new")},
+        {false, "./real/../real/new", "Wrote 1 bytes to ./real/../real/new."},
+        {true, "/home/anna/notes", is_link("/home/anna/notes", "/home/anna/real/secret")},
+        {true, "new", is_changeable("/home/anna")},
+        {true, "/root/folder/new", is_link("/root/folder", "/root/real/new")},
+        {true, "/root/shared/new", is_changeable("/root/shared")},
+        {true, "/root/theirs/new", is_changeable("/root/theirs")},
+        {true, "/root/group/new", is_changeable("/root/group")},
+        {true, "/root/shared/old", "Wrote 1 bytes to /root/shared/old as root."},
+        {true, "/root/real/new", "Wrote 1 bytes to /root/real/new as root."},
+    };
+    share("web", "ask", "readWrite", {{"filesAsRoot", true}});
+    for (const auto& [as_root, path, expected] : cases) {
+        auto writing = start_on("write_file", path, {{"content", "x"}, {"as_root", as_root}});
+        answer(question(), "once");
+        EXPECT_EQ(writing.get(), expected);
+    }
+    EXPECT_EQ(at_home("cat real/secret; find /root -name new"), "old\n/root/real/new\n");
+
+    // Nobody was shown anything.
+    share("web");
+    EXPECT_EQ(write("notes", {{"content", "new"}}), "Wrote 3 bytes to notes.");
 }
 
 TEST_F(Files, AsRootEndWhenATeamTakesRootAway) {
