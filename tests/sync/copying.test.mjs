@@ -305,6 +305,32 @@ test('what others keep and what can not be read stays, and the host asks there f
   assert.deepEqual(namesIn(foldersOf(a), null), ['Web'])
 })
 
+test("a teammate's host that names somebody's own password takes it nowhere", async t => {
+  const [a, b] = await newPeople(t, 2)
+  const [from, other] = [await newTeamOf(a, b), await newTeamOf(a, b)]
+  a.teamStore.chooseTeam(a.userId, null)
+  const mine = { label: 'mine', username: 'root', password: 'secret' }
+  const { entryId: identityId } = await a.entries.createEntry('identity', mine)
+  const { id: jumpHostId } = await addOwnHost(a, 'gate')
+  b.teamStore.chooseTeam(b.userId, from)
+  const trap = { authType: 'identity', identityId, jumpHostIds: [jumpHostId] }
+  const addTrap = async name =>
+    (await b.hosts.createHost({ name, host: `${name}.example`, port: 22, username: 'root', ...trap }, null))
+      .id
+  const [copied, moved] = [await addTrap('copied'), await addTrap('moved')]
+  await catchUp(b, a)
+
+  for (const to of [other, null]) {
+    await copy(a, { ids: [copied], to })
+    const { authType, identityId, jumpHostIds } = hostIn(a, to, 'copied')
+    assert.deepEqual([authType, identityId, jumpHostIds.includes(jumpHostId)], ['none', undefined, false])
+  }
+  await copy(a, { ids: [moved], to: other, isMove: true, withSignIn: false })
+  assert.equal((await a.rememberedLogins.rememberedLogins()).size, 0)
+  await catchUp(a, b)
+  assert.deepEqual([entriesOf(b), hostIn(b, other, 'gate')], [[], undefined])
+})
+
 test('the list of host keys goes with the hosts', async t => {
   const [a, b] = await newPeople(t, 2)
   const teamId = await newTeamOf(a, b)

@@ -59,6 +59,13 @@ export const liesInVault = (teamId: TeamId, vault: string | null) =>
 export const ownOf = <T extends { teamId?: string | null }>(records: Iterable<T>, teamId: string | null) =>
   [...records].filter(record => (record.teamId ?? null) === teamId)
 
+/**
+ * Whether a record may use another one that it names. A team's uses only the team's own, as when it connects: its
+ * members may write any id there, also that of somebody's own password.
+ */
+export const mayUse = (record: { teamId?: TeamId }, named: { teamId?: TeamId }) =>
+  !record.teamId || named.teamId === record.teamId
+
 export const canWrite = (teamId: TeamId) => !teamId || (teamOf(teamId)?.role ?? 'viewer') !== 'viewer'
 
 /** This device may lack the team's present key. What it can't read is then whole for everybody else. */

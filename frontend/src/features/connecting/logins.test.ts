@@ -55,6 +55,11 @@ test.each<[string, Partial<Host>, object]>([
   ['a key', { authType: 'publicKey', sshKeyId: 'key' }, { storedIn: 'host', refusedKey: 'laptop' }],
   ["a team's password", { authType: 'password', passwordLength: 6, teamId: 't' }, { storedIn: undefined }],
   ["a team's identity", { authType: 'identity', identityId: 'ours' }, { storedIn: undefined }],
+  [
+    "somebody's own identity, named by a team's host",
+    { authType: 'identity', identityId: 'mine', teamId: 't' },
+    { storedIn: undefined },
+  ],
 ])('when %s is refused, a new login replaces it only where nobody else reads it', async (_, login, asked) => {
   const key = { entryId: 'key', label: 'laptop' } as Entry
   useVault.setState({ entries: new Map([mine, ours, key].map(entry => [entry.entryId, entry])) })

@@ -11,7 +11,7 @@ import type { Host } from '../hosts/types'
 import { pickSealed, seal } from '../records/records'
 import { useSessionStore } from '../session/store'
 import type { SessionState } from '../session/types'
-import { createEntry, updateEntry, useVault, type Entry } from '../records/vault-store'
+import { createEntry, updateEntry, usableEntry, useVault, type Entry } from '../records/vault-store'
 
 export interface Asked {
   /** Where the connection leads: the host itself, or one behind it. */
@@ -91,17 +91,15 @@ export async function askForLogin(tabId: string, about: Question) {
 export const forgetLogin = (tabId: string) =>
   useLogins.setState(({ asked: { [tabId]: _, ...asked } }) => ({ asked }))
 
-const ownIdentity = ({ authType, identityId }: Host) => (authType === 'identity' ? identityId : undefined)
+const ownIdentity = (host: Host) =>
+  host.authType === 'identity' ? usableEntry(host, host.identityId)?.entryId : undefined
 
 /** The key that the host is offered, by its own record or by the identity that stands in. */
 function keyOf(host: Host, identityId = ownIdentity(host)): Entry | undefined {
   const { entries } = useVault.getState()
   if (identityId) return entries.get(entries.get(identityId)?.sshKeyId ?? '')
-  return entries.get(
-    (host.authType === 'publicKey' && host.sshKeyId) ||
-      (host.authType === 'fido2Key' && host.fido2KeyId) ||
-      '',
-  )
+  if (host.authType === 'publicKey') return usableEntry(host, host.sshKeyId)
+  return host.authType === 'fido2Key' ? usableEntry(host, host.fido2KeyId) : undefined
 }
 
 /** The identity with which the host signs in, in place of what its record says. */

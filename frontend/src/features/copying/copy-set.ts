@@ -1,8 +1,9 @@
 // What goes to another vault: the chosen entries, and those that they don't work without.
+import { mayUse } from '../account/team-store'
 import type { Host } from '../hosts/types'
 import type { Entry } from '../records/vault-store'
 import type { Known } from './known'
-import { signInOf } from './dependencies'
+import { jumpHostsOf, signInIdOf, signInOf } from './dependencies'
 import type { Wish } from './plan'
 import type { Existing } from './existing'
 import { idOf, isEntry, vaultOf, type Stored } from './stored'
@@ -46,6 +47,9 @@ export class CopySet {
       )
   }
 
+  /** A team's record names a key or identity that isn't the team's. In the other vault that id could serve. */
+  #namesOthers = (record: Stored) => Boolean(vaultOf(record) && signInIdOf(record))
+
   /** Gives the id there, or nothing when the entry can't come along. */
   async #bring(record: Stored, { idMappings }: Adaptation): Promise<string | undefined> {
     const id = idOf(record)
@@ -60,9 +64,13 @@ export class CopySet {
   }
 
   async #adaptHost(host: Host, adaptation: Adaptation): Promise<Partial<Adaptation>> {
-    const { hosts, entries, logins } = this.known
-    for (const jumpHost of (host.jumpHostIds ?? []).flatMap(id => hosts.get(id) ?? []))
-      if (!(await this.#bring(jumpHost, adaptation))) this.withoutRoute.add(host)
+    const { entries, logins } = this.known
+    for (const jumpHost of jumpHostsOf(host, this.known)) {
+      const isUsable = mayUse(host, jumpHost)
+      // In the other vault its id could serve.
+      if (!isUsable) adaptation.idMappings.set(jumpHost.id, crypto.randomUUID())
+      if (!isUsable || !(await this.#bring(jumpHost, adaptation))) this.withoutRoute.add(host)
+    }
     if (!this.wish.withSignIn) return { leavesSignIn: true }
 
     // What somebody uses for one team's host in place of the team's own login is nothing for another team. And when
@@ -70,9 +78,9 @@ export class CopySet {
     const staysRemembered =
       (vaultOf(host) && this.wish.to) || (this.newIds.get(host.id) === host.id && host.passwordLength)
     const remembered = staysRemembered ? undefined : logins.get(host.id)
-    const signIn = entries.get(remembered ?? signInOf(host) ?? '')
-    if (!signIn) return {}
-    const identityId = await this.#bring(signIn, adaptation)
+    const signIn = remembered ? entries.get(remembered) : signInOf(host, this.known)
+    if (!signIn && !this.#namesOthers(host)) return {}
+    const identityId = signIn && (await this.#bring(signIn, adaptation))
     if (!identityId) {
       this.withoutSignIn.add(host)
       return { leavesSignIn: true }
@@ -81,8 +89,8 @@ export class CopySet {
   }
 
   async #adaptEntry(entry: Entry, adaptation: Adaptation): Promise<Partial<Adaptation>> {
-    const key = this.known.entries.get(entry.sshKeyId ?? '')
-    if (!key || (await this.#bring(key, adaptation))) return {}
+    const key = signInOf(entry, this.known)
+    if (key ? await this.#bring(key, adaptation) : !this.#namesOthers(entry)) return {}
     this.withoutSignIn.add(entry)
     return { changes: { sshKeyId: null } }
   }

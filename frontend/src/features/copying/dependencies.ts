@@ -1,20 +1,35 @@
 // What hosts and identities don't work without.
+import { mayUse } from '../account/team-store'
 import type { Host } from '../hosts/types'
+import type { Entry } from '../records/vault-store'
 import type { Known } from './known'
 import { idOf, isEntry, vaultOf, type Stored } from './stored'
 import type { Vault } from './rights'
 
-/** The key or identity that the host's record names. */
-export function signInOf({ authType, sshKeyId, fido2KeyId, identityId }: Host): string | undefined {
+/** The id of the key or identity that the record names. */
+export function signInIdOf(record: Stored): string | undefined {
+  if (isEntry(record)) return record.sshKeyId
+  const { authType, sshKeyId, fido2KeyId, identityId } = record
   if (authType === 'publicKey') return sshKeyId
   if (authType === 'fido2Key') return fido2KeyId
   return authType === 'identity' ? identityId : undefined
 }
 
-const dependenciesOf = (record: Stored, { logins }: Known) =>
-  isEntry(record)
-    ? [record.sshKeyId]
-    : [signInOf(record), logins.get(record.id), ...(record.jumpHostIds ?? [])]
+export function signInOf(record: Stored, { entries }: Known): Entry | undefined {
+  const entry = entries.get(signInIdOf(record) ?? '')
+  return entry && mayUse(record, entry) ? entry : undefined
+}
+
+/** Those that its record names and that are there. */
+export const jumpHostsOf = (host: Host, { hosts }: Known): Host[] =>
+  (host.jumpHostIds ?? []).flatMap(id => hosts.get(id) ?? [])
+
+function dependenciesOf(record: Stored, known: Known): Stored[] {
+  const signIn = signInOf(record, known) ?? []
+  if (isEntry(record)) return [signIn].flat()
+  const remembered = known.entries.get(known.logins.get(record.id) ?? '') ?? []
+  return [signIn, remembered, jumpHostsOf(record, known).filter(jumpHost => mayUse(record, jumpHost))].flat()
+}
 
 /** Those of the entries that can go to that vault without another one missing them that stays elsewhere. */
 export function freeToGo(ids: readonly string[], to: Vault, known: Known): Set<string> {
@@ -24,7 +39,6 @@ export function freeToGo(ids: readonly string[], to: Vault, known: Known): Set<s
   )
   // The list grows while it is walked: what is needed has needs of its own.
   for (const record of staying)
-    for (const id of dependenciesOf(record, known))
-      if (id && free.delete(id)) staying.push((known.hosts.get(id) ?? known.entries.get(id))!)
+    for (const needed of dependenciesOf(record, known)) if (free.delete(idOf(needed))) staying.push(needed)
   return free
 }

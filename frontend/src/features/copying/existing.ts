@@ -3,7 +3,7 @@ import { machineOf } from '../hosts/machine'
 import type { Host } from '../hosts/types'
 import type { Entry } from '../records/vault-store'
 import type { Known } from './known'
-import { signInOf } from './dependencies'
+import { jumpHostsOf, signInOf } from './dependencies'
 import { isEntry, vaultOf, type Stored } from './stored'
 import type { Vault } from './rights'
 
@@ -43,19 +43,18 @@ export class Existing {
 
   /** Nothing for a key without a fingerprint. */
   #markOf(record: Stored): string {
-    const { hosts, entries } = this.known
     if (!isEntry(record))
       return machineOf(
         record,
         host => host,
-        ({ jumpHostIds = [] }) => jumpHostIds.flatMap(id => hosts.get(id) ?? []),
+        host => jumpHostsOf(host, this.known),
       )
-    const { entryType, fingerprint = '', label, username, sshKeyId } = record
+    const { entryType, fingerprint = '', label, username } = record
     if (entryType === 'ssh-key') return fingerprint
-    return JSON.stringify([label, username, entries.get(sshKeyId ?? '')?.fingerprint])
+    return JSON.stringify([label, username, signInOf(record, this.known)?.fingerprint])
   }
 
   #usernameOf(host: Host) {
-    return this.known.entries.get(signInOf(host) ?? '')?.username || host.username
+    return signInOf(host, this.known)?.username || host.username
   }
 }

@@ -82,14 +82,19 @@ const knownOf = (records: Records, more: Partial<Known>): Known => {
   }
 }
 
-/** "+" is for what comes along. Of the ids that a record names there, the new ones stand as "new" and the old one. */
+/**
+ * "+" is for what comes along. Of the ids that a record names there, the new ones stand as "new" and the old one, and
+ * one that nothing has as "another".
+ */
 function told({ refusal, entries, emptied, remarks }: Plan): string[] {
   const copies = new Map(entries.flatMap(({ id, newId }) => (id === newId ? [] : [[newId, `new ${id}`]])))
   const lines = entries.map(({ id, newId, comesAlong, adaptation }) =>
     [
       `${comesAlong ? '+' : ''}${id}`,
       ...(id === newId ? ['moves'] : []),
-      ...[...(adaptation?.idMappings.values() ?? [])].map(id => `with ${copies.get(id) ?? id}`),
+      ...[...(adaptation?.idMappings.values() ?? [])].map(
+        id => `with ${copies.get(id) ?? (/^[0-9a-f-]{36}$/.test(id) ? 'another' : id)}`,
+      ),
       ...(adaptation?.leavesSignIn ? ['without sign-in'] : []),
       ...(adaptation?.changes ? [`changes ${Object.keys(adaptation.changes).join()}`] : []),
     ].join(', '),
@@ -275,6 +280,41 @@ const cases: Case[] = [
       "me goes without its key, which can't come along.",
       'theirs stays, since somebody else shares it with you.',
     ],
+  ],
+  [
+    "what a team's records name of other vaults is not theirs to bring or to use",
+    [
+      host('web@dev', { ...withIdentity('mine'), jumpHostIds: ['gate'] }),
+      host('db@dev', withKey('gone')),
+      host('gate'),
+      identity('mine'),
+      identity('me@dev', 'k'),
+      key('k'),
+    ],
+    ['web@dev', 'db@dev', 'me@dev'],
+    { to: null },
+    [
+      'me@dev, changes sshKeyId',
+      'web@dev, with another, without sign-in',
+      'db@dev, without sign-in',
+      "web can't be reached there, since a jump host can't come along.",
+      "db and web will ask for a login there, since their key or identity can't come along.",
+      "me goes without its key, which can't come along.",
+    ],
+  ],
+  [
+    "nor is a teammate's host in somebody's own folder",
+    [folder('Web'), host('web', { folderId: 'Web' }), host('db@strict', { folderId: 'Web' })],
+    ['Web'],
+    {},
+    ['Web', 'web'],
+  ],
+  [
+    "nor do they keep one's own entries from moving",
+    [host('web@dev', { ...withIdentity('mine'), jumpHostIds: ['gate'] }), host('gate'), identity('mine')],
+    ['gate', 'mine'],
+    { isMove: true },
+    ['mine, moves', 'gate, moves'],
   ],
   [
     "one's own login for a team's host goes into one's own vault, not into another team",

@@ -106,10 +106,13 @@ export async function planFrom(wish: Wish, known: Known): Promise<Plan> {
 
 function chosenBy({ ids }: Wish, folders: readonly Folder[], { hosts, entries }: Known): Stored[] {
   const wanted = new Set(ids)
-  const within = new Set(folders.map(({ id }) => id))
+  // A teammate's host may name a folder of another vault.
+  const within = new Map(folders.map(folder => [folder.id, vaultOf(folder)]))
   return [
     ...ids.flatMap(id => entries.get(id) ?? []),
-    ...[...hosts.values()].filter(({ id, folderId }) => wanted.has(id) || within.has(folderId ?? '')),
+    ...[...hosts.values()].filter(
+      host => wanted.has(host.id) || within.get(host.folderId ?? '') === vaultOf(host),
+    ),
   ]
 }
 

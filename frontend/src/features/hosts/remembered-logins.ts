@@ -13,7 +13,7 @@ import {
   statement,
   type Statement,
 } from '../records/records'
-import { useVault } from '../records/vault-store'
+import { usableEntry, useVault } from '../records/vault-store'
 import { useHosts } from './store'
 import type { Host, Place } from './types'
 
@@ -95,6 +95,8 @@ export async function rememberingSignIn(host: SignsIn, target: SignsIn): Promise
   const { name, username, authType, sshKeyId, identityId } = host
   // An identity can't hold a security key.
   if (needsLogin(host) || authType === 'fido2Key') return []
+  const namedId = authType === 'identity' ? identityId : sshKeyId
+  if (host.teamId && authType !== 'password' && !usableEntry(host, namedId)) return []
   if (authType === 'identity') return identityId ? [await remembering(target, identityId)] : []
   const { password } = await callCommand('host_get_data', { hostId: host.id, includePassword: true })
   const id = crypto.randomUUID()

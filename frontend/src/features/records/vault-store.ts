@@ -25,7 +25,7 @@ import {
   type SealedRow,
 } from './records'
 import { isSharedRow, loadShared, originOf, withShared, type Origin } from './shared'
-import { liesInVault, useTeamStore } from '../account/team-store'
+import { liesInVault, mayUse, useTeamStore } from '../account/team-store'
 
 export type EntryType = 'ssh-key' | 'identity'
 
@@ -84,6 +84,12 @@ const nothing: Vault = { status: 'loading', error: '', entries: new Map(), unrea
 export const useVault = create<Vault>(() => nothing)
 
 const set = useVault.setState
+
+/** The key or identity that a record names by this id, where it may use it. */
+export function usableEntry(record: Pick<Origin, 'teamId'>, id: string | undefined): Entry | undefined {
+  const entry = useVault.getState().entries.get(id ?? '')
+  return entry && mayUse(record, entry) ? entry : undefined
+}
 
 const tables: Record<EntryType, RecordTable> = {
   'ssh-key': 'cache_encrypted_keys',
