@@ -120,11 +120,8 @@ class SshServer {
         as_root("cat >/etc/sudoers <<END\n" + sudoers(commands) + "END");
     }
 
-    // Such as "permit nopass anna". There is no doas.conf to mount over, so all of /etc becomes a copy.
-    void allow_doas(const std::string& rule) const {
-        as_root("[ -d /run/etc ] || { cp -a /etc /run/etc; mount --bind /run/etc /etc; }; echo '" + rule +
-                "' >/etc/doas.conf");
-    }
+    // Such as "permit nopass anna".
+    void allow_doas(const std::string& rule) const { as_root("echo '" + rule + "' >/etc/doas.conf"); }
 
     // Makes it a host that lacks these programs, also for what sudo starts.
     void hide(const std::string& programs) const {
@@ -148,12 +145,16 @@ class SshServer {
                commands + "\n";
     }
 
-    // Processes and mounts of its own: they go with it.
+    // Processes and mounts of its own: they go with it. Its accounts are files in an /etc of its own, since a
+    // mount over a single file ends when this computer replaces that file, as each new account there does.
     bool start() {
         const auto script = fmt::format(
             "cd {} && chmod 755 . && chmod 644 passwd config user_key.pub && "
-            "for file in passwd shadow sudoers pam.d; do mount --bind $file /etc/$file || exit; done && "
             "for folder in /run /root /home; do mount -t tmpfs none $folder || exit; done && "
+            "mkdir /run/etc && mount --rbind /etc /run/etc && mount -o remount,bind,ro /run/etc && "
+            "mount -t tmpfs -o mode=755 none /etc && ln -s /run/etc/* /etc && "
+            "for file in passwd shadow sudoers pam.d; do rm -f /etc/$file && cp -a $file /etc || exit; done "
+            "&& "
             "mkdir /run/sshd && install -d -o anna -g 1000 /home/anna && {{ {}; }} >log 2>&1",
             folder_.path().string(),
             program_ == openssh ? "exec /usr/sbin/sshd -D -e -f config" : dropbear_command());

@@ -8,6 +8,7 @@
 #include "support/ssh_server.h"
 
 #include <gtest/gtest.h>
+#include <sched.h>
 
 namespace velith::ssh {
 namespace {
@@ -67,6 +68,18 @@ TEST(SignIn, TakesEveryKindOfKey) {
             output_of("cp " + path("key.pub") + " " + server.key_file() + ".pub");
             EXPECT_EQ(sign_in(server.port(), login), "signed in");
         }
+}
+
+// Other tests run beside this one, and so do installations. The thread has a copy of /etc to change.
+TEST(SignIn, GoesOnWhileThisComputerGetsAnAccount) {
+    std::thread([] {
+        ASSERT_EQ(::unshare(CLONE_NEWNS), 0);
+        output_of("mount --make-rprivate / && mount -t tmpfs none /mnt && cp -a /etc /mnt/etc &&"
+                  "mount --bind /mnt/etc /etc");
+        const SshServer server;
+        output_of("cp /etc/passwd /etc/passwd+ && mv /etc/passwd+ /etc/passwd");
+        EXPECT_EQ(sign_in(server.port(), KeyLogin{secret_file(server.key_file())}), "signed in");
+    }).join();
 }
 
 TEST(SignIn, GivesTheServerWhatItWants) {
