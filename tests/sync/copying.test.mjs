@@ -222,6 +222,29 @@ test('the password of a host that moves stays also when its owner uses another l
   }
 })
 
+test('who moves a host without its security key goes on using it', async t => {
+  const [a] = await newPeople(t, 1)
+  const teamId = await newTeamOf(a)
+  const key = {
+    label: 'desk',
+    publicKey: 'sk-ssh-ed25519@openssh.com AAAA',
+    keyHandle: 'AAAA',
+    fingerprint: 'f',
+  }
+  const kind = { keyType: 'sk-ed25519', verifyRequired: false, pinEnforcedByKey: false }
+  const { entryId } = await a.entries.createEntry(
+    'ssh-key',
+    { ...key, ...kind, deviceInfo: { name: 'blue' } },
+    { teamId: null },
+  )
+  const host = await addOwnHost(a, 'web', { authType: 'fido2Key', fido2KeyId: entryId, password: null })
+  const { remarks } = await copy(a, { ids: [host.id], to: teamId, isMove: true, withSignIn: false })
+  assert.deepEqual(remarks, [])
+  const login = await a.rememberedLogins.rememberedLogin(hostIn(a, teamId, 'web'))
+  const { username, sshKeyId } = entriesOf(a).find(({ entryId }) => entryId === login)
+  assert.deepEqual([username, sshKeyId], ['root', entryId])
+})
+
 test('a host that may not leave its team keeps the login that somebody remembers for it', async t => {
   const [a] = await newPeople(t, 1)
   const teamId = await newTeamOf(a)

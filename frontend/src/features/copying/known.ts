@@ -1,13 +1,22 @@
 // What a plan is made from: the records as this window holds them, and what only the database or the back end tells.
 import { callCommand } from '@/bridge'
 
+import { currentUserId } from '../account/store'
 import { useTeamStore } from '../account/team-store'
 import { rememberedLogins } from '../hosts/remembered-logins'
 import { folderTable, hostTable, useHosts } from '../hosts/store'
 import type { Folder, Host } from '../hosts/types'
 import { findAll } from '../records/records'
 import { readEntry, useVault, type Entry } from '../records/vault-store'
+import { recipientsIn } from '../shares/lists'
 import { useShares } from '../shares/store'
+import { peopleByEmail } from '../transparency/own-keys'
+
+export interface Recipient {
+  email: string
+  /** Missing while nothing tells who has that email. */
+  userId?: string | undefined
+}
 
 export interface Known {
   hosts: ReadonlyMap<string, Host>
@@ -19,7 +28,7 @@ export interface Known {
   /** The identities that this device remembers for hosts, by the hosts' ids. */
   logins: ReadonlyMap<string, string>
   /** Who has an entry as a single share, by its id. */
-  recipients: ReadonlyMap<string, readonly string[]>
+  recipients: ReadonlyMap<string, readonly Recipient[]>
   /** The teams whose keys are loaded. */
   openTeams: ReadonlySet<string>
   hasSamePassword(one: Entry, other: Entry): Promise<boolean>
@@ -27,10 +36,11 @@ export interface Known {
 
 export async function readKnown(): Promise<Known> {
   const { hosts, folders, unreadable } = useHosts.getState()
-  const [logins, unreadableIn, openTeams] = await Promise.all([
+  const [logins, unreadableIn, openTeams, recipients] = await Promise.all([
     rememberedLogins(),
     foldersOf(unreadable.map(({ id }) => id)),
     readOpenTeams(),
+    readRecipients(),
   ])
   return {
     hosts,
@@ -38,9 +48,7 @@ export async function readKnown(): Promise<Known> {
     entries: useVault.getState().entries,
     unreadableIn,
     logins,
-    recipients: new Map(
-      useShares.getState().sent.map(({ entryId, shares }) => [entryId, shares.map(({ email }) => email)]),
-    ),
+    recipients,
     openTeams,
     hasSamePassword,
   }
@@ -50,6 +58,23 @@ async function foldersOf(ids: readonly string[]): Promise<Set<string>> {
   if (ids.length === 0) return new Set()
   const rows = await Promise.all([findAll(hostTable, ids), findAll(folderTable, ids)])
   return new Set(rows.flat().flatMap(({ folderId, parentId }) => folderId ?? parentId ?? []))
+}
+
+/** Who has an entry's key is in its signed list by id. Others have been invited by their email alone. */
+async function readRecipients(): Promise<Map<string, Recipient[]>> {
+  const { sent } = useShares.getState()
+  if (sent.length === 0) return new Map()
+  const people = await peopleByEmail(currentUserId())
+  return new Map(
+    sent.map(({ entryId, shareList, shares }) => {
+      const listed = recipientsIn(shareList)
+      const userIdOf = (id: string) => listed.find(({ invitationId }) => invitationId === id)?.userId
+      return [
+        entryId,
+        shares.map(({ id, email }) => ({ email, userId: userIdOf(id) ?? people.get(email.toLowerCase()) })),
+      ]
+    }),
+  )
 }
 
 async function readOpenTeams(): Promise<Set<string>> {

@@ -3,6 +3,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { sharedBy, useTeamStore, type Policy, type Team } from '../account/team-store'
 import type { Folder, Host } from '../hosts/types'
 import type { Entry } from '../records/vault-store'
+import { useTeamDetails } from '../teams/store'
 import type { Known } from './known'
 import { planFrom, type Plan, type Wish } from './plan'
 
@@ -26,8 +27,15 @@ beforeEach(() =>
       team('unknown', { policy: undefined } as Partial<Team>),
       team('forged', { refusal: 'Its chain is broken.' }),
       team('closed'),
+      team('eng'),
+      team('qa'),
     ],
   }),
+)
+
+const chainOf = (...userIds: string[]) => [{ members: userIds.map(userId => ({ userId })) }] as never
+beforeEach(() =>
+  useTeamDetails.setState({ chains: { eng: chainOf('me', 'ann'), qa: chainOf('me', 'ann', 'bob') } }),
 )
 
 /** Its id is its name, or its name and its vault where another one has that name. */
@@ -76,7 +84,7 @@ const knownOf = (records: Records, more: Partial<Known>): Known => {
     unreadableIn: new Set(),
     logins: new Map(),
     recipients: new Map(),
-    openTeams: new Set(['ops', 'dev', 'view', 'strict', 'keys', 'unknown', 'forged']),
+    openTeams: new Set(['ops', 'dev', 'view', 'strict', 'keys', 'unknown', 'forged', 'eng', 'qa']),
     hasSamePassword: async (one, other) => one.createdAt === other.createdAt,
     ...more,
   }
@@ -354,10 +362,40 @@ const cases: Case[] = [
     ],
     {
       recipients: new Map([
-        ['web@dev', ['ann@x.org']],
-        ['db@dev', ['ann@x.org', 'bob@x.org']],
+        ['web@dev', [{ email: 'ann@x.org' }]],
+        ['db@dev', [{ email: 'ann@x.org' }, { email: 'bob@x.org' }]],
       ]),
     },
+  ],
+  [
+    'who is a member of the other team loses nothing',
+    [host('web'), host('db@qa')],
+    ['web', 'db@qa'],
+    { isMove: true, to: 'eng' },
+    [
+      'web, moves',
+      'db@qa, moves',
+      'bob@x.org loses access to web.',
+      "Everybody in QA who isn't in ENG loses access to db.",
+    ],
+    {
+      recipients: new Map([
+        [
+          'web',
+          [
+            { email: 'ann@x.org', userId: 'ann' },
+            { email: 'bob@x.org', userId: 'bob' },
+          ],
+        ],
+      ]),
+    },
+  ],
+  [
+    'nor does anybody in a larger team',
+    [host('db@eng')],
+    ['db@eng'],
+    { isMove: true, to: 'qa' },
+    ['db@eng, moves'],
   ],
   [
     'a team that takes security keys only',
@@ -365,13 +403,17 @@ const cases: Case[] = [
       host('web', { authType: 'fido2Key', fido2KeyId: 'sk' }),
       key('sk', { keyType: 'sk-ed25519' }),
       host('db', { authType: 'password' }),
+      host('mail', withIdentity('me')),
+      identity('me', 'sk'),
     ],
-    ['web', 'db'],
+    ['web', 'db', 'mail'],
     { to: 'keys' },
     [
       '+sk',
+      '+me, with new sk',
       'web, with new sk',
       'db',
+      'mail, with new me',
       "KEYS takes security keys only, and db can't be used there without one.",
       'sk can be used only by whoever holds that security key.',
     ],
@@ -433,16 +475,6 @@ const cases: Case[] = [
     ['web'],
     {},
     ['Somebody else shares it with you.'],
-  ],
-  [
-    'a security key can not be remembered for a host that leaves it behind',
-    [host('web', { authType: 'fido2Key', fido2KeyId: 'sk' }), key('sk', { keyType: 'sk-ed25519' })],
-    ['web'],
-    { isMove: true, withSignIn: false },
-    [
-      'web, moves, without sign-in',
-      "You need another login for web: a security key can't be remembered for yourself.",
-    ],
   ],
   [
     'a folder that has gone',

@@ -3,10 +3,12 @@ import { byName, listed } from '@/ui/words'
 
 import { teamOf, vaultName } from '../account/team-store'
 import { kindOf } from '../records/vault-store'
+import type { Host } from '../hosts/types'
 import type { Known } from './known'
 import type { Wish } from './plan'
+import { signInOf } from './dependencies'
 import { idOf, isEntry, nameOf, vaultOf, type Stored } from './stored'
-import { memberCountOf } from './words'
+import { membersOf, whoLoses } from './words'
 
 export interface Facts {
   /** All that will be new there. */
@@ -25,7 +27,14 @@ export interface Facts {
   unreadableIn: readonly string[]
 }
 
-export function remarksOn({ to, isMove, withSignIn }: Wish, { recipients }: Known, facts: Facts): string[] {
+/** As its record says, which may name an identity that holds the key, or as this device remembers. */
+function usesSecurityKey(host: Host, known: Known): boolean {
+  const signIn = signInOf(host, known) ?? known.entries.get(known.logins.get(host.id) ?? '')
+  const key = signIn && signInOf(signIn, known)
+  return [signIn, key].some(entry => entry && kindOf(entry) === 'security-key')
+}
+
+export function remarksOn({ to, withSignIn }: Wish, known: Known, facts: Facts): string[] {
   const there = vaultName(to)
   const remarks: string[] = []
   /** With the words for one and for several. */
@@ -37,8 +46,13 @@ export function remarksOn({ to, isMove, withSignIn }: Wish, { recipients }: Know
     if (names) remarks.push(sentence(names, (one, many) => (records.length === 1 ? one : many)))
   }
 
+  const membersThere = to ? membersOf(to) : undefined
   const losses = Map.groupBy(
-    facts.moving.flatMap(record => (recipients.get(idOf(record)) ?? []).map(email => ({ email, record }))),
+    facts.moving.flatMap(record =>
+      (known.recipients.get(idOf(record)) ?? [])
+        .filter(({ userId }) => !membersThere?.has(userId ?? ''))
+        .map(({ email }) => ({ email, record })),
+    ),
     ({ email }) => email,
   )
   for (const [email, lost] of losses)
@@ -46,9 +60,10 @@ export function remarksOn({ to, isMove, withSignIn }: Wish, { recipients }: Know
       lost.map(({ record }) => record),
       names => `${email} loses access to ${names}.`,
     )
-  for (const [vault, lost] of Map.groupBy(facts.moving, vaultOf))
-    if (vault && memberCountOf(vault) !== 1)
-      say(lost, names => `Everybody else in ${vaultName(vault)} loses access to ${names}.`)
+  for (const [vault, lost] of Map.groupBy(facts.moving, vaultOf)) {
+    const losing = vault && whoLoses(vault, to)
+    if (losing) say(lost, names => `${losing} loses access to ${names}.`)
+  }
   say(facts.withoutRoute, names => `${names} can't be reached there, since a jump host can't come along.`)
   const [lackingKey, lackingSignIn] = [isEntry, (record: Stored) => !isEntry(record)].map(isMeant =>
     facts.withoutSignIn.filter(isMeant),
@@ -63,14 +78,9 @@ export function remarksOn({ to, isMove, withSignIn }: Wish, { recipients }: Know
     (names, either) =>
       `${names} ${either('goes without its key, which', 'go without their keys, which')} can't come along.`,
   )
-  if (isMove && !withSignIn)
-    say(
-      facts.there.filter(record => !isEntry(record) && record.authType === 'fido2Key'),
-      names => `You need another login for ${names}: a security key can't be remembered for yourself.`,
-    )
   if (teamOf(to)?.policy?.hardwareKeysOnly)
     say(
-      facts.there.filter(record => !isEntry(record) && !(withSignIn && record.authType === 'fido2Key')),
+      facts.there.filter(record => !isEntry(record) && !(withSignIn && usesSecurityKey(record, known))),
       names => `${there} takes security keys only, and ${names} can't be used there without one.`,
     )
   say(

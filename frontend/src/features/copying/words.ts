@@ -23,17 +23,31 @@ export function amountOf(entries: readonly PlannedEntry[]): string {
   return listed(amounts.length > 0 ? amounts : [counted(entries.length, 'folder')])
 }
 
-/** Whoever is invited counts. Nothing while that isn't known. */
-export function memberCountOf(teamId: string): number | undefined {
+/** Their ids. Whoever is invited counts. Nothing while that isn't known. */
+export function membersOf(teamId: string): ReadonlySet<string> | undefined {
   const chain = memberOf(useTeamDetails.getState().chains, teamId)
-  return chain && headOf(chain).members.length
+  return chain && new Set(headOf(chain).members.map(({ userId }) => userId))
+}
+
+/** Who can no longer read what goes from the team to that vault. Nothing when all of them still can. */
+export function whoLoses(team: string, to: Vault): string | undefined {
+  const everybodyElse = `Everybody else in ${vaultName(team)}`
+  const members = membersOf(team)
+  if (!members) return everybodyElse
+  const staying = to ? membersOf(to) : undefined
+  // The person is a member of both, or the owner of the other vault.
+  const losing = [...members].filter(id => !staying?.has(id)).length - (staying ? 0 : 1)
+  if (losing === 0) return undefined
+  return losing < members.size - 1
+    ? `Everybody in ${vaultName(team)} who isn't in ${vaultName(to)}`
+    : everybodyElse
 }
 
 /** Who will be able to read what goes there. Whoever is invited has the key already. */
 export function readersOf(vault: Vault, isOne: boolean): string {
   const them = isOne ? 'it' : 'them'
   if (!vault) return `Only you can read ${them}.`
-  const count = memberCountOf(vault)
+  const count = membersOf(vault)?.size
   if (count === 1) return `Only you can read ${them} until ${vaultName(vault)} gets another member.`
   const all = count === 2 ? 'Both' : ['All', count].filter(Boolean).join(' ')
   return `${all} members of ${vaultName(vault)} can read ${them}.`

@@ -92,10 +92,10 @@ const identityTable = 'cache_encrypted_identity'
 
 /** What the record of a host says becomes a login that is remembered for another one, or for itself elsewhere. */
 export async function rememberingSignIn(host: SignsIn, target: SignsIn): Promise<Statement[]> {
-  const { name, username, authType, sshKeyId, identityId } = host
-  // An identity can't hold a security key.
-  if (needsLogin(host) || authType === 'fido2Key') return []
-  const namedId = authType === 'identity' ? identityId : sshKeyId
+  const { name, username, authType, sshKeyId, fido2KeyId, identityId } = host
+  if (needsLogin(host)) return []
+  const keyId = authType === 'fido2Key' ? fido2KeyId : sshKeyId
+  const namedId = authType === 'identity' ? identityId : keyId
   if (host.teamId && authType !== 'password' && !usableEntry(host, namedId)) return []
   if (authType === 'identity') return identityId ? [await remembering(target, identityId)] : []
   const { password } = await callCommand('host_get_data', { hostId: host.id, includePassword: true })
@@ -104,7 +104,7 @@ export async function rememberingSignIn(host: SignsIn, target: SignsIn): Promise
     type: 'identity',
     label: `${username}@${name}`,
     username,
-    ...(authType === 'publicKey' ? { sshKeyId } : { password }),
+    ...(authType === 'password' ? { password } : { sshKeyId: keyId }),
   })
   return [inserting(identityTable, id, sealed, { teamId: null }), await remembering(target, id)]
 }

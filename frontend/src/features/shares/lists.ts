@@ -42,6 +42,8 @@ export const firstList = async (
     recipients: [recipient],
   })
 
+export const recipientsIn = ({ list }: SignedList): Recipient[] => JSON.parse(list).recipients
+
 /** From the text of the one before, whose signature the back end checks. Who is no longer invited drops out. */
 export function nextList(
   run: SyncRun,

@@ -3,7 +3,7 @@ import { callCommand } from '@/bridge'
 import type { KeyTransparencyLookup, SignedKeyList } from '@/bridge/commands.gen'
 import { text } from '@/bridge/readers'
 
-import { readMetadata } from '../account/metadata'
+import { listMetadata, readMetadata } from '../account/metadata'
 import { storingMetadataOnce } from '../records/records'
 import { currentServer } from '../server/address'
 import type { SyncRun } from '../sync/run'
@@ -32,7 +32,7 @@ export interface OwnKey {
   privateKeyNonce: string
 }
 
-const emailKey = ({ userId }: SyncRun, person: string) => `person_email:${userId}:${person}`
+const emailKey = ({ userId }: Pick<SyncRun, 'userId'>, person: string) => `person_email:${userId}:${person}`
 
 /**
  * For naming people of whom an audit knows only the id. The first email stays: a server that is found out could point
@@ -46,6 +46,12 @@ export const noteEmails = (run: SyncRun, people: readonly Pick<PersonKeys, 'user
         .map(({ userId, email }) => storingMetadataOnce(emailKey(run, userId), email)),
     )
     .catch(run.warn('[KT] Could not note who a person is:'))
+
+/** The ids of the people whose emails are known. */
+export async function peopleByEmail(userId: string): Promise<Map<string, string>> {
+  const prefix = emailKey({ userId }, '')
+  return new Map((await listMetadata(prefix)).map(({ key, value }) => [value, key.slice(prefix.length)]))
+}
 
 export const knownEmail = (run: SyncRun, person: string) => readMetadata(emailKey(run, person))
 
