@@ -12,6 +12,7 @@ const jumps: Record<string, string[]> = {
   d: [],
   there: ['back'],
   back: ['there'],
+  ...Object.fromEntries(Array.from({ length: 1000 }, (_, i) => [`${i}`, [`${i + 1}`]])),
 }
 const hosts = new Map(Object.entries(jumps).map(([id, jumpHostIds]) => [id, { id, jumpHostIds } as Host]))
 
@@ -19,6 +20,7 @@ test.each([
   ['plain', ['plain']],
   ['deep', ['gone', 'c', 'd', 'a', 'b', 'deep']],
   ['there', ['back', 'there']],
+  ['0', ['9', '8', '7', '6', '5', '4', '3', '2', '1', '0']], // one more than a route may have
 ])('the route to %s', (id, route) => {
   expect(routeOf(hosts.get(id)!, hosts)).toEqual(route)
 })

@@ -1,13 +1,15 @@
+import { longestRoute } from './machine'
 import type { Host } from './types'
 
 /**
  * The ids of all hosts that a connection passes, the target's last. The first jump host of each is itself reached
- * through its own. It ends where one would come twice: the back end refuses such a route.
+ * through its own. It ends where one would come twice, or soon after there are too many: the back end refuses such a
+ * route.
  */
 export function routeOf(target: Host, hosts: ReadonlyMap<string, Host>): string[] {
   const route = [target.id]
   let jumps = target.jumpHostIds
-  while (jumps?.[0] && !route.includes(jumps[0])) {
+  while (jumps?.[0] && !route.includes(jumps[0]) && route.length <= longestRoute + 1) {
     route.unshift(...jumps)
     jumps = hosts.get(jumps[0])?.jumpHostIds
   }

@@ -65,7 +65,7 @@ test('a folder that is lost or lies in itself still has a path', () => {
   expect(path('lost')).toEqual(['lost'])
 })
 
-test('folders deep in each other, as a teammate can make them by the thousand, are each passed once on a path', () => {
+test('folders deep in each other, as a teammate can make them by the thousand, cost little each', () => {
   let looks = 0
   class Counted extends Map<string, Folder> {
     override get(id: string) {
@@ -73,12 +73,20 @@ test('folders deep in each other, as a teammate can make them by the thousand, a
       return super.get(id)
     }
   }
-  const depth = 200
+  const depth = 1000
   const nested = new Counted()
   for (let i = 1; i <= depth; ++i)
-    nested.set(`${i}`, { id: `${i}`, name: 'f', parentId: `${i - 1}`, favorite: false, sortOrder: 0 })
-  expect(folderChoices(nested)).toHaveLength(depth)
-  expect(looks).toBeLessThan(depth * (depth + 1))
+    nested.set(`${i}`, {
+      id: `${i}`,
+      name: 'f'.repeat(1000),
+      parentId: `${i - 1}`,
+      favorite: false,
+      sortOrder: 0,
+    })
+  const choices = folderChoices(nested)
+  expect(choices).toHaveLength(depth)
+  expect(Math.max(...choices.map(({ label }) => label.length))).toBeLessThan(1100)
+  expect(looks).toBeLessThan(depth * 102)
 })
 
 test('every word must occur somewhere, and names count most', () => {

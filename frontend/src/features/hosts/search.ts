@@ -1,3 +1,4 @@
+import { shownText } from '@/ui/shown-text'
 import { byName } from '@/ui/words'
 
 import { addressText } from './address'
@@ -6,16 +7,20 @@ import type { Folder, Host } from './types'
 export const inOrder = <T extends { name: string; sortOrder: number }>(items: readonly T[]) =>
   items.toSorted((a, b) => a.sortOrder - b.sortOrder || byName(a.name, b.name))
 
+/** Nobody's own tree is as deep. A teammate can nest thousands of folders, and each row asks for its path. */
+const deepest = 100
+
 /**
  * The folders from the outermost to this one. The outermost may have a parent that is missing, or lie in itself since
- * two devices moved folders at once. A teammate can nest thousands.
+ * two devices moved folders at once.
  */
 export function folderPath(folders: ReadonlyMap<string, Folder>, id: string | null): Folder[] {
   const passed = new Set<Folder>()
   let next = folders.get(id ?? '')
-  for (; next && !passed.has(next); next = folders.get(next.parentId ?? '')) passed.add(next)
+  for (; next && !passed.has(next) && passed.size < deepest; next = folders.get(next.parentId ?? ''))
+    passed.add(next)
   const path = [...passed]
-  return (next ? path.slice(0, path.indexOf(next) + 1) : path).reverse()
+  return (next && passed.has(next) ? path.slice(0, path.indexOf(next) + 1) : path).reverse()
 }
 
 export const parentOf = (folders: ReadonlyMap<string, Folder>, { id }: Folder): Folder | undefined =>
@@ -26,15 +31,20 @@ export const liesIn = (folders: ReadonlyMap<string, Folder>, id: string | null, 
   folderPath(folders, id).some(folder => folder.id === outer)
 
 /** All folders by their whole paths, each below its parent. */
-export const folderChoices = (folders: ReadonlyMap<string, Folder>) =>
-  [...folders.keys()]
+export function folderChoices(folders: ReadonlyMap<string, Folder>) {
+  // A name can have a million characters, and stands in the path of each folder below.
+  const names = new Map([...folders.values()].map(folder => [folder, shownText(folder.name, 100)]))
+  return [...folders.keys()]
     .map(id => ({
       value: id,
-      label: folderPath(folders, id)
-        .map(({ name }) => name)
-        .join(' / '),
+      label: shownText(
+        folderPath(folders, id)
+          .map(folder => names.get(folder))
+          .join(' / '),
+      ),
     }))
     .toSorted((a, b) => byName(a.label, b.label))
+}
 
 export const wordsOf = (text: string) => text.toLowerCase().split(/\s+/).filter(Boolean)
 
