@@ -1,12 +1,20 @@
+import { shownText } from './shown-text'
+
 export const counted = (count: number, one: string, many = `${one}s`) =>
   `${count} ${count === 1 ? one : many}`
 
 const together = new Intl.ListFormat('en-GB')
 
+/** A text of more than 1000 characters is cut when it is shown. No name may push the others out, or what is said of them. */
+const room = 800
+
 /** "a, b and c"; of many the first few. */
 export function listed(names: readonly string[], most = 6): string {
-  if (names.length <= most) return together.format(names)
-  return together.format([...names.slice(0, most - 1), `${names.length - most + 1} more`])
+  const shown = names.length > most ? [...names.slice(0, most - 1), `${names.length - most + 1} more`] : names
+  return together.format(shown.map(name => shownText(name, Math.floor(room / shown.length))))
 }
 
-export const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' }).compare
+const { compare } = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
+
+/** Names of a million characters, as a teammate can write them, take longer to compare than a list may to sort. */
+export const byName = (a: string, b: string) => compare(a.slice(0, 1000), b.slice(0, 1000))
