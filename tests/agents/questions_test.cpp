@@ -43,6 +43,7 @@ TEST_F(Questions, TellAllAndAreAnsweredOnce) {
     EXPECT_EQ(running.get(), "!The user denied this in velith.");
     EXPECT_EQ(member(next(approval_resolved_event), "id"), member(asked, "id"));
     EXPECT_EQ(last_entry(), "command denied: The user denied this in velith.");
+    EXPECT_FALSE(activity().back().unanswered);
     EXPECT_EQ(take_all(prepare_host_event), 0u);
 }
 
@@ -52,6 +53,7 @@ TEST_F(Questions, CountANightsSleep) {
     clock_.sleep_for(8h);
     EXPECT_EQ(answer(asked, "once"), "This request is no longer open.");
     EXPECT_EQ(running.get(), "!" + expired);
+    EXPECT_TRUE(activity().back().unanswered);
 }
 
 TEST_F(Questions, OfOneAgentEndWithItsKey) {

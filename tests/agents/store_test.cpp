@@ -144,6 +144,10 @@ TEST(ActivityLog, LosesNothingToCallsThatNeedNobody) {
     EXPECT_EQ(stored.entries().size(), 502u);
     EXPECT_EQ(stored.entries().front().detail, "harm");
     for (int i = 0; i < 500; ++i)
+        stored.push({.detail = "expired", .asked = true, .unanswered = true});
+    EXPECT_EQ(stored.entries().size(), 1002u);
+    EXPECT_EQ(stored.entries().front().detail, "harm");
+    for (int i = 0; i < 500; ++i)
         stored.push({.detail = "asked", .asked = true});
     EXPECT_EQ(stored.entries().front().detail, "true");
 }

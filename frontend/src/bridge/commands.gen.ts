@@ -579,6 +579,7 @@ export interface ActivityEntry {
   asRoot?: boolean
   outcome: 'allowed' | 'approved' | 'denied' | 'refused' | 'failed'
   asked?: boolean
+  unanswered?: boolean
   exitCode?: number
   message?: string
   count?: number

@@ -9,11 +9,11 @@ namespace velith::agents {
 
 namespace {
 
-constexpr std::ptrdiff_t most_entries = 500; // of those with a question, and of those without
+constexpr std::ptrdiff_t most_entries = 500; // of each part
 constexpr std::size_t longest_detail = 10'000;
 constexpr std::size_t longest_message = 500;
 constexpr std::size_t longest_name = 60;
-constexpr std::size_t most_bytes = 256 * 1024; // of each of the two as well
+constexpr std::size_t most_bytes = 256 * 1024; // of each part as well
 constexpr std::size_t longest_start = 60;      // of what had to make room
 
 std::string refusal_of(const ActivityEntry& entry) {
@@ -63,13 +63,19 @@ void ActivityLog::add(ActivityEntry entry) {
         entry.count = entry.count.value_or(1) + alike->count;
         entries_.erase(alike);
     }
-    const bool was_asked = entry.asked.value_or(false);
-    entries_.push_back({json::to_text(entry), was_asked, refusal, entry.count.value_or(1), false});
-    make_room(was_asked);
+    const auto part = part_of(entry);
+    entries_.push_back({json::to_text(entry), part, refusal, entry.count.value_or(1), false});
+    make_room(part);
 }
 
-void ActivityLog::make_room(bool was_asked) {
-    const auto is_alike = [&](const Kept& kept) { return kept.was_asked == was_asked; };
+ActivityLog::Part ActivityLog::part_of(const ActivityEntry& entry) {
+    if (!entry.asked.value_or(false))
+        return Part::others;
+    return entry.unanswered.value_or(false) ? Part::unanswered : Part::answered;
+}
+
+void ActivityLog::make_room(Part part) {
+    const auto is_alike = [&](const Kept& kept) { return kept.part == part; };
     if (std::ranges::count_if(entries_, is_alike) > most_entries)
         entries_.erase(std::ranges::find_if(entries_, is_alike));
     std::size_t size = 0;

@@ -39,6 +39,7 @@ Result<SecureString, std::string> ask_for_password(const Mandate& mandate, Activ
     request.wrongPassword = if_true(was_wrong);
     TRY(root_still_shared(mandate));
     auto password = ask_password(mandate.runtime, mandate.agent, request);
+    mandate.note_answer(password ? Verdict::once : password.error());
     if (!password)
         return Fail(password.error() == Verdict::deny
                         ? "The user did not give velith sudo's password; nothing was done as root."

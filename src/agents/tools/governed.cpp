@@ -26,6 +26,8 @@ class Action {
                 return fail(ActivityOutcome::failed, found.error());
         const auto request = ask ? std::optional(question(*ask)) : std::nullopt;
         const auto verdict = request ? ask_user(mandate_.runtime, mandate_.agent, *request) : Verdict::once;
+        if (request)
+            mandate_.note_answer(verdict);
         const auto held = mandate_.recheck();
         // A question is also withdrawn because its server isn't shared any more, and that says why.
         const bool is_refused = verdict == Verdict::withdrawn && !held && !held.error().is_the_agents;
@@ -70,7 +72,7 @@ class Action {
     }
 
     void log(ActivityOutcome outcome, const ActionReport& report) const {
-        auto& [runtime, agent, target, action, stop, has_asked] = mandate_;
+        auto& [runtime, agent, target, action, stop, asked] = mandate_;
         runtime.log(agent.owner_epoch, {
                                            .at = runtime.clock.utc_ms(),
                                            .agentId = agent.key_id,
@@ -82,7 +84,8 @@ class Action {
                                            .terminalId = call_.terminal_id,
                                            .asRoot = if_true(action.as_root),
                                            .outcome = outcome,
-                                           .asked = if_true(has_asked),
+                                           .asked = if_true(asked != Asked::no),
+                                           .unanswered = if_true(asked == Asked::in_vain),
                                            .exitCode = std::optional<std::int64_t>(report.exit_code),
                                            .message = report.message,
                                        });

@@ -1,7 +1,5 @@
 #include "agents/tools/mandate.h"
 
-#include "agents/runtime/asking.h"
-
 namespace velith::agents::tools {
 
 namespace {
@@ -25,14 +23,14 @@ std::optional<std::string> no_longer_held(const Shares& shares, const HostShare&
 }
 
 Result<PreparedHost, std::string> prepare(const Mandate& mandate) {
-    auto& [runtime, agent, target, action, stop, has_asked] = mandate;
+    auto& [runtime, agent, target, action, stop, asked] = mandate;
     return runtime.bridge.ask<PreparedHost>(runtime.app(), prepare_host_event,
                                             HostQuestion{target.id, agent.key_name, target.share.levels()},
                                             runtime.timeouts.window, stop);
 }
 
 Result<Connections::Connection, std::string> open_connection(const Mandate& mandate, const Shares& before) {
-    auto& [runtime, agent, target, action, stop, has_asked] = mandate;
+    auto& [runtime, agent, target, action, stop, asked] = mandate;
     const auto prepared = prepare(mandate);
     TRY(mandate.recheck()); // also after a failure: "withdrawn" and "cancelled" say less than why
     if (!prepared)
@@ -98,13 +96,18 @@ Result<void, std::string> Mandate::find_login() {
 }
 
 ApprovalRequest Mandate::new_question() const {
-    has_asked = true;
+    asked = std::max(asked, Asked::in_vain);
     auto request = new_request(runtime, agent, target.id, target.name);
     if (target.destination) {
         const auto& server = target.destination->host();
         request.address = ServerAddress{server.address, server.port, server.user()};
     }
     return request;
+}
+
+void Mandate::note_answer(Verdict verdict) const {
+    if (verdict != Verdict::expired && verdict != Verdict::withdrawn)
+        asked = Asked::answered;
 }
 
 Result<Connections::Connection, std::string> Mandate::connection() const {
@@ -117,7 +120,8 @@ Result<Connections::Connection, std::string> Mandate::connection() const {
             runtime.connections.retire(target.id);
         connection = TRY(open_connection(*this, shares));
     }
-    if (has_asked && (!target.destination || connection->username != target.destination->host().user()))
+    if (asked != Asked::no &&
+        (!target.destination || connection->username != target.destination->host().user()))
         return Fail(ssh::destination_changed);
     return connection;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "agents/policy/policy.h"
+#include "agents/runtime/asking.h"
 #include "agents/tools/target.h"
 
 namespace velith::agents::tools {
@@ -15,6 +16,8 @@ struct Lapse {
     operator std::string() const { return text; }
 };
 
+enum class Asked : std::uint8_t { no, in_vain, answered };
+
 // The rights under which one action of an agent runs. It outlives the call that made it, but not its account.
 struct Mandate {
     AgentsRuntime& runtime;
@@ -22,7 +25,7 @@ struct Mandate {
     Target target; // as it was when the action was decided
     AgentAction action;
     std::stop_token stop = runtime.work_token(agent);
-    mutable bool has_asked = false; // the user, also for sudo's password
+    mutable Asked asked = Asked::no; // the user, also for sudo's password
 
     // Whether the rights still are what they were, and the server is the same. Call it after every wait,
     // before anything reaches the server.
@@ -36,6 +39,7 @@ struct Mandate {
     Result<void, std::string> find_login();
     // A question to the user about the target, for a command. The asker fills in the rest.
     ApprovalRequest new_question() const;
+    void note_answer(Verdict verdict) const;
 
     // The agents' connection to the target. A new one needs the window's word on whose logins to use.
     Result<Connections::Connection, std::string> connection() const;

@@ -63,7 +63,7 @@ std::vector<std::string> teams_of(const shell::App& app, const std::string& host
 // Null when the session has ended.
 std::shared_ptr<AgentTerminal> attach_terminal(const Mandate& mandate, const std::string& terminal_id,
                                                const std::string& session_id) {
-    auto& [runtime, agent, target, action, stop, has_asked] = mandate;
+    auto& [runtime, agent, target, action, stop, asked] = mandate;
     const auto session = session_manager(runtime).find(session_id);
     if (!session)
         return nullptr;
@@ -94,7 +94,7 @@ Done check_opened(const Mandate& mandate, const Shares& before, const AgentTermi
 }
 
 Result<ActionReport, std::string> open_tab(const Mandate& mandate, const std::string& terminal_id) {
-    auto& [runtime, agent, target, action, stop, has_asked] = mandate;
+    auto& [runtime, agent, target, action, stop, asked] = mandate;
     const auto before = TRY(mandate.recheck());
     const auto [session_id] = TRY(runtime.bridge.ask<OpenedTerminal>(
         runtime.app(), open_terminal_event,
