@@ -30,6 +30,7 @@ std::string_view reason_of(int status) {
         {404, "Not Found"},
         {405, "Method Not Allowed"},
         {413, "Payload Too Large"},
+        {429, "Too Many Requests"},
         {431, "Request Header Fields Too Large"},
         {503, "Service Unavailable"},
     };

@@ -6,6 +6,7 @@
 #include "utils/json_members.h"
 
 #include <deque>
+#include <map>
 
 namespace velith::mcp {
 
@@ -16,6 +17,8 @@ constexpr char session_header[] = "Mcp-Session-Id";
 constexpr std::array<std::string_view, 4> handshake_versions{"2024-11-05", "2025-03-26", "2025-06-18",
                                                              "2025-11-25"};
 constexpr std::size_t most_sessions = 1000; // of one client: it ends none of the others'
+// Of one client: a call may wait for a minute, and the server holds 256 connections for all.
+constexpr std::size_t most_calls = 100;
 // All answers of a batch are held at once, and a few bytes can ask for a megabyte.
 constexpr std::size_t longest_batch = 100;
 constexpr std::size_t most_batch_text = 16 * 1024 * 1024;
@@ -49,10 +52,19 @@ class Protocol {
 
     Result<BodyHandler, Response> admit(const Head& head) {
         auto client = TRY(service_.admit(head));
-        if (head.method == "POST")
-            return [this, &head, client = std::move(client)](std::string_view body) {
-                return post(head, client, body);
+        if (head.method == "POST") {
+            auto turn = begin_call(client.id);
+            if (!turn)
+                return Fail(Response::plain(429,
+                                            "Too many of your calls are waiting for their answers; nothing "
+                                            "was done. Try again when some have ended."));
+            return [this, &head, client = std::move(client),
+                    turn = std::move(turn)](std::string_view body) mutable {
+                auto response = post(head, client, body);
+                turn.reset(); // a stream that follows holds no connection from others
+                return response;
             };
+        }
         if (head.method == "GET" || head.method == "DELETE")
             return [this, &head](std::string_view) { return follow_or_end_session(head); };
         return Fail(Response{405, {{"Allow", "GET, POST, DELETE"}}, "Method Not Allowed"});
@@ -63,6 +75,16 @@ class Protocol {
         std::string id;
         std::string client;
     };
+
+    // Null when the client has too many under way. The call ends when the result is dropped.
+    std::shared_ptr<void> begin_call(const std::string& client) {
+        const auto calls = calls_.lock();
+        auto& count = (*calls)[client];
+        if (count == most_calls)
+            return nullptr;
+        ++count;
+        return {this, [client](Protocol* protocol) { --(*protocol->calls_.lock())[client]; }};
+    }
 
     Response post(const Head& head, const Client& client, std::string_view body) {
         if (has_too_many_values(body))
@@ -168,7 +190,8 @@ class Protocol {
     }
 
     const Service service_;
-    Guarded<std::deque<Session>> sessions_{Rank::mcp_sessions}; // the oldest first
+    Guarded<std::deque<Session>> sessions_{Rank::mcp_sessions};             // the oldest first
+    Guarded<std::map<std::string, std::size_t>> calls_{Rank::mcp_sessions}; // under way, by client
 };
 
 } // namespace

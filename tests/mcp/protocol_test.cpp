@@ -131,6 +131,28 @@ TEST_F(Protocol, EndsNoSessionForAnotherClient) {
     EXPECT_TRUE(post("Mcp-Session-Id: " + first + "\r\n", ping).brief().starts_with("404 "));
 }
 
+TEST_F(Protocol, LeavesConnectionsToOtherClients) {
+    const auto begin = [&](const std::string& client) {
+        auto call = connect_to(served_.port);
+        send_all(call, "POST / HTTP/1.1\r\nExpect: 100-continue\r\nContent-Length: 1\r\nAuthorization: " +
+                           client + "\r\n\r\n");
+        return std::pair(receive_response(call).brief(), std::move(call));
+    };
+    std::vector<Descriptor> calls;
+    for (int i = 0; i < 100; ++i) {
+        auto [answer, call] = begin("a");
+        ASSERT_EQ(answer, "100 ");
+        calls.push_back(std::move(call));
+    }
+    EXPECT_EQ(begin("a").first, "429 Too many of your calls are waiting for their answers; nothing was done. "
+                                "Try again when some have ended.");
+    EXPECT_EQ(begin("b").first, "100 ");
+
+    send_all(calls[0], "7");
+    EXPECT_TRUE(receive_response(calls[0]).brief().starts_with("400 "));
+    EXPECT_EQ(begin("a").first, "100 ");
+}
+
 TEST_F(Protocol, KeepsSessionsUntilTheyEnd) {
     const auto ping = request("ping");
     const auto ended = "404 " + error(-32600, "This session has ended. Connect to s again.");
