@@ -127,6 +127,21 @@ test('a server whose teams never fit its entries is told of, and not asked witho
   assert.equal((await a.sync()).failure, '')
 })
 
+test('a team stays, though the server names a status for its member that nobody knows', async t => {
+  const [a, b] = await newPeople(t, 2)
+  const { teamId } = await newTeam(a, b)
+  for (const inviteStatus of [null, 7, 'suspended']) {
+    b.line.afterServer = request => {
+      if (request.path !== '/api/teams') return
+      const { teams, ...others } = JSON.parse(request.answer)
+      request.answer = JSON.stringify({ ...others, teams: teams.map(team => ({ ...team, inviteStatus })) })
+    }
+    await b.restart()
+    await catchUp(b)
+    assert.deepEqual([teamOn(b, teamId)?.refusal, namesOn(b)], [undefined, ['web']], String(inviteStatus))
+  }
+})
+
 test("a team whose new key the server doesn't hand out keeps no other team from loading", async t => {
   const [a, b, c] = await newPeople(t, 3)
   const { teamId } = await newTeam(b, a)

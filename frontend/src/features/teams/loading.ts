@@ -125,7 +125,8 @@ export class Teams {
     // No snapshot is applied while keys change.
     run.teamsStamp = run.cursor = undefined
     const stored = await readStoredTeams(run.userId)
-    const accepted = served.filter(({ inviteStatus }) => inviteStatus === 'accepted')
+    // One whose status can't be read may be any of the teams that are stored, too.
+    const accepted = served.filter(({ inviteStatus }) => inviteStatus !== 'pending')
 
     const verified = []
     for (const team of accepted) {
