@@ -8,6 +8,7 @@
 #include "sftp/transfer/sha256.h"
 #include "utils/descriptor.h"
 #include "utils/files.h"
+#include "utils/free_space.h"
 #include "utils/log.h"
 
 #include <cstring>
@@ -24,6 +25,9 @@ constexpr std::string_view in_upload = "execute_job_upload";
 constexpr std::string_view in_download = "execute_job_download";
 constexpr std::string_view in_comparison = "has_equal_ends";
 constexpr std::string_view in_hash = "compute_remote_hash";
+
+const IoError endless =
+    IoError::other("The file goes on far beyond its size on the server, and would fill the disk");
 
 using Reader = std::function<Result<std::size_t, IoError>(Bytes&)>;
 using Writer = std::function<Result<void, IoError>(ByteView)>;
@@ -124,6 +128,17 @@ Result<Descriptor, AppError> create_download_target(JobRun& run) {
     return file;
 }
 
+// A file may grow while it is copied, and those of /proc name no size at all. But one that never ends, as an
+// odd server can serve, is to leave room for everything else: what lies beyond the size takes half of it at
+// most.
+Result<void, IoError> leave_room(const JobRun& run, std::uint64_t transferred) {
+    const auto size = run.job.totalBytes.value_or(0);
+    if (transferred <= size)
+        return {};
+    const auto free = free_space(run.job.localPath);
+    return free && transferred - size > *free ? Fail(endless) : Result<void, IoError>();
+}
+
 void remove_uploaded(JobRun& run) {
     if (run.sftp->remove(run.job.remotePath, run.stalled))
         run.set_owns_destination(false);
@@ -222,14 +237,16 @@ Result<void, AppError> execute_job_download(JobRun& run) {
     const auto write = [&](ByteView bytes) -> Result<void, IoError> {
         TRY(logged(write_all(target.get(), as_text(bytes)), in_download, "Write failed"));
         run.report_progress(transferred += bytes.size());
-        return {};
+        return leave_room(run, transferred);
     };
     if (const auto copied = copy(run, pool, reader_of(source, run, in_download), write); !copied) {
-        if (!wants_removal(run))
+        const bool is_cancelled = wants_removal(run);
+        const bool is_endless = copied.error() == endless && !run.stalled.stop_requested();
+        if (!is_cancelled && !is_endless)
             return Fail(copied.error());
         if (::unlink(run.job.localPath.c_str()) == 0)
             run.set_owns_destination(false);
-        return Fail(cancellation("Transfer cancelled"));
+        return Fail(is_cancelled ? cancellation("Transfer cancelled") : copied.error());
     }
     TRY(logged(close_written(std::move(target)), in_download, "Failed to flush"));
     run.set_owns_destination(false);

@@ -1,10 +1,10 @@
 #include "ssh/session_log/log_file.h"
 
 #include "utils/files.h"
+#include "utils/free_space.h"
 #include "utils/log.h"
 
 #include <fmt/format.h>
-#include <sys/statvfs.h>
 
 namespace velith::ssh::session_log {
 
@@ -16,14 +16,10 @@ constexpr int most_names = 1000;
 const IoError low_space = IoError::other("less than 1 GB free");
 
 Result<void, IoError> ensure_space(const std::filesystem::path& folder, std::uint64_t needed) {
-    struct statvfs disk;
-    if (::statvfs(folder.c_str(), &disk) < 0) {
+    const auto free = free_space(folder);
+    if (!free)
         log::warn("[SessionLog] Free space not known: {}", IoError::last().text);
-        return {};
-    }
-    std::uint64_t free = 0;
-    const bool is_more_than_counts = __builtin_mul_overflow(disk.f_bavail, disk.f_frsize, &free);
-    if (!is_more_than_counts && free < needed)
+    if (free && *free < needed)
         return Fail(low_space);
     return {};
 }

@@ -1,0 +1,43 @@
+#include "sftp/transfer/transfers.h"
+
+#include <sys/mount.h>
+
+namespace velith::sftp {
+namespace {
+
+// Seen by this thread and by those that it starts afterwards. So these tests have a program of their own:
+// elsewhere the transfers run on threads of earlier tests, and would fill the real disk.
+struct OwnMounts {
+    const bool can_mount =
+        ::unshare(CLONE_NEWNS) == 0 && ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
+};
+
+class SmallDisk : private OwnMounts, public Transfers {
+  protected:
+    void SetUp() override {
+        if (!can_mount || ::mount("tmpfs", here_.path().c_str(), "tmpfs", 0, "size=8m") < 0)
+            GTEST_SKIP() << "nothing can be mounted here";
+    }
+
+    void TearDown() override { ::umount2(here_.path().c_str(), MNT_DETACH); }
+};
+
+TEST_F(SmallDisk, IsNotFilledByAFileWithoutEnd) {
+    auto endless = job("1", Download, "a");
+    endless.remotePath = "/proc/self/pagemap"; // 256 GB, and its size is 0
+    endless.totalBytes = 0;
+    EXPECT_EQ(run(endless), "failed: IO error: The file goes on far beyond its size on the server, and would "
+                            "fill the disk");
+    EXPECT_TRUE(is_empty(here_.path()));
+
+    auto proc = job("2", Download, "b");
+    proc.remotePath = "/proc/self/maps";
+    EXPECT_EQ(run(proc), "completed");
+    EXPECT_GT(file_size(here_ / "b"), 0);
+
+    put(there_ / "c", noise(6'000'000));
+    EXPECT_EQ(run(job("3", Download, "c")), "completed");
+}
+
+} // namespace
+} // namespace velith::sftp
