@@ -133,7 +133,7 @@ test('the keyboard alone lets an agent in and shares a folder with it', async ()
   enter('Shop agent')
   await focusIsOn(window, 'Copy key')
   const [, url, token] = (await window.sees("You won't see this key again.")).match(
-    /mcp add --transport http velith (\S+) --header "Authorization: Bearer (\S+)"/,
+    /"url": "(\S+)"[^]*"Bearer (\S+)"/,
   )
   await choose('Done')
   await focusIsOn(window, 'New agent')

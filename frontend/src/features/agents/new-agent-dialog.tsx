@@ -11,6 +11,18 @@ import { useDialogState } from '@/ui/use-dialog-state'
 
 export const endpointOf = (port: number) => `http://127.0.0.1:${port}/mcp`
 
+/** In the form that most agents read. As a command line it would show the key to all users of the computer. */
+const settingsOf = (port: number, token: string) =>
+  JSON.stringify(
+    {
+      mcpServers: {
+        velith: { type: 'http', url: endpointOf(port), headers: { Authorization: `Bearer ${token}` } },
+      },
+    },
+    null,
+    2,
+  )
+
 /** Asks for a name, and then shows the new key for the only time. */
 export function NewAgentDialog({ port, onClose }: { port: number; onClose: () => void }) {
   const [name, setName] = useState('')
@@ -59,12 +71,9 @@ export function NewAgentDialog({ port, onClose }: { port: number; onClose: () =>
       }
     >
       <Secret label="Key" text={token} hasFocus />
-      <Secret
-        label="Command line"
-        text={`mcp add --transport http velith ${endpointOf(port)} --header "Authorization: Bearer ${token}"`}
-      />
+      <Secret label="Settings" text={settingsOf(port, token)} />
       <p className="text-sm text-muted-foreground">
-        Put your agent's own command in front, or enter this address and header in its settings.
+        Add this to your agent's settings for MCP servers, or enter the address and the header there.
       </p>
     </Dialog>
   )
@@ -79,7 +88,7 @@ function Secret({ label, text, hasFocus }: { label: string; text: string; hasFoc
   return (
     <FieldGroup label={label}>
       <div className="flex items-start gap-2">
-        <code className="min-w-0 grow rounded-md border border-input bg-muted px-2 py-1.5 font-terminal wrap-anywhere select-text">
+        <code className="min-w-0 grow rounded-md border border-input bg-muted px-2 py-1.5 font-terminal whitespace-pre-wrap wrap-anywhere select-text">
           {text}
         </code>
         <IconButton
