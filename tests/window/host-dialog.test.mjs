@@ -95,6 +95,9 @@ test('a host is added with all that lies behind "More", once, and not before its
   })
   const user = await window.call('km_get_user_id')
   assert.deepEqual(await settingOf(window, 'tunnelStickToSessionByUser'), { [user]: { [id]: [forwardId] } })
+  assert.deepEqual(await settingOf(window, 'stickyForwardRoutes'), {
+    [user]: { [id]: { [forwardId]: '8080:db:5432' } },
+  })
   assert.deepEqual(await settingOf(window, 'hostSessionLogs'), { [user]: { [id]: 'off' } })
 })
 
@@ -147,6 +150,7 @@ test('what closes a menu leaves the dialog below it with all that was typed', as
   }
   await edit('gate')
   write('typed')
+  await until(async () => (await valueOf(window, 'Name')) === 'typed') // a click can overtake keys
   for (const close of [besideDialog, () => press('Escape')]) {
     await pointer.moveTo(window, '[role=dialog] input')
     pointer.click(3)

@@ -24,6 +24,7 @@ import { startServer } from './server.mjs'
 let window
 let server
 let line
+let office
 const service = createServer(socket => socket.on('error', () => {}).end('hello'))
 const ports = {}
 
@@ -33,18 +34,9 @@ before(async () => {
   line = await startLine(server)
   window = await openWindow()
   await window.openVault()
-  for (const name of ['lasting', 'sticky', 'asked']) ports[name] = await freePort()
+  for (const name of ['lasting', 'sticky', 'moved', 'asked']) ports[name] = await freePort()
   ports.taken = service.address().port
-  const forwards = (...ids) =>
-    ids.map(id => ({
-      kind: 'local',
-      id,
-      name: id,
-      localPort: ports[id],
-      targetHost: '127.0.0.1',
-      targetPort: ports.taken,
-    }))
-  const office = await storeHost(window, line, 'office', {
+  office = await storeHost(window, line, 'office', {
     portForwards: forwards('lasting', 'sticky', 'taken'),
   })
   await storeHost(window, server, 'shop', {
@@ -62,6 +54,35 @@ after(async () => {
   service.close()
   await window.close()
 })
+
+const forwards = (...ids) =>
+  ids.map(id => ({
+    kind: 'local',
+    id,
+    name: id,
+    localPort: ports[id],
+    targetHost: '127.0.0.1',
+    targetPort: ports.taken,
+  }))
+
+/** As a change that comes from another device or a teammate. */
+async function changeElsewhere(hostId, changes) {
+  const change = async (hostId, updatesJson) => {
+    const personalWorkspaceId = await velith.call('km_get_user_id')
+    const { encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad } = await velith.call(
+      'host_update_and_encrypt',
+      { hostId, updatesJson, personalWorkspaceId },
+    )
+    await velith.call('cache_execute_sql', {
+      sql: 'UPDATE cache_encrypted_host SET encryptedCek = ?2, cekNonce = ?3, encryptedPayload = ?4, payloadNonce = ?5, payloadAad = ?6 WHERE id = ?1',
+      params: [hostId, encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad],
+      method: 'run',
+    })
+  }
+  await window.run(change, hostId, JSON.stringify(changes))
+  await window.reload()
+  await window.sees('anna@127.0.0.1')
+}
 
 const answerAt = port =>
   new Promise(resolve => {
@@ -132,6 +153,29 @@ test('a sticky forward lives as long as the last terminal of its host', async ()
   press('ctrl+shift+w')
   await stripIs(window)
   await isShut(ports.sticky)
+})
+
+test('a sticky forward that somebody else has changed starts at a press, and by itself from then on', async () => {
+  const [sticky] = forwards('sticky')
+  await changeElsewhere(office, {
+    portForwards: [{ ...sticky, localPort: ports.moved }, ...forwards('lasting')],
+  })
+  const calls = await window.watchCalls()
+  await connect(window, 'office')
+  await window.sees(`changed elsewhere: ${ports.moved} → 127.0.0.1:${ports.taken}`)
+  assert.ok(!(await calls()).some(([name]) => name === 'tunnel_start'))
+  await window.click('button', 'Start')
+  await leads(ports.moved)
+  await window.seesNoMore('changed elsewhere')
+  const close = async () => {
+    press('ctrl+shift+w')
+    await stripIs(window)
+    await isShut(ports.moved)
+  }
+  await close()
+  await connect(window, 'office')
+  await leads(ports.moved)
+  await close()
 })
 
 test('a host that has come back with another key is lost until somebody reconnects it', async t => {

@@ -114,6 +114,6 @@ export async function removeRecords(ids: readonly string[]): Promise<void> {
   for (const hostId of ids.filter(id => hosts.has(id))) {
     await callCommand('host_unload', { hostId })
     await setSessionLog(hostId, undefined)
-    await setStickyForwards(hostId, [])
+    await setStickyForwards(hostId, [], {})
   }
 }

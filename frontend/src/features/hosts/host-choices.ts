@@ -2,6 +2,7 @@ import { memberOf } from '@/bridge/readers'
 
 import { currentUserId } from '../account/store'
 import { changeSetting, useSettingsStore } from '../settings/settings-store'
+import type { PortForward } from './types'
 
 type Choices<T> = Record<string, Record<string, T>>
 
@@ -22,10 +23,36 @@ export async function setSessionLog(hostId: string, choice: 'on' | 'off' | undef
 export const stickyForwardsOf = (hostId: string) =>
   choiceOf(useSettingsStore.getState().tunnelStickToSessionByUser, hostId) ?? []
 
-export async function setStickyForwards(hostId: string, ids: string[]) {
+export async function setStickyForwards(hostId: string, ids: string[], routes: ForwardRoutes) {
+  await setStickyRoutes(hostId, routes)
   if (ids.join() === stickyForwardsOf(hostId).join()) return
   const all = useSettingsStore.getState().tunnelStickToSessionByUser
   await changeSetting('tunnelStickToSessionByUser', withChoice(all, hostId, ids.length > 0 ? ids : undefined))
+}
+
+/** By the ids of the forwards. */
+type ForwardRoutes = Record<string, string>
+
+/** In the notation of OpenSSH. */
+export const forwardRoutes = (
+  forwards: readonly Pick<PortForward, 'id' | 'localPort' | 'targetHost' | 'targetPort'>[],
+): ForwardRoutes =>
+  Object.fromEntries(
+    forwards.map(({ id, localPort, targetHost, targetPort }) => [
+      id,
+      `${localPort}:${targetHost}:${targetPort}`,
+    ]),
+  )
+
+/** Where the forwards of terminals led when the person last chose or started them: others can edit the host too. */
+export const stickyRoutesOf = (hostId: string) =>
+  choiceOf(useSettingsStore.getState().stickyForwardRoutes, hostId) ?? {}
+
+export async function setStickyRoutes(hostId: string, routes: ForwardRoutes) {
+  if (JSON.stringify(routes) === JSON.stringify(stickyRoutesOf(hostId))) return
+  const all = useSettingsStore.getState().stickyForwardRoutes
+  const choice = Object.keys(routes).length > 0 ? routes : undefined
+  await changeSetting('stickyForwardRoutes', withChoice(all, hostId, choice))
 }
 
 function withChoice<T>(all: Choices<T>, hostId: string, choice: T | undefined) {

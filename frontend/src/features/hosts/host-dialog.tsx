@@ -11,13 +11,20 @@ import { Select } from '@/ui/select'
 import { useLeftFields } from '@/ui/use-left-fields'
 import { useDialogState } from '@/ui/use-dialog-state'
 
-import { sessionLogOf, setSessionLog, setStickyForwards, stickyForwardsOf } from './host-choices'
+import {
+  forwardRoutes,
+  sessionLogOf,
+  setSessionLog,
+  setStickyForwards,
+  stickyForwardsOf,
+} from './host-choices'
 import { inSameVault } from '../records/records'
 import { useVault } from '../records/vault-store'
 import {
   changesOf,
   draftOf,
   faultsOf,
+  forwardOf,
   hasForwardFaults,
   needsUser,
   newDraft,
@@ -77,9 +84,11 @@ export function HostDialog({
     const { id } = saved
     if (host && draft.folderId !== first.folderId) await placeHosts([id], { folderId: draft.folderId })
     await setSessionLog(id, draft.sessionLog)
+    const sticky = draft.forwards.filter(({ sticks }) => sticks).map(forwardOf)
     await setStickyForwards(
       id,
-      draft.forwards.flatMap(forward => (forward.sticks ? forward.id : [])),
+      sticky.map(({ id }) => id),
+      forwardRoutes(sticky),
     )
     if (!host) onAdded?.(saved)
   }

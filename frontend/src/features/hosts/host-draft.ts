@@ -141,7 +141,14 @@ export function payloadOf(draft: Draft): HostPayload {
   }
 }
 
-const forwardOf = ({ stored, id, name, localPort, targetHost, targetPort }: ForwardDraft): PortForward => ({
+export const forwardOf = ({
+  stored,
+  id,
+  name,
+  localPort,
+  targetHost,
+  targetPort,
+}: ForwardDraft): PortForward => ({
   kind: 'local',
   ...stored,
   id,

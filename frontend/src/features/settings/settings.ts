@@ -89,6 +89,8 @@ export const settings = {
   sessionLogsByUser: byId(flag(false)),
   hostSessionLogs: byId(byId(choice('on', 'off'))),
   tunnelStickToSessionByUser: byId(byId(texts)),
+  /** Where those forwards led when they were chosen. */
+  stickyForwardRoutes: byId(byId(byId(text('')))),
   /** Null until somebody was asked. */
   settingsSync: { ...flag(false), initial: null as boolean | null },
   serverMode: choice('cloud', 'standalone'),

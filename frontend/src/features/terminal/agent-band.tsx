@@ -5,6 +5,8 @@ import { callCommand, listenEvent, paced, useSubscription } from '@/bridge'
 import { focusPage } from '@/ui/focus'
 import { reportFailure } from '@/ui/notices'
 
+import { Band } from './band'
+
 /** By session. It outlasts the band, so that a terminal that shows again has its size at once. */
 const useAgentNames = create<Record<string, string | undefined>>(() => ({}))
 
@@ -31,21 +33,8 @@ export function AgentBand({ sessionId }: { sessionId: string }) {
   if (name === undefined) return null
 
   return (
-    <div
-      role="status"
-      className="flex h-7 shrink-0 items-center gap-2 bg-primary pr-1 pl-2 text-sm text-primary-foreground"
-    >
-      <Bot size={14} className="shrink-0" aria-hidden />
-      <span className="grow truncate">
-        <bdi>{name}</bdi> is using this terminal
-      </span>
-      <button
-        type="button"
-        className="shrink-0 rounded-sm px-2 font-medium underline -outline-offset-2 outline-current"
-        onClick={() => takeOver(sessionId)}
-      >
-        Take over
-      </button>
-    </div>
+    <Band look="agent" icon={Bot} action="Take over" onAction={() => takeOver(sessionId)}>
+      <bdi>{name}</bdi> is using this terminal
+    </Band>
   )
 }

@@ -20,9 +20,11 @@ import { closePane, toggleBroadcast } from '../session/tab-actions'
 import type { Tab } from '../session/types'
 import { keysFor, useShortcuts } from '../settings/shortcut-store'
 import { AgentBand, takeOver, useAgentOf } from './agent-band'
+import { Band } from './band'
 import { isInBroadcast } from './broadcast'
 import { terminalConnector } from './connect'
 import { FindField } from './find-field'
+import { ForwardBand } from './forward-band'
 import { isForProgram, pasteText } from './paste'
 import type { TerminalScreen } from './screen'
 import { useScreen } from './screens'
@@ -42,7 +44,12 @@ export function TerminalPane({ tab, isFocused }: Props) {
   return (
     <div className="flex size-full flex-col">
       {tab.status === 'connected' && tab.sshSessionId && <AgentBand sessionId={tab.sshSessionId} />}
-      {hearsOthers && <BroadcastBand tab={tab} />}
+      {hearsOthers && (
+        <Band look="warning" icon={Radio} action="Stop" onAction={() => toggleBroadcast(tab)}>
+          What you type goes to all panes
+        </Band>
+      )}
+      {tab.status === 'connected' && tab.hostId && <ForwardBand hostId={tab.hostId} />}
       {hasText && <Surface tab={tab} screen={screen} isFocused={isFocused} isUnderWay={isUnderWay} />}
       <div
         className={classes(
@@ -143,25 +150,6 @@ function Surface({
           }}
         />
       )}
-    </div>
-  )
-}
-
-function BroadcastBand({ tab }: { tab: Tab }) {
-  return (
-    <div
-      role="status"
-      className="flex h-7 shrink-0 items-center gap-2 bg-warning pr-1 pl-2 text-sm text-warning-foreground"
-    >
-      <Radio size={14} className="shrink-0" aria-hidden />
-      <span className="grow truncate">What you type goes to all panes</span>
-      <button
-        type="button"
-        className="rounded-sm px-2 font-medium underline"
-        onClick={() => toggleBroadcast(tab)}
-      >
-        Stop
-      </button>
     </div>
   )
 }

@@ -16,6 +16,7 @@ import {
   isSticky,
   reconnectHost,
   removeHost,
+  routeText,
   startForwards,
   stopForward,
   stopHost,
@@ -115,9 +116,6 @@ export function HostForwards({ hostId }: { hostId: string }) {
     </section>
   )
 }
-
-const routeText = ({ localPort, targetHost, targetPort }: ForwardSpec) =>
-  `${localPort} → ${targetHost.includes(':') ? `[${targetHost}]` : targetHost}:${targetPort}`
 
 /** One button for both, so that it keeps the focus. */
 function StartOrStop({

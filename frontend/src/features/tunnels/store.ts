@@ -30,7 +30,7 @@ import {
 } from '../connecting/logins'
 import type { Host } from '../hosts/types'
 import { useSessionStore } from '../session/store'
-import { stickyForwardsOf } from '../hosts/host-choices'
+import { forwardRoutes, setStickyRoutes, stickyForwardsOf, stickyRoutesOf } from '../hosts/host-choices'
 
 /** How the last start of a host went. The back end forgets what did not start. */
 export interface Outcome {
@@ -94,7 +94,21 @@ export const forwardsOf = (host: Host): ForwardSpec[] =>
     targetPort,
   }))
 
+export const routeText = ({ localPort, targetHost, targetPort }: ForwardSpec) =>
+  `${localPort} → ${targetHost.includes(':') ? `[${targetHost}]` : targetHost}:${targetPort}`
+
 export const isSticky = (host: Host, { id }: ForwardSpec) => stickyForwardsOf(host.id).includes(id)
+
+/** Those that somebody else has changed since the person chose them to start with terminals. */
+export function changedForwards(host: Host): ForwardSpec[] {
+  const forwards = forwardsOf(host).filter(forward => isSticky(host, forward))
+  const now = forwardRoutes(forwards)
+  const chosen = stickyRoutesOf(host.id)
+  return forwards.filter(({ id }) => (memberOf(chosen, id) ?? now[id]) !== now[id])
+}
+
+const noteRoutes = (host: Host, forwards: ForwardSpec[]) =>
+  setStickyRoutes(host.id, { ...stickyRoutesOf(host.id), ...forwardRoutes(forwards) })
 
 const terminalsOf = (host: Host) =>
   useSessionStore
@@ -113,14 +127,18 @@ export async function startForwards(host: Host, forwards = forwardsOf(host)) {
   if (!forwards.some(forward => canStart(host, forward)))
     toast.info(`The forwards of ${host.name} start with its terminal`)
   if (lasting.length > 0 && !(await start(host, { forwards: lasting }))) return
+  if (sticky.length > 0) await noteRoutes(host, sticky)
   if (sticky.length > 0)
     for (const sessionId of terminalsOf(host)) await start(host, { forwards: sticky, sessionId })
 }
 
-/** For a terminal that has just connected. */
+/** For a terminal that has just connected. What somebody else has changed waits for the person. */
 export function startStickyForwards(host: Host, sessionId: string) {
-  const forwards = forwardsOf(host).filter(forward => isSticky(host, forward))
-  if (forwards.length > 0) void start(host, { forwards, sessionId })
+  const changed = new Set(changedForwards(host).map(({ id }) => id))
+  const forwards = forwardsOf(host).filter(forward => isSticky(host, forward) && !changed.has(forward.id))
+  if (forwards.length === 0) return
+  void noteRoutes(host, forwards) // of one that was chosen before routes were kept
+  void start(host, { forwards, sessionId })
 }
 
 export const reconnectHost = (host: Host) => void start(host, { forwards: [] })

@@ -1,0 +1,28 @@
+import { ArrowRightLeft } from 'lucide-react'
+
+import { CutText } from '@/ui/cut-text'
+
+import { useHosts } from '../hosts/store'
+import { useSettingsStore } from '../settings/settings-store'
+import { changedForwards, routeText, startForwards } from '../tunnels/store'
+import { Band } from './band'
+
+/** Offers the forwards that would start with this terminal if nobody else had changed where they lead. */
+export function ForwardBand({ hostId }: { hostId: string }) {
+  const host = useHosts(({ hosts }) => hosts.get(hostId))
+  useSettingsStore() // holds what was chosen
+  const forwards = host ? changedForwards(host) : []
+  if (!host || forwards.length === 0) return null
+  return (
+    <Band
+      look="quiet"
+      icon={ArrowRightLeft}
+      action="Start"
+      onAction={() => void startForwards(host, forwards)}
+    >
+      <CutText className="block">
+        {`Port forward not started, since it was changed elsewhere: ${forwards.map(routeText).join(', ')}`}
+      </CutText>
+    </Band>
+  )
+}
