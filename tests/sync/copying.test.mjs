@@ -260,6 +260,52 @@ test('a host that may not leave its team keeps the login that somebody remembers
   assert.equal(await a.rememberedLogins.rememberedLogin(hostIn(a, teamId, 'web')), entryId)
 })
 
+test('a move that the server refuses leaves nothing behind', async t => {
+  for (const isSynced of [true, false]) {
+    const [a] = await newPeople(t, 1)
+    const teamId = await newTeamOf(a)
+    if (!isSynced) await a.mode.keepNewEntriesHere(a.engine.currentRun())
+    const folder = await a.folders.createFolder('Web', null)
+    const gate = await addOwnHost(a, 'gate')
+    const web = await addOwnHost(a, 'web', { jumpHostIds: [gate.id] }, folder.id)
+    await addOwnHost(a, 'db', {}, folder.id)
+    const mine = { label: 'mine', username: 'anna', password: 'own' }
+    const { entryId } = await a.entries.createEntry('identity', mine, { teamId: null })
+    await a.rememberedLogins.rememberLogin(web, entryId)
+    for (const name of ['web', 'db'])
+      await a.fingerprints.upsertFingerprint({
+        ...{ userId: a.userId, hostname: `${name}.example`, port: 22 },
+        ...{ fingerprint: `SHA256:${name}`, algorithm: 'SHA256' },
+      })
+    await a.sync()
+    const tables = ['folder', 'keys', 'identity', 'host', 'fingerprint'].map(
+      kind => `cache_encrypted_${kind}`,
+    )
+    const stored = async () => [
+      ...(await a.records.snapshot(tables)).map(rows =>
+        rows.sort((one, other) => one.id.localeCompare(other.id)),
+      ),
+      await a.records.query('SELECT * FROM cache_user_host_auth_overrides'),
+    ]
+    const before = await stored()
+    const refusal = { status: 422, body: '{"code":"REFUSED","error":"No."}' }
+    a.line.fault = ({ method, body }) => method === 'PUT' && body.includes(teamId) && refusal
+    await copy(a, { ids: [folder.id], to: teamId, isMove: true, withSignIn: false })
+    await a.sync()
+    const { kept, pending } = await a.sync()
+    assert.deepEqual([await stored(), kept, pending], [before, 0, 0], `synced: ${isSynced}`)
+    assert.deepEqual(
+      a
+        .notices()
+        .filter(title => / not /.test(title))
+        .sort(),
+      ['db and web were not moved to Ops', 'gate was not copied to Ops'],
+    )
+    assert.equal(await a.rememberedLogins.rememberedLogin(hostIn(a, null, 'web')), entryId)
+    assert.deepEqual(namesIn(fingerprintsOf(a), null), ['db.example', 'web.example'])
+  }
+})
+
 test('a copy that waits for a lost team stays when it was changed, or its original deleted', async t => {
   for (const hearsFirst of ['the sync', 'the teams']) {
     const [a, b] = await newPeople(t, 2)

@@ -33,13 +33,13 @@ const addSecretHost = async (person, folderId = null) =>
 /** Of any kind, in one batch with the removal of these folders. */
 const move = (person, ids, teamId, emptied = []) =>
   person.rows.changeRows(runOf(person), async rows => {
-    const { moving, removingEmptied, resealedFor, runBatch } = person.records
+    const { moving, removingFollower, resealedFor, runBatch } = person.records
     const moves = Object.entries(rows).flatMap(([table, rows]) =>
       rows
         .filter(({ id }) => ids.includes(id))
         .map(async row => moving(table, row, await resealedFor(teamId, table, row), teamId, {})),
     )
-    const removals = emptied.map(removingEmptied)
+    const removals = emptied.map(id => removingFollower('cache_encrypted_folder', id))
     await runBatch([...(await Promise.all(moves)), ...removals])
   })
 
@@ -132,6 +132,87 @@ test('nothing is kept aside of the keys and jump hosts that were to come along i
     await catchUp(a)
     assert.deepEqual([await kept(), await copiesOn(a)], [before, []], hearsFirst)
   }
+})
+
+test('what somebody makes in a team that has removed them comes into their own vault', async t => {
+  for (const hearsFirst of ['the sync', 'the teams']) {
+    const { a, b, teamId } = await newScene(t)
+    a.teamStore.chooseTeam(a.userId, teamId)
+    const { entryId: ofTeam } = await a.entries.createEntry('identity', { label: 'ops', username: 'root' })
+    const oldHost = await addSecretHost(a)
+    await catchUp(a, b)
+    cutOff(a)
+    const folder = await a.folders.createFolder('new', null)
+    const { entryId: identityId } = await a.entries.createEntry('identity', {
+      ...{ label: 'me', username: 'root', password: 'mine' },
+    })
+    const address = { host: '10.0.0.3', port: 22, username: 'root' }
+    const withIdentity = { ...address, authType: 'identity' }
+    await a.hosts.createHost({ ...withIdentity, name: 'db', identityId }, folder.id)
+    await a.hosts.createHost({ ...withIdentity, name: 'log', identityId: ofTeam }, null)
+    await a.hosts.createHost({ ...address, name: 'mail', authType: 'password', password: 'new' }, folder.id)
+    await a.fingerprints.upsertFingerprint({
+      ...{ userId: a.userId, teamId, hostname: '10.0.0.3', port: 22 },
+      ...{ fingerprint: 'SHA256:x', algorithm: 'SHA256' },
+    })
+    await act(b, 'removeMember', teamId, a.userId)
+    let isDiskFull = true
+    a.beforeCall = (_, args) => {
+      if (!isDiskFull || !JSON.stringify(args).includes('DELETE FROM cache_team_keys')) return
+      isDiskFull = false
+      throw 'The disk is full.'
+    }
+    mend(a)
+    await (hearsFirst === 'the sync' ? a.sync() : catchUp(a).catch(() => {}))
+    assert.equal(isDiskFull, false)
+    await catchUp(a, b)
+    const { hosts, folders } = a.hosts.useHosts.getState()
+    const shown = [...hosts.values()].map(({ name, teamId, folderId, authType, identityId }) => [
+      name,
+      teamId ?? null,
+      folders.get(folderId)?.name,
+      authType,
+      a.entries.useVault.getState().entries.get(identityId)?.label,
+    ])
+    assert.deepEqual(
+      shown.sort(),
+      [
+        ['db', null, 'new', 'identity', 'me'],
+        ['log', null, undefined, 'none', undefined],
+        ['mail', null, 'new', 'password', undefined],
+        ['web', null, undefined, 'password', undefined],
+      ],
+      hearsFirst,
+    )
+    assert.deepEqual(
+      (await seenOn(a))
+        .map(([, , password]) => password)
+        .filter(Boolean)
+        .sort(),
+      ['new', 'secret'],
+    )
+    assert.deepEqual([await copiesOn(a), (await a.sync()).pending], [[], 0])
+    assert.ok(a.notices().some(title => /^(db|log|mail|me)[\w, ]+ were not added to Ops$/.test(title)))
+    const ofB = b.hosts.useHosts.getState()
+    assert.deepEqual([[...ofB.hosts.keys()], ofB.unreadable], [[oldHost], []])
+  }
+})
+
+test('a folder stays on the server while one of its hosts is still on the way', async t => {
+  const { a, teamId } = await newScene(t)
+  const folder = await a.folders.createFolder('servers', null)
+  const ids = [await addSecretHost(a, folder.id), await addSecretHost(a, folder.id)]
+  await a.sync()
+  a.line.fault = ({ method, path }) =>
+    method === 'PUT' && path.endsWith(ids[0]) && { status: 500, body: '{}' }
+  await move(a, ids, teamId, [folder.id])
+  await a.sync()
+  const isDeleted = () =>
+    a.line.requests.some(({ method, path }) => method === 'DELETE' && path.includes(folder.id))
+  assert.equal(isDeleted(), false)
+  mend(a)
+  await a.sync()
+  assert.equal(isDeleted(), true)
 })
 
 test('a server that refuses the move leaves the entry where it stood, in its folder', async t => {

@@ -46,12 +46,9 @@ test('who accepts has the hosts, also without the server; who declines or is rem
   await catchUp(b)
   assert.deepEqual(
     [await versionOn(a, teamId), await versionOn(b, teamId), teamOn(b, teamId), namesOn(b)],
-    [3, null, undefined, []],
+    [3, null, undefined, ['too late']],
   )
-  assert.deepEqual(
-    (await copiesOn(b)).map(({ reason }) => reason),
-    ['refused'],
-  )
+  assert.deepEqual(await copiesOn(b), [])
 })
 
 test("what a member changes of a team's folders, identities and keys, the others have", async t => {

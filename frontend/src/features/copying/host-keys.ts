@@ -1,7 +1,7 @@
 // The list of trusted host keys is one for each vault, so the keys of the hosts go with them.
-import { addingTo, removingFingerprint, useFingerprints } from '../fingerprints/store'
+import { addingTo, fingerprintTable, useFingerprints } from '../fingerprints/store'
 import { useHosts } from '../hosts/store'
-import type { Statement } from '../records/records'
+import { notingFollower, removingFollower, type Statement } from '../records/records'
 import type { Plan } from './plan'
 
 type Place = { teamId?: string | null }
@@ -29,8 +29,12 @@ export async function takingHostKeys({ wish: { to }, entries, newIds }: Plan): P
     ...key,
     ...(key.hostEntryId && { hostEntryId: newIds.get(key.hostEntryId) ?? key.hostEntryId }),
   }))
+  const leaving = [...moved].flatMap(hostId =>
+    [...keysOf([hostId])].filter(key => !stillUsed.has(key)).map(({ id }) => ({ hostId, id })),
+  )
   return [
     ...(await addingTo(to, going)),
-    ...[...keysOf(moved)].filter(key => !stillUsed.has(key)).map(({ id }) => removingFingerprint(id)),
+    ...leaving.map(({ hostId, id }) => notingFollower(hostId, id)),
+    ...[...new Set(leaving.map(({ id }) => id))].map(id => removingFollower(fingerprintTable, id)),
   ]
 }

@@ -2,7 +2,7 @@
 import { needsLogin, rememberedLogins, remembering, rememberingSignIn } from '../hosts/remembered-logins'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
-import { eachOf, removingOverrides, type Statement } from '../records/records'
+import { eachOf, notingFollower, removingOverrides, type Statement } from '../records/records'
 import type { Plan, PlannedEntry } from './plan'
 
 export async function keepingOwnLogins({ wish, entries }: Plan): Promise<Statement[]> {
@@ -12,14 +12,15 @@ export async function keepingOwnLogins({ wish, entries }: Plan): Promise<Stateme
   const keep = async ({ id, newId, adaptation }: PlannedEntry): Promise<Statement[]> => {
     const host = hosts.get(id)
     if (!host || !adaptation?.leavesSignIn) return []
-    // Its record says by now what was remembered. That is kept for the case that the move is refused, unless it took
-    // the place of the record's own login: it would go on doing so, whatever the record says later.
+    // Its record says by now what was remembered. Where that took the place of the record's own login it would go on
+    // doing so, whatever the record says later.
     if (adaptation.changes) return needsLogin(host) ? [] : [removingOverrides('hostId', newId)]
     const asking: Host = { ...host, id: newId, authType: 'none' }
     const remembered = logins.get(id)
     // Nothing else has the password of its record, also when somebody has replaced it by another login.
     const fromRecord = remembered && host.authType !== 'password' ? [] : await rememberingSignIn(host, asking)
-    return [...fromRecord, ...(remembered ? [await remembering(asking, remembered)] : [])]
+    const made = fromRecord.flatMap(({ change }) => (change ? notingFollower(newId, change.id) : []))
+    return [...fromRecord, ...made, ...(remembered ? [await remembering(asking, remembered)] : [])]
   }
   return (await eachOf(entries, 8, keep)).flat()
 }

@@ -7,7 +7,7 @@ import {
   eachOf,
   inserting,
   moving,
-  removingEmptied,
+  removingFollower,
   resealedFor,
   sealChanged,
   sealNew,
@@ -78,7 +78,7 @@ async function statementsOf(plan: Plan, rows: Rows): Promise<Statement[]> {
     ...storing,
     ...(await takingHostKeys(plan)).map(one => asCopyOf('', one)),
     ...(await keepingOwnLogins(plan)),
-    ...plan.emptied.map(removingEmptied),
+    ...plan.emptied.map(id => removingFollower(folderTable, id)),
   ]
 }
 

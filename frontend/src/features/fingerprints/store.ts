@@ -53,7 +53,7 @@ const set = useFingerprints.setState
 
 export const forgetFingerprints = () => set(nothing)
 
-const fingerprintTable = 'cache_encrypted_fingerprint'
+export const fingerprintTable = 'cache_encrypted_fingerprint'
 const owned = `SELECT * FROM ${fingerprintTable} WHERE "cacheOwnerUserId" = ?1`
 
 const open = (record: FingerprintRow) => callCommand('fingerprint_load', { record })
@@ -88,11 +88,9 @@ export async function reopenFingerprints(rows: FingerprintRow[], gone: readonly 
   })
 }
 
-export const removingFingerprint = (id: string) => removing(fingerprintTable, id)
-
 export const removeFingerprints = (ids: readonly string[]) =>
   withRecords(async () => {
-    await batch(ids.map(removingFingerprint))
+    await batch(ids.map(id => removing(fingerprintTable, id)))
     await reopenFingerprints([], ids)
     announceRecords('fingerprint', ids)
   })

@@ -111,13 +111,19 @@ export const queueing = (
    SELECT ?1, ?1, ${source}, '${operation}', '${kinds[table].entityType}', "id", ${recordJson(table)}, ${Date.now()}
    FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND ${condition}`
 
+/** What the version from before a move has beside the record, as paths in its JSON. */
+export const followersOfMove = `'$.followers', '$.remembered'`
+
 /**
  * Keeps the row ?2 of the account ?1 as it is before it moves to another vault, for the case that the server refuses
- * the move. Its change is the first in the queue that has a higher number.
+ * the move. Its change is the first in the queue that has a higher number. The login that this device remembers for
+ * a host is kept with it, and there is room for the ids of what the move makes or removes besides.
  */
 export const keepingFormer = (table: RecordTable) =>
   `INSERT INTO sync_quarantine ("cacheOwnerUserId", "userId", "source", "operation", "entityType", "entityId", "payload", "reason", "status", "originalQueueId", "createdAt", "quarantinedAt", "updatedAt")
-   SELECT ?1, ?1, "source", 'put', '${kinds[table].entityType}', "id", ${recordJson(table)}, 'moving', 'moving',
+   SELECT ?1, ?1, "source", 'put', '${kinds[table].entityType}', "id", json_set(${recordJson(table)}, '$.followers', json('[]'), '$.remembered', json(
+     (SELECT json_object('identityId', "identityId", 'addressHash', "addressHash", 'beforeStored', "beforeStored", 'updatedAt', "updatedAt")
+      FROM cache_user_host_auth_overrides WHERE "cacheOwnerUserId" = ?1 AND "hostId" = ?2 AND "source" = 'device'))), 'moving', 'moving',
    (SELECT coalesce(max("id"), 0) FROM sync_queue), "updatedAt", ${Date.now()}, ${Date.now()}
    FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND "id" = ?2`
 

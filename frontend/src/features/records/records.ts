@@ -56,13 +56,14 @@ export interface Statement {
   params: (Value | typeof dekVersion)[]
   method: 'run'
   /**
-   * What a server has to hear of it. A move is a put that names another vault. "Empty" deletes a folder from which all
-   * has moved, and is queued also on a device that alone has it: from there it comes back when the moves are refused.
+   * What a server has to hear of it. A move is a put that names another vault. "Follow" deletes what has served only
+   * entries that move, and is queued also on a device that alone has it: from there it comes back when the moves are
+   * refused.
    */
   change?: {
     table: RecordTable
     id: string
-    operation: 'put' | 'delete' | 'move' | 'empty'
+    operation: 'put' | 'delete' | 'move' | 'follow'
     /** The entry that this is a copy of. While that is there, nobody needs the copy when its vault is lost. */
     original?: string
   }
@@ -137,8 +138,8 @@ export async function runBatch(statements: Statement[]): Promise<void> {
     if (!one.change) return one
     const { table, id, operation, original } = one.change
     const ofRow = (sql: string, ...more: Value[]) => statement(sql, one.params[0]!, id, ...more)
-    const isRemoval = operation === 'delete' || operation === 'empty'
-    const condition = operation === 'empty' ? `"id" = ?2` : `"id" = ?2 AND "source" = 'cloud'`
+    const isRemoval = operation === 'delete' || operation === 'follow'
+    const condition = operation === 'follow' ? `"id" = ?2` : `"id" = ?2 AND "source" = 'cloud'`
     const queueAs = (source: string) => queueing(table, isRemoval ? 'delete' : 'put', condition, source)
     const queue =
       original === undefined
@@ -242,11 +243,19 @@ export const removing = (table: RecordTable, id: string): Statement => ({
   change: { table, id, operation: 'delete' },
 })
 
-/** A folder from which all has moved to another vault. */
-export const removingEmptied = (id: string): Statement => {
-  const table = 'cache_encrypted_folder'
-  return { ...removing(table, id), change: { table, id, operation: 'empty' } }
-}
+/** A folder from which all moves to another vault, or the key of a server whose hosts do. */
+export const removingFollower = (table: RecordTable, id: string): Statement => ({
+  ...removing(table, id),
+  change: { table, id, operation: 'follow' },
+})
+
+/** For the batch of the entry's move, which makes or removes this one besides. It goes back with the entry. */
+export const notingFollower = (entryId: string, follower: string) =>
+  statement(
+    `UPDATE sync_quarantine SET "payload" = json_insert("payload", '$.followers[#]', ?3)
+     WHERE "cacheOwnerUserId" = ?1 AND "entityId" = ?2 AND "status" = 'moving' AND "recoveryAction" IS NULL`,
+    ...[currentUserId(), entryId, follower],
+  )
 
 export const storingMetadata = (key: string, value: string) =>
   statement(

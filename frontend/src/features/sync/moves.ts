@@ -1,20 +1,19 @@
 // Moves to another vault that the server does not take: the entry goes back to where it was, and the person is told.
 import { toast } from '@/ui/notices'
-import { listed } from '@/ui/words'
+import { byName, listed } from '@/ui/words'
 
 import { teamOf, vaultName } from '../account/team-store'
 import {
   columnNames,
   columnValues,
+  followersOfMove,
   recordTables,
   tableOf,
-  type EntityType,
   type RecordTable,
 } from '../records/kinds'
 import {
   eachOf,
   findAll,
-  inserting,
   pickSealed,
   query,
   resealedFor,
@@ -22,18 +21,11 @@ import {
   type SealedRow,
   type Statement,
 } from '../records/records'
+import { returningFollowers } from './followers'
 import { inspect, nameOf } from './kept-copies'
 import { changeRows } from './rows'
 import type { SyncRun } from './run'
-
-/** A change that waits for the server. */
-export interface Queued {
-  id: number
-  operation: 'put' | 'delete'
-  entityType: EntityType
-  entityId: string
-  payload: string
-}
+import { findDeletion, findFormer, isWaiting, ofEntry, undoing, type Former, type Queued } from './waiting'
 
 export interface Untaken {
   queued: Queued
@@ -41,37 +33,11 @@ export interface Untaken {
   refusal: string | undefined
 }
 
-/** The version from before a move, as `moving` has put it beside the queue. */
-interface Former {
-  id: number
-  entityType: EntityType
-  entityId: string
-  payload: string
-  /** The move is the first change with a higher number. */
-  originalQueueId: number
-  lastError: string | null
-  /** Once the move has failed: its `Target` as JSON. */
-  recoveryAction: string | null
-}
-
 interface Target {
   teamId: string | null
   vault: string
   /** This version lies among the kept copies already. */
   isKept: boolean
-}
-
-// In the statements below ?1 is the account and ?2 the entry.
-const ofEntry = `"cacheOwnerUserId" = ?1 AND "entityId" = ?2`
-const isWaiting = `"status" = 'moving' AND "recoveryAction" IS NULL`
-
-/** The version from before the first move of the entry that the server has not answered yet. */
-export async function findFormer(run: SyncRun, entityId: string) {
-  const [former] = await query<Former>(
-    `SELECT * FROM sync_quarantine WHERE ${ofEntry} AND ${isWaiting} ORDER BY "id" LIMIT 1`,
-    [run.userId, entityId],
-  )
-  return former
 }
 
 /** The server has taken this change. Later moves are made on the version of that stamp. */
@@ -95,51 +61,7 @@ export const emptyingQueue = (run: SyncRun, entityId: string) => [
 export const takeBack = (run: SyncRun, untaken: Untaken[]) =>
   changeRows(run, async () => run.write(await takingBack(run, untaken)))
 
-/** For whoever holds the records alone and is about to lose the team and its key. */
-export async function takingBackFrom(run: SyncRun, teamId: string): Promise<Statement[]> {
-  const goesThere = `"cacheOwnerUserId" = ?1 AND json_extract("payload", '$.teamId')`
-  const moved = await query<Queued>(
-    `SELECT * FROM sync_queue WHERE ${goesThere} = ?2 AND "entityId" IN
-     (SELECT "entityId" FROM sync_quarantine WHERE ${goesThere} IS NOT ?2 AND ${isWaiting}) GROUP BY "entityId"`,
-    [run.userId, teamId],
-  )
-  const untaken = moved.map(queued => ({ queued, refusal: 'You are no longer in this team.' }))
-  return [...(await takingBack(run, untaken)), ...(await replacingOriginals(run, teamId))]
-}
-
-/**
- * A copy that waits for the team may be all that is left of an entry. It takes the place of its original then, and
- * stands beside it when it was changed.
- */
-async function replacingOriginals(run: SyncRun, teamId: string): Promise<Statement[]> {
-  const waiting = ['sync_queue', 'dead_letter_queue'].map(queue =>
-    query<{ entityId: string; original: string }>(
-      `SELECT "entityId", substr("source", 6) AS "original" FROM ${queue}
-       WHERE "cacheOwnerUserId" = ?1 AND "source" LIKE 'copy:%' AND json_extract("payload", '$.teamId') = ?2`,
-      [run.userId, teamId],
-    ),
-  )
-  const originals = new Map((await Promise.all(waiting)).flat().map(copy => [copy.entityId, copy.original]))
-  const replacingIn = async (table: RecordTable) => {
-    const rows = await findAll(table, [...originals.keys(), ...originals.values()])
-    const present = new Set(rows.map(({ id }) => id))
-    const isOnlyOne = ({ id, teamId: vault, createdAt, updatedAt }: SealedRow) =>
-      vault === teamId && originals.has(id) && (!present.has(originals.get(id)!) || updatedAt !== createdAt)
-    return eachOf(rows.filter(isOnlyOne), 8, async row => {
-      const original = originals.get(row.id)!
-      const id = present.has(original) ? crypto.randomUUID() : original
-      const changes = { newEntryId: id, idMappings: Object.fromEntries(originals) }
-      const sealed = await resealedFor(null, table, row, changes).catch(
-        run.warn('[Sync] A copy in a lost team could not be opened:'),
-      )
-      return sealed ? [inserting(table, id, sealed, { teamId: null })] : []
-    })
-  }
-  const tables = ['cache_encrypted_keys', 'cache_encrypted_identity', 'cache_encrypted_host'] as const
-  return (await Promise.all(tables.map(replacingIn))).flat(2)
-}
-
-async function takingBack(run: SyncRun, untaken: Untaken[]): Promise<Statement[]> {
+export async function takingBack(run: SyncRun, untaken: Untaken[]): Promise<Statement[]> {
   const formers = await Promise.all(untaken.map(({ queued }) => findFormer(run, queued.entityId)))
   const folderIds = formers.map(former => former && JSON.parse(former.payload).folderId)
   return [
@@ -148,7 +70,7 @@ async function takingBack(run: SyncRun, untaken: Untaken[]): Promise<Statement[]
   ]
 }
 
-/** A folder goes when all that lay in it has moved. Of such a one the server doesn't know yet: deletes are sent last. */
+/** A folder goes when all that lay in it has moved. */
 async function restoringFolders(run: SyncRun, ids: readonly (string | null | undefined)[]) {
   const statements: Statement[] = []
   const seen = new Set<unknown>([null, undefined])
@@ -156,20 +78,10 @@ async function restoringFolders(run: SyncRun, ids: readonly (string | null | und
   for (const id of wanted) {
     if (seen.has(id)) continue
     seen.add(id)
-    const [deletion] = await query<Queued>(
-      `SELECT * FROM sync_queue WHERE ${ofEntry} AND "entityType" = 'folder' AND "operation" = 'delete'`,
-      [run.userId, id!],
-    )
+    const deletion = await findDeletion(run, id!)
     if (!deletion) continue
     wanted.push(JSON.parse(deletion.payload).parentId)
-    statements.push(
-      statement(
-        `INSERT INTO cache_encrypted_folder ("cacheOwnerUserId", "source", ${columnNames('cache_encrypted_folder')})
-         SELECT "cacheOwnerUserId", "source", ${columnValues('cache_encrypted_folder')} FROM sync_queue WHERE "id" = ?1`,
-        deletion.id,
-      ),
-      statement(`DELETE FROM sync_queue WHERE "id" = ?1`, deletion.id),
-    )
+    statements.push(...undoing(deletion))
   }
   return statements
 }
@@ -207,7 +119,7 @@ async function takingOneBack(run: SyncRun, { queued, refusal }: Untaken): Promis
   const keeping = (payload: string) =>
     forEntry(
       `INSERT INTO sync_quarantine ("cacheOwnerUserId", "userId", "operation", "entityType", "entityId", "payload", "reason", "lastError", "createdAt", "quarantinedAt", "updatedAt")
-       VALUES (?1, ?1, 'put', ?3, ?2, ?4, ?5, ?6, ?7, ?7, ?7)`,
+       VALUES (?1, ?1, 'put', ?3, ?2, json_remove(?4, ${followersOfMove}), ?5, ?6, ?7, ?7, ?7)`,
       ...[entityType, payload, reason, refusal ?? null, Date.now()],
     )
   const target: Target = { teamId: latest.teamId, vault: vaultName(latest.teamId), isKept: wasEdited }
@@ -249,13 +161,13 @@ async function editFor(before: SealedRow, table: RecordTable, latest: SealedRow)
   return JSON.stringify(sealed ? { ...before, ...pickSealed(sealed) } : latest)
 }
 
-/** After a snapshot, which has brought back what the server has. */
-export async function tellOfUntakenMoves(run: SyncRun) {
+/** After a snapshot, which has brought back what the server has. Gives whether there were any. */
+export async function tellOfUntakenMoves(run: SyncRun): Promise<boolean> {
   const formers = await query<Former>(
     `SELECT * FROM sync_quarantine WHERE "cacheOwnerUserId" = ?1 AND "status" = 'moving' AND "recoveryAction" IS NOT NULL`,
     [run.userId],
   )
-  if (formers.length === 0) return
+  if (formers.length === 0) return false
   const ids = formers.map(({ entityId }) => entityId)
   const rows = (await Promise.all(recordTables.map(table => findAll(table, ids)))).flat()
   const present = new Map(rows.map(row => [row.id, row]))
@@ -271,19 +183,27 @@ export async function tellOfUntakenMoves(run: SyncRun) {
     }
     return !row && !target.isKept && !isLost(teamId)
       ? statement(
-          `UPDATE sync_quarantine SET "status" = 'pending_manual_review', "recoveryAction" = NULL WHERE "id" = ?1`,
+          `UPDATE sync_quarantine SET "status" = 'pending_manual_review', "recoveryAction" = NULL,
+           "payload" = json_remove("payload", ${followersOfMove}) WHERE "id" = ?1`,
           former.id,
         )
       : statement(`DELETE FROM sync_quarantine WHERE "id" = ?1`, former.id)
   })
+  const back = formers.filter(
+    ({ entityId, payload }) => present.get(entityId)?.teamId === JSON.parse(payload).teamId,
+  )
+  const following = await returningFollowers(run, back)
   const notices = await Promise.all([...untaken].map(([outcome, formers]) => noticeOf(outcome, formers)))
-  await run.write(statements)
+  await run.write([...following, ...statements])
   for (const [title, description] of notices) toast.warning(title, { description, duration: 15_000 })
+  return true
 }
 
 async function noticeOf(outcome: string, formers: Former[]): Promise<[string, string | undefined]> {
   const [vault, refusal]: [string, string | null] = JSON.parse(outcome)
-  const names = await eachOf(formers, 8, former => inspect(former).then(nameOf, () => 'an entry'))
+  const names = (await eachOf(formers, 8, former => inspect(former).then(nameOf, () => 'an entry'))).sort(
+    byName,
+  )
   const verb = names.length === 1 ? 'was' : 'were'
   return refusal === null
     ? [`${listed(names)} ${verb} changed elsewhere first and ${verb} not moved to ${vault}`, undefined]

@@ -5,6 +5,7 @@ import { tellOfLostDeletes } from './kept-copies'
 import { tellOfUntakenMoves } from './moves'
 import { pauseAfter } from './pauses'
 import { apply, pull } from './pull'
+import { dropRefusedCopies } from './refused-copies'
 import { changeRows } from './rows'
 import type { SyncRun } from './run'
 import { sendQueue } from './send'
@@ -116,7 +117,9 @@ export class Rounds {
       await apply(run, snapshot, rows)
       this.#pulled = snapshot.cursor
       await tellOfLostDeletes(run)
-      await tellOfUntakenMoves(run)
+      await dropRefusedCopies(run)
+      // The deletes that waited for them can go now.
+      if (await tellOfUntakenMoves(run)) this.#isWished = true
     })
   }
 }

@@ -7,9 +7,10 @@ import { withRecords } from '../records/lock'
 import { kinds, tableOf, type EntityType } from '../records/kinds'
 import { eachOf, query, statement, type Statement } from '../records/records'
 import { UnreachableError, type Answer } from '../server/request'
-import { arriving, emptyingQueue, findFormer, takeBack, type Queued, type Untaken } from './moves'
+import { arriving, emptyingQueue, takeBack, type Untaken } from './moves'
 import type { SyncRun } from './run'
 import { useSyncStatus } from './status'
+import { findFormer, vaultsBeingLeft, type Queued } from './waiting'
 import { deleteRecord, failureOf, isConflict, putRecord, stampOf, type ServerRecord } from './wire'
 
 const atOnce = 4
@@ -40,6 +41,10 @@ function nextToSend(waiting: Queued[]): Queued[] {
   const free = puts.filter(({ entityId }) => !hosts.get(entityId)?.jumpHostIds?.some(id => ids.has(id)))
   return free.length > 0 ? free : puts // they are each other's jump hosts
 }
+
+/** Folders and host keys go after what moves to another vault: it still needs them there if it has to stay. */
+const mayFollow = ({ operation, entityType }: Queued) =>
+  operation === 'delete' && (entityType === 'folder' || entityType === 'fingerprint')
 
 /** Gives the reason for which changes stay in the queue, if any do. */
 export async function sendQueue(run: SyncRun): Promise<string | undefined> {
@@ -81,10 +86,13 @@ export async function sendQueue(run: SyncRun): Promise<string | undefined> {
   }
 
   while (!isInVain) {
+    const vaults = await vaultsBeingLeft(run)
     const next = nextToSend(
-      (await oldestOfEachEntry(run.userId)).filter(
-        ({ entityId, payload }) => !staying.has(entityId) && !teamOf(JSON.parse(payload).teamId)?.refusal,
-      ),
+      (await oldestOfEachEntry(run.userId)).filter(queued => {
+        const { teamId }: ServerRecord = JSON.parse(queued.payload)
+        const isNeeded = mayFollow(queued) && vaults.has(teamId ?? null)
+        return !isNeeded && !staying.has(queued.entityId) && !teamOf(teamId)?.refusal
+      }),
     )
     if (next.length === 0) break
     run.cursor = undefined

@@ -102,7 +102,7 @@ export const storingTeam = (
 
 /**
  * Its pin stays, and so do its changes in the queue: the server refuses them, and they are kept aside. Nothing is
- * kept of copies that never arrived.
+ * kept of copies that never arrived, and of host keys that nobody has typed.
  */
 export const removingTeam = (userId: string, id: string) => [
   ...['cache_team_keys', ...recordTables].map(table =>
@@ -110,7 +110,7 @@ export const removingTeam = (userId: string, id: string) => [
   ),
   ...['sync_queue', 'dead_letter_queue'].map(queue =>
     statement(
-      `DELETE FROM ${queue} WHERE "cacheOwnerUserId" = ?1 AND "source" LIKE 'copy:%' AND json_extract("payload", '$.teamId') = ?2`,
+      `DELETE FROM ${queue} WHERE "cacheOwnerUserId" = ?1 AND ("source" LIKE 'copy:%' OR "entityType" = 'fingerprint') AND json_extract("payload", '$.teamId') = ?2`,
       ...[userId, id],
     ),
   ),

@@ -1,14 +1,15 @@
 // Loads the account's teams: from the cache at the start, and from the server whenever they may have changed.
 import { callCommand, emitEvent, errorText } from '@/bridge'
 import { text } from '@/bridge/readers'
-import { byName } from '@/ui/words'
+import { toast } from '@/ui/notices'
+import { byName, listed } from '@/ui/words'
 
 import { requireAccount } from '../records/records'
-import { isAtLeast, teamOf, useTeamStore, type Team } from '../account/team-store'
+import { isAtLeast, teamOf, useTeamStore, vaultName, type Team } from '../account/team-store'
 import { withRecordsAlone } from '../records/lock'
 import { ensureDeviceAttested } from '../server/device-attestation'
 import { ServerError, UnreachableError } from '../server/request'
-import { takingBackFrom } from '../sync/moves'
+import { rescuingFrom } from '../sync/lost-team'
 import { pauseAfter } from '../sync/pauses'
 import { changeRows, reopenTeamRows } from '../sync/rows'
 import type { SyncRun } from '../sync/run'
@@ -184,12 +185,21 @@ export class Teams {
   }
 
   async #drop(teamId: string) {
+    let rescued: string[] = []
     await changeRows(this.run, async () => {
-      // What the account has just moved there from elsewhere is still its own.
-      const takingBack = await takingBackFrom(this.run, teamId)
+      const { statements, names } = await rescuingFrom(this.run, teamId)
+      await this.run.write([...statements, ...removingTeam(this.run.userId, teamId)])
+      // Not before: where the disk is full, the next try has to open them again.
       await callCommand('tm_unload_team_key', { teamId })
-      await this.run.write([...takingBack, ...removingTeam(this.run.userId, teamId)])
+      rescued = names
     })
+    if (rescued.length > 0) {
+      const [was, they] = rescued.length === 1 ? ['was', 'It is'] : ['were', 'They are']
+      toast.warning(`${listed(rescued.sort(byName))} ${was} not added to ${vaultName(teamId)}`, {
+        description: `You are no longer in this team. ${they} in your own vault now.`,
+        duration: 15_000,
+      })
+    }
     showTeams(useTeamStore.getState().teams.filter(({ id }) => id !== teamId))
   }
 

@@ -1,0 +1,76 @@
+// What waits for the server: the queue of changes, and beside it the versions from before moves.
+import { columnNames, columnValues, tableOf, type EntityType } from '../records/kinds'
+import { query, statement, type Statement } from '../records/records'
+import type { SyncRun } from './run'
+
+/** A change that waits for the server. */
+export interface Queued {
+  id: number
+  operation: 'put' | 'delete'
+  entityType: EntityType
+  entityId: string
+  payload: string
+}
+
+/** The version from before a move, as `moving` has put it beside the queue. */
+export interface Former {
+  id: number
+  entityType: EntityType
+  entityId: string
+  payload: string
+  quarantinedAt: number
+  /** The move is the first change with a higher number. */
+  originalQueueId: number
+  lastError: string | null
+  /** Once the move has failed: its `Target` as JSON. */
+  recoveryAction: string | null
+}
+
+// In the statements below ?1 is the account and ?2 the entry.
+export const ofEntry = `"cacheOwnerUserId" = ?1 AND "entityId" = ?2`
+export const isWaiting = `"status" = 'moving' AND "recoveryAction" IS NULL`
+
+/** The vaults from which something moves, until it has arrived or is back. */
+export async function vaultsBeingLeft(run: SyncRun): Promise<Set<string | null>> {
+  const formers = await query<{ teamId: string | null }>(
+    `SELECT DISTINCT json_extract("payload", '$.teamId') AS "teamId" FROM sync_quarantine
+     WHERE "cacheOwnerUserId" = ?1 AND "status" = 'moving'`,
+    [run.userId],
+  )
+  return new Set(formers.map(({ teamId }) => teamId))
+}
+
+/** The version from before the first move of the entry that the server has not answered yet. */
+export async function findFormer(run: SyncRun, entityId: string) {
+  const [former] = await query<Former>(
+    `SELECT * FROM sync_quarantine WHERE ${ofEntry} AND ${isWaiting} ORDER BY "id" LIMIT 1`,
+    [run.userId, entityId],
+  )
+  return former
+}
+
+/** Of such a one the server doesn't know yet: deletes are sent last. */
+export async function findDeletion(run: SyncRun, entityId: string) {
+  const [deletion] = await query<Queued>(
+    `SELECT * FROM sync_queue WHERE ${ofEntry} AND "operation" = 'delete'`,
+    [run.userId, entityId],
+  )
+  return deletion
+}
+
+/** A host key stays deleted when the vault has another one of that server by now. */
+export function undoing({ id, entityType, entityId }: Queued): Statement[] {
+  const table = tableOf(entityType)
+  return [
+    statement(
+      `INSERT INTO ${table} ("cacheOwnerUserId", "source", ${columnNames(table)})
+       SELECT "cacheOwnerUserId", "source", ${columnValues(table)} FROM sync_queue WHERE "id" = ?1 ON CONFLICT DO NOTHING`,
+      id,
+    ),
+    statement(
+      `DELETE FROM sync_queue WHERE "id" = ?1 AND EXISTS
+       (SELECT 1 FROM ${table} AS "back" WHERE "back"."cacheOwnerUserId" = sync_queue."cacheOwnerUserId" AND "back"."id" = ?2)`,
+      ...[id, entityId],
+    ),
+  ]
+}
