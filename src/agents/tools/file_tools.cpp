@@ -71,7 +71,7 @@ class Operation {
 
     Operation(FileTarget target, const Mandate& mandate)
         : target_(std::move(target)), path_(mandate.action.text), as_root_(mandate.action.as_root),
-          was_asked_(mandate.has_asked), stop_(mandate.stop) {}
+          was_asked_(mandate.asked != Asked::no), stop_(mandate.stop) {}
 
     Text list() {
         const auto entries = TRY(step("list", target_.sftp->read_dir(path_, stop_)));
