@@ -140,6 +140,24 @@ test('a host that wants a password after the touch gets both', async () => {
   strict.stop()
 })
 
+test('an identity that holds a security key says so', async () => {
+  const { fido2KeyId } = (await window.call('host_list_cached')).find(({ id }) => id === hostId)
+  const identity = { type: 'identity', label: 'anna', username: 'anna', sshKeyId: fido2KeyId }
+  await window.storeRecord('cache_encrypted_identity', identity)
+  await window.reload()
+  await window.click('link', 'Vault')
+  await window.click('tab', 'Identities')
+  await rowsAre(window, 'anna*')
+  await window.run(() => document.querySelector('main [role=listbox]').focus())
+  press('Return')
+  await until(() =>
+    window.run(() => document.querySelector('[role=dialog] [role=combobox]')?.innerText.trim() === 'desk'),
+  )
+  press('Escape')
+  await dialogIsGone(window)
+  await window.click('tab', 'SSH keys')
+})
+
 test('a key without Ed25519 is offered ECDSA, and a credential that could not be stored is kept', async () => {
   await key.tell('drop Ed25519')
   await key.tell('drop the PIN')

@@ -32,7 +32,10 @@ export function EntryField({
   error?: string | undefined
 }) {
   const { label, create } = kinds[entryType]
-  const options = useEntryOptions(entryType)
+  const securityKeys = useEntryOptions('security-key')
+  // An identity that was stored after a sign-in with a security key holds that one.
+  const held = none ? securityKeys.filter(option => option.value === value) : []
+  const options = [...useEntryOptions(entryType), ...held]
   const [isCreating, setCreating] = useState(false)
   const isKnown = options.some(option => option.value === value)
   const isEmpty = options.length === 0
