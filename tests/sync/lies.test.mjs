@@ -15,7 +15,7 @@ import {
   teamOn,
   versionOn,
 } from './people.mjs'
-import { namesOn } from './steps.mjs'
+import { isPull, namesOn } from './steps.mjs'
 
 const lie = (lie, { email }) => standIn.test('lie', { lie, email })
 const warningsOn = async person => {
@@ -175,4 +175,21 @@ test('the warning about keys that the log never showed names the person, also af
   assert.deepEqual(await warningsOn(a), [
     `The server handed out keys for ${b.email} that its log never showed.`,
   ])
+})
+
+test("a team's entry that a server has damaged opens again as soon as the server gives it whole", async t => {
+  const [a] = await newPeople(t, 1)
+  await newTeam(a)
+  a.line.afterServer = request => {
+    if (!isPull(request) || request.status !== 200) return
+    const snapshot = JSON.parse(request.answer)
+    for (const host of snapshot.hosts) host.cekNonce = 'AAAA'
+    request.answer = JSON.stringify(snapshot)
+  }
+  await a.restart()
+  await a.sync()
+  a.line.afterServer = () => {}
+  await a.restart()
+  await a.sync()
+  assert.deepEqual([namesOn(a), a.hosts.useHosts.getState().unreadable], [['web'], []])
 })

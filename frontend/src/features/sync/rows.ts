@@ -1,11 +1,11 @@
 // Changes of many rows at once, and what the windows and the back end have to learn of them.
-import { reopenFingerprints, type FingerprintRow } from '../fingerprints/store'
-import { readFoldersAnew, readHostsAnew, reopenHosts } from '../hosts/store'
+import { reopenFingerprints, useFingerprints, type FingerprintRow } from '../fingerprints/store'
+import { readFoldersAnew, readHostsAnew, reopenHosts, useHosts } from '../hosts/store'
 import { announceRecords } from '../records/changes'
 import { kinds, recordTables, type RecordTable } from '../records/kinds'
 import { withRecordsAlone } from '../records/lock'
-import { snapshot, type SealedRow } from '../records/records'
-import { reopenEntries } from '../records/vault-store'
+import { pickSealed, snapshot, type SealedRow } from '../records/records'
+import { reopenEntries, useVault } from '../records/vault-store'
 import type { SyncRun } from './run'
 
 export type Rows = Record<RecordTable, SealedRow[]>
@@ -32,13 +32,20 @@ const shows: Record<RecordTable, (difference: Difference) => Promise<void>> = {
     reopenFingerprints(resealed as (SealedRow & FingerprintRow)[], gone),
 }
 
-function differenceOf(before: SealedRow[], after: SealedRow[]): Difference {
+const sealedText = (row: SealedRow) => JSON.stringify(pickSealed(row))
+
+function differenceOf(before: SealedRow[], after: SealedRow[], unreadable: ReadonlySet<string>): Difference {
   const earlier = new Map(before.map(row => [row.id, row]))
   const difference: Difference = { resealed: [], moved: [], gone: [] }
   for (const row of after) {
     const was = earlier.get(row.id)
     earlier.delete(row.id)
-    if (was?.encryptedPayload !== row.encryptedPayload) difference.resealed.push(row)
+    // A new key of the team changes how all of its records are wrapped. Only what couldn't be read is opened for that.
+    if (
+      was?.encryptedPayload !== row.encryptedPayload ||
+      (unreadable.has(row.id) && sealedText(was) !== sealedText(row))
+    )
+      difference.resealed.push(row)
     else if (
       (['folderId', 'parentId', 'favorite', 'sortOrder'] as const).some(name => was[name] !== row[name])
     )
@@ -70,8 +77,11 @@ export async function reopenTeamRows(teamId: string) {
 }
 
 async function show(before: Rows, after: Rows) {
+  const unreadable = new Set(
+    [useHosts, useVault, useFingerprints].flatMap(store => store.getState().unreadable.map(({ id }) => id)),
+  )
   for (const table of recordTables) {
-    const difference = differenceOf(before[table], after[table])
+    const difference = differenceOf(before[table], after[table], unreadable)
     if (idsOf(difference).length === 0) continue
     await shows[table](difference)
     announceRecords(kinds[table].type, idsOf(difference), true)
