@@ -142,6 +142,22 @@ test('a team stays, though the server names a status for its member that nobody 
   }
 })
 
+test('keys of a member that nobody can read leave the others their safety numbers', async t => {
+  const [a, b, c] = await newPeople(t, 3)
+  const { teamId } = await newTeam(a, b, c)
+  a.line.afterServer = request => {
+    if (!request.path.endsWith('/members')) return
+    const members = JSON.parse(request.answer)
+    const broken = members.map(member =>
+      member.userId === b.userId ? { ...member, signedKeyList: 7 } : member,
+    )
+    request.answer = JSON.stringify([null, ...broken])
+  }
+  const members = await a.members.loadMembers(runOf(a), teamId, detailsOn(a).chains[teamId])
+  const stateOf = ({ userId }) => members.find(member => member.userId === userId).safety?.state
+  assert.deepEqual([a, b, c].map(stateOf), [undefined, 'refused', 'ready'])
+})
+
 test("a team whose new key the server doesn't hand out keeps no other team from loading", async t => {
   const [a, b, c] = await newPeople(t, 3)
   const { teamId } = await newTeam(b, a)

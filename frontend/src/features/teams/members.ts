@@ -1,8 +1,9 @@
 import { callCommand, errorText, type Commands } from '@/bridge'
+import { listOf, record, text } from '@/bridge/readers'
 
 import { readMetadata } from '../account/metadata'
 import type { Role } from '../account/team-store'
-import { storingMetadata } from '../records/records'
+import { eachOf, storingMetadata } from '../records/records'
 import type { SyncRun } from '../sync/run'
 import { noteEmails, prepareKeys, withNames, type PersonKeys } from '../transparency/own-keys'
 import { namesKey, readRole } from './cache'
@@ -18,6 +19,9 @@ interface Named extends Pick<PersonKeys, 'userId' | 'email' | 'name'> {
 
 /** What the server says of a member. */
 type ServedMember = Named & Partial<PersonKeys>
+
+const readMembers = (answer: unknown) =>
+  (listOf(record<Pick<ServedMember, 'userId'>>({ userId: text }))(answer) ?? []) as ServedMember[]
 
 export interface Member {
   userId: string
@@ -45,23 +49,30 @@ const requestFor = ({ userId, served }: Member) => ({
 })
 
 export async function loadMembers(run: SyncRun, teamId: string, chain: KeyChain): Promise<Member[]> {
-  const served = (await run.ask<ServedMember[]>(teamPath(teamId, '/members'))).map(withNames)
+  const served = readMembers(await run.ask(teamPath(teamId, '/members'))).map(withNames)
   await noteEmails(run, served)
   const names = served.map(({ userId, email, name, role, inviteStatus }): Named => {
     return { userId, email, name, role, inviteStatus }
   })
   await run.write([storingMetadata(namesKey(run.userId, teamId), JSON.stringify(names))])
   const members = membersIn(chain, served)
-  const others = members.filter(({ userId }) => userId !== run.userId)
-  const numbers = await prepareKeys(run)
-    .then(() => callCommand('km_safety_numbers', { userId: run.userId, people: others.map(requestFor) }))
-    .catch(failure =>
-      others.map(({ userId }): SafetyNumber => ({ state: 'refused', userId, reason: errorText(failure) })),
-    )
-  return members.map(member => ({
-    ...member,
-    safety: numbers.filter(({ userId }) => userId === member.userId).map(number => judged(number, chain))[0],
-  }))
+  const fault = await prepareKeys(run).then(() => undefined, errorText)
+  return eachOf(members, 8, async member =>
+    member.userId === run.userId
+      ? member
+      : { ...member, safety: judged(await safetyNumber(run, member, fault), chain) },
+  )
+}
+
+/** Asked for by itself: the back end refuses all that come with one whose keys can't be read. */
+async function safetyNumber({ userId }: SyncRun, member: Member, fault?: string): Promise<SafetyNumber> {
+  try {
+    if (fault !== undefined) throw fault
+    const [number] = await callCommand('km_safety_numbers', { userId, people: [requestFor(member)] })
+    return number!
+  } catch (failure) {
+    return { state: 'refused', userId: member.userId, reason: errorText(failure) }
+  }
 }
 
 /** A number over other keys than the team's chain holds would vouch for somebody else. */
