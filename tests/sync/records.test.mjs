@@ -54,6 +54,8 @@ test('after random edits, deletes, cut lines, lost answers and kills, all device
 test('the second edit of an entry is kept aside and can be restored, and a delete that lost is told', async t => {
   const [a, b] = await devicesOfOneAccount(t, 2)
   const [web, db] = [await addHost(a, 'web'), await addHost(a, 'db')]
+  const { entryId } = await a.entries.createEntry('identity', { label: 'me', username: 'root' })
+  await a.rememberedLogins.rememberLogin(a.hosts.knownHost(db), entryId)
   await syncInTurn(a, b)
   cutOff(a)
   await a.hosts.updateHost(web, { name: 'web of a' })
@@ -70,10 +72,14 @@ test('the second edit of an entry is kept aside and can be restored, and a delet
     'db of b was changed on another device and was not deleted',
   ])
     assert.ok(a.notices().includes(notice), notice)
+  assert.equal(await a.rememberedLogins.rememberedLogin(a.hosts.knownHost(db)), entryId)
+  await a.folders.removeRecords([db])
+  await syncInTurn(a, b)
+  assert.deepEqual(await a.records.query('SELECT * FROM cache_user_host_auth_overrides'), [])
 
   await decide(a, 'restoreCopy', (await copiesOn(a))[0])
   await syncInTurn(a, b)
-  assert.deepEqual([namesOn(b), await copiesOn(a)], [['db of b', 'web of a'], []])
+  assert.deepEqual([namesOn(b), await copiesOn(a)], [['web of a'], []])
 })
 
 test('an edit that begins while a snapshot is applied is made on that snapshot', async t => {

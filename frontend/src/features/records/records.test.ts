@@ -55,7 +55,8 @@ test('statements name no other columns than the schema', () => {
   const sealed = { encryptedCek: '', cekNonce: '', encryptedPayload: '', payloadNonce: '', payloadAad: '' }
   const check = (table: string, { sql }: Statement) => {
     const named = [...sql.matchAll(/"(\w+)"/g)].map(([, name]) => name)
-    expect(columnsOf(table), sql).toEqual(expect.arrayContaining(named))
+    const tables = [table, ...(sql.includes('FROM sync_queue') ? ['sync_queue'] : [])]
+    expect(tables.flatMap(columnsOf), sql).toEqual(expect.arrayContaining(named))
   }
   for (const table of tables) {
     check(table, statement(recordJson(table)))

@@ -5,7 +5,7 @@ import { teamOf } from '../account/team-store'
 import { useHosts } from '../hosts/store'
 import { withRecords } from '../records/lock'
 import { kinds, tableOf, type EntityType } from '../records/kinds'
-import { eachOf, query, statement, type Statement } from '../records/records'
+import { eachOf, overridesTable, query, statement, type Statement } from '../records/records'
 import { UnreachableError, type Answer } from '../server/request'
 import { arriving, emptyingQueue, takeBack, type Untaken } from './moves'
 import type { SyncRun } from './run'
@@ -165,6 +165,13 @@ async function settle(run: SyncRun, queued: Queued, answer: Answer): Promise<Sta
         base,
       ),
       stampRow(base),
+      ...(queued.operation === 'delete'
+        ? [
+            forEntry(
+              `DELETE FROM ${overridesTable} WHERE "cacheOwnerUserId" = ?1 AND ?2 IN ("hostId", "identityId")`,
+            ),
+          ]
+        : []),
     ]
   }
   if (isConflict(answer)) {
