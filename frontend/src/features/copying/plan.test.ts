@@ -188,6 +188,13 @@ const cases: Case[] = [
     ['web is in OPS already and stays as before.'],
   ],
   [
+    'and is named as it is called there',
+    [host('web'), host('front@ops', { host: 'web.example' })],
+    ['web'],
+    {},
+    ['web (called front there) is in OPS already and stays as before.'],
+  ],
+  [
     'only what was chosen moves',
     [web, ...others],
     ['web'],
@@ -417,6 +424,13 @@ const cases: Case[] = [
       "KEYS takes security keys only, and db can't be used there without one.",
       'sk can be used only by whoever holds that security key.',
     ],
+  ],
+  [
+    'and a key and an identity by themselves, which are no use there',
+    [key('k'), identity('me', 'k')],
+    ['k', 'me'],
+    { to: 'keys' },
+    ['k', 'me, with new k', "KEYS takes security keys only, so k and me can't be used there."],
   ],
   ['a viewer adds nothing', [host('web')], ['web'], { to: 'view' }, ["Your role in VIEW can't add entries."]],
   ['a viewer may copy out where the team says so', [host('web@view')], ['web@view'], {}, ['web@view']],

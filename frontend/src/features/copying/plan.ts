@@ -96,6 +96,7 @@ export async function planFrom(wish: Wish, known: Known): Promise<Plan> {
       moving: going.filter(didMove),
       stillNeeded: isMove ? going.filter(record => !didMove(record)) : [],
       present: chosen.filter(record => !isChosen.has(record)),
+      newIds: copies.newIds,
       sharedByOthers: all.filter(({ teamId }) => isShared(teamId)),
       withoutRoute: [...copies.withoutRoute],
       withoutSignIn: [...copies.withoutSignIn],

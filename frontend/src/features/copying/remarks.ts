@@ -2,7 +2,7 @@
 import { byName, listed } from '@/ui/words'
 
 import { teamOf, vaultName } from '../account/team-store'
-import { kindOf } from '../records/vault-store'
+import { kindOf, type Entry } from '../records/vault-store'
 import type { Host } from '../hosts/types'
 import type { Known } from './known'
 import type { Wish } from './plan'
@@ -18,6 +18,8 @@ export interface Facts {
   stillNeeded: readonly Stored[]
   /** The other vault has them already. */
   present: readonly Stored[]
+  /** The ids in the other vault. */
+  newIds: ReadonlyMap<string, string>
   sharedByOthers: readonly Stored[]
   /** Their jump host can't come along. */
   withoutRoute: readonly Stored[]
@@ -30,9 +32,12 @@ export interface Facts {
 /** As its record says, which may name an identity that holds the key, or as this device remembers. */
 function usesSecurityKey(host: Host, known: Known): boolean {
   const signIn = signInOf(host, known) ?? known.entries.get(known.logins.get(host.id) ?? '')
-  const key = signIn && signInOf(signIn, known)
-  return [signIn, key].some(entry => entry && kindOf(entry) === 'security-key')
+  return signIn !== undefined && isSecurityKey(signIn, known)
 }
+
+/** Or an identity that holds one. */
+const isSecurityKey = (entry: Entry, known: Known) =>
+  [entry, signInOf(entry, known)].some(entry => entry && kindOf(entry) === 'security-key')
 
 export function remarksOn({ to, withSignIn }: Wish, known: Known, facts: Facts): string[] {
   const there = vaultName(to)
@@ -41,8 +46,9 @@ export function remarksOn({ to, withSignIn }: Wish, known: Known, facts: Facts):
   const say = (
     records: readonly Stored[],
     sentence: (names: string, either: (one: string, many: string) => string) => string,
+    nameIn = nameOf,
   ) => {
-    const names = listed(records.map(nameOf).sort(byName), 4)
+    const names = listed(records.map(nameIn).sort(byName), 4)
     if (names) remarks.push(sentence(names, (one, many) => (records.length === 1 ? one : many)))
   }
 
@@ -83,14 +89,27 @@ export function remarksOn({ to, withSignIn }: Wish, known: Known, facts: Facts):
       facts.there.filter(record => !isEntry(record) && !(withSignIn && usesSecurityKey(record, known))),
       names => `${there} takes security keys only, and ${names} can't be used there without one.`,
     )
+  // Those that come along with hosts are told of with them.
+  if (teamOf(to)?.policy?.hardwareKeysOnly && facts.there.every(isEntry))
+    say(
+      facts.there.filter(record => isEntry(record) && !isSecurityKey(record, known)),
+      names => `${there} takes security keys only, so ${names} can't be used there.`,
+    )
   say(
     facts.there.filter(record => isEntry(record) && kindOf(record) === 'security-key'),
     names => `${names} can be used only by whoever holds that security key.`,
   )
+  /** What is there already may have another name, under which the person finds it. */
+  const nameThere = (record: Stored) => {
+    const id = facts.newIds.get(idOf(record)) ?? ''
+    const name = nameOf(known.hosts.get(id) ?? known.entries.get(id) ?? record)
+    return name === nameOf(record) ? name : `${nameOf(record)} (called ${name} there)`
+  }
   say(
     facts.present,
     (names, either) =>
       `${names} ${either('is', 'are')} in ${there} already and ${either('stays', 'stay')} as before.`,
+    nameThere,
   )
   say(
     facts.stillNeeded,
