@@ -319,5 +319,22 @@ TEST_F(HostCommands, ForgetAHostKeyWhereverItIsTrusted) {
     EXPECT_EQ(forget(), R"("Not signed in")");
 }
 
+TEST_F(HostCommands, ApproveLoginsWhereThisDeviceHasBeen) {
+    const auto epoch = account_.lock()->owner_epoch();
+    const auto known =
+        ssh::known_hosts::KnownHostsAccess::for_connection(account_, device_.keys, device_.folder, epoch)
+            .value();
+    ASSERT_TRUE(known.update([](ssh::known_hosts::KnownHosts& hosts) {
+        hosts.pins["10.0.0.5:22"] = {"SHA256:x", true};
+        return true;
+    }));
+    EXPECT_EQ(call("host_approve_logins", R"({"logins":[
+                  {"hostId":"h1","identityId":"i1","hostname":"10.0.0.5","port":22},
+                  {"hostId":"h2","identityId":"i2","hostname":"10.0.0.6","port":22}]})"),
+              "null");
+    const ssh::known_hosts::Approval approval{"h1", "i1", "10.0.0.5:22", "SHA256:x"};
+    EXPECT_EQ(known.current()->approvals, std::vector{approval});
+}
+
 } // namespace
 } // namespace velith::hosts

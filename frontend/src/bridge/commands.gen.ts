@@ -78,6 +78,7 @@ export interface Commands {
   get_window_at_position: { args: { x: number; y: number; excludeWindowId?: string | null }; answer: WindowAtPositionResult }
   hide_detached_window: { args: { windowId: string }; answer: null }
   hold_keys: { args: {}; answer: null }
+  host_approve_logins: { args: { logins: HostLogin[] }; answer: null }
   host_clear_all: { args: {}; answer: null }
   host_forget_host_key: { args: { hostname: string; port: number }; answer: string[] }
   host_get_data: { args: { hostId: string; includePassword: boolean }; answer: SshHostData }
@@ -1361,6 +1362,13 @@ export interface HostLabelArgument {
   username?: string | null
   teamId?: string | null
   teamName?: string | null
+}
+
+export interface HostLogin {
+  hostId: string
+  identityId: string
+  hostname: string
+  port: number
 }
 
 export interface HostQuestion {

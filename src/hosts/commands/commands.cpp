@@ -3,6 +3,7 @@
 #include "cache/files/device_cache.h"
 #include "error/app_error.h"
 #include "hosts/known_hosts/access.h"
+#include "hosts/known_hosts/endpoint.h"
 #include "hosts/sealing.h"
 #include "hosts/updates.h"
 #include "utils/log.h"
@@ -15,6 +16,14 @@ using account_scope::KeyManagerState;
 using teams::TeamKeyManagerState;
 using Text = std::string;
 using OptionalText = std::optional<std::string>;
+
+struct HostLogin {
+    Text hostId;
+    Text identityId;
+    Text hostname;
+    std::uint16_t port = 0;
+};
+BOOST_DESCRIBE_STRUCT(HostLogin, (), (hostId, identityId, hostname, port))
 
 struct OpenedHost {
     DecryptedSshHost host;
@@ -121,10 +130,12 @@ Result<EncryptedHostEntry, Text> host_get_encrypted(HostManagerState& hosts, Key
     return entry;
 }
 
-// Gives the hosts whose records are to be sealed and stored again.
-Result<std::vector<Text>, Text> host_forget_host_key(HostManagerState& hosts, KeyManagerState& account,
-                                                     cache::DeviceCache& device, const Text& hostname,
-                                                     std::uint16_t port) {
+struct OwnKnownHosts {
+    ssh::known_hosts::KnownHostsAccess access;
+    std::uint64_t epoch; // of the account whose they are
+};
+
+Result<OwnKnownHosts, Text> own_known_hosts(KeyManagerState& account, cache::DeviceCache& device) {
     std::uint64_t epoch = 0;
     {
         const auto keys = account.lock();
@@ -132,8 +143,16 @@ Result<std::vector<Text>, Text> host_forget_host_key(HostManagerState& hosts, Ke
             return Fail("Not signed in");
         epoch = keys->owner_epoch();
     }
-    const auto access =
-        TRY(ssh::known_hosts::KnownHostsAccess::for_connection(account, device.keys, device.folder, epoch));
+    return OwnKnownHosts{
+        TRY(ssh::known_hosts::KnownHostsAccess::for_connection(account, device.keys, device.folder, epoch)),
+        epoch};
+}
+
+// Gives the hosts whose records are to be sealed and stored again.
+Result<std::vector<Text>, Text> host_forget_host_key(HostManagerState& hosts, KeyManagerState& account,
+                                                     cache::DeviceCache& device, const Text& hostname,
+                                                     std::uint16_t port) {
+    const auto [access, epoch] = TRY(own_known_hosts(account, device));
     const auto forgotten =
         access.update([&](ssh::known_hosts::KnownHosts& known) { return known.forget(hostname, port); });
     // The key would still be trusted.
@@ -150,6 +169,28 @@ Result<std::vector<Text>, Text> host_forget_host_key(HostManagerState& hosts, Ke
     return ids;
 }
 
+// A login that its host's record had becomes an identity of the user's own. It goes to the server to which it
+// has gone before, so nobody is asked about it again. Where this device has never been, the user still is.
+Result<void, Text> host_approve_logins(KeyManagerState& account, cache::DeviceCache& device,
+                                       const std::vector<HostLogin>& logins) {
+    const auto approved =
+        TRY(own_known_hosts(account, device)).access.update([&](ssh::known_hosts::KnownHosts& known) {
+            bool has_changed = false;
+            for (const auto& [host_id, identity_id, hostname, port] : logins) {
+                const auto endpoint = ssh::known_hosts::endpoint(hostname, port);
+                const auto pin = known.pins.find(endpoint);
+                if (pin == known.pins.end())
+                    continue;
+                known.approve({host_id, identity_id, endpoint, pin->second.fingerprint});
+                has_changed = true;
+            }
+            return has_changed;
+        });
+    if (!approved)
+        return Fail(approved.error().text);
+    return {};
+}
+
 } // namespace
 
 void register_commands(shell::Commands& commands) {
@@ -161,6 +202,7 @@ void register_commands(shell::Commands& commands) {
     commands.add("host_update_and_encrypt", host_update_and_encrypt);
     commands.add("host_get_encrypted", host_get_encrypted);
     commands.add("host_forget_host_key", host_forget_host_key);
+    commands.add("host_approve_logins", host_approve_logins);
 }
 
 } // namespace velith::hosts

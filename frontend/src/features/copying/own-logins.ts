@@ -1,5 +1,5 @@
 // Who moves hosts without their sign-in goes on using it: it becomes a login that this device remembers.
-import { needsLogin, rememberedLogins, remembering, rememberingSignIn } from '../hosts/remembered-logins'
+import { needsLogin, rememberedLogins, remembering, rememberingSignIns } from '../hosts/remembered-logins'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { eachOf, notingFollower, removingOverrides, type Statement } from '../records/records'
@@ -9,6 +9,7 @@ export async function keepingOwnLogins({ wish, entries }: Plan): Promise<Stateme
   if (!wish.isMove) return []
   const { hosts } = useHosts.getState()
   const logins = await rememberedLogins()
+  const fromRecords: [Host, Host][] = []
   const keep = async ({ id, newId, adaptation }: PlannedEntry): Promise<Statement[]> => {
     const host = hosts.get(id)
     if (!host || !adaptation?.leavesSignIn) return []
@@ -18,9 +19,14 @@ export async function keepingOwnLogins({ wish, entries }: Plan): Promise<Stateme
     const asking: Host = { ...host, id: newId, authType: 'none' }
     const remembered = logins.get(id)
     // Nothing else has the password of its record, also when somebody has replaced it by another login.
-    const fromRecord = remembered && host.authType !== 'password' ? [] : await rememberingSignIn(host, asking)
-    const made = fromRecord.flatMap(({ change }) => (change ? notingFollower(newId, change.id) : []))
-    return [...fromRecord, ...made, ...(remembered ? [await remembering(asking, remembered)] : [])]
+    if (!remembered || host.authType === 'password') fromRecords.push([host, asking])
+    return remembered ? [await remembering(asking, remembered)] : []
   }
-  return (await eachOf(entries, 8, keep)).flat()
+  const others = (await eachOf(entries, 8, keep)).flat()
+  const own = (await rememberingSignIns(fromRecords)).flatMap(({ hostId, statements }) => [
+    ...statements,
+    ...statements.flatMap(({ change }) => (change ? notingFollower(hostId, change.id) : [])),
+  ])
+  // What takes the place of a record's login comes after it.
+  return [...own, ...others]
 }

@@ -90,14 +90,33 @@ export const remembering = async (host: SignsIn, identityId: string): Promise<St
 
 const identityTable = 'cache_encrypted_identity'
 
-/** What the record of a host says becomes a login that is remembered for another one, or for itself elsewhere. */
-export async function rememberingSignIn(host: SignsIn, target: SignsIn): Promise<Statement[]> {
+/**
+ * What the record of a host says becomes a login that is remembered for another one, or for itself elsewhere. It goes
+ * to the server that has had it before, so nobody is asked whether it may.
+ */
+export async function rememberingSignIns(
+  hosts: readonly (readonly [from: SignsIn, to: SignsIn])[],
+): Promise<{ hostId: string; statements: Statement[] }[]> {
+  const kept = (await eachOf(hosts, 8, ([from, to]) => rememberingSignIn(from, to))).flat()
+  const logins = kept.map(({ login }) => login)
+  if (logins.length > 0)
+    await callCommand('host_approve_logins', { logins }).catch(failure =>
+      console.warn('[Hosts] It will be asked whether servers may have their logins:', failure),
+    )
+  return kept.map(({ login: { hostId }, statements }) => ({ hostId, statements }))
+}
+
+async function rememberingSignIn(host: SignsIn, target: SignsIn) {
   const { name, username, authType, sshKeyId, fido2KeyId, identityId } = host
   if (needsLogin(host)) return []
   const keyId = authType === 'fido2Key' ? fido2KeyId : sshKeyId
   const namedId = authType === 'identity' ? identityId : keyId
   if (host.teamId && authType !== 'password' && !usableEntry(host, namedId)) return []
-  if (authType === 'identity') return identityId ? [await remembering(target, identityId)] : []
+  const remember = async (identityId: string, storing: Statement[] = []) => ({
+    login: { hostId: target.id, identityId, hostname: host.host, port: host.port },
+    statements: [...storing, await remembering(target, identityId)],
+  })
+  if (authType === 'identity') return identityId ? [await remember(identityId)] : []
   const { password } = await callCommand('host_get_data', { hostId: host.id, includePassword: true })
   const id = crypto.randomUUID()
   const sealed = await sealNew(null, identityTable, id, {
@@ -106,7 +125,7 @@ export async function rememberingSignIn(host: SignsIn, target: SignsIn): Promise
     username,
     ...(authType === 'password' ? { password } : { sshKeyId: keyId }),
   })
-  return [inserting(identityTable, id, sealed, { teamId: null }), await remembering(target, id)]
+  return [await remember(id, [inserting(identityTable, id, sealed, { teamId: null })])]
 }
 
 export const rememberLogin = async (host: Host, identityId: string) =>

@@ -2,7 +2,7 @@
 import { callCommand } from '@/bridge'
 
 import { currentUserId } from '../account/store'
-import { rememberingSignIn } from '../hosts/remembered-logins'
+import { rememberingSignIns } from '../hosts/remembered-logins'
 import { hostTable } from '../hosts/store'
 import type { RecordTable } from '../records/kinds'
 import {
@@ -60,7 +60,9 @@ async function restoringHost(copy: Envelope, present: SealedRow): Promise<Statem
     return [
       storing(hostTable, present, { ...present, ...changed }),
       ...(isOwn
-        ? await rememberingSignIn(copied, { ...copied, id: present.id, authType, passwordLength })
+        ? (
+            await rememberingSignIns([[copied, { ...copied, id: present.id, authType, passwordLength }]])
+          ).flatMap(({ statements }) => statements)
         : []),
     ]
   } finally {

@@ -28,6 +28,7 @@ import {
   type Login,
   type Question,
 } from '../connecting/logins'
+import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { useSessionStore } from '../session/store'
 import { forwardRoutes, setStickyRoutes, stickyForwardsOf, stickyRoutesOf } from '../hosts/host-choices'
@@ -75,11 +76,25 @@ export async function followTunnels(): Promise<Release> {
 }
 
 function take(running: HostTunnels[]) {
-  const { used } = useTunnels.getState()
+  const { used, running: before } = useTunnels.getState()
   const added = running
     .filter(({ hostId }) => !memberOf(used, hostId))
     .map(({ hostId }) => [hostId, { failed: [] }])
   set({ running, used: { ...used, ...Object.fromEntries(added) } })
+  for (const { hostId, state, error } of running)
+    if (state === 'lost' && before.some(host => host.hostId === hostId && isUnattended(host)))
+      reconnectAsRemembered(hostId, error ?? '').catch(failure =>
+        console.error('[Tunnels] Could not look for a remembered login:', failure),
+      )
+}
+
+/** The back end brings its connection back by itself, as it was made first. */
+const isUnattended = ({ state }: HostTunnels) => state === 'open' || state === 'reconnecting'
+
+/** A host that has gone to a team without its login since is signed in to with the one that is remembered for it. */
+async function reconnectAsRemembered(hostId: string, failure: string) {
+  const host = useHosts.getState().hosts.get(hostId)
+  if (host && lacksLogin(failure) && (await chosenIdentity(host))) reconnectHost(host)
 }
 
 const noteOutcome = (hostId: string, outcome: Outcome) =>
