@@ -3,6 +3,7 @@ import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 
 import { act, newPeople, standIn } from '../sync/people.mjs'
+import { dragToVault } from './desktop.mjs'
 import { openWindow, until } from './driver.mjs'
 import { choose, rowsAre } from './lists.mjs'
 import { press } from './person.mjs'
@@ -89,7 +90,14 @@ test('a viewer adds nothing to a team, and takes copies out where its policy all
   await offersAre(kept, kept)
 
   await allow('viewer', 'viewer')
-  await offersAre('offered', "Your role in viewers can't change its entries.")
+  const unchanged = "Your role in viewers can't change its entries."
+  await offersAre('offered', unchanged)
+
+  await dragToVault(window, 1, 'Personal')
+  await window.click('radio', 'Move')
+  await window.sees(unchanged)
+  assert.ok(await window.has('.dialog [type=submit]:disabled'))
+  await window.click('button', 'Cancel')
 })
 
 test('a maintainer copies between teams what a policy allows, and a policy that changes meanwhile holds', async () => {

@@ -4,21 +4,11 @@ import { after, before, test } from 'node:test'
 
 import { act, catchUp, newPeople, standIn } from '../sync/people.mjs'
 import { hostsOf } from '../sync/steps.mjs'
-import { drag } from './desktop.mjs'
+import { dragToVault } from './desktop.mjs'
 import { windowIds, xdotool } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
-import { dialogIsGone, fromRowMenu, rowAt, rowsAre } from './lists.mjs'
-import {
-  changeSetting,
-  connect,
-  enter,
-  findHost,
-  hasPrompt,
-  pointer,
-  press,
-  shows,
-  storeHost,
-} from './person.mjs'
+import { dialogIsGone, fromRowMenu, rowsAre } from './lists.mjs'
+import { changeSetting, connect, enter, findHost, hasPrompt, press, shows, storeHost } from './person.mjs'
 import { addHost, chooseServer, signUp } from './server-account.mjs'
 import { startServer } from './server.mjs'
 import { startRelay, trustArgument } from './stand-in.mjs'
@@ -136,13 +126,7 @@ test('rows are dragged to a vault in the sidebar, and the question names who los
   await window.click('button', 'Done')
   await dialogIsGone(window)
 
-  await pointer.moveTo(window, rowAt(1))
-  const target = 'nav [aria-label=Ops]'
-  await drag(
-    async () =>
-      pointer.moveTo(window, (await window.has(target)) ? target : 'nav [aria-label="Switch team"]'),
-    () => window.has(`${target}[data-drop]`),
-  )
+  await dragToVault(window, 1, 'Ops')
   await window.sees('Copy lab')
   await window.click('radio', 'Move')
   await window.sees(`${carla.email} loses access to lab.`)

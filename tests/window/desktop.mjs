@@ -4,6 +4,7 @@ import { once } from 'node:events'
 
 import { output, xdotool } from './device.mjs'
 import { pause, until } from './driver.mjs'
+import { rowAt } from './lists.mjs'
 import { pointer, press } from './person.mjs'
 
 /** Puts a text on the clipboard, or in the selection "primary". */
@@ -48,6 +49,17 @@ export async function drag(move, isNoticed) {
   } finally {
     pointer.up()
   }
+}
+
+/** Drags the row at that place onto a vault, which the sidebar shows only meanwhile. */
+export async function dragToVault(window, row, name) {
+  const target = `nav [aria-label="${name}"]`
+  await pointer.moveTo(window, rowAt(row))
+  await drag(
+    async () =>
+      pointer.moveTo(window, (await window.has(target)) ? target : 'nav [aria-label="Switch team"]'),
+    () => window.has(`${target}[data-drop]`),
+  )
 }
 
 /** Drags a file in from another program, to where `move` leads. */

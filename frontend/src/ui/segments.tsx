@@ -12,7 +12,7 @@ export function Segments<T extends string>({
   label: string
   value: T
   onChange: (value: T) => void
-  options: readonly (Option<T> & { disabled?: boolean })[]
+  options: readonly Option<T>[]
 }) {
   return (
     <RadioGroup.Root
@@ -22,12 +22,11 @@ export function Segments<T extends string>({
       onValueChange={value => onChange(value as T)}
       className="grid h-8 shrink-0 auto-cols-fr grid-flow-col rounded-md border border-input bg-muted p-0.5"
     >
-      {options.map(({ value, label, disabled }) => (
+      {options.map(({ value, label }) => (
         <RadioGroup.Item
           key={value}
           value={value}
-          disabled={disabled}
-          className="truncate rounded-sm px-2 text-muted-foreground hover:text-foreground disabled:pointer-events-none disabled:opacity-50 data-[state=checked]:bg-primary data-[state=checked]:font-medium data-[state=checked]:text-primary-foreground"
+          className="truncate rounded-sm px-2 text-muted-foreground hover:text-foreground data-[state=checked]:bg-primary data-[state=checked]:font-medium data-[state=checked]:text-primary-foreground"
         >
           {label}
         </RadioGroup.Item>

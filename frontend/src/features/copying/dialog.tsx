@@ -19,7 +19,7 @@ import { useHosts } from '../hosts/store'
 import { nameOf } from '../shares/entries'
 import { Choice } from './choice'
 import { planCopy, type Plan, type Wish } from './plan'
-import { otherVaults, whyNotInto, whyNotOutOf, type Vault } from './rights'
+import { otherVaults, whyNotInto, type Vault } from './rights'
 import { runCopy } from './run'
 import { askToCopy, type Asked } from './store'
 import { amountOf, readersOf } from './words'
@@ -117,7 +117,7 @@ export default function CopyDialog({
           onChange={action => change({ isMove: action === 'Move' })}
           options={[
             { value: 'Copy', label: 'Copy' },
-            { value: 'Move', label: 'Move', disabled: Boolean(whyNotOutOf(from, true)) },
+            { value: 'Move', label: 'Move' },
           ]}
         />
       )}
