@@ -203,3 +203,15 @@ test('tells what stays behind and which key files come, of the hosts that are im
   })
   expect(keys.map(({ path }) => path)).toEqual(['a'])
 })
+
+test('how a host is reached is not worked out anew for each that jumps through it', () => {
+  let reads = 0
+  const count = 40
+  const hosts = Array.from({ length: count }, (_, i) => {
+    const jumps = Array.from({ length: 9 }, (_, k) => `root@h${(i * 7 + k * 3) % count}:${k + 23}`)
+    const { options, ...host } = entry(`h${i}`, [`ProxyJump ${jumps}`], { hostname: `10.0.0.${i}` })
+    return Object.defineProperty(host, 'options', { get: () => (reads++, options) }) as ScannedHost
+  })
+  planImport({ hosts, keys } as SshConfigScan, known, { ticks: new Map(), leftOutKeys: new Set() })
+  expect(reads / count).toBeLessThan(300)
+})

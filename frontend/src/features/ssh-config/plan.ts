@@ -95,6 +95,15 @@ function sortOptions(host: ScannedHost) {
   return { forwards, behind: [...behind, ...host.unusedIdentityFiles.map(path => `IdentityFile ${path}`)] }
 }
 
+/** A host is asked about for each that jumps through it, and a file can have thousands of both. */
+function remembering<Answer>(find: (host: ScannedHost) => Answer): (host: ScannedHost) => Answer {
+  const found = new Map<ScannedHost, Answer>()
+  return host => {
+    if (!found.has(host)) found.set(host, find(host))
+    return found.get(host)!
+  }
+}
+
 /** Gives the hosts that one jumps through: entries of the scan, or hosts of their own that are made once each. */
 function jumpFinder(entries: readonly ScannedHost[]) {
   const byAlias = new Map(entries.map(entry => [entry.alias, entry]))
@@ -118,10 +127,10 @@ function jumpFinder(entries: readonly ScannedHost[]) {
     if (entry) origins.set(made.get(name)!, entry)
     return made.get(name)!
   }
-  return (host: ScannedHost) => {
+  return remembering(host => {
     const naming = origins.get(host) ?? host
     return jumpNames(naming).map(written => find(written, naming))
-  }
+  })
 }
 
 /** Gives the id of the host in the vault that an entry of the scan leads to as well. */
@@ -143,7 +152,7 @@ function knownFinder({ hosts }: Known, jumpsOf: (host: ScannedHost) => ScannedHo
       host.id,
     ]),
   )
-  return (host: ScannedHost) => ids.get(sameness(machineOf(host, loginOf, scannedJumps), host.user ?? ''))
+  return remembering(host => ids.get(sameness(machineOf(host, loginOf, scannedJumps), host.user ?? '')))
 }
 
 /** For each further name in a "Host" line that leads where one before it does, that one. */
