@@ -4,12 +4,14 @@
 
 namespace velith::local_settings {
 
+static constexpr char store[] = "settings.local.json";
+
+bool can_be_read(const shell::App& app) {
+    return app.stores().is_open(store) || app.stores().open(store);
+}
+
 std::optional<json::Value> read(const shell::App& app, std::string_view key) {
-    const std::string store = "settings.local.json";
-    auto& stores = app.stores();
-    if (!stores.is_open(store) && !stores.open(store))
-        return std::nullopt;
-    return stores.get(store, key).value_or(std::nullopt);
+    return can_be_read(app) ? app.stores().get(store, key).value_or(std::nullopt) : std::nullopt;
 }
 
 std::optional<std::string> read_configured_selfhosted_url(const shell::App& app) {

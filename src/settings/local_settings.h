@@ -11,6 +11,9 @@
 // and uses its own default when it is missing.
 namespace velith::local_settings {
 
+// False while the file is there and damaged: nobody knows then what the user has chosen.
+bool can_be_read(const shell::App& app);
+
 std::optional<json::Value> read(const shell::App& app, std::string_view key);
 
 // The server that the user has set up in place of the cloud, as it was typed.

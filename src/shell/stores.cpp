@@ -1,41 +1,47 @@
 #include "shell/stores.h"
 
 #include "utils/files.h"
+#include "utils/text.h"
 
 #include <cerrno>
 
 namespace velith::shell {
 
-static std::string not_open(std::string_view name) {
-    return "the store " + std::string(name) + " is not open";
+static Result<const json::Object*, std::string> find(const auto& open, std::string_view name) {
+    const auto found = open.find(name);
+    if (found == open.end())
+        return Fail("the store " + std::string(name) + " is not open");
+    if (!found->second)
+        return Fail(found->second.error());
+    return &*found->second;
 }
 
 Result<void, std::string> Stores::open(const std::string& name) {
     auto writing = writing_.lock();
-    if (!is_open(name))
-        replace(name, TRY(read(name)));
+    if (is_open(name))
+        return {};
+    auto content = read(name);
+    if (!content)
+        content = Fail(text::to_utf8((folder_ / name).native()) + " can't be read: " + content.error());
+    replace(name, content);
+    if (!content)
+        return Fail(content.error());
     return {};
 }
 
 bool Stores::is_open(std::string_view name) const {
-    return open_.lock()->contains(name);
+    return find(*open_.lock(), name).has_value();
 }
 
 Result<json::Object, std::string> Stores::content(std::string_view name) const {
-    auto open = open_.lock();
-    auto found = open->find(name);
-    if (found == open->end())
-        return Fail(not_open(name));
-    return found->second;
+    const auto open = open_.lock();
+    return *TRY(find(*open, name));
 }
 
 Result<std::optional<json::Value>, std::string> Stores::get(std::string_view name,
                                                             std::string_view key) const {
-    auto open = open_.lock();
-    auto found = open->find(name);
-    if (found == open->end())
-        return Fail(not_open(name));
-    const auto* value = found->second.find(key);
+    const auto open = open_.lock();
+    const auto* value = TRY(find(*open, name))->find(key);
     return value ? std::optional(*value) : std::nullopt;
 }
 
@@ -104,7 +110,7 @@ Result<void, std::string> Stores::write(const std::string& name, const json::Obj
     return {};
 }
 
-void Stores::replace(const std::string& name, json::Object content) {
+void Stores::replace(const std::string& name, Content content) {
     open_.lock()->insert_or_assign(name, std::move(content));
 }
 

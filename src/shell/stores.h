@@ -32,7 +32,7 @@ class Stores {
         : folder_(std::move(folder)), changed_(std::move(changed)) {}
 
     // Reads the file, unless the store is open already. One that isn't there yet is an empty store; one that
-    // doesn't parse stays as it is.
+    // doesn't parse stays as it is, and until it is mended every call fails with what is wrong with it.
     Result<void, std::string> open(const std::string& name);
     bool is_open(std::string_view name) const;
 
@@ -48,16 +48,19 @@ class Stores {
   private:
     struct Writing {};
 
+    // What a file holds, or why that isn't known.
+    using Content = Result<json::Object, std::string>;
+
     Result<json::Object, std::string> read(const std::string& name) const;
     Result<void, std::string> write(const std::string& name, const json::Object& content) const;
-    void replace(const std::string& name, json::Object content);
+    void replace(const std::string& name, Content content);
     void announce_differences(const std::string& name, const json::Object& before,
                               const json::Object& after) const;
 
     std::filesystem::path folder_;
     std::function<void(const StoreChange&)> changed_;
     Guarded<Writing> writing_{Rank::store_writing}; // held from reading the old content to announcing the new
-    mutable Guarded<std::map<std::string, json::Object, std::less<>>> open_{Rank::stores};
+    mutable Guarded<std::map<std::string, Content, std::less<>>> open_{Rank::stores};
 };
 
 } // namespace velith::shell

@@ -1,5 +1,6 @@
 #include "settings/local_settings.h"
 #include "shell/stores.h"
+#include "ssh/host_key/policy.h"
 #include "ssh/keepalive/keepalive.h"
 #include "support/temporary_folder.h"
 #include "utils/files.h"
@@ -40,6 +41,8 @@ TEST_F(LocalSettings, AreAbsentWhenTheirFileIsDamaged) {
     write("{");
     EXPECT_FALSE(local_settings::read_configured_selfhosted_url(app));
     EXPECT_EQ(ssh::Keepalive::from_settings(app).display(), "every 30s");
+    EXPECT_EQ(ssh::HostKeyPolicy::from_settings(app).display(),
+              "always ask"); // it may have been a strict one
     EXPECT_EQ(read_file(folder / "settings.local.json"), "{");
 }
 

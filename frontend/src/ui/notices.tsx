@@ -53,6 +53,14 @@ export function settingSaveFailed(failure: unknown) {
   })
 }
 
+/** It stays until somebody has seen it: what they chose doesn't hold. */
+export function settingsUnread(what: string, failure: unknown) {
+  toast.error(`Could not read your ${what}`, {
+    description: `The usual ones hold until the file is corrected and velith starts again. ${errorText(failure)}`,
+    duration: Infinity,
+  })
+}
+
 /** Shows the notices of this window. */
 export function ToastHost() {
   return (

@@ -5,6 +5,9 @@
 namespace velith::ssh {
 
 HostKeyPolicy HostKeyPolicy::from_settings(const shell::App& app) {
+    // What can't be read may have been stricter than the usual choice.
+    if (!local_settings::can_be_read(app))
+        return {always_ask};
     return parse(local_settings::read(app, "sshHostKeyPolicy"));
 }
 

@@ -3,7 +3,7 @@
 #include "support/temporary_folder.h"
 #include "utils/files.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 using namespace velith;
 using shell::Stores;
@@ -62,7 +62,8 @@ TEST_F(StoresTest, LeaveDamagedFilesAlone) {
         ASSERT_TRUE(replace_file(folder / "data" / name, damaged));
         EXPECT_FALSE(stores.open(name)) << damaged;
         EXPECT_FALSE(stores.is_open(name));
-        EXPECT_FALSE(stores.set(name, "a", 1));
+        EXPECT_EQ(stores.set(name, "a", 1).error(), stores.open(name).error());
+        EXPECT_THAT(stores.content(name).error(), testing::StartsWith(folder / "data" / name));
         EXPECT_EQ(on_disk(), damaged);
     }
 }

@@ -53,6 +53,8 @@ test('the file is read once, and a failure leaves the defaults', async () => {
   expect(calls.filter(({ command }) => command === 'plugin:store|entries')).toHaveLength(1)
   expect(useSettingsStore.getState()).toMatchObject({ _initialized: false, theme: 'dark' })
   expect(console.error).toHaveBeenCalledWith('[Settings] Failed to load local settings:', 'not open')
+  expect(toast.getToasts()).toMatchObject([{ title: 'Could not read your settings', duration: Infinity }])
+  toast.dismiss()
 })
 
 test('a change applies at once and is saved; what the store tells meanwhile never brings back an old value', async () => {

@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 
-import { callCommand, listenEvent } from '@/bridge'
+import { callCommand, isMainWindow, listenEvent } from '@/bridge'
+import { settingsUnread } from '@/ui/notices'
 import type { ThemeId } from '@/ui/themes'
 
 import { tellUnsaved } from './dialog-store'
@@ -23,9 +24,10 @@ export const useSettingsStore = create<Settings & { _initialized: boolean }>(() 
 let loading: Promise<void> | undefined
 
 export function loadLocalSettings(): Promise<void> {
-  return (loading ??= load().catch(failure =>
-    console.error('[Settings] Failed to load local settings:', failure),
-  ))
+  return (loading ??= load().catch(failure => {
+    console.error('[Settings] Failed to load local settings:', failure)
+    if (isMainWindow()) settingsUnread('settings', failure)
+  }))
 }
 
 async function load() {

@@ -1,7 +1,8 @@
 import { useEffect, useRef } from 'react'
 import { create } from 'zustand'
 
-import { callCommand, emitEvent, listenEvent } from '@/bridge'
+import { callCommand, emitEvent, isMainWindow, listenEvent } from '@/bridge'
+import { settingsUnread } from '@/ui/notices'
 
 import { tellUnsaved } from './dialog-store'
 import { useKeyboardLayout } from './keyboard-layout'
@@ -36,7 +37,10 @@ let loading: Promise<void> | undefined
 export function loadShortcuts(): Promise<void> {
   return (loading ??= listenEvent('settings-shortcuts-changed', read)
     .then(read)
-    .catch(failure => console.error('[Shortcuts] Failed to load:', failure)))
+    .catch(failure => {
+      console.error('[Shortcuts] Failed to load:', failure)
+      if (isMainWindow()) settingsUnread('shortcuts', failure)
+    }))
 }
 
 async function read() {
