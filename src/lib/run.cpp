@@ -5,6 +5,7 @@
 #include "config/app.json.h"
 #include "lib/commands.h"
 #include "lib/environment.h"
+#include "lib/folder_claim.h"
 #include "lib/log_files.h"
 #include "lib/start_up.h"
 #include "shell/app_core.h"
@@ -47,6 +48,7 @@ struct Program {
     shell::AppConfig config;
     shell::App app;
     shell::SingleInstance instance;
+    Descriptor data_claim = {};
     shell::Commands commands;
     shell::Dispatcher dispatcher;
     StartUp start_up;
@@ -78,6 +80,26 @@ shell::AppConfig built_in_config(const std::function<void(shell::AppConfig&)>& c
     if (const auto releases = update::release_service_url(environment::release_api_url(*config), ""))
         config->scopes["http"].allow.push_back(releases->text() + "**");
     return *std::move(config);
+}
+
+void claim_data(Program& program) {
+    const auto& folder = program.app.paths().data;
+    create_private_folders(folder);
+    auto claim = claim_folder(folder, std::chrono::seconds(5)); // an earlier run may be about to end
+    if (claim) {
+        program.data_claim = std::move(*claim);
+        return;
+    }
+    shell::tell_before_start({
+        .kind = shell::Question::Kind::warning,
+        .title = "velith is already open in another session of yours",
+        .message =
+            fmt::format("Two at once would undo each other's changes. Close it there, or end process {}, "
+                        "and start velith again.",
+                        claim.error()),
+        .buttons = {"Close"},
+    });
+    std::exit(1);
 }
 
 void open_log(const StartUp& start_up) {
@@ -148,6 +170,7 @@ void run(int count, char** arguments, const std::function<void(shell::App, shell
     auto is_first = program->instance.claim(command_line);
     if (is_first == false)
         std::exit(0);
+    claim_data(*program);
     open_log(program->start_up);
     if (!is_first)
         log::warn("[Instance] Other starts can't be handed over: {}", is_first.error());
@@ -183,6 +206,7 @@ void run(int count, char** arguments, const std::function<void(shell::App, shell
             [program] {
                 if (auto* device = program->app.state<cache::DeviceCache>())
                     cache::checkpoint_at_exit(device->slot);
+                program->data_claim.close(); // first: whoever gets the name on the bus starts at once
                 program->instance.release();
             },
     };

@@ -157,6 +157,15 @@ GtkWidget* make_question(const Question& question, GtkWindow* parent) {
 
 } // namespace
 
+void tell_before_start(const Question& reason) {
+    std::fprintf(stderr, "%s. %s\n", reason.title.c_str(), reason.message.c_str());
+    if (!gtk_init_check(nullptr, nullptr))
+        return;
+    auto* dialog = make_question(reason, nullptr);
+    gtk_dialog_run(GTK_DIALOG(dialog));
+    gtk_widget_destroy(dialog);
+}
+
 std::vector<std::filesystem::path> Dialogs::choose_files(const FileChoice& choice, const Window* parent) {
     return wait_for_answer(
         app_, parent, std::vector<std::filesystem::path>(),

@@ -34,6 +34,10 @@ struct Question {
     std::optional<std::size_t> preselected = {}; // otherwise the last one is
 };
 
+// For a program that ends instead of starting: it has no windows and no main loop yet. Without a desktop only
+// the terminal is told.
+void tell_before_start(const Question& reason);
+
 // The desktop's own dialogs, in front of the window that asks. Both wait for the user, so they are for
 // threads that may wait.
 class Dialogs {

@@ -62,6 +62,28 @@ test('without a session bus, and with its screen gone, it opens all the same', a
   assert.deepEqual(await ended, [0, null])
 })
 
+test('beside one in another session of the same user it says so, and ends', async () => {
+  const first = spawn(program, { stdio: 'ignore' })
+  const firstEnded = once(first, 'exit')
+  const [window] = await until(windowIds, found => found.length === 1)
+  const env = { ...process.env, DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' }
+  const second = spawn(program, { env, stdio: ['ignore', 'ignore', 'pipe'] })
+  const secondEnded = once(second, 'exit')
+  const [told] = await once(second.stderr, 'data')
+  assert.match(String(told), new RegExp(`already open in another session of yours.* process ${first.pid},`))
+  const both = await until(windowIds, found => found.length === 2)
+  const notice = both.find(id => id !== window)
+  output('xdotool', 'windowactivate', '--sync', notice, 'key', 'Return')
+  assert.deepEqual(await secondEnded, [1, null])
+
+  const third = spawn(program, { env, stdio: 'ignore' })
+  first.kill('SIGTERM') // the next one has only to wait for it
+  assert.deepEqual(await firstEnded, [0, null])
+  await until(windowIds, found => found.length === 1)
+  third.kill('SIGTERM')
+  assert.deepEqual(await once(third, 'exit'), [0, null])
+})
+
 test('the page can end the program, and start it again without the link that it came by', async t => {
   const tell = async command => {
     const window = await openWindow('velith://auth/callback?error=denied')
