@@ -95,9 +95,11 @@ Result<std::vector<std::string>, IoError> names_in(const std::filesystem::path& 
     return names;
 }
 
-Result<void, IoError> create_folders(const std::filesystem::path& path) {
-    TRY(check_path(path));
-    std::error_code failed;
+Result<void, IoError> create_folders(const std::filesystem::path& path, mode_t permissions_of_last) {
+    TRY(create_parents(path));
+    if (::mkdir(path.c_str(), permissions_of_last) == 0)
+        return {};
+    std::error_code failed; // none when it is there already
     std::filesystem::create_directories(path, failed);
     if (failed)
         return Fail(IoError::from_code(failed.value()));

@@ -32,7 +32,7 @@ Result<struct stat, IoError> own_status(const std::filesystem::path& path);
 Result<std::vector<std::string>, IoError> names_in(const std::filesystem::path& folder);
 
 // Makes it and those above it, where they are missing.
-Result<void, IoError> create_folders(const std::filesystem::path& path);
+Result<void, IoError> create_folders(const std::filesystem::path& path, mode_t permissions_of_last = 0777);
 // Makes the folder above and those above it, where they are missing.
 Result<void, IoError> create_parents(const std::filesystem::path& path);
 

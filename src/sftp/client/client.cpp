@@ -168,9 +168,10 @@ Answer<void> SftpClient::remove_dir(const std::string& path, const std::stop_tok
     return TRY(exchange_->call(make_packet(PacketType::rmdir, path), stop)).success();
 }
 
-Answer<void> SftpClient::make_dir(const std::string& path, const std::stop_token& stop) {
+Answer<void> SftpClient::make_dir(const std::string& path, const Attributes& attributes,
+                                  const std::stop_token& stop) {
     const PathChange change(path);
-    return TRY(exchange_->call(make_packet(PacketType::mkdir, path, Attributes{}), stop)).success();
+    return TRY(exchange_->call(make_packet(PacketType::mkdir, path, attributes), stop)).success();
 }
 
 Answer<RemoteFile> SftpClient::open(const std::string& path, OpenMode mode, const Attributes& attributes,
@@ -191,8 +192,8 @@ Pending<void> SftpClient::begin_remove(const std::string& path) {
     return pending_change(path, exchange_->ask(make_packet(PacketType::remove, path)));
 }
 
-Pending<void> SftpClient::begin_make_dir(const std::string& path) {
-    return pending_change(path, exchange_->ask(make_packet(PacketType::mkdir, path, Attributes{})));
+Pending<void> SftpClient::begin_make_dir(const std::string& path, const Attributes& attributes) {
+    return pending_change(path, exchange_->ask(make_packet(PacketType::mkdir, path, attributes)));
 }
 
 Pending<RemoteFile> SftpClient::begin_open_to_read(const std::string& path) {

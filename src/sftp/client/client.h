@@ -53,14 +53,15 @@ class SftpClient {
 
     Answer<void> remove(const std::string& path, const std::stop_token& stop = {});
     Answer<void> remove_dir(const std::string& path, const std::stop_token& stop = {});
-    Answer<void> make_dir(const std::string& path, const std::stop_token& stop = {});
+    Answer<void> make_dir(const std::string& path, const Attributes& attributes = {},
+                          const std::stop_token& stop = {});
     Answer<RemoteFile> open(const std::string& path, OpenMode mode, const Attributes& attributes = {},
                             const std::stop_token& stop = {});
 
     // These don't wait, so that a caller can keep many requests in flight.
     Pending<Attributes> begin_lstat(const std::string& path);
     Pending<void> begin_remove(const std::string& path);
-    Pending<void> begin_make_dir(const std::string& path);
+    Pending<void> begin_make_dir(const std::string& path, const Attributes& attributes = {});
     Pending<RemoteFile> begin_open_to_read(const std::string& path);
 
   private:

@@ -58,10 +58,11 @@ TransferBatch new_batch(SftpTransferDirection direction, const TransferRequest& 
             .createdAt = system_time().utc_ms()};
 }
 
-Result<void, AppError> ensure_remote_directory(SftpClient& sftp, const std::string& path) {
+Result<void, AppError> ensure_remote_directory(SftpClient& sftp, const std::string& path,
+                                               std::uint32_t permissions) {
     auto found = sftp.stat(path);
     if (!found) {
-        if (sftp.make_dir(path))
+        if (sftp.make_dir(path, {.permissions = permissions}))
             return {};
         found = sftp.stat(path); // somebody else may have been faster
     }
@@ -72,15 +73,20 @@ Result<void, AppError> ensure_remote_directory(SftpClient& sftp, const std::stri
 }
 
 // Most of them are new. One that can't be made is looked at.
-Result<void, AppError> ensure_remote_directories(SftpClient& sftp, const std::vector<std::string>& paths) {
+Result<void, AppError> ensure_remote_directories(SftpClient& sftp, const std::string& root,
+                                                 const std::vector<FolderTree::Folder>& folders) {
+    const auto path_of = [&](const FolderTree::Folder& folder) {
+        return remote_child_path(root, folder.relative_path);
+    };
     std::deque<Pending<void>> answers;
-    for (std::size_t asked = 0; const auto& path : paths) {
-        while (asked < paths.size() && answers.size() < most_folders_under_way)
-            answers.push_back(sftp.begin_make_dir(paths[asked++]));
+    for (std::size_t asked = 0; const auto& folder : folders) {
+        for (; asked < folders.size() && answers.size() < most_folders_under_way; ++asked)
+            answers.push_back(sftp.begin_make_dir(path_of(folders[asked]),
+                                                  {.permissions = folders[asked].permissions_of_copy}));
         const auto made = answers.front()({});
         answers.pop_front();
         if (!made)
-            TRY(ensure_remote_directory(sftp, path));
+            TRY(ensure_remote_directory(sftp, path_of(folder), folder.permissions_of_copy));
     }
     return {};
 }
@@ -89,17 +95,17 @@ Result<void, AppError> ensure_remote_directories(SftpClient& sftp, const std::ve
 Result<std::vector<std::string>, AppError> prepare_directory_download(const std::string& root,
                                                                       const FolderTree& tree) {
     TRY(reject_traversal_in_local_path(root));
-    std::vector<std::string> folders{root};
-    for (const auto& relative : tree.directories)
-        folders.push_back(TRY(join_under_download_root(root, relative)));
+    std::vector<std::pair<std::string, std::uint32_t>> folders{{root, tree.permissions_of_copy}};
+    for (const auto& [relative, permissions] : tree.directories)
+        folders.emplace_back(TRY(join_under_download_root(root, relative)), permissions);
     std::vector<std::string> files;
     for (const auto& file : tree.files)
         files.push_back(TRY(join_under_download_root(root, file.relative_path)));
 
     DownloadLinkCheck links(root);
-    for (const auto& folder : folders) {
+    for (const auto& [folder, permissions] : folders) {
         TRY(links.refuse_links(folder));
-        if (const auto made = local_fs::create_folders(folder); !made)
+        if (const auto made = local_fs::create_folders(folder, permissions); !made)
             return Fail(IoError{made.error().code, fmt::format("Failed to create local directory '{}': {}",
                                                                folder, made.error().text)});
     }
@@ -138,11 +144,8 @@ Result<TransferBatch, AppError> enqueue_directory_upload(TransferQueue& queue, c
     const auto batch = new_batch(Upload, request, tree);
 
     const auto sftp = TRY(queue.client_of(request.session_id));
-    TRY(ensure_remote_directory(*sftp, request.remote_path));
-    std::vector<std::string> folders;
-    for (const auto& relative : tree.directories)
-        folders.push_back(remote_child_path(request.remote_path, relative));
-    TRY(ensure_remote_directories(*sftp, folders));
+    TRY(ensure_remote_directory(*sftp, request.remote_path, tree.permissions_of_copy));
+    TRY(ensure_remote_directories(*sftp, request.remote_path, tree.directories));
 
     std::vector<TransferJob> jobs;
     for (auto& file : tree.files) {

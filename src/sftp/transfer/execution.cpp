@@ -71,10 +71,10 @@ Result<void, IoError> copy(JobRun& run, BufferPool& pool, const Reader& read, co
 }
 
 // A pipe that has taken the file's place since the check would make a plain open wait for ever.
-Result<Descriptor, IoError> open_local(const std::string& path, int flags) {
+Result<Descriptor, IoError> open_local(const std::string& path, int flags, std::uint32_t permissions = 0) {
     TRY(local_fs::check_path(path));
     for (;;) {
-        if (Descriptor file(::open(path.c_str(), flags | O_CLOEXEC | O_NONBLOCK, 0666)); file)
+        if (Descriptor file(::open(path.c_str(), flags | O_CLOEXEC | O_NONBLOCK, permissions)); file)
             return file;
         if (errno != EINTR)
             return Fail(IoError::last());
@@ -108,7 +108,8 @@ Result<RemoteFile, AppError> create_upload_target(JobRun& run, std::optional<NoS
     if (found && found->kind == FileStatus::Kind::special)
         return Fail(not_a_regular_file(path));
     TRY(go_on(run)); // the last moment at which the old file is whole
-    auto file = run.open_remote(found ? OpenMode::create_or_truncate : OpenMode::create_new);
+    auto file = found ? run.open_remote(OpenMode::create_or_truncate)
+                      : run.open_remote(OpenMode::create_new, {.permissions = run.new_permissions});
     // A server whose answer is late has made or emptied the file all the same: if we know what was there.
     const bool was_answered = found || !found.error().unanswered;
     if (file || (was_answered && !file.error().is_refusal()))
@@ -122,8 +123,8 @@ Result<Descriptor, AppError> create_download_target(JobRun& run) {
     if (found && found->kind == FileStatus::Kind::link)
         return Fail(download_through_link(path));
     TRY(go_on(run)); // the last moment at which the old file is whole
-    auto file = TRY(logged(open_local(path, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW), in_download,
-                           "Failed to create local file"));
+    auto file = TRY(logged(open_local(path, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW, run.new_permissions),
+                           in_download, "Failed to create local file"));
     run.set_owns_destination(true);
     return file;
 }

@@ -14,6 +14,8 @@ FileStatus status_from(const Attributes& attributes) {
         status.kind = FileStatus::Kind::special;
     if (attributes.times)
         status.modified = attributes.times->modified;
+    if (attributes.permissions)
+        status.permissions = *attributes.permissions & 0777;
     return status;
 }
 

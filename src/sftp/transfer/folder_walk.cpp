@@ -61,8 +61,8 @@ class Walk {
         return folder;
     }
 
-    void add_folder(Place folder) {
-        tree_.directories.push_back(folder.relative_path);
+    void add_folder(Place folder, const FileStatus& status) {
+        tree_.directories.push_back({folder.relative_path, status.of_copy()});
         to_list_.push_back(std::move(folder));
     }
 
@@ -75,8 +75,9 @@ class Walk {
 
     std::size_t entries() const { return tree_.directories.size() + tree_.files.size(); }
 
-    FolderTree finish() {
-        sort_by_path(tree_.directories);
+    FolderTree finish(const FileStatus& root) {
+        tree_.permissions_of_copy = root.of_copy();
+        sort_by_path(tree_.directories, &FolderTree::Folder::relative_path);
         sort_by_path(tree_.files, &FolderTree::File::relative_path);
         return std::move(tree_);
     }
@@ -179,7 +180,8 @@ Answer<FileStatus> inspect_remote(SftpClient& sftp, const std::string& path, Pen
 Result<FolderTree, AppError> collect_local_tree(const std::string& root,
                                                 const std::function<Result<void, AppError>()>& is_wanted,
                                                 const FolderReport& report) {
-    if (TRY(inspect_local(root)).kind != Kind::folder)
+    const auto own = TRY(inspect_local(root));
+    if (own.kind != Kind::folder)
         return refusal("Folder upload requires a directory: {}", root);
     Walk walk(root, report);
     while (const auto folder = walk.next_folder()) {
@@ -187,19 +189,21 @@ Result<FolderTree, AppError> collect_local_tree(const std::string& root,
         for (auto& entry : children(*folder, TRY(local_names(folder->path)))) {
             const auto status = TRY(inspect_local(entry.path));
             if (status.kind == Kind::folder)
-                walk.add_folder(std::move(entry));
+                walk.add_folder(std::move(entry), status);
             else if (status.kind == Kind::regular)
                 walk.add_file(std::move(entry), status.size);
             else
                 return refusal("Folder upload only supports regular files and directories: {}", entry.path);
         }
     }
-    return walk.finish();
+    return walk.finish(own);
 }
 
 Result<FolderTree, AppError> collect_remote_tree(SftpClient& sftp, const std::string& root,
                                                  std::size_t most_entries, const FolderReport& report) {
-    if (!TRY(step(sftp.stat(root), in_remote_walk, "Failed to inspect remote directory")).is_dir())
+    const auto own =
+        status_from(TRY(step(sftp.stat(root), in_remote_walk, "Failed to inspect remote directory")));
+    if (own.kind != Kind::folder)
         return refusal("Folder download requires a directory: {}", root);
     Walk walk(root, report);
     std::deque<ListingUnderWay> listings;
@@ -211,7 +215,7 @@ Result<FolderTree, AppError> collect_remote_tree(SftpClient& sftp, const std::st
             listings.emplace_back(sftp, *std::move(folder));
         }
         if (listings.empty())
-            return walk.finish();
+            return walk.finish(own);
         auto listing = TRY(listings.front().finish());
         listings.pop_front();
         for (auto& entry : listing.entries) {
@@ -228,7 +232,7 @@ Result<FolderTree, AppError> collect_remote_tree(SftpClient& sftp, const std::st
                 return refusal("Folder download stopped: deeper than {} levels in {}", MAX_DOWNLOAD_DEPTH,
                                root);
             if (status.kind == Kind::folder)
-                walk.add_folder(std::move(entry));
+                walk.add_folder(std::move(entry), status);
             else if (status.kind == Kind::regular)
                 walk.add_file(std::move(entry), status.size);
         }

@@ -7,13 +7,19 @@ namespace velith::sftp {
 
 // All that is below a folder, sorted: a folder comes before what is in it. Names are bytes.
 struct FolderTree {
+    struct Folder {
+        std::string relative_path;
+        std::uint32_t permissions_of_copy = 0777;
+    };
+
     struct File {
         std::string path;
         std::string relative_path;
         std::uint64_t size = 0;
     };
 
-    std::vector<std::string> directories; // relative
+    std::uint32_t permissions_of_copy = 0777; // of the folder itself
+    std::vector<Folder> directories;
     std::vector<File> files;
     std::uint64_t total_bytes = 0;
 };

@@ -31,9 +31,9 @@ Answer<RemoteFile> JobRun::open_source() {
     return source;
 }
 
-Answer<RemoteFile> JobRun::open_remote(OpenMode mode) {
+Answer<RemoteFile> JobRun::open_remote(OpenMode mode, const Attributes& attributes) {
     for (int tries_left = 2;; --tries_left) {
-        auto file = sftp->open(job.remotePath, mode, {}, stalled);
+        auto file = sftp->open(job.remotePath, mode, attributes, stalled);
         if (file || !file.error().is(StatusCode::failure) || tries_left == 0)
             return file;
         // The files that are open ahead may be all that the server allows.

@@ -13,7 +13,7 @@ struct JobRun {
     // These take what was asked before the job ran, as far as it is still good.
     Found remote_status(const std::string& path, Links links);
     Answer<RemoteFile> open_source();
-    Answer<RemoteFile> open_remote(OpenMode mode);
+    Answer<RemoteFile> open_remote(OpenMode mode, const Attributes& attributes = {});
 
     void report_progress(std::uint64_t transferred);
     void set_owns_destination(bool owns);
@@ -21,6 +21,7 @@ struct JobRun {
     bool claim_destination(const std::string& path);
 
     TransferJob job;
+    std::uint32_t new_permissions = 0666; // of the destination, if it is made
     bool owns_destination = false;
     std::shared_ptr<SftpClient> sftp;
     std::shared_ptr<AskedAhead> asked_ahead; // null when nothing was

@@ -28,6 +28,22 @@ TEST_P(EitherWay, AnEmptyFileEmptiesItsDestinationWithoutProgress) {
     EXPECT_EQ(content_of(to_ / "a"), "");
 }
 
+TEST_P(EitherWay, ACopyIsForNoMoreAccountsThanItsSource) {
+    for (const mode_t permissions : {0600, 0640, 0400, 0644}) {
+        const auto name = fmt::format("{:o}", permissions);
+        put(from_ / name, "secret");
+        ::chmod((from_ / name).c_str(), permissions);
+        EXPECT_EQ(run(job(name, way_, name)), "completed");
+        EXPECT_EQ(permissions_of(to_ / name), permissions | 0200);
+    }
+    put(to_ / "there", "old");
+    put(from_ / "there", "new");
+    ::chmod((from_ / "there").c_str(), 0600);
+    run(job("there", way_, "there", ConflictPolicy::Overwrite));
+    EXPECT_EQ(content_of(to_ / "there"), "new");
+    EXPECT_EQ(permissions_of(to_ / "there"), 0644);
+}
+
 TEST_P(EitherWay, TheSizeAtQueueingCutsNothingOff) {
     const auto unknown = job("unknown", way_, "a");
     put(from_ / "a", "12345");

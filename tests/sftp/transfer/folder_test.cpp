@@ -58,6 +58,19 @@ TEST_P(EitherWay, AFolderArrivesAsOneBatchOfSortedJobs) {
     EXPECT_TRUE(call("sftp_list_jobs", {{"sessionId", "s"}}).contains("caf\uFFFD"));
 }
 
+TEST_P(EitherWay, AFolderStaysClosedToOtherAccounts) {
+    put(from_ / "home/.ssh/key", "secret");
+    ::chmod((from_ / "home").c_str(), 0750);
+    ::chmod((from_ / "home/.ssh").c_str(), 0700);
+    const auto enqueue = way_ == Upload ? enqueue_directory_upload : enqueue_directory_download;
+    const auto [local, remote] = way_ == Upload ? std::pair(from_, to_) : std::pair(to_, from_);
+    ASSERT_TRUE(enqueue(queue_, {"s", local / "home", remote / "home"}, {}));
+    await_all(queue_);
+    EXPECT_EQ(permissions_of(to_ / "home"), 0750);
+    EXPECT_EQ(permissions_of(to_ / "home/.ssh"), 0700);
+    EXPECT_EQ(content_of(to_ / "home/.ssh/key"), "secret");
+}
+
 TEST_F(Folders, ADownloadLeavesOutPipesAndLinksToNoFile) {
     for (int i = 0; i < 300; ++i)
         put(there_ / std::to_string(i), std::to_string(i));

@@ -47,6 +47,10 @@ inline std::string content_of(const Path& file) {
     return read_file(file).value_or("(missing)");
 }
 
+inline mode_t permissions_of(const Path& path) {
+    return static_cast<mode_t>(status(path).permissions());
+}
+
 inline std::string noise(std::size_t size) {
     std::string bytes(size + 8, '\0');
     std::mt19937_64 random(size);
