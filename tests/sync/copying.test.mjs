@@ -374,6 +374,20 @@ test('what others keep and what can not be read stays, and the host asks there f
   assert.deepEqual(namesIn(foldersOf(a), null), ['Web'])
 })
 
+test('a copy is logged, and forwards ports, as this device does it for the host', async t => {
+  const [a] = await newPeople(t, 1)
+  const teamId = await newTeamOf(a)
+  const { id } = await addOwnHost(a, 'web')
+  const { changeSetting, useSettingsStore } = a.settings
+  await changeSetting('hostSessionLogs', { [a.userId]: { [id]: 'off' } })
+  await changeSetting('tunnelStickToSessionByUser', { [a.userId]: { [id]: ['shop'] } })
+  await copy(a, { ids: [id], to: teamId })
+  const { hostSessionLogs, tunnelStickToSessionByUser } = useSettingsStore.getState()
+  const copied = hostIn(a, teamId, 'web').id
+  assert.equal(hostSessionLogs[a.userId][copied], 'off')
+  assert.deepEqual(tunnelStickToSessionByUser[a.userId][copied], ['shop'])
+})
+
 test("a teammate's host that names somebody's own password takes it nowhere", async t => {
   const [a, b] = await newPeople(t, 2)
   const [from, other] = [await newTeamOf(a, b), await newTeamOf(a, b)]

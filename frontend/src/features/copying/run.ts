@@ -1,6 +1,7 @@
 // Carries a plan out: all of it is sealed and stored in one batch, or nothing.
 import { currentUserId } from '../account/store'
 import { expectHosts } from '../agents/tree'
+import { copyChoices } from '../hosts/host-choices'
 import { tellOwnChange } from '../hosts/own-changes'
 import { folderTable, hostTable, loadHosts } from '../hosts/store'
 import {
@@ -52,6 +53,11 @@ export async function runCopy(agreed: Plan): Promise<Plan> {
         console.error('[Copying] Could not tell the agents where the hosts are now:', failure),
       ),
     )
+  for (const { table, id, newId } of done!.entries)
+    if (table === hostTable && id !== newId)
+      await copyChoices(id, newId).catch(failure =>
+        console.error("[Copying] Could not keep this device's choices for a host:", failure),
+      )
   tellOwnChange(
     'placed',
     done!.entries.flatMap(({ table, newId }) => (table === hostTable ? newId : [])),

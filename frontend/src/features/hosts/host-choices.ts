@@ -55,6 +55,12 @@ export async function setStickyRoutes(hostId: string, routes: ForwardRoutes) {
   await changeSetting('stickyForwardRoutes', withChoice(all, hostId, choice))
 }
 
+/** For a copy of the host. */
+export async function copyChoices(hostId: string, copyId: string) {
+  await setSessionLog(copyId, sessionLogOf(hostId))
+  await setStickyForwards(copyId, stickyForwardsOf(hostId), stickyRoutesOf(hostId))
+}
+
 function withChoice<T>(all: Choices<T>, hostId: string, choice: T | undefined) {
   const userId = currentUserId()
   const { [hostId]: _, ...others } = memberOf(all, userId) ?? {}

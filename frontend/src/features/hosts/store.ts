@@ -21,13 +21,7 @@ import {
   updating,
   type SealedRow,
 } from '../records/records'
-import {
-  sessionLogOf,
-  setSessionLog,
-  setStickyForwards,
-  stickyForwardsOf,
-  stickyRoutesOf,
-} from './host-choices'
+import { copyChoices } from './host-choices'
 import { longestRoute } from './machine'
 import { tellOwnChange } from './own-changes'
 import { forwardsIn } from './stored-forwards'
@@ -271,8 +265,7 @@ export async function duplicateHost(id: string): Promise<Host> {
   })
   const { id: _id, passwordLength: _length, loginDigest: _digest, name, ...members } = metadata
   const copy = await createHost({ ...members, name: `${name} copy`, password, notes }, knownHost(id).folderId)
-  await setSessionLog(copy.id, sessionLogOf(id))
-  await setStickyForwards(copy.id, stickyForwardsOf(id), stickyRoutesOf(id))
+  await copyChoices(id, copy.id)
   return copy
 }
 
