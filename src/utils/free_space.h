@@ -6,8 +6,7 @@
 
 namespace velith {
 
-// What the user may still write on the disk of a path, in bytes. Nothing where that isn't known: errno tells
-// why.
+// How many bytes the user may still write on the disk of a path. Without an answer errno tells why.
 std::optional<std::uint64_t> free_space(const std::filesystem::path& path);
 
 } // namespace velith

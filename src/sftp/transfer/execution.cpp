@@ -129,9 +129,8 @@ Result<Descriptor, AppError> create_download_target(JobRun& run) {
     return file;
 }
 
-// A file may grow while it is copied, and those of /proc name no size at all. But one that never ends, as an
-// odd server can serve, is to leave room for everything else: what lies beyond the size takes half of it at
-// most.
+// A file may grow while it is copied, and those of /proc name no size at all. But an odd server can serve one
+// that never ends: what lies beyond the size takes at most half of the room on the disk.
 Result<void, IoError> leave_room(const JobRun& run, std::uint64_t transferred) {
     const auto size = run.job.totalBytes.value_or(0);
     if (transferred <= size)

@@ -31,7 +31,7 @@ export async function setStickyForwards(hostId: string, ids: string[], routes: F
 }
 
 /** By the ids of the forwards. */
-type ForwardRoutes = Record<string, string>
+export type ForwardRoutes = Record<string, string>
 
 /** In the notation of OpenSSH. */
 export const forwardRoutes = (

@@ -12,19 +12,19 @@ import { useLeftFields } from '@/ui/use-left-fields'
 import { useDialogState } from '@/ui/use-dialog-state'
 
 import {
-  forwardRoutes,
   sessionLogOf,
   setSessionLog,
   setStickyForwards,
   stickyForwardsOf,
+  stickyRoutesOf,
 } from './host-choices'
 import { inSameVault } from '../records/records'
 import { useVault } from '../records/vault-store'
 import {
   changesOf,
+  chosenRoutes,
   draftOf,
   faultsOf,
-  forwardOf,
   hasForwardFaults,
   needsUser,
   newDraft,
@@ -84,11 +84,10 @@ export function HostDialog({
     const { id } = saved
     if (host && draft.folderId !== first.folderId) await placeHosts([id], { folderId: draft.folderId })
     await setSessionLog(id, draft.sessionLog)
-    const sticky = draft.forwards.filter(({ sticks }) => sticks).map(forwardOf)
     await setStickyForwards(
       id,
-      sticky.map(({ id }) => id),
-      forwardRoutes(sticky),
+      draft.forwards.flatMap(forward => (forward.sticks ? forward.id : [])),
+      chosenRoutes(first, draft, stickyRoutesOf(id)),
     )
     if (!host) onAdded?.(saved)
   }

@@ -1,6 +1,15 @@
 import { expect, test } from 'vitest'
 
-import { changesOf, draftOf, faultsOf, hasForwardFaults, newForward, type Draft } from './host-draft'
+import {
+  changesOf,
+  chosenRoutes,
+  draftOf,
+  faultsOf,
+  hasForwardFaults,
+  newForward,
+  type Draft,
+  type ForwardDraft,
+} from './host-draft'
 import { forwardsIn } from './stored-forwards'
 import type { Host } from './types'
 
@@ -38,6 +47,18 @@ test.each<[string, Partial<Draft>, object]>([
   ],
 ])('only what was edited is sent: %s', (_, edit, changes) => {
   expect(changesOf(stored, { ...stored, ...edit })).toEqual(changes)
+})
+
+test.each<[string, string[], Partial<ForwardDraft>, Record<string, string>, Record<string, string>]>([
+  ['one that is left as somebody else has changed it', ['f'], {}, { f: '1:old:2' }, { f: '1:old:2' }],
+  ['one that is edited', ['f'], { localPort: '3' }, { f: '1:old:2' }, { f: '3:::1:2' }],
+  ['one that starts with terminals from now on', [], { sticks: true }, { f: '1:old:2' }, { f: '1:::1:2' }],
+  ['one that no longer does', ['f'], { sticks: false }, { f: '1:old:2' }, {}],
+  ['one of which nothing was kept', ['f'], {}, {}, { f: '1:::1:2' }],
+])('saving a host chooses where a forward leads for %s', (_, sticky, edit, chosen, now) => {
+  const before = draftOf(host, sticky, undefined)
+  const after = { ...before, forwards: before.forwards.map(forward => ({ ...forward, ...edit })) }
+  expect(chosenRoutes(before, after, chosen)).toEqual(now)
 })
 
 test.each<[string, unknown, boolean]>([

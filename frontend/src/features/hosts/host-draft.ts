@@ -1,6 +1,9 @@
 // A host as its dialog holds it: as texts, and perhaps wrong.
+import { memberOf } from '@/bridge/readers'
+
 import { tagsOf, tagsText } from '../records/tags'
 import { addressFault, isForwardTarget, parseAddress, portFault } from './address'
+import { forwardRoutes, type ForwardRoutes } from './host-choices'
 import type { Host, HostPayload, PortForward, SignIn } from './types'
 
 export const usualUser = 'root'
@@ -141,14 +144,7 @@ export function payloadOf(draft: Draft): HostPayload {
   }
 }
 
-export const forwardOf = ({
-  stored,
-  id,
-  name,
-  localPort,
-  targetHost,
-  targetPort,
-}: ForwardDraft): PortForward => ({
+const forwardOf = ({ stored, id, name, localPort, targetHost, targetPort }: ForwardDraft): PortForward => ({
   kind: 'local',
   ...stored,
   id,
@@ -157,6 +153,22 @@ export const forwardOf = ({
   targetHost: targetHost.trim(),
   targetPort: Number(targetPort),
 })
+
+/**
+ * Where the forwards lead that start with terminals. Those that were left as they were stay as the person last chose
+ * them: whoever renames a host says nothing about what somebody else has changed in it.
+ */
+export function chosenRoutes(before: Draft, after: Draft, chosen: ForwardRoutes): ForwardRoutes {
+  const routesIn = ({ forwards }: Draft) =>
+    forwardRoutes(forwards.filter(({ sticks }) => sticks).map(forwardOf))
+  const old = routesIn(before)
+  return Object.fromEntries(
+    Object.entries(routesIn(after)).map(([id, route]) => [
+      id,
+      route === memberOf(old, id) ? (memberOf(chosen, id) ?? route) : route,
+    ]),
+  )
+}
 
 /** What was edited and nothing else: the rest of the host may have changed while the dialog was open. */
 export function changesOf(before: Draft, after: Draft): Partial<HostPayload> {
