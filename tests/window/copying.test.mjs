@@ -33,7 +33,10 @@ before(async () => {
   // Nothing listens there.
   await storeHost(window, ssh, 'off', { port: 9 })
   const pair = await window.call('ssh_generate_keypair', { keyType: 'ed25519', comment: '' })
-  await window.storeRecord('cache_encrypted_keys', { type: 'ssh-key', label: 'spare', ...pair })
+  const key = { type: 'ssh-key', label: 'spare', ...pair }
+  const sshKeyId = await window.storeRecord('cache_encrypted_keys', key)
+  const identity = { type: 'identity', label: 'deploy', username: 'anna', sshKeyId }
+  await window.storeRecord('cache_encrypted_identity', identity)
   await window.reload()
   await rowsAre(window, 'db*', 'off', 'web')
 })
@@ -135,18 +138,24 @@ test('rows are dragged to a vault in the sidebar, and the question names who los
   await colleagueHas('lab')
 })
 
-test('a key is copied from the vault page, and shown there', async () => {
-  await window.click('link', 'Vault')
-  await window.type('Search keys', 'spare')
-  await rowsAre(window, 'spare*')
-  await window.run(() => document.querySelector('main [role=listbox]').focus())
-  press('shift+F10')
-  await window.click('menuitem', 'Copy to…')
-  await window.sees('1 key. Both members of Ops can read it.')
-  await window.click('button', 'Copy')
-  await window.click('button', 'Show')
-  await rowsAre(window, 'Key of db', 'spare*')
-  await switchTo('Personal')
+test('a key is copied from the vault page, and an identity moved, and both are shown there', async () => {
+  for (const [tab, search, name, item, goes, ...there] of [
+    ['SSH keys', 'Search keys', 'spare', 'Copy to…', '1 key', 'Key of db', 'spare*'],
+    ['Identities', 'Search identities', 'deploy', 'Move to…', '1 identity', 'deploy*'], // its key is there
+  ]) {
+    await window.click('link', 'Vault')
+    await window.click('tab', tab)
+    await window.type(search, name)
+    await rowsAre(window, `${name}*`)
+    await window.run(() => document.querySelector('main [role=listbox]').focus())
+    press('shift+F10')
+    await window.click('menuitem', item)
+    await window.sees(`${goes}. Both members of Ops can read it.`)
+    await window.click('button', item.split(' ')[0])
+    await window.click('button', 'Show')
+    await rowsAre(window, ...there)
+    await switchTo('Personal')
+  }
 })
 
 test('a dialog that is open in another window writes nothing over a host that was moved', async () => {
