@@ -275,7 +275,7 @@ export const storingMetadataOnce = (key: string, value: string) =>
 /** Which identity signs in to a host that has none of its own. */
 export const overridesTable = 'cache_user_host_auth_overrides'
 
-/** What is being deleted keeps them until the server has agreed: it may come back. */
+/** A host or identity that is being deleted keeps its logins until the server has agreed: it may come back. */
 export const removingOverrides = (column: 'hostId' | 'identityId', id: string): Statement => ({
   sql: `DELETE FROM ${overridesTable} WHERE "cacheOwnerUserId" = ?1 AND ${quoted(column)} = ?2 AND "source" = 'device'
     AND NOT EXISTS (SELECT 1 FROM sync_queue WHERE "cacheOwnerUserId" = ?1 AND "entityId" = ?2 AND "operation" = 'delete')`,
