@@ -245,24 +245,24 @@ Result<BoundWrite, CryptoError> TeamKeyManager::bind_team_write(std::string_view
         "The entry key is wrapped under a team key of team {} this device does not hold", team_id)));
 }
 
-Result<std::vector<crypto::CekWrapResult>, CryptoError>
+Result<std::vector<std::optional<crypto::CekWrapResult>>, CryptoError>
 TeamKeyManager::rewrap_ceks(std::string_view team_id, std::span<const crypto::CekWrapResult> ceks,
                             crypto::KeyView new_tek) const {
     const auto* team = TRY(loaded(team_id));
     if (team->role == TeamRole::viewer)
         return Fail(may_not("rotate the team key"));
     const auto tek = TRY(crypto::checked_key(team->tek));
-    std::vector<crypto::CekWrapResult> rewrapped;
+    const auto rewrap = [&](const crypto::CekWrapResult& cek) -> Result<crypto::CekWrapResult, CryptoError> {
+        const auto bound = TRY(bind_team_write(team_id, cek));
+        return rewrap_cek(bound.rewrapped.value_or(cek), tek, new_tek);
+    };
+    std::vector<std::optional<crypto::CekWrapResult>> rewrapped;
     for (const auto& cek : ceks) {
-        auto next = rewrap_cek(cek, tek, new_tek);
-        if (!next) {
-            log::error(
-                "[TeamKeyManager] rewrap_ceks: entry {} of {} did not unwrap under the current TEK of team "
-                "{}, aborting the rotation: {}",
-                rewrapped.size() + 1, ceks.size(), team_id, next.error().display());
-            return Fail(next.error());
-        }
-        rewrapped.push_back(std::move(*next));
+        auto next = rewrap(cek);
+        if (!next)
+            log::warn("[TeamKeyManager] rewrap_ceks: entry {} of {} opens with no key of team {}: {}",
+                      rewrapped.size() + 1, ceks.size(), team_id, next.error().display());
+        rewrapped.push_back(next ? std::optional(std::move(*next)) : std::nullopt);
     }
     log::info("[TeamKeyManager] rewrap_ceks: Re-wrapped {} CEKs for team {}", rewrapped.size(), team_id);
     return rewrapped;

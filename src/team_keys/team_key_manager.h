@@ -77,8 +77,9 @@ class TeamKeyManager {
     decrypt_for_team(std::string_view team_id, vault::SealedParts parts, std::string_view aad) const;
     Result<BoundWrite, CryptoError> bind_team_write(std::string_view team_id,
                                                     const crypto::CekWrapResult& cek) const;
-    // Rewraps all entry keys of the team under its next key, in their order. One failure fails the whole.
-    Result<std::vector<crypto::CekWrapResult>, CryptoError>
+    // Rewraps all entry keys of the team under its next key, in their order. Gives nothing for one that no
+    // key of the team opens.
+    Result<std::vector<std::optional<crypto::CekWrapResult>>, CryptoError>
     rewrap_ceks(std::string_view team_id, std::span<const crypto::CekWrapResult> ceks,
                 crypto::KeyView new_tek) const;
 

@@ -1,13 +1,15 @@
 #include "teams/rotation.h"
 
+#include "crypto/decode_exact.h"
 #include "fingerprints/lookup_hash.h"
 #include "fingerprints/opening.h"
 #include "team_keys/chain_encoding.h"
 #include "teams/loaded_key.h"
 #include "teams/team_payload.h"
-#include "utils/base64.h"
 #include "utils/log.h"
 #include "utils/map_error.h"
+
+#include <algorithm>
 
 namespace velith::teams {
 
@@ -45,15 +47,25 @@ Result<std::optional<std::string>, Refusal> rotated_fingerprint_hash(const TeamK
     return std::nullopt;
 }
 
+// One that is none opens with no key.
+crypto::CekWrapResult decode_wrap(const RotateTeamTekEntryInput& entry) {
+    return {base64::decode(entry.encryptedCek).value_or(Bytes()),
+            crypto::decode_exact<crypto::Nonce>(entry.cekNonce).value_or(crypto::Nonce())};
+}
+
+// An entry that can't be read stays as it is. If it ended the rotation, one such entry would leave the team's
+// key to the member who wrote it, also once they are removed.
 Result<std::vector<RotatedEntry>, Refusal> rotate_entries(const TeamKeyManager& teams,
                                                           const RotateTeamTekInput& input,
-                                                          std::span<const crypto::CekWrapResult> wraps,
                                                           const crypto::SecureBytes& new_tek) {
+    std::vector<crypto::CekWrapResult> wraps;
+    std::ranges::transform(input.entries, std::back_inserter(wraps), decode_wrap);
     std::vector<RotatedEntry> rotated;
     rotated.reserve(wraps.size());
     for (const auto& wrap : TRY(teams.rewrap_ceks(input.teamId, wraps, new_tek.as_array()))) {
         const auto& entry = input.entries[rotated.size()];
-        rotated.push_back({entry.kind, entry.id, base64::encode(wrap.sealed), base64::encode(wrap.nonce),
+        rotated.push_back({entry.kind, entry.id, wrap ? base64::encode(wrap->sealed) : entry.encryptedCek,
+                           wrap ? base64::encode(wrap->nonce) : entry.cekNonce,
                            TRY(rotated_fingerprint_hash(teams, input.teamId, new_tek, entry))});
     }
     return rotated;
@@ -61,25 +73,9 @@ Result<std::vector<RotatedEntry>, Refusal> rotate_entries(const TeamKeyManager& 
 
 } // namespace
 
-Result<std::vector<crypto::CekWrapResult>, Refusal> decode_wraps(const RotateTeamTekInput& input) {
-    std::vector<crypto::CekWrapResult> wraps;
-    wraps.reserve(input.entries.size());
-    for (const auto& entry : input.entries) {
-        auto sealed = TRY(base64::decode(entry.encryptedCek));
-        const auto nonce_bytes = TRY(base64::decode(entry.cekNonce));
-        const auto nonce = crypto::as_fixed<crypto::Nonce>(nonce_bytes);
-        if (!nonce)
-            return Fail(
-                fmt::format("Invalid CEK nonce length: expected 12 bytes, got {}", nonce_bytes.size()));
-        wraps.push_back({std::move(sealed), *nonce});
-    }
-    return wraps;
-}
-
 Result<RotateTeamTekResult, Refusal> rotate(TeamKeyManager& teams, const VerifiedChain& chain,
                                             const LinkSigner& signer, crypto::KeyView dek,
-                                            const RotateTeamTekInput& input,
-                                            std::span<const crypto::CekWrapResult> wraps) {
+                                            const RotateTeamTekInput& input) {
     const auto& team_id = input.teamId;
     const auto* loaded = TRY(require_chain_of_loaded_key(teams, chain));
     const auto payload =
@@ -87,7 +83,7 @@ Result<RotateTeamTekResult, Refusal> rotate(TeamKeyManager& teams, const Verifie
 
     auto new_tek = generate_tek();
     const auto tek = new_tek.as_array();
-    auto entries = TRY(rotate_entries(teams, input, wraps, new_tek));
+    auto entries = TRY(rotate_entries(teams, input, new_tek));
     const auto resealed = TRY(seal_team_payload(payload.text, tek, team_id));
     auto link = TRY(rotation_link(chain, signer, tek));
     const crypto::TekBinding binding{team_id, link_hash(team_id, link), link.tekVersion};

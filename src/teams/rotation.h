@@ -77,13 +77,10 @@ BOOST_DESCRIBE_STRUCT(RotateTeamTekResult, (),
                       (tekVersion, keyLink, encryptedTek, tekNonce, encryptedPayload, payloadNonce, entries,
                        members))
 
-Result<std::vector<crypto::CekWrapResult>, Refusal> decode_wraps(const RotateTeamTekInput& input);
-
 // Seals the new key for all of the input's members: the caller has checked each of them. The new key is
 // installed last, so a failure changes nothing.
 Result<RotateTeamTekResult, Refusal> rotate(TeamKeyManager& teams, const VerifiedChain& chain,
                                             const LinkSigner& signer, crypto::KeyView dek,
-                                            const RotateTeamTekInput& input,
-                                            std::span<const crypto::CekWrapResult> wraps);
+                                            const RotateTeamTekInput& input);
 
 } // namespace velith::teams

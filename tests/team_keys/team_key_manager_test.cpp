@@ -144,11 +144,13 @@ TEST_F(TeamKeys, MoveEntryKeysToTheCurrentOne) {
     EXPECT_EQ(bound.version, 2);
     EXPECT_EQ(crypto::unwrap_cek(bound.rewrapped->sealed, bound.rewrapped->nonce, key(2).as_array()), cek);
 
-    const std::vector all{*bound.rewrapped, *bound.rewrapped, old};
-    const auto next = keys.rewrap_ceks("t1", std::span(all).first(2), key(3).as_array()).value();
-    ASSERT_EQ(next.size(), 2);
-    EXPECT_EQ(crypto::unwrap_cek(next[1].sealed, next[1].nonce, key(3).as_array()), cek);
-    EXPECT_FALSE(keys.rewrap_ceks("t1", all, key(3).as_array()));
+    const auto foreign = crypto::wrap_cek(cek.as_array(), key(9).as_array()).value();
+    const std::vector all{*bound.rewrapped, foreign, old};
+    const auto next = keys.rewrap_ceks("t1", all, key(3).as_array()).value();
+    ASSERT_EQ(next.size(), 3);
+    for (const auto i : {0, 2})
+        EXPECT_EQ(crypto::unwrap_cek(next[i]->sealed, next[i]->nonce, key(3).as_array()), cek) << i;
+    EXPECT_FALSE(next[1]);
     EXPECT_TRUE(keys.rewrap_ceks("t1", {}, key(3).as_array())->empty());
 
     keys.set_role("t1", TeamRole::viewer);
@@ -157,7 +159,7 @@ TEST_F(TeamKeys, MoveEntryKeysToTheCurrentOne) {
               CryptoError::InvalidKey("Insufficient permissions to encrypt"));
     EXPECT_EQ(keys.rewrap_ceks("t1", {}, key(3).as_array()).error(),
               CryptoError::InvalidKey("Insufficient permissions to rotate the team key"));
-    EXPECT_EQ(keys.bind_team_write("t1", next[0]).error(),
+    EXPECT_EQ(keys.bind_team_write("t1", foreign).error(),
               CryptoError::DecryptionFailed(
                   "The entry key is wrapped under a team key of team t1 this device does not hold"));
 }

@@ -137,9 +137,6 @@ TEST_F(TeamCommands, RotateAllOrNothing) {
     const auto zero_key = with(keys_of(bob_), {{"x25519PublicKey", base64::encode(Bytes(32))},
                                                {"signedKeyList", as_json(zero_list)}});
     const std::pair<json::Object, std::string> rows[] = {
-        {{{"entries", json::Array{host, with(host, {{"cekNonce", "AAAA"}})}}},
-         "Invalid CEK nonce length: expected 12 bytes, got 3"},
-        {{{"entries", json::Array{host, with(host, {{"encryptedCek", "AAAA"}})}}}, does_not_open},
         {{{"entries", json::Array{with(host, {{"kind", "fingerprint"}, {"payloadAad", nullptr}})}}},
          "Fingerprint h1 needs its payload to be re-keyed"},
         {{{"encryptedPayload", "AAAA"}},
@@ -151,6 +148,19 @@ TEST_F(TeamCommands, RotateAllOrNothing) {
         EXPECT_EQ(version(), 1);
         EXPECT_TRUE(opens(host));
     }
+}
+
+// Else one such entry would leave the team's key to the member who wrote it, also once they are removed.
+TEST_F(TeamCommands, RotateOverEntriesThatNobodyCanRead) {
+    const auto host = new_host();
+    for (const auto* member : {"cekNonce", "encryptedCek"})
+        for (const auto* text : {"AAAA", "none"}) {
+            const auto broken = with(host, {{member, text}});
+            const auto rotated = rotate({}, {broken, host});
+            const auto entries = rotated["entries"];
+            EXPECT_EQ(*entries.array()->at(0).find(member), text);
+            EXPECT_TRUE(opens(with(host, *entries.array()->at(1).object())));
+        }
 }
 
 // Bob joined with his real keys, and the server has no log that could prove any.

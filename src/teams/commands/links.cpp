@@ -160,11 +160,10 @@ Result<RotateTeamTekResult, Refusal> tm_rotate_team_tek(KeyManagerState& account
     std::erase_if(input.members, [&](const auto& member) { return member.userId == user_id; });
     for (const auto& member : input.members)
         TRY(check_member(transparency, user_id, chain, member));
-    const auto wraps = TRY(decode_wraps(input));
     const auto keys = TRY(lock_for_owner(account, epoch));
     TRY(keys->require_user(user_id));
     const auto team_keys = TRY(lock_for_owner(teams, epoch));
-    return rotate(*team_keys, chain, signer, keys->session()->dek.as_array(), input, wraps);
+    return rotate(*team_keys, chain, signer, keys->session()->dek.as_array(), input);
 }
 
 } // namespace
