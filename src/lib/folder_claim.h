@@ -8,9 +8,9 @@
 
 namespace velith::lib {
 
-// Two programs on one data folder would undo each other's changes without a word: each has settings, trusted
-// keys and the rights of agents in memory, and saves them whole. The session bus knows only of its own
-// desktop, and a user can have several at once, as with a remote one.
+// Two programs on one data folder would undo each other's changes without a word: each has settings and the
+// rights of agents in memory, and saves them whole. The session bus knows only of its own desktop, and a user
+// can have several at once, as with a remote one.
 //
 // Nobody else gets the folder until the descriptor closes. Fails with the process that has it, when that
 // doesn't end within `patience`. Where files can't be locked, there is none.
