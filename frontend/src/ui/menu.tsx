@@ -1,10 +1,10 @@
 import { Check, ChevronRight, type LucideIcon } from 'lucide-react'
 import { ContextMenu as Context, DropdownMenu as Dropdown } from 'radix-ui'
-import { Fragment, type ReactNode } from 'react'
+import { Fragment, useRef, type ReactNode, type SyntheticEvent } from 'react'
 
 import { classes } from './classes'
 import { Keys } from './keys'
-import { itemLook, surfaceLook } from './surface'
+import { instead, itemLook, surfaceLook } from './surface'
 
 export interface MenuItem {
   label: string
@@ -89,10 +89,20 @@ const menuLook = classes(
   'max-h-(--radix-popper-available-height) max-w-80 min-w-48 overflow-y-auto p-1',
 )
 
-const instead = (action: (() => void) | undefined) => (event: Event) => {
-  if (!action) return
-  event.preventDefault()
-  action()
+/** In milliseconds. */
+const longestClick = 500
+
+/**
+ * A release chooses the item below it, so that one can press, go to an item and let go. But a hand that only clicks moves
+ * a little too, and must choose nothing.
+ */
+function useClickOpens() {
+  const pressedAt = useRef(0)
+  return {
+    press: (event: SyntheticEvent) => void (pressedAt.current = event.timeStamp),
+    release: (event: SyntheticEvent) =>
+      event.timeStamp - pressedAt.current < longestClick && event.stopPropagation(),
+  }
 }
 
 export function Menu({
@@ -109,9 +119,12 @@ export function Menu({
   /** Says where the focus goes, which else is the trigger. */
   onClosed?: () => void
 }) {
+  const { press, release } = useClickOpens()
   return (
     <Dropdown.Root modal={false}>
-      <Dropdown.Trigger asChild>{trigger}</Dropdown.Trigger>
+      <Dropdown.Trigger asChild onPointerDown={press}>
+        {trigger}
+      </Dropdown.Trigger>
       <Dropdown.Portal>
         <Dropdown.Content
           align={align}
@@ -119,6 +132,7 @@ export function Menu({
           sideOffset={4}
           collisionPadding={8}
           className={menuLook}
+          onPointerUpCapture={release}
           onCloseAutoFocus={instead(onClosed)}
         >
           <Entries kind={Dropdown} entries={entries} />
@@ -139,11 +153,19 @@ export function ContextMenu({
   onClosed?: () => void
   children: ReactNode
 }) {
+  const { press, release } = useClickOpens()
   return (
     <Context.Root modal={false}>
-      <Context.Trigger asChild>{children}</Context.Trigger>
+      <Context.Trigger asChild onContextMenu={press}>
+        {children}
+      </Context.Trigger>
       <Context.Portal>
-        <Context.Content collisionPadding={8} className={menuLook} onCloseAutoFocus={instead(onClosed)}>
+        <Context.Content
+          collisionPadding={8}
+          className={menuLook}
+          onPointerUpCapture={release}
+          onCloseAutoFocus={instead(onClosed)}
+        >
           <Entries kind={Context} entries={entries} />
         </Context.Content>
       </Context.Portal>

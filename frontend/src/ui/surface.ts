@@ -12,3 +12,11 @@ export const newsLook = 'size-2 shrink-0 rounded-full bg-primary'
 /** One of the places that a list at the side leads to. */
 export const placeLook =
   'flex h-8 shrink-0 items-center gap-3 rounded-md px-3 text-left transition-colors duration-(--duration-instant) hover:bg-accent hover:text-accent-foreground aria-[current=page]:bg-accent aria-[current=page]:font-medium aria-[current=page]:text-accent-foreground aria-selected:bg-accent aria-selected:font-medium aria-selected:text-accent-foreground'
+
+/** Where the focus goes when it closes, if not back to what opened it. */
+export const instead = (action: (() => void) | undefined) => (event: Event) => {
+  if (!action) return
+  event.preventDefault()
+  // The press that closes one menu can open another, which would close when it lost the focus.
+  if (!document.querySelector('[role=menu][data-state=open]')) action()
+}
