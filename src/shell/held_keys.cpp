@@ -35,7 +35,7 @@ void HeldKeys::focus_went_to(const GtkWindow* window) {
 bool HeldKeys::keeps(const GdkEvent* key) {
     if (!timer_ || lets_through_)
         return false;
-    keys_.emplace_back(gdk_event_copy(key));
+    keys_.add(key);
     return true;
 }
 
@@ -43,11 +43,7 @@ void HeldKeys::give_to(GtkWindow* window) {
     if (!timer_)
         return;
     g_source_remove(std::exchange(timer_, 0));
-    GdkWindow* place = gtk_widget_get_window(GTK_WIDGET(window));
-    for (const auto& key : std::exchange(keys_, {})) {
-        g_set_object(&key->key.window, place);
-        gtk_widget_event(GTK_WIDGET(window), key.get());
-    }
+    keys_.replay(window);
 }
 
 } // namespace velith::shell

@@ -1,8 +1,6 @@
 #pragma once
 
-#include <gtk/gtk.h>
-#include <memory>
-#include <vector>
+#include "shell/key_queue.h"
 
 namespace velith::shell {
 
@@ -29,11 +27,7 @@ class HeldKeys {
     void give_to(GtkWindow* window);
 
   private:
-    struct Free {
-        void operator()(GdkEvent* event) const { gdk_event_free(event); }
-    };
-
-    std::vector<std::unique_ptr<GdkEvent, Free>> keys_;
+    KeyQueue keys_;
     guint timer_ = 0;                   // runs while keys are held
     const GtkWindow* asking_ = nullptr; // only compared
     const GtkWindow* taking_ = nullptr; // likewise

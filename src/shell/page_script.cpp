@@ -6,7 +6,8 @@
 namespace velith::shell {
 
 // A message is "key load call command arguments", separated by NUL. Call 0 tells that a page has loaded, or,
-// with a number for arguments, how many bytes of scripts it has run.
+// with a number for arguments, how many bytes of scripts it has run, or that it has seen a press of the
+// pointer.
 static constexpr std::string_view script = R"js(((root, key, label, leastConfirmed) => {
   // Any program on this computer can answer under the alternative host, to which a window may go.
   if (!location.href.startsWith(root)) return
@@ -68,6 +69,7 @@ static constexpr std::string_view script = R"js(((root, key, label, leastConfirm
       received = 0
     },
   })
+  addEventListener('mousedown', () => post(0, '', 'pressed'), true)
   // A page marks the places by which its window can be moved.
   const ownPress = 'a,button,input,select,textarea,label,summary,[contenteditable],[tabindex],[role=button],[role=tab],[role=menuitem],[role=link]'
   addEventListener('mousedown', event => {

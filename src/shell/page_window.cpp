@@ -62,6 +62,7 @@ PageWindow::~PageWindow() {
 
 void PageWindow::make_window(const WindowDefinition& definition) {
     window_ = GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL));
+    keys_after_press_.emplace(window_);
     gtk_window_set_title(window_, definition.title.c_str());
     gtk_window_set_resizable(window_, definition.resizable);
     gtk_window_set_decorated(window_, definition.decorations);
@@ -83,7 +84,9 @@ void PageWindow::make_window(const WindowDefinition& definition) {
         return FALSE;
     });
     for (const char* key : {"key-press-event", "key-release-event"})
-        on(window_, key, [this](GdkEvent* event) -> gboolean { return program_.held_keys.keeps(event); });
+        on(window_, key, [this](GdkEvent* event) -> gboolean {
+            return keys_after_press_->keeps(event) || program_.held_keys.keeps(event);
+        });
     on(window_, "focus-in-event", [this](GdkEvent*) -> gboolean {
         program_.held_keys.focus_went_to(window_);
         gtk_window_set_urgency_hint(window_, FALSE);
@@ -137,8 +140,9 @@ void PageWindow::make_view() {
            decide_navigation(decision);
            return TRUE;
        });
-    on(view_, "button-press-event", [this](GdkEvent*) -> gboolean {
+    on(view_, "button-press-event", [this](GdkEvent* press) -> gboolean {
         program_.held_keys.let_through();
+        keys_after_press_->pressed(press->button);
         return FALSE;
     });
     frame_.emplace(window_, GTK_WIDGET(view_));
@@ -207,6 +211,8 @@ void PageWindow::take_message(std::string_view message) {
     if (call) {
         if (state_->outbox->is_current(load))
             take_call(load, call, parts[3], parts[4]);
+    } else if (parts[4] == "pressed") {
+        keys_after_press_->press_was_seen();
     } else if (parts[4].empty()) {
         begin_load(load);
     } else {

@@ -2,6 +2,7 @@
 
 #include "shell/file_drops.h"
 #include "shell/glib.h"
+#include "shell/keys_after_press.h"
 #include "shell/saved_windows.h"
 #include "shell/window_frame.h"
 #include "shell/window_state.h"
@@ -80,6 +81,7 @@ class PageWindow {
     WebKitWebView* view_ = nullptr;
     std::optional<WindowFrame> frame_;
     std::optional<FileDrops> drops_;
+    std::optional<KeysAfterPress> keys_after_press_;
     std::optional<WindowPlace> place_; // nothing for a window that doesn't keep it
     std::vector<std::chrono::steady_clock::time_point> crashes_;
     ObjectOwned<GtkCssProvider> background_;

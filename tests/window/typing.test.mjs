@@ -4,8 +4,19 @@ import { createHash } from 'node:crypto'
 import { test } from 'node:test'
 
 import { openWindow, pause, until } from './driver.mjs'
-import { enter, openShells, press, screensOf, shows } from './person.mjs'
+import {
+  connect,
+  enter,
+  focusIsOn,
+  openShells,
+  pointer,
+  press,
+  screensOf,
+  shows,
+  storeHost,
+} from './person.mjs'
 import { startServer } from './server.mjs'
+import { pane } from './windows.mjs'
 
 test('every key arrives, and in its order, however fast they come', async t => {
   const server = await startServer()
@@ -29,4 +40,34 @@ test('every key arrives, and in its order, however fast they come', async t => {
   let screen = ''
   while (!/[0-9a-f]{64} {2}typed/.test(screen)) screen = await until(read, now => now !== screen)
   assert.ok(screen.includes(createHash('sha256').update(text).digest('hex')), screen)
+})
+
+test('what is typed after a click into another pane goes there, also while the page is busy', async t => {
+  const server = await startServer()
+  const window = await openWindow()
+  t.after(server.stop)
+  t.after(window.close)
+  await window.openVault()
+  await openShells(window, server, 'left')
+  await storeHost(window, server, 'right')
+  await window.reload()
+  press('alt+1')
+  await connect(window, 'right', 'ctrl+shift+d')
+  for (const [to, text] of [
+    ['left', 'abc'],
+    ['right', 'xyz'],
+  ]) {
+    await pointer.moveTo(window, pane(to), [0.5, 0.5])
+    await window.run(() => {
+      const isBusy = new Promise(done => addEventListener('mousemove', done, { once: true }))
+      void isBusy.then(() => {
+        for (const end = performance.now() + 1500; performance.now() < end;);
+      })
+    })
+    execFileSync('xdotool', [...'mousemove_relative 5 5 click 1 type'.split(' '), '--delay', '5', text])
+    await focusIsOn(window, `terminal ${to}`)
+    await shows(window, text)
+  }
+  const typed = (await screensOf(window)).map(screen => /[$#] (\w+)\s*$/.exec(screen)[1])
+  assert.deepEqual(typed.sort(), ['abc', 'xyz'])
 })
