@@ -22,6 +22,14 @@ BOOST_DESCRIBE_STRUCT(Dropped, (), (paths, position))
 
 } // namespace
 
+std::vector<std::string> local_paths(gchar** addresses) {
+    std::vector<std::string> paths;
+    for (; addresses && *addresses; ++addresses)
+        if (const GlibOwned<char> path(g_filename_from_uri(*addresses, nullptr, nullptr)); path)
+            paths.emplace_back(path.get());
+    return paths;
+}
+
 FileDrops::FileDrops(App app, std::string label, GtkWidget* view)
     : app_(std::move(app)), label_(std::move(label)), view_(view) {
     on(view, "drag-data-received",
@@ -41,9 +49,7 @@ void FileDrops::receive(GtkSelectionData* data) {
     gchar** addresses = gtk_selection_data_get_uris(data);
     if (!addresses || !paths_.empty())
         return g_strfreev(addresses);
-    for (gchar** address = addresses; *address; ++address)
-        if (const GlibOwned<char> path(g_filename_from_uri(*address, nullptr, nullptr)); path)
-            paths_.emplace_back(path.get());
+    paths_ = local_paths(addresses);
     g_strfreev(addresses);
     if (!paths_.empty())
         (void)app_.emit_to(label_, "window-drag-enter", Dropped{paths_, place_});

@@ -6,6 +6,9 @@
 
 namespace velith::shell {
 
+// Those of a list of addresses that are files of this computer.
+std::vector<std::string> local_paths(gchar** addresses);
+
 // Files that are dragged onto a window from the desktop: the page alone would never learn their paths.
 class FileDrops {
   public:

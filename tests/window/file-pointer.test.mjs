@@ -1,5 +1,6 @@
 // File panes under a real pointer, and with the desktop around them.
 import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
 import { existsSync, symlinkSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
@@ -109,6 +110,26 @@ test('a file from the desktop is uploaded into the folder that it is dropped on'
     pointer.moveTo(window, there.row('inbox'), [0.2, 0.5]),
   )
   await holds(`${served}/inbox`, ['from the desktop'])
+})
+
+test('files that were copied in a file manager are pasted as an upload', async () => {
+  const served = await there.show({ 'inbox/': '' })
+  const addresses = [1, 2].map(number => `file://${here.folder}/copied%20${number}`)
+  fill(here.folder, { 'copied 1': '1', 'copied 2': '2' })
+  const clipboards = {
+    'text/uri-list': `${addresses[0]}\r\n`,
+    'x-special/gnome-copied-files': `copy\n${addresses[1]}`,
+  }
+  let count = 0
+  for (const [type, content] of Object.entries(clipboards)) {
+    execFileSync('xclip', ['-selection', 'clipboard', '-t', type], {
+      input: content,
+      stdio: ['pipe', 'ignore', 'ignore'], // the copy that stays in the background keeps them open
+    })
+    await there.hasKeys()
+    press('ctrl+v')
+    await holds(served, ['inbox', 'copied 1', 'copied 2'].slice(0, ++count + 1))
+  }
 })
 
 test("the desktop's chooser names what to upload and where to download, and the local side is read again after it", async () => {

@@ -57,6 +57,8 @@ export interface ShellCommands {
   'plugin:store|save': { args: { store: string }; answer: null }
 
   'plugin:clipboard-manager|read_text': { args: None; answer: string | null }
+  /** The paths of files that a file manager has copied. */
+  'plugin:clipboard-manager|read_files': { args: None; answer: string[] }
   'plugin:clipboard-manager|write_text': { args: { text: string }; answer: null }
   'plugin:clipboard-manager|write_secret': { args: { text: string }; answer: null }
 

@@ -76,6 +76,13 @@ export async function uploadChosenFiles(sessionId: string, folder: string) {
   if (chosen) await uploadPaths(sessionId, [chosen].flat(), folder)
 }
 
+/** The files that were copied in a file manager. */
+export async function pasteFiles(sessionId: string, folder: string) {
+  const paths = await callCommand('plugin:clipboard-manager|read_files')
+  if (paths.length > 0) await uploadPaths(sessionId, paths, folder)
+  else toast.info('There are no files of this computer on the clipboard')
+}
+
 export async function uploadPaths(sessionId: string, paths: readonly string[], folder: string) {
   const entries = await Promise.all(paths.map(path => callCommand('local_get_path_info', { path })))
   await upload(sessionId, entries, folder)

@@ -1,5 +1,6 @@
 import {
   AppWindow,
+  ClipboardPaste,
   Copy,
   Download,
   FilePen,
@@ -24,7 +25,16 @@ import { reportFailure } from '@/ui/notices'
 import { savedProgram } from '../programs/associations'
 import { copiesVia } from '../programs/copies'
 import { changeSetting, useSettingsStore } from '../settings/settings-store'
-import { canEdit, copyPaths, downloadTo, edit, open, transfer, uploadChosenFiles } from './actions'
+import {
+  canEdit,
+  copyPaths,
+  downloadTo,
+  edit,
+  open,
+  pasteFiles,
+  transfer,
+  uploadChosenFiles,
+} from './actions'
 import { isArchive, whyNotPackable, whyNotReadable } from './archive-names'
 import { extract } from './archives'
 import { stayingChoice, writableFolder, type Browser } from './browser'
@@ -197,6 +207,13 @@ export function folderCommands(pane: Pane): MenuEntries {
       icon: Upload,
       disabled,
       onSelect: () => uploadChosenFiles(sessionId, path).catch(reportFailure('Could not upload')),
+    },
+    sessionId !== undefined && {
+      label: 'Paste files',
+      icon: ClipboardPaste,
+      shortcut: 'Ctrl+V',
+      disabled,
+      onSelect: () => pasteFiles(sessionId, path).catch(reportFailure('Could not upload')),
     },
     'line',
     { label: 'Read again', icon: RotateCw, shortcut: 'F5', onSelect: () => void browser.readAgain() },

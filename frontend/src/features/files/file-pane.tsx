@@ -73,6 +73,7 @@ export function FilePane({ browser, other, title, session, band, onReconnect, to
     // React hands on the keys of menus too, wherever those lie.
     if (!event.currentTarget.contains(event.target as Node)) return
     const keys = pressedKeys(event)
+    if (keys === 'Ctrl+V' && event.target instanceof HTMLInputElement) return // it is for text there
     const own: Record<string, (() => void) | undefined> = {
       'Ctrl+L': () => selectAllOf(pathField.current),
       'Ctrl+F': () => selectAllOf(filterField.current),
