@@ -2435,6 +2435,7 @@ export interface TabMetadata {
   settingsSection: string | null
   page: string | null
   hostIcon: string | null
+  followedSessionId: string | null
 }
 
 export interface TabMetadataArgument {
@@ -2452,6 +2453,7 @@ export interface TabMetadataArgument {
   settingsSection?: string | null
   page?: string | null
   hostIcon?: string | null
+  followedSessionId?: string | null
 }
 
 export interface TabMoved {

@@ -81,11 +81,12 @@ struct TabMetadata {
     std::optional<std::string> settingsSection;
     std::optional<std::string> page;
     std::optional<std::string> hostIcon;
+    std::optional<std::string> followedSessionId;
 };
 BOOST_DESCRIBE_STRUCT(TabMetadata, (),
                       (hostname, username, port, errorMessage, remoteHome, currentDirectory,
                        localCurrentDirectory, privilegeMode, elevatedVia, remotePath, fileSessionId,
-                       settingsSection, page, hostIcon))
+                       settingsSection, page, hostIcon, followedSessionId))
 
 struct Tab {
     std::string id;

@@ -7,6 +7,7 @@ import { copiesVia, type Copy } from '@/features/programs/copies'
 import { useConnectionStore, type Connection } from '@/features/session/connections'
 import { focusedPaneOf, focusPane, takeKeysFor } from '@/features/session/focus'
 import { paneTabIds } from '@/features/session/pane-tree'
+import { useSessionStore } from '@/features/session/store'
 import { setTabContents } from '@/features/session/tab-actions'
 import type { Tab, TabType } from '@/features/session/types'
 import { leaveTerminal, takeOverTerminal, terminalConnector } from '@/features/terminal/connect'
@@ -71,7 +72,9 @@ export const travel: Travel<State> = {
     // Nobody is left to hear the questions and the answer of its attempt.
     if (tab.status === 'connecting') await connectors[tab.type]?.abandon(tab)
     if (!isHere()) return
-    if (tab.type === 'ssh') await takeOverTerminal(tab, state?.size, isHere)
+    // An attempt that was given up leaves the tab the session that it had before.
+    const now = useSessionStore.getState().getTab(tab.id) ?? tab
+    if (tab.type === 'ssh') await takeOverTerminal(now, state?.size, isHere)
     if (tab.type === 'sftp') takeOverFileTab(tab)
     if (tab.type === 'file-editor') await (state?.file ? unpackFile(tab, state.file, isHere) : openTab(tab))
   },

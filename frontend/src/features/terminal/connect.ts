@@ -37,7 +37,9 @@ async function open({ tabId, host, input, isWanted }: Attempt): Promise<void> {
   const screen = await openScreen(sessionId, sessions().getTab(tabId)?.sshSessionId ?? '')
   const { follows } = screen
   try {
-    await Promise.all([screen.ready(), sessions().updateTab(tabId, { sshSessionId: sessionId })])
+    // A page that is loaded again meanwhile finds the text of the last session by it.
+    const metadata = { followedSessionId: follows ?? null }
+    await Promise.all([screen.ready(), sessions().updateTab(tabId, { sshSessionId: sessionId, metadata })])
     if (!isWanted()) return closeScreen(sessionId)
     const sessionLog = sessionLogOf(host.id)
     const answer = await callCommand('ssh_connect_with_vault_entry', {
@@ -53,7 +55,8 @@ async function open({ tabId, host, input, isWanted }: Attempt): Promise<void> {
     screen.start()
     if (follows) forget(follows)
     tellLogFailure((JSON.parse(answer) as { sessionLog: SessionLogStatus | null }).sessionLog)
-    if (!screen.hasEnded) await sessions().updateTab(tabId, { status: 'connected' })
+    if (!screen.hasEnded)
+      await sessions().updateTab(tabId, { status: 'connected', metadata: { followedSessionId: null } })
   } catch (failure) {
     if (!follows) closeScreen(sessionId)
     else if (isWanted()) await returnTo(follows, tabId, sessionId)
@@ -67,14 +70,14 @@ async function open({ tabId, host, input, isWanted }: Attempt): Promise<void> {
 
 /** The tab has its last session again: any other page can read the text of that one, and go on below it. */
 async function returnTo(follows: string, tabId: string, failedId: string) {
-  await openScreen(follows, failedId, true)
+  if (failedId in useScreens.getState().screens) await openScreen(follows, failedId, true)
   await sessions().updateTab(tabId, { sshSessionId: follows }).catch(ignore)
 }
 
 const followedBy = (sessionId: string) => useScreens.getState().screens[sessionId]?.follows
 
-async function abandon({ id, sshSessionId: sessionId }: Tab) {
-  const follows = sessionId && followedBy(sessionId)
+async function abandon({ id, sshSessionId: sessionId, metadata }: Tab) {
+  const follows = sessionId && (followedBy(sessionId) ?? metadata.followedSessionId)
   if (!follows) return end({ sshSessionId: sessionId })
   if (follows === sessionId) return // its attempt had failed before
   forget(sessionId)
