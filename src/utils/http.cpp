@@ -241,8 +241,11 @@ struct Response::Transfer {
             }
             curl_multi_poll(multi, nullptr, 0, static_cast<int>(timeout.count()), nullptr);
         }
-        if (ended && result != CURLE_OK && !ready())
-            return Fail(std::string(error[0] ? error.data() : curl_easy_strerror(result)));
+        if (ended && result != CURLE_OK && !ready()) {
+            const std::string text = error[0] ? error.data() : curl_easy_strerror(result);
+            // So OpenSSL calls an answer that isn't encrypted.
+            return Fail(text.contains("wrong version number") ? "that port speaks HTTP, not HTTPS" : text);
+        }
         return {};
     }
 

@@ -76,7 +76,7 @@ Answer<const Reply*> Exchange::Request::wait(const std::stop_token& stop) {
         if (stop.stop_requested())
             return Fail(stopped());
         if (exchange_->is_overdue(*slot_))
-            return Fail(SftpError{SftpError::Kind::timeout, "Timeout"});
+            return Fail(SftpError{SftpError::Kind::timeout, "The host stopped responding"});
     }
     const auto& answer = *slot_->answer;
     if (!answer)

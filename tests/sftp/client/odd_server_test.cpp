@@ -43,7 +43,7 @@ TEST_F(OddServer, OnlyEarlierAnswersKeepARequestAlive) {
     // Long enough for several looks at the clock.
     EXPECT_EQ(failure_of(second(tasks::TimeLimit({}, 300ms).token())), "Cancelled");
     clock.move_by(1s);
-    EXPECT_EQ(failure_of(second({})), "Timeout");
+    EXPECT_EQ(failure_of(second({})), "The host stopped responding");
     client->set_timeout(30s);
     EXPECT_EQ(failure_of(second(tasks::TimeLimit({}, 300ms).token())), "Cancelled");
 }

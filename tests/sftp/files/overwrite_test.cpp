@@ -185,7 +185,7 @@ TEST_F(Saving, AStepThatIsDoneTooLateCostsNeitherTheOriginalNorItsMode) {
         server.await(type);
         support::settle(*client);
         clock.move_by(std::chrono::seconds(10));
-        EXPECT_EQ(saving.get(), failed + text + ": Timeout");
+        EXPECT_EQ(saving.get(), failed + text + ": The host stopped responding");
         expect_only_the_original();
     }
 }

@@ -262,7 +262,8 @@ TEST_F(Transfers, AnOpenThatWasAnsweredTooLateCountsOnlyWhereTheDestinationWasKn
         start(job(name, Upload, name, ConflictPolicy::OverwriteIfNewer, name));
         slow.await(late.front());
         let_requests_time_out(requests_clock, name);
-        EXPECT_EQ(outcome(name), "failed: IO error: Failed to create remote file: Timeout");
+        EXPECT_EQ(outcome(name),
+                  "failed: IO error: Failed to create remote file: The host stopped responding");
 
         is_slow = false;
         for (const auto& open : slow.requests(PacketType::open))
@@ -283,7 +284,7 @@ TEST_F(Transfers, AServerThatFallsSilentFailsTheJob) {
     start(job("1", Download, "a", {}, "q"));
     silent.await(PacketType::read);
     let_requests_time_out(requests_clock, "1");
-    EXPECT_EQ(outcome("1"), "failed: IO error: Timeout");
+    EXPECT_EQ(outcome("1"), "failed: IO error: The host stopped responding");
 }
 
 } // namespace velith::sftp
