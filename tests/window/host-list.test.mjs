@@ -55,6 +55,20 @@ test('the keys lead into a folder and back, and what is typed searches through a
   await listHasFocus()
 })
 
+test('Ctrl+Enter on a host opens its files, as its menu says', async () => {
+  press('Down')
+  await rowsAre(window, 'Prod', 'gate*', 'web2', 'web10')
+  press('ctrl+Return')
+  await until(async () => {
+    const { tabs } = await window.call('session_get_state')
+    return Object.values(tabs).some(({ title, type }) => title === 'gate' && type === 'sftp')
+  })
+  press('ctrl+shift+w')
+  await listHasFocus()
+  press('Up')
+  await rowsAre(window, 'Prod*', 'gate', 'web2', 'web10')
+})
+
 test('a search can begin with a composed character', async () => {
   const [acute, e] = [21, 26] // codes of real keys: by name they would pass the input method
   run('setxkbmap', ['de'])

@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
+import { once } from 'node:events'
+import { createServer } from 'node:net'
 import { after, before, test } from 'node:test'
 
 import { openWindow, until } from './driver.mjs'
@@ -7,12 +9,15 @@ import {
   enter,
   focusIsOn,
   openShells,
+  pick,
   pointer,
   press,
   shows,
+  storeHost,
   stripIs,
   stripOf,
   tabCalled,
+  write,
 } from './person.mjs'
 import { startServer } from './server.mjs'
 import { pane, refuse, tab } from './windows.mjs'
@@ -220,4 +225,63 @@ test('the open tab stays in sight when the window gets narrower', async () => {
       return innerWidth === 800 && tab.left >= strip.left && tab.right <= strip.right
     }),
   )
+})
+
+test('with more tabs than fit each keeps its title, and a list finds any of them', async () => {
+  const titles = () =>
+    window.run(() =>
+      [...document.querySelectorAll('[role=tab] .truncate')].map(
+        title => title.scrollWidth <= title.clientWidth,
+      ),
+    )
+  assert.ok((await titles()).every(isReadable => isReadable))
+  const isInSight = name =>
+    until(() =>
+      window.run(name => {
+        const tab = document.querySelector('[role=tab][aria-selected=true]')
+        const [strip, box] = [tab.closest('[role=tablist]'), tab].map(part => part.getBoundingClientRect())
+        return tab.ariaLabel.startsWith(name) && box.left >= strip.left && box.right <= strip.right
+      }, name),
+    )
+  const { windows } = await window.call('session_get_state')
+  const tabId = windows.main.tabIds[0]
+  await window.call('session_update_tab', { tabId, updates: { title: 'needle' } })
+  press('ctrl+shift+a')
+  await focusIsOn(window, 'Find a tab')
+  write('nee')
+  await until(() =>
+    window.run(() => document.querySelectorAll('[aria-label=Tabs] [role=option]').length === 1),
+  )
+  press('Return')
+  await isInSight('needle')
+
+  await window.click('button', 'All tabs')
+  await focusIsOn(window, 'Find a tab')
+  const third = '[aria-label=Tabs] [role=option]:nth-child(3)'
+  const title = await window.run(third => document.querySelector(third).innerText.trim(), third)
+  await pointer.moveTo(window, third)
+  pointer.click()
+  await isInSight(title)
+})
+
+test('a spinner turns within its box, or the pane around it would be painted anew with each step', async () => {
+  const silent = createServer(() => {}).listen(0, '127.0.0.1')
+  await once(silent, 'listening')
+  await storeHost(window, server, 'silent', { port: silent.address().port })
+  await window.reload()
+  await pick(window, 'silent')
+  await window.sees('Connecting to')
+  const room = await window.run(() => {
+    const box = document.body.appendChild(document.createElement('div'))
+    box.style.cssText = 'width: 16px; height: 16px; overflow: auto'
+    box.append(document.querySelector('[aria-label=Route] li').firstElementChild.cloneNode(true))
+    const turning = box.querySelector('svg')
+    turning.style.cssText = 'animation: none; rotate: 45deg'
+    const { scrollWidth } = box
+    box.remove()
+    return scrollWidth
+  })
+  assert.equal(room, 16)
+  await window.click('button', 'Cancel')
+  silent.close()
 })

@@ -23,7 +23,7 @@ interface Props<T> {
   render: (item: T) => ReactNode
   menuOf: (item: T) => MenuEntries
   actionsOf: (item: T) => readonly RowAction[]
-  onOpen: (item: T) => void
+  onOpen: (item: T, hasCtrl?: boolean) => void
   onEdit: (item: T) => void
   onDelete: () => void
   onBack?: () => void
@@ -57,7 +57,7 @@ export function ListPage<T extends { key: string }>(props: Props<T>) {
 
   const fieldKey = (event: KeyboardEvent) => {
     const list = page.current?.querySelector<HTMLElement>('[role=listbox]')
-    if (event.key === 'Enter' && active && !event.repeat) onOpen(active)
+    if (event.key === 'Enter' && active && !event.repeat) onOpen(active, event.ctrlKey)
     else if (event.key === 'Escape' && search.text) searchFor('')
     else if (event.key === 'Escape') list?.focus()
     else if (event.key === 'Backspace' && !search.text && isEmpty && !event.repeat) props.onBack?.()

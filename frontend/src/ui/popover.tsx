@@ -2,13 +2,14 @@ import { Popover as Primitive } from 'radix-ui'
 import type { ReactNode } from 'react'
 
 import { classes } from './classes'
-import { surfaceLook } from './surface'
+import { instead, surfaceLook } from './surface'
 
 export function Popover({
   label,
   trigger,
   open,
   onOpenChange,
+  onClosed,
   className,
   children,
 }: {
@@ -16,6 +17,8 @@ export function Popover({
   trigger: ReactNode
   open?: boolean
   onOpenChange?: (open: boolean) => void
+  /** Says where the focus goes, which else is the trigger. */
+  onClosed?: () => void
   className?: string
   children: ReactNode
 }) {
@@ -28,6 +31,7 @@ export function Popover({
           align="end"
           sideOffset={6}
           collisionPadding={8}
+          onCloseAutoFocus={instead(onClosed)}
           className={classes(surfaceLook, 'outline-none', className)}
         >
           {children}

@@ -42,7 +42,8 @@ interface Props<T> {
   active: string | null
   selected: ReadonlySet<string>
   onSelect: (active: string | null, selected: ReadonlySet<string>) => void
-  onOpen: (item: T) => void
+  /** By Ctrl+Enter in another way, where there is one. */
+  onOpen: (item: T, hasCtrl?: boolean) => void
   menuOf?: (item: T) => MenuEntries
   /** With it the active row and the one under the pointer show these, and a button for their menu. */
   actionsOf?: (item: T) => readonly RowAction[]
@@ -131,7 +132,7 @@ export function RecordList<T>(props: Props<T>) {
       onSelect(active, range(0, items.length - 1))
     } else if (event.key === 'Enter' && items[at]) {
       event.preventDefault()
-      if (!event.repeat) onOpen(items[at])
+      if (!event.repeat) onOpen(items[at], event.ctrlKey)
     } else if (event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey)) {
       event.preventDefault()
       openMenu()

@@ -1,5 +1,10 @@
 import { LoaderCircle } from 'lucide-react'
 
+/** Its corners turn beyond it. An area that scrolls would be painted anew with each step, were they not kept in. */
 export function Spinner({ size = 16 }: { size?: number }) {
-  return <LoaderCircle size={size} className="shrink-0 animate-spin" aria-hidden />
+  return (
+    <span className="inline-block shrink-0 contain-strict" style={{ width: size, height: size }} aria-hidden>
+      <LoaderCircle size={size} className="animate-spin" />
+    </span>
+  )
 }

@@ -78,8 +78,9 @@ export function HostsPage() {
     select(key)
     focusPage()
   }
-  const open = (item: Item) => {
-    if (item.kind === 'folder' && chosen.length === 1) goTo(item.key)
+  const open = (item: Item, hasCtrl = false) => {
+    if (hasCtrl && item.kind === 'host' && chosen.length === 1) openingFiles(item.host).onSelect()
+    else if (item.kind === 'folder' && chosen.length === 1) goTo(item.key)
     else void connect(hostsAmong(chosen))
   }
   const edit = (item: Item) => {

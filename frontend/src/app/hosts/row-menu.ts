@@ -103,9 +103,10 @@ export function rowMenu(item: Item, chosen: readonly Item[], actions: Actions): 
   ]
 }
 
-export const openingFiles = (host: Host): RowAction => ({
+export const openingFiles = (host: Host): RowAction & MenuItem => ({
   label: 'Open files',
   icon: FolderOpen,
+  shortcut: 'Ctrl+Enter',
   onSelect: () => void openFiles(host).catch(reportFailure('Could not open the files')),
 })
 

@@ -1,5 +1,6 @@
 import { Ellipsis, X } from 'lucide-react'
 import { useState, type ComponentType } from 'react'
+import { useShallow } from 'zustand/react/shallow'
 
 import { IconButton } from '@/ui/button'
 import { classes } from '@/ui/classes'
@@ -26,7 +27,7 @@ import {
   type Rect,
 } from '@/features/session/pane-geometry'
 import { paneEntries } from '@/features/session/pane-menu'
-import { rootOf } from '@/features/session/pane-tree'
+import { paneTabIds, rootOf } from '@/features/session/pane-tree'
 import { hasConnection, StatusMark, statusWords } from '@/features/session/status-mark'
 import { useSessionStore } from '@/features/session/store'
 import { canBePane, closePane, splitPane, toggleBroadcast } from '@/features/session/tab-actions'
@@ -42,7 +43,10 @@ const views: Partial<Record<TabType, ComponentType<{ tab: Tab; isFocused: boolea
 
 /** The active tab with all its panes. */
 export function PaneArea({ tab }: { tab: Tab }) {
-  const tabs = useSessionStore(({ state }) => state.tabs)
+  // The other tabs change all the time while hosts connect.
+  const tabs = useSessionStore(
+    useShallow(({ state }) => Object.fromEntries(paneTabIds(tab).map(id => [id, state.tabs[id]]))),
+  )
   const [ratios, setRatios] = useState<Record<string, number>>({})
   const focused = tabs[useFocusedPane(tab)] ?? tab
   const { panes, splits } = layoutRects(rootOf(tab), ratios)

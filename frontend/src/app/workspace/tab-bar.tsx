@@ -3,12 +3,14 @@ import { useRef, type KeyboardEvent } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 
 import { IconButton } from '@/ui/button'
+import { useOverflow } from '@/ui/use-overflow'
 
 import { useKeys } from '@/features/settings/shortcut-store'
 import { DragLayer } from '@/features/session/drag-preview'
 import { useSessionStore } from '@/features/session/store'
 import { newTab } from '@/features/session/tab-actions'
 import { TabButton } from './tab-button'
+import { TabFinder } from './tab-finder'
 import { useWindowBounds } from '@/features/session/window-bounds'
 
 /** The tabs of this window. The empty places beside them move it. */
@@ -25,10 +27,13 @@ export function TabBar({
   const activeId = useSessionStore(store => store.getWindow(windowId)?.activeTabId ?? null)
   const newTabKeys = useKeys('newTab')
   const strip = useRef<HTMLDivElement>(null)
+  const list = useRef<HTMLDivElement>(null)
+  const isFull = useOverflow(list, tabs.length)
   useWindowBounds(strip, windowId, tabs.map(({ id }) => id).join())
   return (
     <div ref={strip} data-drag-region data-tab-strip className="flex h-full items-center gap-1 pr-8">
       <div
+        ref={list}
         role="tablist"
         aria-label={detachedMode ? 'Tabs of this window' : 'Tabs'}
         data-drag-region
@@ -46,6 +51,7 @@ export function TabBar({
           />
         ))}
       </div>
+      <TabFinder tabs={tabs} isNeeded={isFull} />
       {!hideNewTab && <IconButton label="New tab" shortcut={newTabKeys} icon={Plus} onClick={newTab} />}
       <DragLayer />
     </div>

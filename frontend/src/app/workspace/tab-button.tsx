@@ -7,7 +7,6 @@ import { EditMenuRegion, hasEditMenu } from '@/ui/edit-menu'
 import { focusPage } from '@/ui/focus'
 import { ContextMenu, type MenuEntries } from '@/ui/menu'
 import { reportFailure } from '@/ui/notices'
-import { Tooltip } from '@/ui/tooltip'
 import { useInSight } from '@/ui/use-in-sight'
 
 import { UnsavedDot } from '@/features/editor/editor'
@@ -31,9 +30,6 @@ import {
   closeTabsToRight,
 } from '@/features/session/tab-actions'
 import type { Tab } from '@/features/session/types'
-
-/** Below this width a tab has no room for its title. */
-const narrow = 72
 
 /** A tab of the strip. One with panes speaks for the pane that has the keyboard. */
 export const TabButton = memo(function TabButton({
@@ -114,24 +110,18 @@ export const TabButton = memo(function TabButton({
         onDoubleClick={() => setRenaming(true)}
         onKeyDown={keyDown}
         className={classes(
-          'group/tab @container h-8 w-45 rounded-md -outline-offset-2 hover:text-accent-foreground',
-          isActive
-            ? 'min-w-30 bg-accent text-accent-foreground'
-            : 'min-w-11 text-muted-foreground hover:bg-accent/60',
+          'group/tab @container h-8 w-45 min-w-32 rounded-md -outline-offset-2 hover:text-accent-foreground',
+          isActive ? 'bg-accent text-accent-foreground' : 'text-muted-foreground hover:bg-accent/60',
           isRenaming && 'shrink-0',
           isDragged && 'opacity-50',
         )}
       >
         <div className="flex h-full items-center gap-1.5 px-2">
-          <Tooltip text={<bdi>{title}</bdi>} showsIf={() => button.current!.offsetWidth < narrow}>
-            <span className="flex h-full items-center">
-              <TabIcon tab={pane} />
-            </span>
-          </Tooltip>
+          <TabIcon tab={pane} />
           {isRenaming ? (
             <NameField tab={tab} title={title} onDone={() => setRenaming(false)} />
           ) : (
-            <span className="flex min-w-0 items-center @max-[72px]:hidden">
+            <span className="flex min-w-0 items-center">
               <CutText>{title}</CutText>
               {panes > 1 && (
                 <span className="ml-1.5 flex shrink-0 items-center gap-0.5 text-sm tabular-nums @max-[150px]:hidden">
@@ -141,7 +131,7 @@ export const TabButton = memo(function TabButton({
               )}
             </span>
           )}
-          {panes === 1 && <LogMark sessionId={pane.sshSessionId} className="@max-[100px]:hidden" />}
+          {panes === 1 && <LogMark sessionId={pane.sshSessionId} />}
           {hasConnection(pane) && <StatusMark status={pane.status} />}
           {isUnsaved && <UnsavedDot />}
           <button
@@ -154,7 +144,7 @@ export const TabButton = memo(function TabButton({
               askToCloseTabs([tab])
             }}
             className={classes(
-              '-mr-0.5 ml-auto shrink-0 rounded-sm p-0.5 group-hover/tab:opacity-100 hover:bg-background/40 @max-[119px]:hidden',
+              '-mr-0.5 ml-auto shrink-0 rounded-sm p-0.5 group-hover/tab:opacity-100 hover:bg-background/40',
               !isActive && 'opacity-0',
             )}
           >
@@ -166,7 +156,7 @@ export const TabButton = memo(function TabButton({
   )
 })
 
-function TabIcon({ tab }: { tab: Tab }) {
+export function TabIcon({ tab }: { tab: Tab }) {
   const os = useHosts(({ hosts }) => (tab.hostId ? hosts.get(tab.hostId)?.os : undefined))
   if (tab.type === 'ssh') return <HostIcon os={os ?? osOfIcon(tab.metadata.hostIcon)} size={14} />
   if (tab.type === 'sftp') return <FolderOpen size={14} className="shrink-0" aria-hidden />

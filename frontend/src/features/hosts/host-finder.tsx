@@ -4,11 +4,9 @@ import { useMemo, useRef, useState, type ReactNode } from 'react'
 import { Button, IconButton } from '@/ui/button'
 import { CutText } from '@/ui/cut-text'
 import { EmptyState } from '@/ui/empty-state'
+import { Finder } from '@/ui/finder'
 import { reportFailure } from '@/ui/notices'
-import { RecordList } from '@/ui/record-list'
-import { SearchField } from '@/ui/search-field'
 
-import { cycle } from '../session/pane-tree'
 import { addressText } from './address'
 import { HostDialog } from './host-dialog'
 import { HostIcon } from './host-icon'
@@ -36,7 +34,6 @@ export function HostFinder({
   const { status, hosts, folders } = useHosts()
   const { isWritable } = useCurrentVault()
   const [text, setText] = useState('')
-  const [active, setActive] = useState<string | null>(null)
   const [isAdding, setAdding] = useState(false)
   const isOpening = useRef(false)
   const wanted = text.trim()
@@ -45,7 +42,6 @@ export function HostFinder({
     const rank = (host: Host) => (host.id === firstId ? Number.MAX_VALUE : (host.lastUsedAt ?? 0))
     return inOrder([...hosts.values()]).sort((a, b) => rank(b) - rank(a))
   }, [hosts, folders, wanted, firstId])
-  const chosen = found.find(({ id }) => id === active) ?? found[0]
 
   const open = (host: Host, opener = onOpen) => {
     if (isOpening.current) return
@@ -56,70 +52,40 @@ export function HostFinder({
   }
 
   return (
-    <div
-      className="mx-auto flex min-h-0 w-full max-w-140 flex-col gap-2 px-4 before:h-[8%] before:shrink-0"
-      onKeyDownCapture={event => {
-        if (event.key !== 'Enter' || !event.ctrlKey || !onOpenFiles || !chosen || isAdding) return
-        event.stopPropagation()
-        open(chosen, onOpenFiles)
-      }}
-    >
+    <div className="mx-auto flex min-h-0 w-full max-w-140 flex-col gap-2 px-4 before:h-[8%] before:shrink-0">
       {heading}
-      <SearchField
-        data-pane-focus
-        aria-label="Find a host"
-        placeholder="Find a host"
-        value={text}
-        onChange={event => {
-          setText(event.target.value)
-          setActive(null)
-        }}
-        onKeyDown={event => {
-          if (event.key === 'Escape') setText('')
-          if (!chosen) return
-          if (event.key === 'Enter') open(chosen)
-          const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
-          if (!step) return
-          event.preventDefault()
-          setActive(cycle(found, chosen, step)!.id)
-        }}
-      />
-      {chosen ? (
-        <RecordList
-          label={wanted ? 'Hosts' : 'Last used'}
-          items={found}
-          keyOf={host => host.id}
-          active={chosen.id}
-          selected={new Set([chosen.id])}
-          onSelect={setActive}
-          onOpen={host => open(host)}
-          render={host => (
-            <div className="group/host grid h-full grid-cols-[16px_1fr_1fr_auto] items-center gap-3 px-2">
-              <HostIcon os={host.os} />
-              <span className="flex min-w-0 items-center gap-2">
-                <CutText className="font-medium">{host.name}</CutText>
-                {host.teamId && (
-                  <CutText className="text-sm">
-                    {teamOf(host.teamId)?.name ?? host.share?.owner ?? ''}
-                  </CutText>
-                )}
-              </span>
-              <CutText className="font-terminal text-sm">{addressText(host)}</CutText>
-              {onOpenFiles && (
-                <IconButton
-                  label="Open files"
-                  shortcut="Ctrl+Enter"
-                  icon={FolderOpen}
-                  tabIndex={-1}
-                  className={host === chosen ? undefined : 'invisible group-hover/host:visible'}
-                  onClick={() => open(host, onOpenFiles)}
-                />
+      <Finder
+        label="Find a host"
+        listLabel={wanted ? 'Hosts' : 'Last used'}
+        text={text}
+        onText={setText}
+        items={found}
+        keyOf={host => host.id}
+        onOpen={(host, hasCtrl) => open(host, hasCtrl ? onOpenFiles : undefined)}
+        render={(host, isChosen) => (
+          <div className="group/host grid h-full grid-cols-[16px_1fr_1fr_auto] items-center gap-3 px-2">
+            <HostIcon os={host.os} />
+            <span className="flex min-w-0 items-center gap-2">
+              <CutText className="font-medium">{host.name}</CutText>
+              {host.teamId && (
+                <CutText className="text-sm">{teamOf(host.teamId)?.name ?? host.share?.owner ?? ''}</CutText>
               )}
-            </div>
-          )}
-        />
-      ) : (
-        status === 'ready' && (
+            </span>
+            <CutText className="font-terminal text-sm">{addressText(host)}</CutText>
+            {onOpenFiles && (
+              <IconButton
+                label="Open files"
+                shortcut="Ctrl+Enter"
+                icon={FolderOpen}
+                tabIndex={-1}
+                className={isChosen ? undefined : 'invisible group-hover/host:visible'}
+                onClick={() => open(host, onOpenFiles)}
+              />
+            )}
+          </div>
+        )}
+      >
+        {status === 'ready' && (
           <div>
             <EmptyState
               icon={wanted ? Search : Server}
@@ -133,8 +99,8 @@ export function HostFinder({
               }
             />
           </div>
-        )
-      )}
+        )}
+      </Finder>
       {isAdding && (
         <HostDialog
           host={undefined}

@@ -19,6 +19,7 @@ export const shortcutGroups = {
     nextTab: { label: 'Next tab', keys: 'Ctrl+Tab' },
     previousTab: { label: 'Previous tab', keys: 'Ctrl+Shift+Tab' },
     goToTab: { label: 'Go to tab', keys: 'Alt+1-9' },
+    findTab: { label: 'Find a tab', keys: 'Ctrl+Shift+A' },
   },
   Panes: {
     splitRight: { label: 'Split right', keys: 'Ctrl+Shift+D' },
