@@ -15,15 +15,15 @@ namespace velith::vault {
 // The value of the first field of that name. It may hold further colons.
 std::optional<std::string_view> aad_field(std::string_view aad, std::string_view name);
 
-// The types that these texts tell apart. Everything else is "unknown", hosts and folders too.
+// The word for a record's type in these texts. Everything but keys, identities and settings is "unknown".
 std::string_view type_word(std::string_view type);
 
-// The text for an entry of one's own. Fails with a text for people.
+// The text for a record of the user's own vault. The error is a message for the user.
 Result<std::string, std::string> personal_entry_aad(std::string_view user_id, std::string_view entry_id,
                                                     std::string_view type,
                                                     const std::optional<std::string>& workspace_id);
 
-// Refuses a text that names another record, or another team than the one asked for. One that names none
+// Refuses a text that names another record, or another team than the one asked for. A text that names none
 // passes.
 Result<void, VaultError> verify_aad_binding(std::string_view aad, std::string_view record_id,
                                             std::optional<std::string_view> team_id = {});

@@ -16,8 +16,8 @@ Point add(const Point& a, const Point& b) {
 
 std::optional<Point> decode_point(ByteView bytes) {
     const auto point = as_fixed<Point>(bytes);
-    // Adding the identity writes the point anew. The library's own test refuses all outside the main
-    // subgroup.
+    // Adding the identity keeps the point but encodes it anew, so an encoding that isn't canonical shows. The
+    // library's own test would also refuse points outside the main subgroup.
     Point written;
     if (!point || crypto_core_ed25519_add(written.data(), point->data(), identity.data()) != 0 ||
         written != *point)

@@ -12,7 +12,7 @@ using Scalar = std::array<std::uint8_t, 32>; // with the lowest byte first, belo
 
 inline constexpr Point identity = {1};
 
-// Nothing for bytes that are no point, or not its one canonical encoding.
+// Both give nothing unless the bytes are the canonical encoding of a point or scalar.
 std::optional<Point> decode_point(ByteView bytes);
 std::optional<Scalar> decode_scalar(ByteView bytes);
 

@@ -31,7 +31,7 @@ constexpr Rules rules_of(RecordKind kind) {
     return rules[static_cast<std::size_t>(kind)];
 }
 
-// Of several refusals the first one is told, and the kinds have grown up with orders of their own.
+// The caller learns only of the first check that fails, so each kind of record keeps its own order of checks.
 Result<void, VaultError> check(const Rules& rules, const EncryptedRecord& record, const PersonalVault& vault,
                                std::string_view) {
     if (rules.is_entry)

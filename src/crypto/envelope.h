@@ -50,17 +50,18 @@ Result<crypto::SecureBytes, VaultError> open_record(std::string_view caller, Rec
                                                     const EncryptedRecord& record,
                                                     const std::variant<PersonalVault, TeamVault>& vault);
 
-// The same for a record that its owner shared, under its own key. The wrap in the record isn't looked at.
+// The payload's text of a record that another account shared. `cek` is the content key that came with the
+// share; the wrapped key in the record isn't used.
 Result<crypto::SecureBytes, VaultError> decrypt_shared_payload(const EncryptedRecord& record,
                                                                std::string_view owner_user_id,
                                                                const crypto::SecureBytes& cek);
 
-// The single steps, for callers that need another order or other error texts.
+// The single steps of opening and sealing a record, for callers that need another order or other error texts.
 
 // What content keys are wrapped under: the data key, which binds each to its record, or a team's key.
 struct KeyContext {
     crypto::KeyView key;
-    std::optional<std::string_view> entry_id; // with the data key alone
+    std::optional<std::string_view> entry_id; // set only when `key` is the data key
     std::string_view team_id = {};            // for log lines
 
     std::string_view name() const { return entry_id ? "DEK" : "TEK"; }
@@ -110,7 +111,7 @@ struct SealedFields {
 };
 BOOST_DESCRIBE_STRUCT(SealedFields, (), (encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad))
 
-// Each time with a new nonce. The content key may be new, or the one that the record has had all along.
+// Each call seals with a new nonce. The content key may be new, or the one that the record has had all along.
 Result<SealedFields, CryptoError> seal_record(ByteView payload, std::string aad, const ContentKey& key);
 
 } // namespace velith::vault

@@ -27,7 +27,7 @@ Result<CekWrapResult, CryptoError> wrap_with_aad(ByteView secret, KeyView wrappi
 Result<SecureBytes, CryptoError> unwrap_with_aad(ByteView sealed, const Nonce& nonce, KeyView wrapping_key,
                                                  std::string_view aad);
 
-// The content key of a team's record under the team key; the data key under a session key.
+// For a record's content key under a team's key, or the data key under a session key.
 Result<CekWrapResult, CryptoError> wrap_cek(KeyView cek, KeyView wrapping_key);
 Result<SecureBytes, CryptoError> unwrap_cek(ByteView sealed, const Nonce& nonce, KeyView wrapping_key);
 
@@ -39,7 +39,7 @@ Result<SecureBytes, CryptoError> unwrap_personal_cek(ByteView sealed, const Nonc
 // The additional data with which a team key is wrapped under a member's data key.
 struct TekBinding {
     std::string team_id;
-    std::string link; // of the team's key chain, where this version of the key came in
+    std::string link; // the hash of the key chain's link that brought in this version of the key
     std::int32_t tek_version = 0;
 
     Result<std::string, CryptoError> aad(std::string_view label) const;

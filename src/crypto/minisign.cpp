@@ -65,8 +65,8 @@ Result<std::string, std::string> verify(std::string_view key_file, std::string_v
     if (signature->key_id != key->key_id)
         return Fail(std::string("the signature was made with another key"));
 
-    // Nothing signs the algorithm's name. So the digest of a file that was signed as "ED" would pass for a
-    // file that was signed as "Ed".
+    // The signature doesn't cover the algorithm's name, and an "ED" signature signs the file's digest. So it
+    // would also pass as an "Ed" signature of a file that consists of just that digest.
     const auto digest = blake2b_512(content);
     const bool holds =
         signature->algorithm == "ED"

@@ -116,8 +116,8 @@ Result<SecureBytes, CryptoError> argon2_derive(Argon2Form form, ByteView passwor
     context.t_cost = params.iterations;
     context.m_cost = params.memoryKb;
     context.lanes = params.parallelism;
-    // The result depends on the lanes alone. The library starts four threads for each lane and pass: with
-    // short lanes and many passes, which a key file may ask for, that would be millions.
+    // The derived key depends on the lanes, not on the threads. The library starts four threads for each lane
+    // and pass: with short lanes and many passes, which a key file may ask for, that would be millions.
     constexpr std::uint32_t lane_worth_a_thread = 1024; // KiB
     const auto processors = std::max(std::thread::hardware_concurrency(), 1u);
     const bool has_long_lanes = params.memoryKb / params.parallelism >= lane_worth_a_thread;

@@ -22,15 +22,15 @@ struct SealedFileError {
     std::string text; // for the log
 };
 
-// Small records of one account on this device: JSON, sealed under a key of the device. Each owner has one of
-// these, and gives an additional text that binds a file to its account.
+// Small records of one account on this device: JSON, sealed under a key of the device. Each store of such
+// files has its own instance, and its `aad` binds a file to the account.
 class SealedFiles {
   public:
     // `member` names the payload in the JSON, `version` is the one that is written and accepted.
     SealedFiles(ByteView device_subkey, std::string_view label, std::string_view member,
                 std::uint32_t version);
 
-    // Nothing when there is no such file.
+    // Gives nothing when the file doesn't exist.
     template <class T>
     Result<std::optional<T>, SealedFileError> load(const std::filesystem::path& path,
                                                    std::string_view aad) const {

@@ -7,13 +7,13 @@
 // seals and signatures are Base64; hashes are SHA-256 in 64 lower-case hexadecimal digits.
 namespace velith::crypto {
 
-// A seal opens only for all of these.
+// What a share's seal is bound to: it opens only when all of these are right.
 struct ShareBinding {
     std::string_view owner_id;
     std::string_view recipient_id;
     std::string_view entry_id;
     std::string_view entry_type;    // "host", "identity" or "ssh-key"
-    std::string_view recipient_key; // its recipient_key_hash
+    std::string_view recipient_key; // recipient_key_hash() of their public key
     std::uint32_t generation = 0;   // of the entry's content key, from 1
 
     Result<std::string, CryptoError> aad() const;
@@ -49,9 +49,9 @@ Result<CekWrapResult, CryptoError> wrap_received_cek(KeyView cek, KeyView dek,
 Result<SecureBytes, CryptoError> unwrap_received_cek(const CekWrapResult& wrap, KeyView dek,
                                                      const ReceivedBinding& binding);
 
-// Of the key's bytes. The other three hash texts as they are stored.
+// Hashes the key's bytes, while the other three functions hash texts.
 Result<std::string, CryptoError> recipient_key_hash(std::string_view public_key);
-// The same for any case of its letters and any white space around it.
+// Ignores the address's case and the white space around it.
 std::string address_hash(std::string_view address);
 std::string owner_wrap_hash(std::string_view encrypted_cek, std::string_view cek_nonce);
 std::string shared_state_hash(std::string_view encrypted_payload, std::string_view payload_nonce,

@@ -5,7 +5,7 @@
 
 #include <string>
 
-// An account's two public keys, signed with the first of them.
+// An account's two public keys, for signatures and for key agreement, signed with the first.
 namespace velith::crypto {
 
 struct SignedKeyList {
@@ -25,7 +25,7 @@ std::string canonical_data(std::string_view user_id, const PublicKey& signing_pu
 Result<SignedKeyList, std::string> sign_signed_key_list(const SigningKey& key, std::string_view user_id,
                                                         const PublicKey& x25519_public_key,
                                                         std::int64_t created_at);
-// One text for every refusal. A list that isn't in canonical form is refused whatever its signature says.
+// Every refusal gives the same text. A list that isn't canonical is refused whatever its signature says.
 Result<VerifiedKeys, std::string> verify_signed_key_list(const SignedKeyList& list,
                                                          std::string_view expected_user_id);
 

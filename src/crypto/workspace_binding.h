@@ -15,7 +15,7 @@ namespace velith::crypto {
 Result<std::string, std::string> seal_personal_workspace(std::string aad,
                                                          const std::optional<std::string>& workspace_id);
 Result<std::optional<std::string>, VaultError> sealed_personal_workspace_id(std::string_view aad);
-// A record without a binding belongs to the caller's personal workspace.
+// An `aad` that names no workspace counts as bound to `personal_workspace`.
 Result<void, VaultError>
 verify_personal_workspace_binding(std::string_view aad, std::string_view entry_id,
                                   const std::optional<std::string>& envelope_workspace,
