@@ -34,7 +34,7 @@ std::optional<crypto::VerifiedKeys> list_in(const AuditRevision& revision, std::
     return keys ? std::optional(*keys) : std::nullopt;
 }
 
-// Else a false list could be shown for a while and be gone before the account looks.
+// Without this check a log could show others a false key list and drop it before the account looks.
 bool dropped_too_early(const AuditRevision& first, std::uint32_t lowest, std::string_view user_id,
                        std::uint64_t now) {
     if (first.revision <= lowest || first.kind != Revision::key_list)
@@ -43,7 +43,7 @@ bool dropped_too_early(const AuditRevision& first, std::uint32_t lowest, std::st
     return !list || list->createdAt > static_cast<std::int64_t>(now) - least_age_to_drop;
 }
 
-// What lies before the log's last mark that the keys are gone belongs to an earlier vault of the account.
+// The revisions before the log's last "keys gone" mark belong to an earlier vault of the account.
 std::uint32_t start_of_this_vault(const Revisions& revisions) {
     std::uint32_t start = 0;
     for (const auto& revision : revisions)
@@ -52,7 +52,8 @@ std::uint32_t start_of_this_vault(const Revisions& revisions) {
     return start;
 }
 
-// Nothing when the history of earlier vaults doesn't hold together.
+// The revisions whose key lists aren't this vault's. Gives nothing when a list of an earlier vault doesn't
+// verify or is out of order.
 std::optional<std::vector<std::uint32_t>> foreign_lists(const Revisions& revisions, std::uint32_t start,
                                                         std::string_view user_id, const OwnPublicKeys& own) {
     std::vector<std::uint32_t> foreign;
@@ -67,7 +68,7 @@ std::optional<std::vector<std::uint32_t>> foreign_lists(const Revisions& revisio
         const bool is_earlier = revision.revision < start;
         if (is_earlier && !is_in_order)
             return std::nullopt;
-        // This vault's keys before the mark show that the mark was a lie.
+        // An earlier vault can't have had this vault's keys: if it did, the log's "keys gone" mark was a lie.
         if (is_earlier ? is_own : !(is_in_order && is_own))
             foreign.push_back(revision.revision);
         if (list)

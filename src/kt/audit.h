@@ -7,7 +7,7 @@
 // keys is for the account itself to check, by this audit of its whole history.
 namespace velith::kt::audit {
 
-// How long a log may stay silent, or leave a promise open.
+// How long a log may leave an audit unanswered, or a promised key list unpublished.
 inline constexpr std::uint64_t grace_seconds = 3 * 86'400;
 
 // The account's server keeps no log.

@@ -51,7 +51,7 @@ Result<void, LabelProofError> verify_revision(const Digest& root, const vrf::Out
                                               const Revision& revision) {
     const auto index = leaf_index(label, revision.revision);
     const auto leaf = leaf_hash(index, revision.kind, revision.value, revision.minEpochId);
-    // The last number has no successor whose absence could be shown.
+    // A revision is the current one if the tree lacks the next number, and the last number has none.
     if (!leaf || revision.revision == std::numeric_limits<std::uint32_t>::max())
         return Fail(LabelProofError::Undecodable(std::to_string(revision.revision)));
     if (!tree::verify_co_path(root, index, *leaf, revision.coPath))

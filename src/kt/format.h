@@ -41,17 +41,18 @@ bool verify_absence(const Digest& root, const vrf::Output& label, std::uint32_t 
 struct LabelProof {
     Digest root;
     ByteView vrf_proof;
-    const Revision* newest; // null when it has no revision
+    const Revision* newest; // null when the label has no revision
     const CoPath& next_absence;
 };
 
-// The label's newest revision is the one shown, or it has none when none is shown.
+// A label with its newest revision, or with null when it is proven to have none.
 struct ProvenLabel {
     vrf::Output place; // from which the indexes of its leaves follow
     const Revision* newest;
 };
 
-// Older revisions aren't looked at: a log may drop them. `newest_at_least` is one that is known to exist.
+// Checks only the newest revision, as a log may drop older ones. `newest_at_least` is a revision that is
+// known to exist.
 Result<ProvenLabel, LabelProofError> verify_label(ByteView vrf_public_key, std::string_view label,
                                                   const LabelProof& proof,
                                                   std::optional<std::uint32_t> newest_at_least);

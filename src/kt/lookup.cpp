@@ -89,7 +89,7 @@ Result<LookupVerdict, std::string> check_foreign_key(const ServedPerson& person,
                                                     : "the log holds another list");
 }
 
-// The proof has refused a newest revision without a successor.
+// The next revision's number can't overflow: prove() has refused the last number.
 state::Promise promise_of(const ServedPerson& person, std::uint64_t now) {
     const auto& newest = person.lookup->newest;
     return {std::string(person.user_id), state::list_hash_of(person.list->data), person.lookup->epoch.id, now,
@@ -123,7 +123,7 @@ Result<LookupVerdict, std::string> check_against_log(const Transparency& transpa
     if (!verdict)
         return refuse(person.user_id, verdict.error());
 
-    // A key is used only when the device will remember that it was.
+    // The device must remember which keys were used, so a key that can't be recorded is refused.
     if (verdict->kind == Verdict::confirmed) {
         const auto shown = Seen::of(verdict->revision, person.list->data);
         TRY(in_store(device, state::record_seen_in, seen_key, shown));

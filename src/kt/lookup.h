@@ -3,11 +3,12 @@
 #include "kt/pin.h"
 #include "kt/served_key.h"
 
-// Every key that a server hands out for another person passes here before anything is sealed for it or taken
-// from it. Failures are texts for the page. Hold no lock: the cache may have to be opened.
+// Every key that a server hands out for another person is checked here before velith encrypts for it or
+// accepts anything from its owner. Failures are texts for the page. Callers hold no lock, as the cache may
+// have to be opened.
 namespace velith::kt::lookup {
 
-// Why a key was refused goes to the log alone.
+// The page gets this text whatever the reason was, which is only written to velith's own log.
 inline constexpr char not_confirmed[] =
     "velith could not confirm this person's keys in the server's key transparency log, so nothing was done "
     "with them. Try again later; if it keeps happening, ask them to open velith once.";
@@ -25,10 +26,11 @@ struct LookupVerdict {
     std::uint64_t epoch = 0;
 };
 
-// `owner` is the signed-in account. First the user's own mark for the person, then the log.
+// `owner` is the signed-in account. Checks the key against the user's safety number mark for the person, then
+// against the log.
 Result<LookupVerdict, std::string> check_for_account(const Transparency& transparency,
                                                      const std::string& owner, const ServedPerson& person);
-// The log alone. Remembers what it has shown and promised.
+// Checks the key against the log alone, and records what the log has shown and promised.
 Result<LookupVerdict, std::string> check_against_log(const Transparency& transparency,
                                                      const std::string& owner, const ServedPerson& person);
 
@@ -44,7 +46,8 @@ struct CheckContext {
 Result<CheckContext, std::string> context_for(const Transparency& transparency, const std::string& owner,
                                               const pin::LogPin& log);
 
-// Fails with the bare reason when the epoch isn't recent, older than one taken before, or not committed.
+// Fails with the bare reason when the epoch isn't recent, is older than one accepted before, or lacks the
+// certificate that commits its log to it.
 Result<void, std::string> refuse_epoch(const LookupEpoch& epoch, const CheckContext& context);
 // Issued more than a day ago. False when its time can't be read.
 bool is_outdated(const LookupEpoch& epoch, std::uint64_t now);

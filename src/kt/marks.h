@@ -21,7 +21,7 @@ BOOST_DESCRIBE_STRUCT(SafetyMark, (), (person, signingKey, verified, updatedAt))
 // A row that doesn't decode counts as no mark.
 Result<std::optional<SafetyMark>, CacheError> read_mark_in(cache::Database& database,
                                                            std::string_view account, std::string_view person);
-// By person.
+// Sorted by person.
 Result<std::vector<SafetyMark>, CacheError> read_marks_in(cache::Database& database,
                                                           std::string_view account);
 
@@ -33,8 +33,8 @@ Result<void, CacheError> store_own_mark_in(cache::Database& database, std::strin
 Result<std::uint32_t, CacheError> adopt_marks_in(cache::Database& database, std::string_view account,
                                                  const std::vector<SafetyMark>& marks, std::uint64_t now_ms);
 
-// Once a person is verified, only a key from a list under the compared signing key passes. A refusal is a
-// text for the page.
+// Once a person is verified, only a key from a key list that is signed with the compared signing key passes.
+// A refusal is a text for the page.
 Result<void, std::string> judge_marked_key(const std::optional<SafetyMark>& mark, const ServedPerson& person);
 
 } // namespace velith::kt::safety

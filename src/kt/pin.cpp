@@ -36,7 +36,7 @@ std::string row_key(std::string_view user_id) {
     return fmt::format("kt_pin:{}", user_id);
 }
 
-// "KEY:DOMAIN"
+// The row's value is "KEY:DOMAIN".
 Result<std::optional<LogPin>, CacheError> read_self_hosted_pin_in(Database& database,
                                                                   std::string_view user_id) {
     const auto key = row_key(user_id);
@@ -71,7 +71,7 @@ Result<std::optional<LogPin>, std::string> cloud_log_pin(const Trust& trust, std
     const auto log = std::ranges::find(trust.cloud_logs, origin, &CloudLog::apiUrl);
     if (log == trust.cloud_logs.end())
         return std::nullopt;
-    // Taking this for "no log" would let every key from that cloud pass unchecked.
+    // Taking a missing key for "no log" would let every key from that cloud pass unchecked.
     const auto key = crypto::hex32(log->vrfPublicKey);
     if (!key)
         return Fail(std::string("This build of velith does not know its cloud's key transparency log"));

@@ -8,7 +8,7 @@ namespace velith::kt::promise {
 
 namespace {
 
-// The newest that the log had when it promised.
+// The newest revision that the log held when it made the promise.
 std::optional<std::uint32_t> revision_before(const state::Promise& promise) {
     return promise.from_revision > 0 ? std::optional(promise.from_revision - 1) : std::nullopt;
 }

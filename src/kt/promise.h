@@ -16,7 +16,7 @@ struct PromiseWaiting {};
 BOOST_DESCRIBE_STRUCT(PromiseWaiting, (), ())
 
 struct PromiseBroken {
-    std::uint64_t since = 0; // when it was made, in seconds since 1970
+    std::uint64_t since = 0; // when the promise was made, in seconds since 1970
 };
 BOOST_DESCRIBE_STRUCT(PromiseBroken, (), (since))
 
@@ -29,7 +29,7 @@ struct KtPromiseQuery {
 };
 BOOST_DESCRIBE_STRUCT(KtPromiseQuery, (), (person, fromRevision))
 
-// One for each person, by their ids.
+// One query for each person, sorted by their ids.
 std::vector<KtPromiseQuery> queries_for(const std::vector<state::Promise>& promises);
 
 // `lowest` is the revision that the log was asked from.

@@ -44,13 +44,13 @@ struct Revision {
 };
 BOOST_DESCRIBE_STRUCT(Revision, (), (revision, kind, value, minEpochId, coPath))
 
-// It comes with a person's public keys.
+// The log's answer about one person, which comes with their public keys.
 struct KeyTransparencyLookup {
     std::uint32_t formatVersion = 0;
     LookupEpoch epoch;
     std::string vrfProof;
     std::optional<Revision> newest;
-    CoPath nextAbsence;   // the place of the revision after the newest is empty
+    CoPath nextAbsence;   // proves that the tree has no revision after the newest
     bool pending = false; // the server has a newer list that no epoch holds yet
 };
 BOOST_DESCRIBE_STRUCT(KeyTransparencyLookup, (),
@@ -69,7 +69,7 @@ struct SelfAnswer {
     std::string label;
     std::string vrfProof;
     std::vector<AuditRevision> revisions;  // oldest first
-    std::optional<CoPath> previousAbsence; // the revision before the first has left the tree
+    std::optional<CoPath> previousAbsence; // proves that the revision before the first has left the tree
     CoPath nextAbsence;
     bool pending = false;
 };

@@ -26,7 +26,7 @@ Result<Bytes, std::string> encode_party(const Party& party) {
     return encoding;
 }
 
-// Of a number with its highest byte first.
+// `number` has its highest byte first.
 std::string last_decimal_digits(crypto::Digest number, std::size_t count) {
     std::string digits(count, '0');
     for (auto digit = digits.rbegin(); digit != digits.rend(); ++digit) {

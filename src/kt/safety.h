@@ -12,7 +12,7 @@ struct Party {
     crypto::PublicKey signing_key;
 };
 
-// 60 digits, the same for either order.
+// 60 digits, the same whichever account comes first.
 Result<std::string, std::string> safety_number(const Party& a, const Party& b);
 
 struct SafetyNumberRequest {
@@ -49,7 +49,8 @@ BOOST_DESCRIBE_STRUCT(SafetyNumberRefused, (), (userId, reason))
 
 using SafetyNumberAnswer = std::variant<SafetyNumberReady, SafetyNumberNoList, SafetyNumberRefused>;
 
-// The person's key has to pass the log, but not the user's mark: a changed number must be there to compare.
+// Checks the person's key against the log but not against the user's mark: when the key has changed, the user
+// needs the new number to compare it.
 Result<SafetyNumberAnswer, std::string> answer_for(const Transparency& transparency, const Party& own,
                                                    const SafetyNumberRequest& request);
 

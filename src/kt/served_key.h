@@ -25,8 +25,8 @@ struct ServedPerson {
     const std::optional<KeyTransparencyLookup>& lookup;
 };
 
-// Once the person's signing key is known, in Base64, the server can't replace their keys: only a list under
-// it vouches for them. Gives the bare reason when none does, else null.
+// Gives the reason to refuse the served key, or null. Once a person's signing key is known (here in Base64),
+// only a key list signed with it vouches for their keys, so the server can't replace them.
 const char* reason_to_refuse(const ServedPerson& person, std::string_view known_signing_key);
 
 } // namespace velith::kt

@@ -48,7 +48,7 @@ Result<void, CacheError> raise_number_in(Database& database, const std::string& 
     return write_raw(database, key, std::to_string(number));
 }
 
-// "12", or "12:" and the hash.
+// The revision and the hash of its list, "12:HASH", or the revision alone, "12".
 std::optional<Seen> parse_seen(std::string_view text) {
     const auto colon = text.find(':');
     const auto revision = text::read_number_after_plus<std::uint32_t>(text.substr(0, colon));

@@ -17,12 +17,12 @@ struct NumberKey {
 
 // The newest epoch that the account has accepted.
 NumberKey<std::uint64_t> epoch_floor_key(std::string_view user_id);
-// The newest revision of its own keys that an audit found clean.
+// The newest revision of the account's own keys that an audit found clean.
 NumberKey<std::uint32_t> audited_key(std::string_view user_id);
 // By when the log must have answered an audit again, in seconds since 1970.
 NumberKey<std::uint64_t> self_due_key(std::string_view user_id);
 
-// For 8, 32 and 64 bits.
+// `Number` has 8, 32 or 64 bits.
 template <class Number>
 Result<std::optional<Number>, std::string> read_number(cache::DeviceCache& device,
                                                        const NumberKey<Number>& key);
@@ -43,7 +43,7 @@ Result<std::optional<Seen>, CacheError> read_seen_in(Database& database, const s
 // The record only moves forward, and the hash of a revision is never replaced.
 Result<void, CacheError> record_seen_in(Database& database, const std::string& key, const Seen& seen);
 
-// A key list that was used on the log's word that it will hold it.
+// A key list that was used before the log held it, because the log had promised to add it.
 struct Promise {
     std::string person;
     crypto::Digest list_hash;
@@ -54,9 +54,9 @@ struct Promise {
 
 crypto::Digest list_hash_of(std::string_view list);
 
-// In the order of their keys.
+// Sorted by the keys of their rows.
 Result<std::vector<Promise>, CacheError> read_promises_in(Database& database, std::string_view owner);
-// An earlier promise of the same list stays, so that repeating it gains no time.
+// An earlier promise of the same list stays, so that a log gains no time by repeating it.
 Result<void, CacheError> record_promise_in(Database& database, std::string_view owner,
                                            const Promise& promise);
 Result<void, CacheError> forget_promise_in(Database& database, std::string_view owner,

@@ -6,7 +6,7 @@
 
 namespace velith::kt {
 
-// What the checks of keys work with, for as long as the program runs.
+// The cache, the trusted tables and the clock that all checks of keys use while the program runs.
 struct Transparency {
     // Only tests bring a trust or a clock of their own.
     explicit Transparency(cache::DeviceCache& device, const Trust* trust = nullptr,

@@ -46,7 +46,8 @@ Result<Trust, std::string> trust_in(TrustTables tables) {
     for (const auto& key : tables.distrustedKeys)
         trust.distrusted_keys.push_back(TRY(decode_key(key)));
     for (auto& log : trust.cloud_logs) {
-        // An account's origin is recorded in this form, and a row that doesn't match would mean "no log".
+        // Accounts are recorded with their server's URL in this form. A row with another form would match
+        // none, and those accounts would count as having no log.
         log.apiUrl = TRY(keychain::session_origin(log.apiUrl));
         if (log.domain == "")
             log.domain.reset();

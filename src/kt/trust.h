@@ -19,7 +19,7 @@ struct CtLog {
 // The key transparency log of one of velith's own clouds.
 struct CloudLog {
     std::string apiUrl;
-    std::string vrfPublicKey; // hexadecimal; empty in a build that wasn't told
+    std::string vrfPublicKey; // hexadecimal; empty in a build that wasn't given the key
     std::optional<std::string> domain;
 };
 BOOST_DESCRIBE_STRUCT(CloudLog, (), (apiUrl, vrfPublicKey, domain))
@@ -36,7 +36,7 @@ struct Trust {
 // The tables of config/epoch-trust, read at the first use.
 const Trust& built_in_trust();
 
-// Another whole value for tests, from {roots, ctLogs, distrustedKeys, cloudLogs}.
+// For tests: another whole Trust, from the JSON object {roots, ctLogs, distrustedKeys, cloudLogs}.
 Result<Trust, std::string> read_trust(std::string_view json_text);
 
 } // namespace velith::kt

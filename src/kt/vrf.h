@@ -10,12 +10,12 @@ using crypto::edwards25519::Point;
 using Output = std::array<std::uint8_t, 64>;
 using Challenge = std::array<std::uint8_t, 16>;
 
-// Section 5.3. Nothing when the proof is invalid.
+// RFC 9381, section 5.3. Gives nothing when the proof is invalid.
 std::optional<Output> verify(ByteView public_key, std::string_view label, ByteView proof);
 
-// Section 5.4.1.1.
+// RFC 9381, section 5.4.1.1.
 std::optional<Point> encode_to_curve(const Point& public_key, std::string_view label);
-// Section 5.4.3.
+// RFC 9381, section 5.4.3.
 Challenge challenge(const Point& y, const Point& h, const Point& gamma, const Point& u, const Point& v);
 
 } // namespace velith::kt::vrf

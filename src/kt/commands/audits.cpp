@@ -18,7 +18,7 @@ using cache::in_store;
 using promise::PromiseAudit;
 using Text = std::string;
 
-// An answer that can't be read is the log's failure, not the page's: it counts as none.
+// An answer that can't be read is the log's failure, not the page's: it counts as no answer.
 std::optional<SelfAnswer> read_answer(const std::optional<JsonText>& text, std::string_view audit) {
     if (!text)
         return std::nullopt;
@@ -35,7 +35,7 @@ km_kt_self_audit_from(KeyManagerState& account, Transparency& transparency, cons
     return state::read_number(transparency.device, state::audited_key(user_id));
 }
 
-// The three days begin with the last answer, or with the first audit on this device.
+// The log has three days to answer, counted from its last answer or from the first audit on this device.
 Result<SelfAudit, Refusal> judge_self_audit_without_answer(KeyManagerState& account, std::uint64_t epoch,
                                                            cache::DeviceCache& device, const Text& user_id,
                                                            std::uint64_t now) {
@@ -129,7 +129,7 @@ km_kt_promises(KeyManagerState& account, Transparency& transparency, const Text&
     return promise::queries_for(TRY(in_store(transparency.device, state::read_promises_in, user_id)));
 }
 
-// The promise goes last, so that it is audited again when anything before fails.
+// The promise is deleted last, so that it is audited again when an earlier step fails.
 Result<void, Refusal> settle(cache::DeviceCache& device, const Text& user_id, const state::Promise& promise,
                              const promise::PromiseKept& kept) {
     TRY(in_store(device, state::record_seen_in, state::seen_key(user_id, promise.person),

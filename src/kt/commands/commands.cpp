@@ -15,7 +15,7 @@ Result<bool, Refusal> km_kt_log_pinned(KeyManagerState& account, Transparency& t
     return TRY(pin::pin_for_user(transparency, user_id)).has_value();
 }
 
-// What a server announces is read here, so that nonsense counts as no log and not as a bad call.
+// The server's announcement is parsed here, so that a malformed one counts as no log and not as a bad call.
 Result<pin::PinOutcome, Refusal> km_kt_pin_self_hosted(KeyManagerState& account, Transparency& transparency,
                                                        const std::string& user_id,
                                                        const std::optional<JsonText>& announced) {

@@ -28,7 +28,7 @@ bool is_distrusted(const Trust& trust, const X509& certificate) {
     });
 }
 
-// Those that no path may use are left out, so that another path is found where there is one.
+// Leaves out certificates with distrusted keys, so that OpenSSL finds another path where there is one.
 Certificates usable(const Trust& trust, std::span<const Bytes> offered) {
     Certificates certificates(sk_X509_new_null());
     for (const auto& der : offered)
@@ -130,7 +130,7 @@ Result<void, EpochError> verify_committed_epoch(const Trust& trust, const Commit
     if (chain->size() < 2)
         return Fail(EpochError::Decode("a chain needs the leaf and its issuer"));
     const auto verified = verify_certificates(trust, epoch, *chain, domain, now);
-    // TLS may run on this thread next, and would take what is left in the queue for its own failure.
+    // TLS may run on this thread next, and would take errors left in OpenSSL's queue for its own.
     ERR_clear_error();
     return verified;
 }

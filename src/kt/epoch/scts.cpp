@@ -38,7 +38,7 @@ std::optional<Bytes> without_sct_list(ByteView extensions_element) {
     return wrap(extensions_tag, wrap(sequence_tag, kept));
 }
 
-// What the logs were shown, section 3.2: the TBSCertificate before their timestamps went into it.
+// What the public logs signed (RFC 6962, section 3.2): the TBSCertificate before their timestamps were added.
 std::optional<Bytes> precertificate_tbs(ByteView certificate) {
     const auto parts = sequence_of(certificate);
     const auto fields = parts && !parts->empty() ? sequence_of(parts->front()) : std::nullopt;
@@ -64,7 +64,7 @@ ByteView bytes_of(const SCT& sct, std::size_t (*get)(const SCT*, unsigned char**
 Bytes signed_data(const SCT& sct, const crypto::Digest& issuer_key_hash, ByteView tbs) {
     Bytes data{0, 0}; // version 1, a certificate's timestamp
     append_big_endian(data, std::uint64_t{SCT_get_timestamp(&sct)});
-    append_big_endian(data, std::uint16_t{1}); // of a precertificate
+    append_big_endian(data, std::uint16_t{1}); // entry type: precertificate
     append(data, issuer_key_hash);
     data.push_back(static_cast<std::uint8_t>(tbs.size() >> 16));
     append_big_endian(data, static_cast<std::uint16_t>(tbs.size()));

@@ -25,7 +25,7 @@ inline Certificate parse_certificate(ByteView der) {
     return end == der.data() + der.size() ? std::move(certificate) : nullptr;
 }
 
-// Its SubjectPublicKeyInfo in DER.
+// The certificate's SubjectPublicKeyInfo in DER.
 inline Bytes public_key_info(const X509& certificate) {
     const auto* key = X509_get_X509_PUBKEY(&certificate);
     Bytes der(std::max(0, i2d_X509_PUBKEY(key, nullptr)));
