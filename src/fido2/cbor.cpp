@@ -13,7 +13,7 @@ constexpr int deepest_nesting = 256;
 constexpr std::uint8_t indefinite = 31;
 constexpr std::uint8_t end_of_indefinite = 0xff;
 
-// Nothing for a length that isn't given.
+// Gives nothing for an indefinite length: such a value goes on until its end mark.
 Result<std::optional<std::uint64_t>, std::string> read_argument(Reader& reader, std::uint8_t form) {
     switch (form) {
     case 24: return reader.number<std::uint8_t>();
@@ -28,7 +28,7 @@ Result<std::optional<std::uint64_t>, std::string> read_argument(Reader& reader, 
 
 Result<Value, std::string> read_value(Reader& reader, int depth);
 
-// That many groups of values, or those up to the end mark.
+// Reads `groups` groups of values, or without that number all groups up to the end mark.
 Result<std::vector<Value>, std::string> read_items(Reader& reader, std::optional<std::uint64_t> groups,
                                                    int group_size, int depth) {
     std::vector<Value> items;

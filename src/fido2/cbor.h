@@ -11,13 +11,13 @@ struct Value {
 
     Kind kind = Kind::simple;
     __int128 integer = 0;     // of a simple value or a float: its bits
-    Bytes bytes;              // of a text too
+    Bytes bytes;              // the content of a byte string or a text
     std::vector<Value> items; // of a map: key, value, key, value
 };
 
 struct Decoded {
     Value value;
-    std::size_t size; // that it took; what follows isn't looked at
+    std::size_t size; // of the value's own bytes; what follows them isn't read
 };
 
 Result<Decoded, std::string> decode(ByteView bytes);

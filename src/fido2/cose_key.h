@@ -10,7 +10,7 @@ namespace velith::fido2 {
 
 using CoseMap = std::map<__int128, cbor::Value>;
 
-// The entries of a key of that type and curve, by their labels.
+// The entries of a key by their labels. Fails unless the key is of this type (`kty`) and curve (`crv`).
 Result<CoseMap, Fido2Error> cose_map(ByteView key, int kty, int crv, std::string_view curve_name);
 
 Result<Bytes, Fido2Error> extract_cose_bytes(const CoseMap& map, int label, std::string_view field_name);

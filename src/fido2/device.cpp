@@ -15,7 +15,7 @@ namespace {
 constexpr int answer_timeout_ms = 20'000;
 constexpr int touch_timeout_ms = 180'000;
 
-// The library hands its opening function nothing but a path.
+// libfido2 gives the opening function below only a path, so this hands over the connection.
 thread_local HidConnection* being_opened = nullptr;
 
 constexpr fido_dev_io_t through_connection{
@@ -70,7 +70,7 @@ Result<std::unique_ptr<T, Free<T, free>>, ClientError> owned(T* object) {
     return std::unique_ptr<T, Free<T, free>>(object);
 }
 
-// Empty, and so without any data, when there is no PIN.
+// Empty without a PIN. Its data() is then null, which libfido2 takes as "no PIN".
 SecureString c_string(const SecureString* pin) {
     if (!pin)
         return {};

@@ -13,7 +13,7 @@ namespace velith::fido2 {
 // 4 characters to 63 bytes, without a NUL: the library would end the PIN there.
 Result<void, Fido2Error> check_pin_format(const SecureString& pin);
 
-// The last tries of a key are never used, and a count that is unknown may be one of them.
+// Refuses when the key has only its last tries left. An unknown number of tries may mean the same.
 Result<void, Fido2Error> check_pin_retries(PinRetries retries);
 
 // A key signs for web sites too. Those credentials are none of this program's business.
@@ -24,9 +24,9 @@ class PinGuard {
   public:
     explicit PinGuard(const Clock& clock) : clock_(clock) {}
 
-    // With the retries as they were just read. Admitted attempts are two seconds apart.
+    // `retries` is the number that was just read from the key. Admitted attempts are two seconds apart.
     Result<void, Fido2Error> admit_pin_attempt(PinRetries retries);
-    // Until an attempt is no longer too soon.
+    // How long to wait until the next attempt isn't too soon.
     std::chrono::steady_clock::duration time_to_wait();
 
   private:

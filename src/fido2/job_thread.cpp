@@ -55,7 +55,7 @@ void JobThread::serve(Watched<Queue>& queue, const Lines& lines) {
         } catch (...) {
             tell(log::Level::error, lines.job_threw);
         }
-        job = nullptr; // a PIN that it held is wiped before anybody hears of its end
+        job = nullptr; // wipes a PIN that the job held, before its caller learns that it is done
         done->set();
     }
     tell(log::Level::info, lines.stopped);

@@ -50,7 +50,8 @@ Result<void, Fido2Error> admit_pin(Devices& devices, const std::string& path, co
     return devices.pin_guard.admit_pin_attempt(pin_retries(devices, path));
 }
 
-// The library has no call that only checks a PIN, but a key checks it before it looks for a credential.
+// The library has no call that only checks a PIN. But a key checks it before it looks for a credential, so
+// this asks for one.
 Result<bool, ClientError> prove_pin(Device& device, const SecureString& pin,
                                     const std::string& application_id, ByteView credential_id) {
     const auto challenge = random::os_random<32>();

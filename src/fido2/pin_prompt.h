@@ -17,7 +17,7 @@ class ArmedPrompt;
 
 class PinPrompts {
   public:
-    // Closes the question that the session had open.
+    // Opens a question, and closes the one that the session had open.
     ArmedPrompt arm(const std::string& session_id);
     // Fails with a text for the page.
     Result<void, std::string> answer(const std::string& session_id, std::uint64_t prompt_id, PinAnswer pin);
@@ -49,7 +49,8 @@ class ArmedPrompt {
 
     std::uint64_t id() const { return prompt_->id; }
 
-    // UserCancelled unless a PIN came or the deadline passed. It can be waited for once.
+    // Waits for the PIN. Without one it fails, with PinPromptTimedOut after the deadline and else with
+    // UserCancelled. Only one call is allowed.
     Result<SecureString, Fido2Error> answer(const std::stop_token& stop,
                                             std::chrono::steady_clock::time_point deadline);
 

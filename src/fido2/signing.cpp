@@ -49,8 +49,8 @@ Result<std::vector<SigningDevice>, Fido2Error> candidates(Devices& devices, cons
     return keys;
 }
 
-// Two keys of one make have one name. Whoever is asked for a PIN has to know that there is another one: a PIN
-// on the wrong key costs it a try.
+// Two security keys of the same model have the same name. The user must see that there are two of them, as a
+// PIN typed for the wrong key costs that key a try.
 std::string telling_name(const std::vector<SigningDevice>& keys, const SigningDevice& key) {
     const auto count = std::ranges::count(keys, key.name, &SigningDevice::name);
     if (count < 2)
@@ -71,7 +71,7 @@ Holds probe(Device& device, const CredentialSearch& search, ByteView credential_
     return Holds::perhaps;
 }
 
-// The retries are read over the connection that the PIN then takes.
+// The retries are read over the connection that then sends the PIN, so both concern the same key.
 Result<Device, Fido2Error> open_with_pin(Devices& devices, const std::string& path, const SecureString& pin,
                                          const std::string& app_id, ByteView credential_id) {
     TRY(check_pin_format(pin));

@@ -21,8 +21,8 @@ struct SigningDevice {
     bool pin_set = false;
 };
 
-// Asks without a touch. A credential that its PIN protects hides from that, so the answer may be a key that
-// only might hold it.
+// Asks each key without a touch. A key doesn't admit to a credential that its PIN protects, so the result may
+// be a key that only might hold it.
 Result<SigningDevice, Fido2Error> resolve_signing_device(Devices& devices, const CredentialSearch& search);
 
 struct Fido2SignInput {
@@ -58,13 +58,13 @@ struct AssertionState {
     std::uint32_t counter;
 };
 
-// Refuses what a key signed for something else than it was asked for, or under weaker conditions.
+// Refuses an assertion for another application or credential, or without the touch or PIN that it needed.
 Result<AssertionState, Fido2Error> check_assertion(ByteView authenticator_data, ByteView returned_id,
                                                    ByteView expected_id, std::string_view app_id,
                                                    bool needs_verification);
 
-// The same as jobs of the worker, for logins. A job that is given up runs on: the key ends its wait by
-// itself.
+// The functions above as jobs of the HID worker, for logins. When a login stops waiting, its job runs on
+// until the key gives up by itself.
 Result<SigningDevice, Fido2Error>
 resolve_signing_device_on_hid_worker(HidWorker& worker, CredentialSearch search, const std::stop_token& stop);
 Result<PinRetries, std::string> pin_retries_on_hid_worker(HidWorker& worker, std::string path,

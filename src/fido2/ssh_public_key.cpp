@@ -56,7 +56,7 @@ Result<void, Fido2Error> require_32_bytes(ByteView field, std::string_view name)
     return malformed(std::move(fault));
 }
 
-// These two give the blob up to the application.
+// ed25519_blob and ecdsa_blob give the SSH key blob without the application, which is its last string.
 Result<Bytes, Fido2Error> ed25519_blob(ByteView cose_key) {
     log::debug("[FIDO2] Parsing Ed25519 COSE key: {} bytes, hex: {}", cose_key.size(), to_hex(cose_key));
     const auto map = TRY(cose_map(cose_key, 1, 6, "Ed25519"));

@@ -15,8 +15,8 @@ struct OpenSshPublicKey {
     std::string fingerprint;
 };
 
-// Of a credential that was just made. The key type is "sk-ecdsa" or "sk-ed25519". A comment loses its control
-// characters: behind a line break it would be a key of its own.
+// The public key of a credential that was just made. `key_type` is "sk-ecdsa" or "sk-ed25519". A comment
+// loses its control characters: what follows a line break would count as another key.
 Result<OpenSshPublicKey, Fido2Error> openssh_public_key_of(ByteView authenticator_data,
                                                            std::string_view key_type,
                                                            std::string_view application_id,

@@ -76,7 +76,7 @@ BOOST_DESCRIBE_STRUCT(GeneratedFido2Key, (),
                       (publicKey, keyHandle, fingerprint, keyType, applicationId, isResident, verifyRequired,
                        pinEnforcedByKey, deviceInfo))
 
-// "fido2-pin-required"
+// The event "fido2-pin-required".
 struct PinQuestion {
     std::string sessionId;
     std::uint64_t promptId = 0;
@@ -85,7 +85,7 @@ struct PinQuestion {
 };
 BOOST_DESCRIBE_STRUCT(PinQuestion, (), (sessionId, promptId, deviceName, retries))
 
-// "fido2-touch-required-{}", by session id, and "fido2-touch-required"
+// The events "fido2-touch-required-SESSION" and "fido2-touch-required".
 struct TouchRequest {
     std::string deviceName;
     std::string message;
