@@ -9,7 +9,7 @@ namespace velith::ssh::keys {
 
 namespace {
 
-// What mail lets through.
+// The longest Base64 line that MIME allows.
 constexpr std::size_t longest_line = 76;
 
 std::string begin_line(std::string_view label) {

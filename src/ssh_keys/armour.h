@@ -12,7 +12,7 @@ namespace velith::ssh::keys {
 
 inline constexpr std::string_view openssh_label = "OPENSSH PRIVATE KEY";
 
-// The text must hold nothing else, in lines as programs write them.
+// The text must hold nothing but the key, in lines of at most 76 characters.
 Result<crypto::SecureBytes, std::string> read_armour(std::string_view text, std::string_view label);
 SecureString write_armour(ByteView bytes, std::string_view label);
 
@@ -26,7 +26,7 @@ struct Armour {
 };
 
 // The private key that the text begins with, behind white space and what programs write in front of it:
-// openssl puts the parameters of a curve there. Its end may be missing.
+// openssl puts the parameters of a curve there. The key's END line may be missing.
 std::optional<Armour> private_armour(std::string_view text);
 
 // Without any white space.

@@ -24,7 +24,7 @@ const Algorithm* certified_algorithm(std::string_view name) {
     return plain ? plain : find_algorithm(std::string(name).append(openssh));
 }
 
-// Each option has its value as a string inside a string, or nothing in it.
+// An option's value is a string inside a string. Without a value the outer string is empty.
 std::optional<std::map<std::string, std::string>> read_options(ByteView list) {
     std::map<std::string, std::string> options;
     wire::Reader reader(list);
@@ -40,7 +40,7 @@ std::optional<Certificate> read_blob(const Bytes& blob) {
     const auto* algorithm = certified_algorithm(reader.text());
     if (!algorithm)
         return std::nullopt;
-    reader.string(); // only makes each certificate another one
+    reader.string(); // a random number that makes each certificate unique
     Bytes key;
     wire::put_string(key, algorithm->name);
     for (int i = 0; i < algorithm->public_strings; ++i)

@@ -52,7 +52,7 @@ class Run {
     std::unique_ptr<EVP_CIPHER_CTX, Freed<EVP_CIPHER_CTX_free>> context_;
 };
 
-// The first block of the stream is the key of the tag, the text begins with the second one.
+// ChaCha20's first block gives the key for the Poly1305 tag. The text is encrypted from the second block on.
 bool is_poly1305(ByteView key, ByteView sealed, ByteView tag) {
     const std::array<std::uint8_t, 16> first_block{};
     SecureBytes tag_key(32);

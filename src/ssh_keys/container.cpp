@@ -27,7 +27,8 @@ SecureBytes bcrypt(std::string_view passphrase, ByteView salt, std::uint32_t rou
     return key;
 }
 
-// A name that isn't known ends up in messages and in the log. No known one has a question mark.
+// A file may name any cipher, and that name ends up in messages and in the log. A name with a replaced
+// character never becomes a known one, as none of those has a question mark.
 std::string printable_name(std::string_view name) {
     constexpr std::size_t longest = 64;
     std::string printable(name.substr(0, longest));

@@ -27,12 +27,13 @@ struct ContainerText {
     SecureString text; // as programs read it, without the last line end
 };
 
-// Also from a text that was mangled on its way here.
+// Also reads a key whose lines were joined, broken or indented on its way here.
 Result<ContainerText, std::string> read_container(std::string_view text);
-// With plain line ends and no white space around it.
+// The text with plain line ends and no white space around it.
 SecureString clean(std::string_view text);
 
-// Takes the time of the rounds it asks for. A key that isn't encrypted needs no passphrase and ignores one.
+// Takes as long as the rounds that the key file asks for. A key that isn't encrypted needs no passphrase and
+// ignores one.
 Result<ParsedKey, OpeningFailure> open_container(const Container& container,
                                                  std::optional<std::string_view> passphrase);
 

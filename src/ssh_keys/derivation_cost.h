@@ -14,7 +14,7 @@ inline constexpr std::string_view too_much_work =
     "The key asks for more key-derivation work than is supported";
 
 Result<void, std::string> check_bcrypt_rounds(std::uint32_t rounds);
-// Of the text of a PuTTY key.
+// For the text of a PuTTY key.
 Result<void, std::string> check_ppk_argon2_cost(std::string_view text);
 
 bool is_ppk(std::string_view text);

@@ -12,7 +12,7 @@ namespace velith::ssh::keys {
 crypto::SecureBytes make_fields(std::string_view algorithm, std::initializer_list<ByteView> strings);
 crypto::SecureBytes make_ed25519_fields(crypto::KeyView seed);
 
-// Takes them off the front of what the reader has. Empty when they are damaged or of an unknown kind.
+// Takes a key's fields off the front of what the reader has. Empty when they are damaged or unknown.
 ByteView take_fields(wire::Reader& reader);
 
 } // namespace velith::ssh::keys

@@ -10,12 +10,12 @@ namespace velith::ssh::keys {
 
 enum class Format : std::uint8_t { open_ssh, pem_rsa, pem_dsa, pem_ec, pem_pkcs8, ppk_v2, ppk_v3 };
 
-// Of a private key's text. Nothing when it is none that can be read.
+// The format of a private key's text. Nothing when the text isn't a key that velith can read.
 std::optional<Format> detect_format(std::string_view text);
 
 } // namespace velith::ssh::keys
 
-// The vault keeps these words beside the keys.
+// The vault stores these words with the keys, so they can't change.
 template <>
 inline constexpr auto velith::json::words<velith::ssh::keys::Format> =
     std::to_array<velith::json::Word<velith::ssh::keys::Format>>(

@@ -25,7 +25,7 @@ Result<ImportedKey, std::string> import_openssh(std::string_view text,
                                                 std::optional<std::string_view> passphrase) {
     auto [container, own_text] = TRY(read_container(text));
     const auto kind = container.public_key.kind();
-    // The file only says where the key is: what signs stays in the device.
+    // The file of a security key holds no private key: that stays in the device.
     if (kind == Kind::sk_ecdsa || kind == Kind::sk_ed25519)
         return Fail(std::string("A security-key (FIDO2) key cannot be copied"));
     TRY(check_bcrypt_rounds(container.rounds));

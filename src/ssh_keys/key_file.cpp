@@ -9,7 +9,7 @@ namespace velith::ssh::keys {
 static Result<KeyFileHeader, std::string> read_openssh_header(std::string_view text) {
     const auto container = TRY(read_container(text)).container;
     KeyFileHeader header{Format::open_ssh, container.is_encrypted(), container.public_key};
-    // The comment lies in the private part.
+    // The comment lies in the private part, so only a key that isn't encrypted shows it.
     if (!header.is_encrypted)
         if (const auto key = open_container(container, {}))
             header.public_key = key->public_key();

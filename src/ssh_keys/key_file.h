@@ -14,7 +14,7 @@ struct KeyFileHeader {
     std::optional<PublicKey> public_key; // an encrypted PEM file hides it
 };
 
-// Derives nothing, and so takes no time to speak of. Fails with a text for people.
+// Derives no key from a passphrase, and so takes hardly any time. Fails with a text for people.
 Result<KeyFileHeader, std::string> read_key_file_header(std::string_view text);
 
 } // namespace velith::ssh::keys

@@ -72,8 +72,8 @@ SecureBytes small_exponent(ByteView exponent, ByteView prime) {
     return bytes;
 }
 
-// Beside a long modulus OpenSSL takes no long exponent for verifying, but would first sign with it, for
-// seconds. And the factors of a key are never longer than their product.
+// OpenSSL refuses a long public exponent beside a long modulus only when it verifies, which is after it has
+// signed for seconds. And the factors of a key are never longer than their product.
 bool takes_too_long(ByteView modulus, ByteView exponent, ByteView p, ByteView q) {
     const auto bits = [](ByteView magnitude) { return BN_num_bits(number(magnitude).get()); };
     const int size = bits(modulus);

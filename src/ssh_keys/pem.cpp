@@ -19,10 +19,10 @@ namespace {
 using crypto::SecureBytes;
 
 constexpr std::uint64_t most_pbkdf2_rounds = 10'000'000;
-// Of scrypt, in blocks of 128 bytes: what OpenSSL allows, and how often it may go over it.
+// The limits of scrypt, in blocks of 128 bytes: the memory that OpenSSL allows, and 16 passes over that much.
 constexpr std::uint64_t most_scrypt_memory = 262'144;
 constexpr std::uint64_t most_scrypt_work = 16 * most_scrypt_memory;
-// In bytes, with their DER headers. Real keys have 35 and less than 1,000.
+// The limits of DSA keys, in bytes with DER headers. A real exponent has 35, a real key less than 1,000.
 constexpr int largest_dsa_exponent = 128;
 constexpr int largest_dsa_key = 8192;
 
@@ -44,7 +44,7 @@ bool is_too_much_work(const X509_ALGOR* derivation) {
     switch (OBJ_obj2nid(derivation->algorithm)) {
     case NID_pbes2: {
         const auto both = parameters_of<PBE2PARAM, PBE2PARAM_free>(derivation, ASN1_ITEM_rptr(PBE2PARAM));
-        // A DER envelope inside another doesn't exist, and thousands of them would use up the stack.
+        // PBES2 never contains PBES2, and thousands of them inside each other would use up the stack.
         return both && OBJ_obj2nid(both->keyfunc->algorithm) != NID_pbes2 && is_too_much_work(both->keyfunc);
     }
     case NID_id_pbkdf2: {
@@ -77,7 +77,7 @@ OpeningFailure decryption_failure() {
 }
 
 // OpenSSL works out the public half of a DSA or Diffie-Hellman key while it reads it: for hours, when the
-// numbers are long enough. SSH has no keys of the second kind.
+// numbers are long enough. SSH has no Diffie-Hellman keys.
 bool takes_too_long(const PKCS8_PRIV_KEY_INFO* info) {
     const ASN1_OBJECT* kind = nullptr;
     int exponent_size = 0;
@@ -113,8 +113,8 @@ Result<Pkey, OpeningFailure> open_pkcs8(ByteView body, std::optional<std::string
     return read_pkcs8(info);
 }
 
-// The older form says above the body how it is encrypted. OpenSSL would ask on the terminal for a passphrase
-// that nobody hands it.
+// Old PEM files name their encryption in headers above the body. Without a passphrase OpenSSL would ask for
+// one on the terminal, so this fails before.
 Result<void, OpeningFailure> decrypt_body(std::string headers, SecureBytes& body,
                                           std::optional<std::string_view> passphrase) {
     EVP_CIPHER_INFO cipher{};
@@ -136,7 +136,7 @@ Result<void, OpeningFailure> decrypt_body(std::string headers, SecureBytes& body
 }
 
 struct Body {
-    std::string headers; // of one that is encrypted in the older form
+    std::string headers; // only when the body is encrypted in the older form
     SecureBytes bytes;
 };
 
@@ -158,7 +158,8 @@ std::optional<Body> read_body(std::string_view inside) {
 Result<Pkey, OpeningFailure> read_plain(std::string_view label, ByteView body) {
     const auto* at = body.data();
     const auto size = static_cast<long>(body.size());
-    // Whatever the label says: the reader of the older forms would take it too, unchecked.
+    // PKCS#8 is tried under every label: d2i_PrivateKey() below would read it too, but without the check for
+    // long numbers.
     if (const Pkcs8 info{d2i_PKCS8_PRIV_KEY_INFO(nullptr, &at, size)})
         return read_pkcs8(info);
     if (label == "PRIVATE KEY")
@@ -185,7 +186,7 @@ Result<ForeignKey, OpeningFailure> open_pem(std::string_view text,
         TRY(decrypt_body(body->headers, body->bytes, passphrase));
     const auto key = TRY(is_encrypted_pkcs8 ? open_pkcs8(body->bytes, passphrase)
                                             : read_plain(armour->label, body->bytes));
-    // A wrong passphrase may leave something that looks like a text.
+    // A wrong passphrase may seem right by chance, and leaves bytes that are no key.
     if (!key)
         return Fail(is_encrypted ? OpeningFailure::wrong_passphrase()
                                  : OpeningFailure::damaged("Unreadable numbers"));

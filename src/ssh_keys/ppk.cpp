@@ -18,8 +18,8 @@ namespace {
 
 using crypto::SecureBytes;
 
-// Its lines, which have a fixed order. After the first line that isn't as it should be everything is empty,
-// and failed() tells it.
+// The lines of a PuTTY key, which have a fixed order. After the first wrong line everything is empty, and
+// failed() is true.
 class Lines {
   public:
     explicit Lines(std::string_view text) : lines_(text::split(text, '\n')) {}
@@ -175,7 +175,7 @@ SecureBytes fields_of(const File& file) {
         return make_fields(algorithm, {n, e, d, private_fields.string(), p, q});
     }
     if (algorithm == "ssh-ed25519") {
-        // Written as a number with the lowest byte first, and so without the zeros at its end.
+        // PuTTY writes the seed as a number with the lowest byte first, and so without the zeros at its end.
         SecureBytes seed(private_fields.string());
         seed.resize(32);
         return make_ed25519_fields(seed.as_array());

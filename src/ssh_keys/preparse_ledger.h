@@ -18,11 +18,12 @@ class TeamPreparseLedger {
 
     explicit TeamPreparseLedger(const Clock& clock = system_time());
 
-    // In rounds of bcrypt. More than any budget holds for a key that failed with this passphrase.
+    // The cost of opening the key, in rounds of bcrypt. For a key that failed with this passphrase before, it
+    // is more than any budget holds.
     std::uint64_t cost(std::string_view key, std::optional<std::string_view> passphrase) const;
     void record_failure(std::string_view key, std::optional<std::string_view> passphrase);
 
-    // When the current budget window began. The code that loads keys updates these.
+    // The start of the current budget window, and what was spent in it. Whoever loads keys updates both.
     std::chrono::steady_clock::time_point window_start;
     std::uint64_t spent = 0;
 

@@ -10,8 +10,8 @@
 // them.
 namespace velith::ssh::wire {
 
-// Never reads past the end. After the first value that isn't all there everything is empty or 0, and failed()
-// tells it.
+// Never reads past the end. After the first value that is cut off everything is empty or 0, and failed() is
+// true.
 class Reader {
   public:
     explicit Reader(ByteView bytes) : rest_(bytes) {}
