@@ -9,8 +9,8 @@
 #include <optional>
 #include <string>
 
-// An account's secrets in the keyring: session tokens, the key of its remembered session (SEK) and the key
-// that its server signs offline permits with. Servers are named by their session origin.
+// An account's secrets in the keyring: session tokens, the key of its remembered session (SEK) and the public
+// key by which its server's offline permits are checked. Servers are named by their session origin.
 namespace velith::keychain {
 
 Result<void, std::string> store_session_token(const std::string& user_id, const SecureString& token,
@@ -24,7 +24,7 @@ Result<void, std::string> delete_token(const std::string& user_id, const SlotSco
 Result<void, std::string> end_sessions_elsewhere(const std::string& user_id,
                                                  const std::function<bool(const std::string& origin)>& ends);
 
-// Nothing unless the account has exactly one slot.
+// Gives nothing unless the keyring has exactly one slot for the account.
 Result<std::optional<crypto::SecureBytes>, std::string> load_sek(const std::string& user_id,
                                                                  const SlotScope& scope);
 Result<void, std::string> store_sek(const std::string& user_id, const SlotScope& scope, ByteView sek);
@@ -32,13 +32,13 @@ Result<void, std::string> delete_sek(const std::string& user_id, const SlotScope
 // For a vault that has moved from this device to a server.
 Result<void, std::string> move_local_sek_to_server(const std::string& user_id, const std::string& origin);
 
-// Does nothing unless the account has a session there.
+// Records the server's public key for offline permits. Fails when the account has no session there.
 Result<void, std::string> pin_offline_permit_key(const std::string& user_id, const std::string& origin,
                                                  const std::string& key);
 Result<std::optional<std::string>, std::string> load_offline_permit_key(const std::string& user_id,
                                                                         const SlotScope& scope);
 
-// All of the above, at all servers.
+// Deletes all of the account's secrets, of its local vault and at all servers.
 Result<void, std::string> delete_user_secrets(const std::string& user_id);
 
 } // namespace velith::keychain

@@ -26,7 +26,7 @@ struct AttributesUnref {
     void operator()(GHashTable* attributes) const { g_hash_table_unref(attributes); }
 };
 
-// Both texts must outlive them.
+// The attributes only point to both texts, which must outlive them.
 std::unique_ptr<GHashTable, AttributesUnref> attributes(const std::string& service,
                                                         const std::string& account) {
     auto* attributes = g_hash_table_new(g_str_hash, g_str_equal);
@@ -116,7 +116,7 @@ Result<void, std::string> store(const std::string& service, const std::string& a
     const auto text = base64::encode<SecureString>(secret);
     auto* value = secret_value_new(text.data(), static_cast<gssize>(text.size()), "text/plain");
     GlibError error;
-    // Without a schema: it would be a third attribute.
+    // No schema is given, as libsecret would store its name as a third attribute.
     const ObjectOwned<SecretItem> item(secret_item_create_sync(
         keyring.collection.get(), nullptr, attributes(service, account).get(),
         ("velith SEK: " + account).c_str(), value, SECRET_ITEM_CREATE_REPLACE, nullptr, error.out()));

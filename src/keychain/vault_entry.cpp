@@ -6,7 +6,8 @@
 
 namespace velith::keychain {
 
-// The reader quotes a text that it found in the wrong place, and here that may be a secret.
+// An error of the JSON reader quotes the text that it found in the wrong place, and here that may be a
+// secret.
 static std::string without_found_text(std::string error) {
     constexpr std::string_view beginning = "invalid type: string";
     if (error.starts_with(beginning))

@@ -21,7 +21,7 @@ struct UserVault {
     json::Omitted<SecureString> token;
     json::Omitted<SecureString> sek; // the key of its kept session, in Base64
     json::Omitted<SecureString> cache;
-    json::Omitted<std::string> permit_key; // the server's, by which it signs offline permits
+    json::Omitted<std::string> permit_key; // the server's public key for offline permits
 
     bool holds_session() const { return token || sek; }
 
