@@ -50,7 +50,7 @@ struct RevokedMember {
 };
 BOOST_DESCRIBE_STRUCT(RevokedMember, (), (userId))
 
-// A grant adds the member, or takes the place of their entry.
+// A ChainMember adds the member, or replaces the entry that they have.
 using MemberChange = std::variant<ChainMember, RevokedMember>;
 
 // One version of the team's key under the account's data key.

@@ -74,7 +74,8 @@ class ChainWalk {
         return {};
     }
 
-    // Checking a key costs as much as a signature, and every link repeats all members.
+    // Checking a key costs as much as a signature, and every link repeats all members: so this remembers
+    // them.
     bool is_valid(std::string_view key_text) {
         if (valid_keys_.contains(key_text))
             return true;
@@ -90,7 +91,7 @@ class ChainWalk {
         return link.tekVersion - 1 == last_link_->tekVersion;
     }
 
-    // The link before decides who may sign. The first one has only its own word.
+    // The members in the link before decide who may sign. The first link is checked against its own members.
     Result<const ChainMember*, Fault> signer_of(const TeamKeyLink& link) const {
         const ChainMembers& before = (last_link_ ? *last_link_ : link).members;
         const auto* signer = find_member(before, link.signerUserId);
@@ -107,8 +108,8 @@ class ChainWalk {
     std::unordered_set<std::string_view> valid_keys_;
 };
 
-// Behind a stub, anybody can hang a link that names only its own signer. A pin among the stubs says nothing
-// of what follows them.
+// Whether only the server vouches for the beginning of the chain. After a stub anybody can append a link that
+// names only its own signer, and a pin on a stub says nothing about the links after the stubs.
 Result<bool, std::string> rests_on_first_use(const VerifiedChain& chain, std::string_view way_out) {
     const auto first_full_link = chain.key_links.front().seq;
     if (chain.pin && chain.pin->seq < first_full_link)

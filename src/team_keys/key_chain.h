@@ -7,7 +7,7 @@
 // this device saw before. Failures are texts for the page.
 namespace velith::teams {
 
-// In a refusal, it says that only forgetting the pin can help.
+// This text in a refusal says that the device must forget its pin before it can accept the chain.
 inline constexpr std::string_view stale_pin_reason =
     "this device saw this team before the links the server no longer keeps";
 
@@ -43,7 +43,7 @@ struct VerifiedChain {
 
     // Whether accepting the chain means taking the server's word for the links that it has dropped.
     Result<bool, std::string> trust_on_first_use() const;
-    // The same for a key that another device of the account took in that way.
+    // The same for a team key that another device of the account accepted in that way.
     Result<bool, std::string> trust_through() const;
 };
 

@@ -35,7 +35,7 @@ Result<ChainMembers, std::string> apply_member_change(const VerifiedChain& chain
     return members;
 }
 
-// The head, moved on by one place.
+// A copy of the chain's last link, with the next number and the hash before it.
 TeamKeyLink next_link(const VerifiedChain& chain) {
     auto link = chain.head;
     ++link.seq;

@@ -18,14 +18,14 @@ TeamKeyLink root_link(std::string_view team_id, const LinkSigner& signer, crypto
 Result<TeamKeyLink, std::string> member_link(const VerifiedChain& chain, const LinkSigner& signer,
                                              const MemberChange& change);
 Result<TeamKeyLink, std::string> own_revoke_link(const VerifiedChain& chain, const LinkSigner& signer);
-// The same members, with the next version of the key.
+// A link with the same members and the next version of the key.
 Result<TeamKeyLink, std::string> rotation_link(const VerifiedChain& chain, const LinkSigner& signer,
                                                crypto::KeyView new_tek);
 
 Result<void, std::string> require_admin(const VerifiedChain& chain, const LinkSigner& signer);
 Result<void, std::string> require_listed(const VerifiedChain& chain, std::string_view user_id);
 
-// Whatever the link says.
+// Signs the link without checking what it says.
 TeamKeyLink signed_link(std::string_view team_id, TeamKeyLink link, const LinkSigner& signer);
 
 } // namespace velith::teams

@@ -12,7 +12,7 @@ namespace velith::teams {
 
 enum class TeamRole : std::uint8_t { owner, admin, maintainer, viewer };
 
-// In any case. Fails with a text for people.
+// Ignores the name's case. The error is a text for people.
 Result<TeamRole, std::string> team_role(std::string_view name);
 
 struct RetiredKey {
@@ -30,10 +30,10 @@ struct LoadedTeamKey {
     std::vector<RetiredKey> retired = {}; // newest first
 };
 
-// The key for a write whose entry key came wrapped under any version of the team's key.
+// The team key's version for a write, whose entry key may have come wrapped under an older version.
 struct BoundWrite {
     std::int32_t version;
-    std::optional<crypto::CekWrapResult> rewrapped; // when it wasn't the current one
+    std::optional<crypto::CekWrapResult> rewrapped; // the entry key, when it had to be wrapped anew
 };
 
 // The keys of the signed-in account's teams, and the operations that need them. A key is never replaced by an
@@ -53,7 +53,8 @@ class TeamKeyManager {
     bool load_proven_team_key_for_owner(std::uint64_t epoch, const std::string& team_id,
                                         crypto::SecureBytes tek, std::int32_t version,
                                         std::string key_link_hash, TeamRole role);
-    // Fails with a text for people when the offered key would take the team back.
+    // Fails with a text for people when the offered key is older than the loaded one, was retired, or is
+    // another key under the same version.
     Result<void, std::string> refuse_stale_key(std::string_view team_id, std::int32_t version,
                                                const crypto::SecureBytes& tek) const;
     // Gives the new version; nothing when the team isn't loaded.
