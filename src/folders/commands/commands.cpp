@@ -39,7 +39,7 @@ Result<FolderMetadata, Refusal> folder_decrypt(KeyManagerState& account, TeamKey
     return folder.to_metadata(entry.id);
 }
 
-// All or none: the first that fails tells why.
+// Decrypts all folders or none. The first that fails gives the error.
 Result<std::vector<FolderMetadata>, Refusal>
 folder_decrypt_batch(KeyManagerState& account, TeamKeyManagerState& teams,
                      const std::vector<EncryptedFolderEntry>& entries) {
