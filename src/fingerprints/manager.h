@@ -8,18 +8,18 @@
 
 namespace velith::fingerprints {
 
-// The decrypted fingerprint records of the signed-in account, by id. It keeps no account epoch, so hold the
-// key manager's lock from decrypting a record to storing it.
+// The decrypted fingerprint records of the signed-in account, by id. It doesn't know for which account a
+// record was decrypted, so hold the key manager's lock from decrypting a record to storing it.
 class FingerprintManager {
   public:
     FingerprintManager();
 
-    // Nothing when the record has changed since, or was never opened.
+    // Null when the record has changed since it was opened, or was never opened.
     const FingerprintInfo* find(const EncryptedFingerprintRecord& record) const;
     const FingerprintInfo* find(const std::string& id) const;
     const FingerprintInfo* find(std::string_view hostname, std::uint16_t port,
                                 const std::optional<std::string>& team_id) const;
-    // By host name, port and id.
+    // Sorted by host name, port and id.
     std::vector<FingerprintInfo> list() const;
 
     void store(EncryptedFingerprintRecord record, FingerprintInfo info);

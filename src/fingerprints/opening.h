@@ -6,7 +6,7 @@
 
 namespace velith::fingerprints {
 
-// Neither of these checks the hash or the versions.
+// Neither of these checks the record's host name hash or its version numbers.
 Result<FingerprintInfo, VaultError> decrypt_fingerprint_record(const EncryptedFingerprintRecord& record,
                                                                const crypto::SecureBytes& dek);
 Result<FingerprintInfo, VaultError> decrypt_team_fingerprint_record(const EncryptedFingerprintRecord& record,

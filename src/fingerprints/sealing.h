@@ -10,7 +10,7 @@ namespace velith::fingerprints {
 
 struct FingerprintEncryptInput {
     std::string expectedUserId;
-    std::optional<std::string> id; // of a new record, none
+    std::optional<std::string> id; // none for a new record
     std::optional<std::string> teamId;
     std::string hostname;
     std::uint16_t port = 0;
@@ -29,8 +29,8 @@ BOOST_DESCRIBE_STRUCT(FingerprintEncryptInput, (),
                       (expectedUserId, id, teamId, hostname, port, fingerprint, algorithm, hostName, username,
                        hostKeyType, firstSeen, lastSeen, seenCount, hostEntryId, history))
 
-// For the signed-in account, or one of its teams. The caller has checked that it is the right one. Of a
-// record that is sealed anew, the others are what it held beside.
+// Seals a host key for the signed-in account, which the caller has checked, or for one of its teams. `others`
+// are the members of the record's old payload that this program doesn't understand.
 Result<EncryptedFingerprintRecord, Refusal> encrypt_fingerprint(const account_scope::KeyManager& account,
                                                                 const teams::TeamKeyManager& teams,
                                                                 const FingerprintEncryptInput& input,

@@ -44,8 +44,8 @@ struct DecryptedFingerprintPayload {
     json::Defaulted<std::uint64_t> seenCount{1};
     json::Omitted<std::string> hostEntryId;
     json::Defaulted<json::Array> history; // of the keys that the host had before, as pages keep it
-    // What this program doesn't understand, from a newer one. It is sealed again as it was, and no page sees
-    // it.
+    // Members of the payload that a newer program wrote and this one doesn't understand. They are sealed
+    // again as they were, and no page sees them.
     json::Object others;
 };
 BOOST_DESCRIBE_STRUCT(DecryptedFingerprintPayload, (),

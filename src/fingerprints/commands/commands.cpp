@@ -26,7 +26,7 @@ Result<FingerprintInfo, Refusal> open(const KeyManager& account, TeamKeyManagerS
     return decrypt_fingerprint_record(record, account.session()->dek);
 }
 
-// The account stays until the record is stored.
+// Holds the key manager's lock until the record is stored, so that no other account signs in meanwhile.
 Result<FingerprintInfo, Refusal> fingerprint_load(FingerprintManagerState& fingerprints,
                                                   KeyManagerState& account, TeamKeyManagerState& teams,
                                                   const EncryptedFingerprintRecord& record) {
@@ -88,7 +88,8 @@ Result<Text, Refusal> fingerprint_hostname_hash(KeyManagerState& account, TeamKe
     return lookup_hash(*TRY(team_key(*team_keys, *team_id)), hostname, port);
 }
 
-// For a record whose content key was just wrapped under the team's current key: its hash has to follow.
+// For a record whose content key was just wrapped under the team's current key. The hash of its host name
+// depends on that key, and is made anew.
 Result<Text, Refusal> fingerprint_team_write_hostname_hash(KeyManagerState& account,
                                                            TeamKeyManagerState& teams, const Text& team_id,
                                                            const Text& encrypted_cek, const Text& cek_nonce,
