@@ -22,10 +22,10 @@ class ConnectionTable {
 
     explicit ConnectionTable(std::size_t most) : most_(most) {}
 
-    // When the table is full, the oldest one that isn't busy is shut down, and its removal is waited for: so
-    // strangers keep nobody out. When all are busy, the new one is closed and the result is null.
+    // When the table is full, this shuts down the oldest connection that isn't busy and waits for its
+    // removal: so strangers keep nobody out. When all are busy, the new one is closed and the result is null.
     Entry* add(Descriptor socket, const std::stop_token& stop);
-    // Closes it.
+    // Closes the connection.
     void remove(const Entry& entry);
 
   private:

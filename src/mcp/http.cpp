@@ -38,7 +38,7 @@ std::string_view reason_of(int status) {
     return found == reasons.end() ? "" : found->second;
 }
 
-// What one body adds to those that the program holds.
+// Counts the size of one request's body in the total of all bodies that the server holds.
 class BodyShare {
   public:
     explicit BodyShare(std::atomic<std::size_t>& all) : all_(all) {}
@@ -47,7 +47,7 @@ class BodyShare {
 
     ~BodyShare() { all_ -= size_; }
 
-    // Gives the size of all.
+    // Gives the total of all bodies.
     std::size_t grow_to(std::size_t size) {
         const auto more = size - std::exchange(size_, size);
         return all_ += more;
@@ -119,7 +119,7 @@ class Connection {
 
     bool respond(const RequestParser& request, const Response& response) {
         const bool stays = request.keeps_alive() && !response.goes_on;
-        is_busy_ = false; // who doesn't read its answer gives way, too
+        is_busy_ = false; // a client that doesn't read its answer makes room for others
         if (!send(head_of(response, stays) + (request.head().method == "HEAD" ? "" : response.body)))
             return false;
         if (response.goes_on)
@@ -136,8 +136,9 @@ class Connection {
         return false;
     }
 
-    // A client says nothing more on a stream: whatever makes the socket readable is its end. Streams give way
-    // to requests, or an agent could keep all others out with them, even once its key is revoked.
+    // A client sends nothing more on an event stream, so a readable socket means that it has gone. A stream
+    // doesn't count as busy and makes room for requests: else an agent could keep all others out with
+    // streams, even once its key is revoked.
     void keep_stream_alive(const std::function<bool()>& goes_on) {
         is_busy_ = false;
         while (!wait_for(POLLIN, Time::now() + limits_.keep_alive) && goes_on() && send(":\n\n")) {
@@ -191,7 +192,7 @@ class Connection {
     std::atomic<std::size_t>& held_bodies_;
     const HttpLimits& limits_;
     WipedString unread_;
-    std::size_t parsed_ = 0; // of unread_
+    std::size_t parsed_ = 0; // bytes of unread_ that the parser has taken
 };
 
 // Wakes whoever waits on the socket when the token is asked to stop.

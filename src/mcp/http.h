@@ -18,7 +18,7 @@ struct Head {
     std::string path; // without the query
     std::vector<std::pair<std::string, WipedString>> headers;
 
-    // The first one of that name, in any case.
+    // The first header of that name. Upper and lower case count alike.
     std::optional<std::string_view> header(std::string_view name) const;
 };
 
@@ -36,8 +36,8 @@ struct Response {
 };
 
 using BodyHandler = std::function<Response(std::string_view body)>;
-// Sees the head before any of the body is read: refuses it, or says what answers once the body is there. The
-// head lives until then.
+// Sees the head before any of the body is read: refuses the request, or gives the function that answers it
+// once the body is there. The head lives until then.
 using Handler = std::function<Result<BodyHandler, Response>(const Head&)>;
 
 struct HttpLimits {

@@ -3,7 +3,7 @@
 #include "mcp/json_rpc.h"
 #include "mcp/service.h"
 
-// What both generations of the protocol answer alike.
+// What both generations of the Model Context Protocol, with and without a handshake, answer alike.
 namespace velith::mcp {
 
 inline constexpr char version_header[] = "MCP-Protocol-Version";

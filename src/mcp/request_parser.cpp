@@ -13,7 +13,7 @@ class RequestParser::State : public http::basic_parser<true> {
   public:
     explicit State(std::size_t largest_body) : largest_body(largest_body) {
         header_limit(64 * 1024);
-        // The library would hold its limit against the head already, and a wrong path would get 413.
+        // The library would apply its limit right after the head, and a wrong path would get 413 and not 404.
         body_limit(boost::none);
     }
 
@@ -28,7 +28,7 @@ class RequestParser::State : public http::basic_parser<true> {
     }
 
     void on_field_impl(http::field, string_view name, string_view value, error_code&) override {
-        if (!has_all_fields_) // what trails a chunked body wasn't there when the request was admitted
+        if (!has_all_fields_) // fields after a chunked body weren't there when the request was admitted
             head.headers.emplace_back(std::string(name), std::string_view(value.data(), value.size()));
     }
 

@@ -21,7 +21,7 @@ class RequestParser {
     bool is_done() const;
 
     const Head& head() const;
-    // By what the head says. Of a chunked body only put() finds it out.
+    // Whether the head announces too long a body. For a chunked body it can't tell, and put() finds out.
     bool announces_too_much() const;
     bool keeps_alive() const;
     std::string_view body() const;

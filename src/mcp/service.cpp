@@ -16,14 +16,15 @@ constexpr char session_header[] = "Mcp-Session-Id";
 // The newest last.
 constexpr std::array<std::string_view, 4> handshake_versions{"2024-11-05", "2025-03-26", "2025-06-18",
                                                              "2025-11-25"};
-constexpr std::size_t most_sessions = 1000; // of one client: it ends none of the others'
-// Of one client: a call may wait for a minute, and the server holds 256 connections for all.
+constexpr std::size_t most_sessions = 1000; // of one client, so that none ends the others'
+// Calls of one client: each may wait for a minute, and the server holds 256 connections for all clients.
 constexpr std::size_t most_calls = 100;
 // All answers of a batch are held at once, and a few bytes can ask for a megabyte.
 constexpr std::size_t longest_batch = 100;
 constexpr std::size_t most_batch_text = 16 * 1024 * 1024;
 constexpr std::size_t most_batch_threads = 32;
-// A value takes forty bytes and more in memory, and two in a body. The longest batch has some thousand.
+// The most JSON values in one body: a value takes two bytes there, and forty or more in memory. The longest
+// batch has some thousand.
 constexpr std::size_t most_values = 20'000;
 
 bool has_handshake(std::string_view version) {
@@ -45,7 +46,8 @@ bool has_too_many_values(std::string_view body) {
     return values > most_values;
 }
 
-// The generation with a handshake. A session holds nothing but its id.
+// Answers clients that begin with a handshake, and passes on requests that stand alone. A session holds
+// nothing but its id and client.
 class Protocol {
   public:
     explicit Protocol(Service service) : service_(std::move(service)) {}
@@ -61,7 +63,7 @@ class Protocol {
             return [this, &head, client = std::move(client),
                     turn = std::move(turn)](std::string_view body) mutable {
                 auto response = post(head, client, body);
-                turn.reset(); // a stream that follows holds no connection from others
+                turn.reset(); // an event stream that follows isn't a waiting call
                 return response;
             };
         }
@@ -76,7 +78,7 @@ class Protocol {
         std::string client;
     };
 
-    // Null when the client has too many under way. The call ends when the result is dropped.
+    // Null when the client has too many calls under way. The call ends when the result is dropped.
     std::shared_ptr<void> begin_call(const std::string& client) {
         const auto calls = calls_.lock();
         auto& count = (*calls)[client];
@@ -132,7 +134,7 @@ class Protocol {
                          request.method == "ping" ? json::Object() : run_method(service_, call, request));
     }
 
-    // Its calls run side by side.
+    // Runs the calls of a batch side by side.
     Response answer_batch(const ToolCaller& call, const json::Array& batch) const {
         json::Array answers(batch.size());
         std::atomic<std::size_t> next = 0, length = 0;
@@ -165,7 +167,7 @@ class Protocol {
         const auto session = session_of(head);
         if (!session)
             return session.error();
-        if (head.method == "GET") // the server announces nothing
+        if (head.method == "GET") // a stream without events, as the server announces nothing
             return event_stream([this, id = *session] { return has_session(id); });
         std::erase_if(*sessions_.lock(), [&](const Session& one) { return one.id == *session; });
         return {204};

@@ -35,7 +35,7 @@ struct Service {
     json::Value tools;
 };
 
-// Its sessions end with it.
+// The service's sessions end with the handler.
 Handler handler_for(Service service);
 
 } // namespace velith::mcp
