@@ -2,7 +2,27 @@
 
 #include "agents/policy/policy.h"
 
+#include <algorithm>
+
 namespace velith::agents {
+
+namespace {
+
+// A user who isn't known may be the same.
+bool lead_alike(const Route& a, const Route& b) {
+    return std::ranges::equal(a, b, [](const RouteStop& one, const RouteStop& other) {
+        return one.hostname == other.hostname && one.port == other.port &&
+               (!one.username || !other.username || one.username == other.username);
+    });
+}
+
+void add_known_users(Route& noted, const Route& now) {
+    for (std::size_t i = 0; i < noted.size(); ++i)
+        if (!noted[i].username)
+            noted[i].username = now[i].username;
+}
+
+} // namespace
 
 std::set<std::string> teams_losing_root(const TeamPolicies& before, const TeamPolicies& after) {
     const auto allows_root = [](const std::optional<Limits>& limits) {
@@ -35,7 +55,7 @@ bool Shares::leads_elsewhere(const std::string& host_id) const {
     if (!find_route || noted == grants->routes.value.end())
         return false;
     const auto now = find_route(host_id);
-    return now && *now != noted->second;
+    return now && !lead_alike(*now, noted->second);
 }
 
 std::map<std::string, Route> Shares::routes_after(const std::set<std::string>& confirmed) const {
@@ -44,10 +64,16 @@ std::map<std::string, Route> Shares::routes_after(const std::set<std::string>& c
     std::erase_if(routes, [&](const auto& noted) {
         return tree && tree->hosts.value.contains(noted.first) && !shared.contains(noted.first);
     });
-    for (const auto& [id, one] : shared)
-        if (!one.provisional && (confirmed.contains(id) || !routes.contains(id)))
-            if (auto route = find_route ? find_route(id) : std::nullopt)
-                routes[id] = std::move(*route);
+    for (const auto& [id, one] : shared) {
+        auto now = !one.provisional && find_route ? find_route(id) : std::nullopt;
+        if (!now)
+            continue;
+        const auto noted = routes.find(id);
+        if (noted == routes.end() || confirmed.contains(id))
+            routes[id] = std::move(*now);
+        else if (lead_alike(noted->second, *now))
+            add_known_users(noted->second, *now);
+    }
     return routes;
 }
 

@@ -111,8 +111,17 @@ struct ServerAddress {
 };
 BOOST_DESCRIBE_STRUCT(ServerAddress, (), (hostname, port, username))
 
+struct RouteStop {
+    std::string hostname;
+    std::uint16_t port = 0;
+    std::optional<std::string> username; // nothing when it wasn't known
+
+    bool operator==(const RouteStop&) const = default;
+};
+BOOST_DESCRIBE_STRUCT(RouteStop, (), (hostname, port, username))
+
 // The jump hosts in the order in which they are passed, then the host itself.
-using Route = std::vector<ServerAddress>;
+using Route = std::vector<RouteStop>;
 
 struct AgentGrants {
     json::Defaulted<std::map<std::string, FolderGrant>> folders;

@@ -34,11 +34,12 @@ Result<AgentStore, std::string> open_store(const shell::App& app, const std::str
 
 std::optional<Route> find_route(const shell::App& app, const std::string& host_id) {
     const auto destination = ssh::find_destination(app, host_id);
-    if (!destination || !destination->has_all_logins)
+    if (!destination)
         return std::nullopt;
     Route route;
     for (const auto& stop : destination->stops)
-        route.push_back({stop.address, stop.port, stop.username});
+        route.push_back(
+            {stop.address, stop.port, stop.is_user_known ? std::optional(stop.username) : std::nullopt});
     return route;
 }
 

@@ -155,10 +155,9 @@ std::optional<Destination> find_destination(const shell::App& app, const std::st
     Destination destination;
     const auto vault = app.state<vault::VaultManagerState>()->lock();
     for (const auto& [id, host] : *route) {
-        destination.stops.push_back({host.host, host.port, username_of(*vault, host), {}});
-        if (host.authType == hosts::SshHostAuthType::identity && host.identityId &&
-            !username_of(*vault, *host.identityId))
-            destination.has_all_logins = false;
+        const bool has_identity = host.authType == hosts::SshHostAuthType::identity && host.identityId;
+        destination.stops.push_back({host.host, host.port, username_of(*vault, host), {},
+                                     !has_identity || username_of(*vault, *host.identityId)});
     }
     return destination;
 }

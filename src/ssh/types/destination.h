@@ -15,14 +15,14 @@ struct Stop {
     std::uint16_t port = 0;
     std::string username;                    // that the vault's records name
     std::optional<std::string> signed_in_as; // on a connection: somebody may have chosen another login
+    bool is_user_known = true;               // false while the identity isn't loaded that names the user
 
     const std::string& user() const { return signed_in_as ? *signed_in_as : username; }
 };
 
 // Which machine a host means, reached in which way and as whom.
 struct Destination {
-    std::vector<Stop> stops;    // the jump hosts in the order in which they are passed, then the host itself
-    bool has_all_logins = true; // false while an identity isn't loaded, whose user would count
+    std::vector<Stop> stops; // the jump hosts in the order in which they are passed, then the host itself
 
     const Stop& host() const { return stops.back(); }
 

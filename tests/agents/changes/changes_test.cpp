@@ -304,6 +304,32 @@ TEST_F(Changes, BySomebodyElseOfWhereAServerLeadsNeedTheUsersWord) {
     }
 }
 
+TEST_F(Changes, OfWhereAServerLeadsCountWhileItsIdentityIsNotThere) {
+    const auto lead_to = [&](int port) {
+        load_host("web", {.name = "web",
+                          .host = "127.0.0.1",
+                          .port = static_cast<std::uint16_t>(port),
+                          .authType = hosts::SshHostAuthType::identity,
+                          .identityId = "login"});
+    };
+    const auto load_login = [&](const std::string& username) {
+        load_entry("login", vault::Identity{.username = username});
+    };
+    const auto leads_elsewhere = [&] { return state().resolved.at("web").leadsElsewhere.value_or(false); };
+    lead_to(server_.port()); // as at the start, when hosts are read before identities
+    EXPECT_FALSE(leads_elsewhere());
+    lead_to(server_.port() + 1);
+    EXPECT_TRUE(leads_elsewhere());
+
+    confirm();
+    EXPECT_FALSE(leads_elsewhere());
+    load_login("ada");
+    EXPECT_FALSE(leads_elsewhere());
+    call("agents_set_tree", {{"tree", json::Object()}});
+    load_login("root");
+    EXPECT_TRUE(leads_elsewhere());
+}
+
 TEST_F(Changes, OfAKeyEndTheWorkOfItsAgentAlone) {
     const auto revoked = agent_;
     auto lost = start_held("lost");
