@@ -190,6 +190,7 @@ test('a command, a write and sudo wait for their answers, and stand in the activ
   assert.equal(await result, 'Wrote 12 bytes to x.')
 
   result = agent.use('read_file', { server: 'web', path: '/etc/sudoers', as_root: true })
+  await questionShows('Enter it only for an agent that you trust with root.') // some rules allow more than to look
   for (const [text, password] of [
     ["Shop agent needs sudo's password", 'wrong'],
     ['sudo did not accept the password.', 'secret'],

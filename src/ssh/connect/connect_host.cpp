@@ -156,7 +156,10 @@ std::optional<Destination> find_destination(const shell::App& app, const std::st
     const auto vault = app.state<vault::VaultManagerState>()->lock();
     for (const auto& [id, host] : *route) {
         const bool has_identity = host.authType == hosts::SshHostAuthType::identity && host.identityId;
-        destination.stops.push_back({host.host, host.port, username_of(*vault, host), {},
+        destination.stops.push_back({host.host,
+                                     host.port,
+                                     username_of(*vault, host),
+                                     {},
                                      !has_identity || username_of(*vault, *host.identityId)});
     }
     return destination;

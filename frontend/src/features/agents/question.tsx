@@ -124,10 +124,16 @@ function Asking({ state, request }: { state: AgentsSnapshot; request: ApprovalRe
           {reachOf(state, request)}
         </p>
       )}
+      {wantsPassword && canSetTraps(state, request.hostId) && (
+        <Warning>
+          Agents run commands on this server without a question. One could have put a trap in sudo's place,
+          and read what you enter. Enter it only for an agent that you trust with root.
+        </Warning>
+      )}
       {wantsPassword && (
         <Field
           label={request.username ? `Password of ${request.username}` : 'Password'}
-          hint="It goes to sudo alone. The agent never sees it."
+          hint="velith gives it to sudo alone."
           error={request.wrongPassword ? 'sudo did not accept the password.' : undefined}
         >
           <PasswordInput ref={password} />
@@ -196,6 +202,14 @@ function reachOf({ resolved, folders }: AgentsSnapshot, { hostId, hostName }: Ap
     <strong className="font-medium text-foreground">
       every server in <bdi>{memberOf(folders, source.folderId)?.label.name}</bdi>
     </strong>
+  )
+}
+
+/** Whoever runs commands as an account can change what its shell starts. The suggested rules only look. */
+function canSetTraps({ resolved, suggestedRules }: AgentsSnapshot, hostId: string) {
+  const { commands = 'ask', rules = [] } = memberOf(resolved, hostId)?.effective ?? {}
+  return (
+    commands === 'full' || (commands === 'allowlist' && rules.some(rule => !suggestedRules.includes(rule)))
   )
 }
 
