@@ -39,6 +39,7 @@ struct Connected {
     ssh::ConnectionParams params;
     FileServer server;
     ssh::jump::ParsedKeys parsed_keys;
+    std::vector<std::string> jump_addresses;
 };
 
 AppError connection_failed(std::string text) {
@@ -66,6 +67,28 @@ Result<Destination, AppError> find_destination(hosts::HostManagerState& hosts, c
     return Destination{*host, std::move(*route)};
 }
 
+std::vector<std::string> jump_addresses(const ssh::jump::Route& route) {
+    std::vector<std::string> addresses;
+    for (const auto& [id, host] : route)
+        addresses.push_back(fmt::format("{}:{}", host.host, host.port));
+    return addresses;
+}
+
+// From another network the same address leads to another machine, and what was written for one must not
+// overwrite the files of the other.
+Result<void, AppError> require_same_way(SftpSessionManager& sessions, const SftpOpenSessionInput& input,
+                                        const Destination& destination) {
+    if (!input.continues)
+        return {};
+    const auto before = sessions.get_session(*input.continues); // nothing rests on a closed one
+    if (!before || (*before)->jump_addresses == jump_addresses(destination.route))
+        return {};
+    return Fail(AppError::InvalidInput(
+        fmt::format("{} is reached through other jump hosts now, where its address can mean another machine. "
+                    "Open its files in a new tab.",
+                    destination.host.name)));
+}
+
 Result<FileServer, FailedStep> finish_connect_sftp(ssh::SshConnection& connection, const ssh::Login& login,
                                                    const ssh::jump::RouteOptions& options,
                                                    const std::stop_token& stop) {
@@ -91,7 +114,7 @@ Result<FileServer, FailedStep> finish_connect_sftp(ssh::SshConnection& connectio
 }
 
 // All that can be cancelled.
-Result<Connected, AppError> connect(const shell::App& app, std::uint64_t epoch,
+Result<Connected, AppError> connect(const shell::App& app, SftpSessionManager& sessions, std::uint64_t epoch,
                                     const SftpOpenSessionInput& input, const Attempt& attempt) {
     auto& hosts = *app.state<hosts::HostManagerState>();
     auto& vault = *app.state<vault::VaultManagerState>();
@@ -99,7 +122,9 @@ Result<Connected, AppError> connect(const shell::App& app, std::uint64_t epoch,
     const auto& host_id = input.hostEntryId;
     const auto stop = attempt.stop_token();
 
-    const auto [host, route] = TRY(find_destination(hosts, host_id));
+    const auto destination = TRY(find_destination(hosts, host_id));
+    TRY(require_same_way(sessions, input, destination));
+    const auto& [host, route] = destination;
     const auto [login, hops] = TRY(prepare_route_auth(host, route, *vault.lock(), input, caller));
     const auto keepalive = ssh::Keepalive::from_settings(app);
     const auto policy = ssh::HostKeyPolicy::from_settings(app);
@@ -141,7 +166,8 @@ Result<Connected, AppError> connect(const shell::App& app, std::uint64_t epoch,
     }
     if (server->parsed_key && login.key_entry_id)
         parsed_keys.emplace_back(*login.key_entry_id, std::move(*server->parsed_key));
-    return Connected{std::move(connection), login.params, std::move(*server), std::move(parsed_keys)};
+    return Connected{std::move(connection), login.params, std::move(*server), std::move(parsed_keys),
+                     jump_addresses(route)};
 }
 
 // A change of account cancels all attempts too. The hosts have changed hands by then, the file sessions not
@@ -188,10 +214,10 @@ Result<SftpSessionInfo, AppError> open_session_from_input(const shell::App& app,
     const auto epoch = sessions.owner_epoch();
     auto attempt =
         app.state<ssh::ConnectionManager>()->register_connection(id::or_generate(input.connectionId));
-    auto connected = connect(app, epoch, input, attempt);
+    auto connected = connect(app, sessions, epoch, input, attempt);
     if (!attempt.complete())
         return Fail(why_cancelled(app, epoch));
-    auto [connection, params, server, parsed_keys] = TRY(std::move(connected));
+    auto [connection, params, server, parsed_keys, jump_addresses] = TRY(std::move(connected));
 
     hand_over(*app.state<vault::VaultManagerState>()->lock(), epoch, std::move(parsed_keys));
     log::info("[SFTP] {}: SFTP connected, remote home: {}", caller, server.home);
@@ -206,6 +232,7 @@ Result<SftpSessionInfo, AppError> open_session_from_input(const shell::App& app,
     };
     auto session = std::make_shared<StoredSftpSession>(info, std::move(server.client), connection.host,
                                                        std::move(connection.jump_hosts));
+    session->jump_addresses = std::move(jump_addresses);
     if (const auto stored = sessions.add_session_for_owner(epoch, std::move(session)); !stored)
         return Fail(AppError::InvalidInput(stored.error()));
     announce_loss(app, info.sessionId, std::move(connection.host));

@@ -39,6 +39,8 @@ class StoredSftpSession {
     // route.
     void hang_up(const std::string& description);
 
+    // Of its jump hosts, in the order in which they are passed. Set before anybody else has the session.
+    std::vector<std::string> jump_addresses;
     const bool root_login;
     const std::shared_ptr<SftpClient> sftp;
     const std::shared_ptr<ssh::SshConnection> ssh;

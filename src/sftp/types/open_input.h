@@ -18,9 +18,10 @@ struct SftpOpenSessionInput {
     json::Defaulted<std::map<std::string, std::string>> jumpOverrideIdentityIds; // by jump host
     json::Defaulted<std::map<std::string, std::string>> loginDigests;            // see ssh/connect
     json::Defaulted<std::vector<std::string>> hardwareKeyTeamIds;
+    std::optional<std::string> continues; // the session whose unsent files and transfers this one takes over
 };
 BOOST_DESCRIBE_STRUCT(SftpOpenSessionInput, (),
                       (hostEntryId, connectionId, overrideIdentityId, jumpOverrideIdentityIds, loginDigests,
-                       hardwareKeyTeamIds))
+                       hardwareKeyTeamIds, continues))
 
 } // namespace velith::sftp

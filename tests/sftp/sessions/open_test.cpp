@@ -187,6 +187,23 @@ TEST_F(FileSessions, GoThroughJumpHostsAndLeaveTheirKeysParsed) {
     EXPECT_TRUE(refused.ends_with("Authentication failed: Password authentication failed")) << refused;
 }
 
+TEST_F(FileSessions, TakeOverNoWorkFromBehindOtherJumpHosts) {
+    const SshServer server, gates[2];
+    const auto lead_through = [&](const SshServer& gate) {
+        load_host("jump", host_at(gate.port()));
+        auto host = host_at(server.port());
+        host.jumpHostIds = {"jump"};
+        load_host("h", host);
+    };
+    lead_through(gates[0]);
+    const auto continues = fmt::format(R"(,"continues":"{}")", opened("h").sessionId);
+    opened("h", continues);
+    lead_through(gates[1]);
+    EXPECT_TRUE(open("h", continues).contains("host is reached through other jump hosts now"));
+    opened("h");
+    opened("h", R"(,"continues":"closed")");
+}
+
 TEST_F(FileSessions, CanBeCancelledWhileTheRouteOpens) {
     const SshServer jump_host;
     const auto silent = listen_on_loopback();

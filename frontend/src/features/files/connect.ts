@@ -48,8 +48,13 @@ export async function openFilesBeside(pane: Tab, host: Host): Promise<void> {
  * got another address meanwhile, also by somebody else, and what belongs to one server must not be written to another.
  */
 async function openSession({ tabId, host, input }: Attempt): Promise<SftpSessionInfo> {
-  const info = await callCommand('sftp_open_session', { input })
-  const tab = useSessionStore.getState().getTab(tabId)
+  const { getTab } = useSessionStore.getState()
+  const present = getTab(tabId)
+  const continues = present && fileSessionOf(present)
+  const info = await callCommand('sftp_open_session', {
+    input: { ...input, ...(continues && { continues }) },
+  })
+  const tab = getTab(tabId)
   const { hostname, port } = tab?.metadata ?? {}
   if (!tab || !fileSessionOf(tab) || !hostname || (hostname === info.hostname && port === info.port))
     return info
