@@ -323,6 +323,7 @@ export interface Events {
   'agents://confirm-route': HostQuestion
   'agents://open-terminal': TerminalQuestion
   'agents://prepare-host': HostQuestion
+  'agents://terminal-handed-over': string
   'deep-link://new-url': string[]
   'drag-end': DragEndPayload
   'drag-ghost-enter': DragGhostEnterPayload
@@ -2224,6 +2225,7 @@ export interface SftpOpenSessionInput {
   jumpOverrideIdentityIds?: Record<string, string>
   loginDigests?: Record<string, string>
   hardwareKeyTeamIds?: string[]
+  continues?: string | null
 }
 
 export interface SftpSessionInfo {

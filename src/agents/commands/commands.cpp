@@ -54,6 +54,7 @@ void register_commands(shell::Commands& commands) {
     commands.declare_event<AgentsChanged>(changed_event);
     commands.declare_event<ApprovalRequest>(approval_requested_event);
     commands.declare_event<ApprovalResolved>(approval_resolved_event);
+    commands.declare_event<std::string>(terminal_handed_over_event);
     commands.declare_event<HostQuestion>(prepare_host_event);
     commands.declare_event<TerminalQuestion>(open_terminal_event);
     commands.declare_event<HostQuestion>(confirm_route_event);

@@ -10,6 +10,8 @@ namespace velith::agents {
 inline constexpr char changed_event[] = "agents://changed";
 inline constexpr char approval_requested_event[] = "agents://approval-requested";
 inline constexpr char approval_resolved_event[] = "agents://approval-resolved";
+// With the session of a terminal that was an agent's, and is the user's from now on.
+inline constexpr char terminal_handed_over_event[] = "agents://terminal-handed-over";
 inline constexpr char prepare_host_event[] = "agents://prepare-host";
 inline constexpr char open_terminal_event[] = "agents://open-terminal";
 inline constexpr char confirm_route_event[] = "agents://confirm-route";

@@ -75,8 +75,11 @@ void AgentsRuntime::keep_house() {
 }
 
 void AgentsRuntime::emit_changed() {
-    if (is_attached_)
-        (void)app().emit(changed_event, AgentsChanged());
+    if (!is_attached_)
+        return;
+    for (const auto& session_id : terminals.take_handed_over())
+        (void)app().emit(terminal_handed_over_event, session_id);
+    (void)app().emit(changed_event, AgentsChanged());
 }
 
 void AgentsRuntime::emit_resolved(const Approvals::Ids& ids) {

@@ -63,7 +63,7 @@ bool Terminals::take_over(const std::string& session_id) {
     const auto terminals = terminals_.lock();
     for (const auto& [id, terminal] : terminals->open)
         if (terminal->session_id == session_id) {
-            cut_off(*terminal, true);
+            cut_off(*terminals, *terminal, true);
             is_found = true;
         }
     return is_found;
@@ -84,17 +84,23 @@ std::size_t Terminals::release_teams(const std::set<std::string>& team_ids) {
 }
 
 std::size_t Terminals::remove_if(const Choice& is_chosen, bool is_release) {
-    return std::erase_if(terminals_.lock()->open, [&](const auto& entry) {
+    const auto terminals = terminals_.lock();
+    return std::erase_if(terminals->open, [&](const auto& entry) {
         if (!is_chosen(*entry.second))
             return false;
-        cut_off(*entry.second, is_release);
+        cut_off(*terminals, *entry.second, is_release);
         return true;
     });
 }
 
-void Terminals::cut_off(AgentTerminal& terminal, bool is_taken_over) {
-    if (is_taken_over) // before the readers wake: they must not hand out what they find
-        terminal.taken_over = true;
+std::vector<std::string> Terminals::take_handed_over() {
+    return std::exchange(terminals_.lock()->handed_over, {});
+}
+
+void Terminals::cut_off(Table& terminals, AgentTerminal& terminal, bool is_taken_over) {
+    // Before the readers wake: they must not hand out what they find.
+    if (is_taken_over && !terminal.taken_over.exchange(true))
+        terminals.handed_over.push_back(terminal.session_id);
     taps.detach(terminal.session_id);
     terminal.tap->close();
 }

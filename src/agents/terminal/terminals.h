@@ -53,16 +53,21 @@ class Terminals {
     std::size_t release_host(const std::string& host_id);
     std::size_t release_teams(const std::set<std::string>& team_ids);
 
+    // The sessions of those that have become the user's since the last call.
+    std::vector<std::string> take_handed_over();
+
   private:
     using Choice = std::function<bool(const AgentTerminal&)>;
 
     std::size_t remove_if(const Choice& is_chosen, bool is_release);
-    void cut_off(AgentTerminal& terminal, bool is_taken_over);
 
     struct Table {
         std::map<std::string, std::shared_ptr<AgentTerminal>> open;
         std::map<std::string, std::string> opening; // their agents
+        std::vector<std::string> handed_over;
     };
+
+    void cut_off(Table& terminals, AgentTerminal& terminal, bool is_taken_over);
 
     Guarded<Table> terminals_{Rank::agent_terminals};
 };

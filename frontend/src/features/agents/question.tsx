@@ -84,7 +84,7 @@ function Asking({ state, request }: { state: AgentsSnapshot; request: ApprovalRe
       accept={
         wantsPassword ? (
           <Button type="submit" variant="primary">
-            Allow once
+            Allow
           </Button>
         ) : (
           <>
@@ -133,7 +133,7 @@ function Asking({ state, request }: { state: AgentsSnapshot; request: ApprovalRe
       {wantsPassword && (
         <Field
           label={request.username ? `Password of ${request.username}` : 'Password'}
-          hint="velith gives it to sudo alone."
+          hint="velith gives it to sudo alone. Agents can read all files here then, until their connection ends."
           error={request.wrongPassword ? 'sudo did not accept the password.' : undefined}
         >
           <PasswordInput ref={password} />

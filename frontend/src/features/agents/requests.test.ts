@@ -61,20 +61,21 @@ test('the tab of a terminal whose sign-in nobody answers goes when the agent has
   })
 })
 
-test('of the tabs whose terminals agents have closed, the newest twenty stay', async () => {
-  let handler = 0
+test('of the tabs whose terminals agents have closed, the newest twenty stay, and all that a person has used', async () => {
+  const handlers: Record<string, number> = {}
   const shell = fakeShell((_, args) => {
-    if (args.event === 'agents://open-terminal') handler = args.handler
+    if (args.event) handlers[args.event] = args.handler
     return 1
   })
   useHosts.setState({ status: 'ready', hosts: new Map([['h', { id: 'h', name: 'web' } as Host]]) })
-  useScreens.setState({ screens: { s: { sessionId: 's', sized: Promise.resolve() } as never } })
   let made = 0
   const tabs = new Map<string, { id: string; status: string; sshSessionId: string }>()
   closeTabs.mockReset().mockImplementation(closed => closed.forEach(({ id }: Tab) => tabs.delete(id)))
   useSessionStore.setState({
     createTabBehind: async () => {
-      const tab = { id: `t${++made}`, status: 'connected', sshSessionId: 's' }
+      const sessionId = `s${++made}`
+      useScreens.setState({ screens: { [sessionId]: { sessionId, sized: Promise.resolve() } as never } })
+      const tab = { id: `t${made}`, status: 'connected', sshSessionId: sessionId }
       tabs.set(tab.id, tab)
       return tab as never
     },
@@ -83,10 +84,14 @@ test('of the tabs whose terminals agents have closed, the newest twenty stay', a
     getPaneRoot: () => undefined,
   })
   await Promise.all(answerRequests())
-  for (let count = 1; count <= 23; ++count) {
-    shell.send(handler, { payload: { hostId: 'h', agentName: 'Bot', requestId: `r${count}` } })
+  for (let count = 1; count <= 25; ++count) {
+    shell.send(handlers['agents://open-terminal']!, {
+      payload: { hostId: 'h', agentName: 'Bot', requestId: `r${count}` },
+    })
     await vi.waitFor(() => expect(shell.calls.at(-1)!.args).toMatchObject({ requestId: `r${count}` }))
+    if (count === 2) shell.send(handlers['agents://terminal-handed-over']!, { payload: 's2' })
     tabs.get(`t${count}`)!.status = 'disconnected'
+    if (count === 3) tabs.get('t3')!.sshSessionId = 'connected anew'
   }
-  expect(closeTabs.mock.calls.flat(2).map(({ id }) => id)).toEqual(['t2'])
+  expect(closeTabs.mock.calls.flat(2).map(({ id }) => id)).toEqual(['t4'])
 })

@@ -27,6 +27,7 @@ export const answerRequests = () => [
   listenEvent('agents://prepare-host', ({ payload }) => void answer(payload, prepareHost)),
   listenEvent('agents://confirm-route', ({ payload }) => void answer(payload, confirmRoute)),
   listenEvent('agents://open-terminal', ({ payload }) => void openTerminal(payload)),
+  listenEvent('agents://terminal-handed-over', ({ payload }) => handOver(payload)),
 ]
 
 /** True when the work has succeeded and the back end still waited for it. */
@@ -67,7 +68,7 @@ async function openTerminal(request: HostQuestion) {
   const isTaken = await answer(request, async host => {
     confirmRoute(host)
     tabId = (await sessions().createTabBehind(hostTab('ssh', host))).id
-    closeOldest(tabId)
+    closeOldest()
     await terminalConnector.connect(tabId, host)
     const asked = useLogins.getState().asked[tabId]
     if (asked)
@@ -77,7 +78,8 @@ async function openTerminal(request: HostQuestion) {
     return { sessionId: await Promise.race([sessionOf(tabId), tooLate()]) }
   })
   const tab = sessions().getTab(tabId)
-  if (!isTaken && tab) close(tab)
+  if (isTaken) opened.set(tabId, tab?.sshSessionId)
+  else if (tab) close(tab)
 }
 
 function close(tab: Tab) {
@@ -87,14 +89,24 @@ function close(tab: Tab) {
 
 /** So many tabs stay whose terminals agents have closed. One agent could open and close them without end. */
 const mostEnded = 20
-let opened: string[] = []
+/** The sessions of agents' terminals, by their tabs. */
+const opened = new Map<string, string | null | undefined>()
 
-function closeOldest(newTabId: string) {
+function closeOldest() {
   const { getTab, getActiveTab } = sessions()
-  const tabs = opened.flatMap(id => getTab(id) ?? [])
-  const ended = tabs.filter(tab => tab.status === 'disconnected' && tab.id !== getActiveTab()?.id)
+  const ended: Tab[] = []
+  for (const [id, sessionId] of opened) {
+    const tab = getTab(id)
+    // Whoever has connected it anew may still want to read it.
+    if (!tab || tab.sshSessionId !== sessionId) opened.delete(id)
+    else if (tab.status === 'disconnected' && id !== getActiveTab()?.id) ended.push(tab)
+  }
   ended.slice(0, -mostEnded).forEach(close)
-  opened = [...tabs.map(({ id }) => id), newTabId]
+}
+
+/** No agent closes what somebody has taken over, also not once its session has ended. */
+function handOver(sessionId: string) {
+  for (const [id, its] of opened) if (its === sessionId) opened.delete(id)
 }
 
 const tooLate = () =>
