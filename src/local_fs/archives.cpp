@@ -99,7 +99,9 @@ list_archive_contents(const std::string& archive_path) {
     const auto archive = TRY(find(archive_path));
     if (archive.kind == "zip")
         return list_zip(archive.path);
-    return archive_utils::parse_tar_listing(TRY(run_tar('t', archive)));
+    const auto listing = TRY(run_tar('t', archive));
+    TRY(archive_utils::check_listing_size(listing));
+    return archive_utils::parse_tar_listing(listing);
 }
 
 Result<void, Refusal> extract_archive(const std::string& archive_path, const std::string& destination_dir) {

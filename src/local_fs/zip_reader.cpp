@@ -123,12 +123,14 @@ list_zip(const std::filesystem::path& path) {
     const auto archive = TRY(open_zip(path));
     std::vector<archive_utils::ArchiveContentEntry> entries;
     const auto count = static_cast<zip_uint64_t>(::zip_get_num_entries(archive.get(), 0));
+    std::uint64_t folders = 0;
     for (zip_uint64_t i = 0; i < count; ++i) {
         zip_stat_t status;
         if (::zip_stat_index(archive.get(), i, 0, &status) < 0)
             return Fail(last_error(archive.get()));
         std::string name(text::trim(TRY(name_of(archive.get(), i))));
         std::ranges::replace(name, '\\', '/');
+        TRY(archive_utils::check_listing_size(count, folders += std::ranges::count(name, '/')));
         if (!name.empty())
             entries.push_back({name, name.ends_with('/'), status.size});
     }

@@ -3,6 +3,7 @@
 #include "utils/text.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 
 namespace velith::archive_utils {
 
@@ -86,6 +87,21 @@ Result<void, AppError> validate_archive_component(std::string_view value, std::s
     if (name == "." || name == ".." || name.find_first_of("/\\") != name.npos)
         return Fail(invalid(label, " must be a single file or folder name."));
     return {};
+}
+
+Result<void, AppError> check_listing_size(std::uint64_t members, std::uint64_t folders) {
+    constexpr std::uint64_t most_members = 200'000, most_folders = 2'000'000;
+    if (members > most_members || folders > most_folders)
+        return Fail(AppError::InvalidInput(
+            fmt::format("The archive is too large to look into: more than {} entries, or {} folders in their "
+                        "paths. It can still be extracted.",
+                        most_members, most_folders)));
+    return {};
+}
+
+Result<void, AppError> check_listing_size(std::string_view listing) {
+    return check_listing_size(std::ranges::count(listing, '\n'),
+                              std::ranges::count(listing, '/') + std::ranges::count(listing, '\\'));
 }
 
 std::vector<ArchiveContentEntry> parse_archive_member_lines(std::string_view listing) {

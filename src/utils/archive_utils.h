@@ -41,6 +41,11 @@ Result<std::string, AppError> ensure_archive_extension(std::string_view format, 
 // Accepts only the name of one file or folder, no path. The label names it in the error.
 Result<void, AppError> validate_archive_component(std::string_view value, std::string_view label);
 
+// An archive of some kilobytes can name millions of members, or as many folders in each other, and the page
+// that shows them would stand still.
+Result<void, AppError> check_listing_size(std::uint64_t members, std::uint64_t folders);
+Result<void, AppError> check_listing_size(std::string_view listing);
+
 // One member a line.
 std::vector<ArchiveContentEntry> parse_archive_member_lines(std::string_view listing);
 // The same for tar, which prints "é" as "\303\251" where the locale isn't UTF-8.

@@ -78,5 +78,18 @@ TEST(Archives, ListTheirMembersFromLines) {
               (std::vector<ArchiveContentEntry>{{"d/é\uFFFD //303", false, {}}}));
 }
 
+TEST(Archives, AreListedOnlyAsFarAsAPageCanShowThem) {
+    const auto repeated = [](std::string_view text, int times) {
+        std::string all;
+        while (times-- > 0)
+            all += text;
+        return all;
+    };
+    EXPECT_TRUE(check_listing_size(repeated("usr/share/doc/a\n", 200'000)));
+    EXPECT_FALSE(check_listing_size(repeated("a\n", 200'001)));
+    EXPECT_FALSE(check_listing_size(repeated("a/", 2'000'001) + '\n')); // one in another, without end
+    EXPECT_FALSE(check_listing_size(repeated("a\\", 2'000'001)));
+}
+
 } // namespace
 } // namespace velith::archive_utils

@@ -38,6 +38,7 @@ Result<std::vector<ArchiveContentEntry>, Refusal> list_archive_contents(SftpSess
     const auto [shell, tools] = TRY(probe(sessions, session_id));
     const auto script = TRY(archives::list_script(tools, archive_path));
     const auto listing = TRY(shell.run(script, "list_archive_contents"));
+    TRY(archive_utils::check_listing_size(listing));
     if (archive_utils::detect_archive_kind_from_path_str(archive_path) == "zip")
         return archive_utils::parse_archive_member_lines(listing);
     return archive_utils::parse_tar_listing(listing);

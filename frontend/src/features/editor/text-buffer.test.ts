@@ -1,7 +1,7 @@
 import { undo } from '@codemirror/commands'
 import { expect, test } from 'vitest'
 
-import { languageOf } from './languages'
+import { canHaveColours, languageOf, loadGrammar } from './languages'
 import { TextBuffer } from './text-buffer'
 import { indentationOf } from './text-form'
 
@@ -52,6 +52,23 @@ test.each([
   ['/root/.bashrc', 'Shell'],
   ['/srv/a.py/README', undefined],
 ])('%s is written in %s', (path, language) => expect(languageOf(path)?.name).toBe(language))
+
+test.each(['/srv/CMakeLists.txt', '/root/.bashrc'])(
+  'a line in %s that is too long has no colours',
+  async path => {
+    const { language } = (await loadGrammar(path))!
+    const coloured = (line: string) => language.parser.parse(line).toString() !== 'Document'
+    expect([coloured('"text"'), coloured(`"${'0'.repeat(10_000)}"`)]).toEqual([true, false])
+  },
+)
+
+test.each([
+  ['/srv/README.md', 100_000, true],
+  ['/srv/README.md', 100_001, false],
+  ['/srv/main.py', 5_000_000, true],
+])('%s of %d characters has colours: %s', (path, length, has) =>
+  expect(canHaveColours(path, length)).toBe(has),
+)
 
 test.each([
   ['all:\n\tcc a.c\n', '\t'],

@@ -14,7 +14,7 @@ import {
 
 import { registerEditTarget } from '@/ui/edit-target'
 
-import { languageOf } from './languages'
+import { canHaveColours, loadGrammar } from './languages'
 import { editorTheme } from './editor-theme'
 import { withoutPiles } from './piles'
 import { indentationOf, putTogether, takeApart, type TextForm } from './text-form'
@@ -55,11 +55,11 @@ export class TextBuffer {
     this.load(content)
     this.offerEditMenu()
     this.hearKeysAfterComposition()
-    languageOf(path)
-      ?.load()
+    loadGrammar(path)
       .then(grammar => {
+        if (!grammar) return
         this.grammar = grammar
-        this.view.dispatch({ effects: this.language.reconfigure(grammar) })
+        this.view.dispatch({ effects: this.language.reconfigure(this.colours(this.view.state.doc.length)) })
       })
       .catch(failure => console.error('[Editor] Could not load the language:', failure))
   }
@@ -113,10 +113,14 @@ export class TextBuffer {
     }
   }
 
+  private colours(length: number): Extension {
+    return canHaveColours(this.path, length) ? this.grammar : []
+  }
+
   private extensions(text: string): Extension {
     return [
       this.form.lineEnding === 'mixed' ? EditorState.lineSeparator.of('\n') : [],
-      this.language.of(this.grammar),
+      this.language.of(this.colours(text.length)),
       indentUnit.of(/(^|\/)(GNUm|M|m)akefile$|\.mk$/.test(this.path) ? '\t' : indentationOf(text)),
       lineNumbers(),
       highlightActiveLine(),
