@@ -47,7 +47,7 @@ void take_registered(AccountEntry& entry, RegistryRow& row) {
     entry.updatedAt = row.updatedAt;
 }
 
-// What is the same for every kind of account.
+// Fills in what is found in the same way for every kind of account.
 Result<void, CacheError> complete(AccountEntry& entry, Database& database,
                                   const std::optional<std::string>& active) {
     entry.isActive = active == entry.userId;

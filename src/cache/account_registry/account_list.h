@@ -6,7 +6,7 @@
 
 namespace velith::cache {
 
-// An account of this device, with what only this device has of it.
+// An account on this device, with the number of its changes and entries that no server has.
 struct AccountEntry {
     std::string userId;
     std::optional<AccountProfile> profile;
@@ -35,7 +35,7 @@ Result<std::vector<AccountEntry>, CacheError>
 list_accounts_in_conn(Database& database, const CachedDeviceKeys& keys,
                       const std::optional<std::string>& active_user_id);
 
-// A device takes two accounts.
+// True if the account is on this device already or may be added: a device holds two accounts at most.
 Result<bool, CacheError> has_room_for(Database& database, const CachedDeviceKeys& keys,
                                       const std::string& user_id);
 

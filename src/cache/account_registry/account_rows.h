@@ -13,8 +13,8 @@ namespace velith::cache {
 // Removes every row of the account, or none.
 Result<void, CacheError> purge_account_in_conn(Database& database, const std::string& user_id);
 
-// The same for the copies of the cache that were set aside: the account's rows won't come back from there. A
-// failure is only logged.
+// Notes beside the copies of the cache that were set aside that the account was removed, so that its rows
+// aren't carried back from there. A failure is only logged.
 void forget_in_files_set_aside(const std::filesystem::path& file, const std::string& user_id);
 
 // What may be deleted when an account is removed, or when no account is named.
@@ -24,7 +24,7 @@ enum class WipeScope : std::uint8_t {
     nothing,
 };
 
-// rows_set_aside: some copy still has rows that the cache lacks.
+// rows_set_aside: a copy of the cache that was set aside still has rows that the cache lacks.
 Result<WipeScope, CacheError> wipe_scope(Database& database, const std::optional<std::string>& user_id,
                                          bool rows_set_aside);
 

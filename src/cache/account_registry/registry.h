@@ -50,7 +50,8 @@ Result<void, CacheError> record_account(Database& database, const CachedDeviceKe
 Result<std::optional<std::string>, CacheError>
 recorded_auth_origin(Database& database, const CachedDeviceKeys& keys, const std::string& user_id);
 
-// The slot with the account's secrets.
+// Where the keyring has the account's secrets: under its server or with the local vaults. Nothing for an
+// account that this device doesn't know.
 Result<keychain::AccountServer, CacheError> account_server(Database& database, const CachedDeviceKeys& keys,
                                                            const std::string& user_id);
 

@@ -6,7 +6,7 @@
 #include "cache/store/store.h"
 #include "utils/log.h"
 
-// What pages may know and do whoever is signed in.
+// Commands that pages may call no matter who is signed in, or whether anybody is.
 namespace velith::cache {
 
 struct LocalStartupState {

@@ -27,7 +27,7 @@ Result<bool, std::string> cache_is_initialized(DeviceCache& device) {
     return cache && **cache;
 }
 
-// For the log, in whole characters.
+// The first 100 bytes of a statement, for the log. No character is cut in two.
 std::string_view beginning_of(std::string_view sql) {
     std::size_t end = std::min<std::size_t>(sql.size(), 100);
     while (!text::is_utf8(sql.substr(0, end)))
@@ -38,7 +38,7 @@ std::string_view beginning_of(std::string_view sql) {
 Result<SqlResult, std::string> cache_execute_sql(DeviceCache& device, const std::string& sql,
                                                  const std::vector<JsonParam>& params,
                                                  const std::string& method) {
-    // What is refused anyway doesn't wait for the cache.
+    // A statement that is refused anyway doesn't have to wait for the cache.
     if (const auto valid = validate_sql(sql); !valid) {
         log::warn("[CacheCommands] cache_execute_sql: SQL validation failed: {}",
                   valid.error().user_message());

@@ -5,6 +5,6 @@
 namespace velith::cache {
 
 void register_commands(shell::Commands& commands);
-void register_account_commands(shell::Commands& commands); // as part of them
+void register_account_commands(shell::Commands& commands); // called by register_commands
 
 } // namespace velith::cache

@@ -19,7 +19,7 @@ void checkpoint_at_exit(CacheSlot& slot) {
             return {};
         });
     };
-    // Whoever holds the connection may be waiting for the keyring.
+    // The wait has a limit, since whoever holds the connection may be waiting for the keyring.
     tasks::result_of(work, {}, std::chrono::steady_clock::now() + std::chrono::seconds(10));
 }
 

@@ -9,7 +9,8 @@ namespace velith::cache {
 // outside of transactions. A failure is only logged: the changes are committed all the same.
 void checkpoint(Database& database);
 
-// For the end of the program, which closes no database. Waits a few seconds at most for other users.
+// Does the same when the program ends, which doesn't close the database. If somebody still uses the database,
+// this waits ten seconds at most.
 void checkpoint_at_exit(CacheSlot& slot);
 
 } // namespace velith::cache

@@ -22,7 +22,7 @@ using encryption::CacheKey;
 // Opens the encrypted file, or makes an empty one. CacheError::Corruption means that the key doesn't open it.
 Result<Database, CacheError> open_with_key(const std::filesystem::path& file, const CacheKey& key);
 
-// The same for a file that must be there and keeps the settings it has.
+// Like open_with_key, but the file must exist, and its settings stay as they are.
 Result<Database, CacheError> open_existing_with_key(const std::filesystem::path& file, const CacheKey& key);
 
 // The one open database of the program. Its users take turns.
@@ -64,7 +64,7 @@ class CacheConnection {
 struct CacheOpenReport {
     bool replaced = false;             // the file didn't open with this key: another took its place
     bool rebuilt = false;              // the file was of an older schema, and was written anew
-    std::vector<std::string> left_out; // groups of rows that are still in files set aside; "*" for any
+    std::vector<std::string> left_out; // groups of rows that only files set aside have; "*" for all
 
     bool operator==(const CacheOpenReport&) const = default;
 };

@@ -134,10 +134,11 @@ Result<std::int64_t, SqlError> Statement::finish() {
 }
 
 SqlView Statement::view(int column) const {
-    // Each question to the statement takes SQLite's lock, those to the value don't. That is safe since only
-    // one thread at a time has the database.
+    // SQLite locks the database for every call on the statement, but not for calls on the value. That is
+    // safe, since only one thread at a time uses the database.
     sqlite3_value* value = sqlite3_column_value(statement_.get(), column);
-    // To be asked after the content: that decides the number of bytes.
+    // Call it after reading the content: SQLite may convert the content then, which changes its number of
+    // bytes.
     const auto size = [&] { return static_cast<std::size_t>(sqlite3_value_bytes(value)); };
     switch (sqlite3_value_type(value)) {
     case SQLITE_INTEGER: return std::int64_t{sqlite3_value_int64(value)};
@@ -237,7 +238,7 @@ Result<Database, SqlError> Database::open(const std::filesystem::path& file, Ope
 }
 
 Result<void, SqlError> Database::use_key(ByteView key) {
-    // The key's own call does what PRAGMA key does, but keeps no copies of a statement with the key in it.
+    // sqlite3_key does what PRAGMA key does, but leaves no copies of a statement with the key in it.
     SecureString literal("x'");
     append_hex(literal, key);
     literal.push_back('\'');

@@ -31,7 +31,7 @@ struct SqlError {
     int code = 0; // the extended result code, 0 when SQLite wasn't asked
     std::string text;
 
-    // The file is damaged, or no database under this key.
+    // The file is damaged, or isn't a database that this key opens.
     bool is_unreadable() const;
 
     // The same failure for the cache's callers, with a text that says more than SQLite's.
@@ -115,7 +115,7 @@ class Statement {
         return finish();
     }
 
-    // The row that the last step gave. What it points to is gone with the next step.
+    // The row that the last step gave. A view's text or bytes are gone with the next step.
     SqlView view(int column) const;
     SqlValue value(int column) const;
     SqlRow row() const;
@@ -150,12 +150,12 @@ struct Row<Column> {
     using Type = Column;
 };
 
-// What a statement wants to do, as it is compiled.
+// One access of a statement, about which SQLite asks while it compiles the statement.
 struct SqlAccess {
     enum class Action : std::uint8_t { select, call_function, recurse, read, insert, update, erase, other };
     Action action;
     int code;                 // SQLite's number of the action
-    std::string_view subject; // for reading and writing the table
+    std::string_view subject; // the table, for reading and writing
     std::string_view detail;
     std::optional<std::string_view> database;
 };
@@ -175,7 +175,7 @@ class Database {
 
     // Any number of statements without parameters. Rows are passed over.
     Result<void, SqlError> run_batch(const std::string& statements);
-    // One statement: more text behind it is refused.
+    // Compiles one statement, and refuses a text with a second one.
     Result<Statement, SqlError> prepare(std::string_view statement);
 
     // Runs one statement without rows, and gives the number of rows it changed.
@@ -211,7 +211,8 @@ class Database {
     std::int64_t last_insert_rowid() const;
     bool in_transaction() const;
 
-    // Asked about every access of the statements that are compiled from now on; nullptr ends that.
+    // SQLite asks the authorizer about every access of the statements that it compiles from now on; nullptr
+    // removes it.
     Result<void, SqlError> set_authorizer(SqlAuthorizer authorizer);
 
   private:
@@ -232,7 +233,7 @@ class Database {
     template <class... Columns>
     static Result<typename Row<Columns...>::Type, SqlError> read_columns(const Statement& query) {
         int column = 0;
-        // Braces keep the order of the columns.
+        // In braces the columns are read from left to right, in parentheses they need not be.
         std::tuple<Result<Columns, SqlError>...> cells{query.read<Columns>(column++)...};
         return std::apply(
             [](auto&... cell) -> Result<typename Row<Columns...>::Type, SqlError> {

@@ -5,7 +5,8 @@
 namespace velith::cache {
 
 Result<Transaction, CacheError> Transaction::begin(Database& database, std::string purpose) {
-    // At once, so that no other writer can come in between the first reading and the first writing.
+    // IMMEDIATE takes the write lock at once, so that nobody else writes between this transaction's first
+    // read and its first write.
     TRY(explain("Failed to begin {}: {}", database.run_batch("BEGIN IMMEDIATE"),
                 purpose.empty() ? "transaction" : purpose));
     return Transaction(database, std::move(purpose));

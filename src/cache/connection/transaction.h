@@ -14,7 +14,7 @@ class Transaction {
     static Result<Transaction, CacheError> begin(Database& database, std::string purpose = {});
 
     Result<void, CacheError> commit();
-    // Dropping it does the same, and only logs a failure.
+    // Dropping the transaction rolls it back too, but only logs a failure.
     Result<void, SqlError> roll_back();
 
   private:

@@ -29,7 +29,7 @@ std::optional<CacheStatus> status_when_open(CacheSlot& slot) {
     return status_of((*open)->report);
 }
 
-// Nobody else gets to the connection before its guards are in place.
+// Installs the triggers that guard the cache before anybody else can use the connection.
 Result<CacheStatus, std::string> finalize_cache_init(OpenCache cache, CacheSlot& slot) {
     const CacheStatus status = status_of(cache.report);
     if (status == CacheStatus::recovered_from_reset)
@@ -97,7 +97,7 @@ Result<CacheStatus, std::string> cache_init_device(DeviceCache& device, const Wa
 
     auto cache = open_with_timeout(file, key, wait);
     if (!cache && cache.error().kind() != CacheError::Kind::Corruption) {
-        // A full disk or a locked file passes, and the vault in it must still be there then.
+        // A full disk or a locked file is a passing trouble, and the file may hold the only copy of a vault.
         log::error("[CacheCommands] cache_init: the cache could not be opened ({}); leaving it in place — "
                    "entering degraded mode",
                    cache.error().display());

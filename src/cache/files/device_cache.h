@@ -31,7 +31,7 @@ struct DeviceCache {
 };
 
 using Wait = std::function<void(std::chrono::milliseconds)>;
-void wait_in_program(std::chrono::milliseconds time); // no longer than the program runs
+void wait_in_program(std::chrono::milliseconds time); // returns early when the program ends
 
 // Opens the cache and publishes it in the slot, or reports how it was opened before. The keyring may ask the
 // user meanwhile. A failure is a text for the page, and changes nothing.

@@ -27,14 +27,15 @@ Result<void, CacheError> move_into_place(const path& from, const path& file, std
 
 Result<void, CacheError> take_back(const path& copy, const path& file) {
     if (auto note = read_pending_note(copy); note && *note && !(*note)->removedAccounts.value.empty()) {
-        // The file as it is would bring back accounts that were removed since: the others' rows are carried.
+        // The whole file would bring back accounts that were removed since, so the note asks for the other
+        // accounts' rows to be carried over instead.
         (*note)->groups = {std::string(every_group)};
         return write_pending_note(copy, **note);
     }
     return move_into_place(copy, file, "Failed to move the cache set aside back");
 }
 
-// More than what every cache has from its first start on.
+// True if the cache has rows besides those that every cache gets at its first start.
 Result<bool, CacheError> holds_anything(Database& database) {
     for (const std::string& table :
          TRY(database.rows<std::string>("SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT "
@@ -44,7 +45,8 @@ Result<bool, CacheError> holds_anything(Database& database) {
     return false;
 }
 
-// The newest that this key opens and that holds something: an empty one would hide the vault in an older one.
+// The newest copy that this key opens and that holds something: an empty copy would hide the vault in an
+// older one.
 std::optional<path> newest_filled_copy(const path& file, const CacheKey& key) {
     for (const path& copy : set_aside_files(file) | std::views::reverse)
         if (auto database = open_existing_with_key(copy, key); database && holds_anything(*database) == true)
@@ -56,7 +58,8 @@ Result<void, CacheError> take_back_newest_copy(const path& file, const CacheKey&
     const auto copies = set_aside_files(file);
     if (copies.empty())
         return {};
-    // A copy that this key doesn't open goes back as well: it is then set aside again, and reported.
+    // Even a copy that this key doesn't open is moved back: opening it then fails, which sets it aside again
+    // and reports the loss.
     const path copy = newest_filled_copy(file, key).value_or(copies.back());
     log::warn("[CacheConnection] No cache, but one set aside at \"{}\"; moving it back", copy.native());
     return take_back(copy, file);
@@ -66,7 +69,7 @@ Result<void, CacheError> finish_interrupted_moves(const path& file, const CacheK
     const path rebuild = with_suffix(file, ".rebuild");
     std::error_code failure;
     if (std::filesystem::file_size(file, failure) == 0 && !failure)
-        std::filesystem::remove(file, failure); // SQLite would take it for a new cache
+        std::filesystem::remove(file, failure); // SQLite would take the empty file for a new cache
     if (file_exists(file)) {
         if (file_exists(rebuild))
             log::warn(
@@ -93,7 +96,7 @@ Result<CarryOutcome, CacheError> carry_rows(const path& copy, const Groups& grou
     return write_device_rows(cache, rows, true);
 }
 
-// Gives the groups that the copy goes on owing.
+// Carries the rows that the copy's note lists into the cache. Gives the groups of which that failed.
 Groups carry_what_is_owed(const path& copy, const PendingNote& note, Database& cache, const CacheKey& key) {
     Groups known;
     Groups unknown;
@@ -125,7 +128,8 @@ Groups carry_what_is_owed(const path& copy, const PendingNote& note, Database& c
     return owed;
 }
 
-// Gives the groups that are still missing.
+// Tries again to carry over the rows that earlier starts had to leave in files set aside. Gives the groups
+// that are still missing.
 Groups retry_pending_carries(const path& file, Database& cache, const CacheKey& key) {
     Groups left_out;
     bool is_prepared = false;

@@ -26,7 +26,7 @@ Result<void, CacheError> write_pending_note(const std::filesystem::path& copy, c
 
 // True while some copy may have rows that the cache lacks.
 bool holds_rows_to_carry(const std::filesystem::path& file);
-// The account's rows won't be carried out of any copy.
+// Notes that the account was removed, so that its rows aren't carried out of any copy.
 Result<void, CacheError> note_removed_account(const std::filesystem::path& file, const std::string& account);
 
 } // namespace velith::cache

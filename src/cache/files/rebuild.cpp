@@ -18,13 +18,14 @@ namespace {
 
 using Groups = std::vector<std::string>;
 
-// The file is closed when this returns: a parameter could stay open until the caller's statement ends.
+// Takes the database into a variable of its own, so that the old file is closed when this returns: a
+// parameter could stay open until the caller's statement ends.
 Result<CarriedDeviceRows, CacheError> take_device_rows(Database&& outdated) {
     Database old = std::move(outdated);
     return read_device_rows(old);
 }
 
-// Gives the groups that are not in the new file.
+// Gives the groups of rows that couldn't be carried into the new file.
 Result<Groups, CacheError> carry_rows(const Result<CarriedDeviceRows, CacheError>& rows, Database& fresh) {
     if (!rows) {
         log::error("[CacheConnection] Could not read the rows the server cannot give back out of the old "
@@ -62,7 +63,7 @@ Result<Groups, CacheError> build_rebuilt_cache(const Result<CarriedDeviceRows, C
         TRY(initialize_schema(fresh));
         left = TRY(carry_rows(rows, fresh));
         TRY(mark_bound_wraps(fresh));
-        // Everything into the one file, so that it can move alone.
+        // Moves the write-ahead log into the database file, so that this one file can be renamed alone.
         TRY(explain("Failed to finish the new cache: {}",
                     fresh.run_batch("PRAGMA wal_checkpoint(TRUNCATE); PRAGMA journal_mode = DELETE;")));
     }
@@ -85,7 +86,8 @@ Result<void, CacheError> exchange_files(const path& file, const path& old, const
 Result<OpenCache, CacheError> swap_in_rebuilt_cache(const path& file, const path& rebuild,
                                                     const CacheKey& key, const Groups& left) {
     const path old = next_set_aside_path(file);
-    // The note comes first: from the moment it moves, the old file is known to have rows that are missing.
+    // The note is written before the old file moves: if the program is killed then, the next start still
+    // knows which rows the old file has to give.
     TRY(write_pending_note(old, {.groups = left}));
     if (auto exchanged = exchange_files(file, old, rebuild); !exchanged) {
         remove_orphans(file);

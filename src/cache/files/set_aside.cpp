@@ -23,7 +23,7 @@ bool is_sidecar(const path& file) {
     return std::ranges::any_of(sidecars, [&](auto suffix) { return file.native().ends_with(suffix); });
 }
 
-// All that belongs to copies, in no order.
+// All copies with their logs and notes, in no order.
 std::vector<path> files_set_aside(const path& file) {
     const std::string prefix = with_suffix(file, ".set-aside-").filename();
     std::vector<path> found;
@@ -74,14 +74,16 @@ void sync_parent_dir(const path& file) {
 }
 
 Result<void, IoError> move_database(const path& from, const path& to) {
-    // The log holds changes that the file doesn't have yet. For the moment of the move it goes by both names.
+    // The write-ahead log holds changes that the database file lacks. During the move the log has both names,
+    // so that a kill can't part the two.
     const path log = with_suffix(from, "-wal");
     const path moved_log = with_suffix(to, "-wal");
     ::unlink(moved_log.c_str());
-    // SQLite would roll the journal of an earlier file back into this one, down to nothing.
+    // SQLite would take a journal that an earlier file left under this name for this file's, and could empty
+    // it.
     ::unlink(with_suffix(to, "-journal").c_str());
     const bool has_both_names = ::link(log.c_str(), moved_log.c_str()) == 0;
-    const bool is_left_behind = !has_both_names && errno != ENOENT; // some file systems know no second names
+    const bool is_left_behind = !has_both_names && errno != ENOENT; // some file systems have no hard links
     if (std::rename(from.c_str(), to.c_str()) < 0) {
         auto failure = IoError::last();
         ::unlink(moved_log.c_str());
@@ -94,7 +96,7 @@ Result<void, IoError> move_database(const path& from, const path& to) {
     }
     if (has_both_names)
         ::unlink(log.c_str());
-    // SQLite makes its index of the log anew.
+    // The -shm file is an index of the log, which SQLite makes anew.
     ::unlink(with_suffix(from, "-shm").c_str());
     ::unlink(with_suffix(to, "-shm").c_str());
     return {};

@@ -33,7 +33,7 @@ Result<std::optional<std::filesystem::path>, CacheError>
 set_aside_database_files(const std::filesystem::path& file);
 Result<void, CacheError> set_aside_database_files_as(const std::filesystem::path& file,
                                                      const std::filesystem::path& target);
-// Removes what was kept beside copies that are gone.
+// Removes the logs and notes of copies that are gone.
 void remove_orphans(const std::filesystem::path& file);
 
 // Removes the cache and all copies. Nobody may have it open.

@@ -11,7 +11,7 @@ namespace velith::cache {
 
 namespace {
 
-// What is missing here belongs to the back end, as will every table that is added to the schema.
+// The tables that a page may use. All others belong to the back end, and so does every new one.
 constexpr std::string_view page_tables[] = {
     "sync_queue",
     "sync_state",
@@ -77,7 +77,7 @@ SqlDecision authorize_webview_sql(const SqlAccess& access) {
     case call_function:
     case recurse: return SqlDecision::allow;
     case read:
-        // The triggers take the page's statements for what they are by this.
+        // For the page this reads as NULL, by which the triggers know that the back end isn't writing.
         if (access.subject == writer_flag_table && access.database == "temp")
             return SqlDecision::ignore;
         [[fallthrough]];
@@ -129,7 +129,7 @@ Result<void, CacheError> validate_joins(Database& database, std::string_view sta
         return {};
     auto tables = TRY(database.rows<std::string>(
         "SELECT lower(tbl_name) FROM sqlite_master UNION SELECT lower(tbl_name) FROM sqlite_temp_master"));
-    tables.emplace_back("sqlite_"); // SQLite's own, which list neither themselves nor their other names
+    tables.emplace_back("sqlite_"); // sqlite_master and its aliases, which it doesn't list
     for (const auto& table : tables)
         if (!is_page_table(table) && sql.contains(table))
             return refuse_table(table);

@@ -14,8 +14,8 @@ Result<void, CacheError> validate_sql(std::string_view statement);
 // either word may not name any other table, however it is quoted. Call it before the authorizer is installed.
 Result<void, CacheError> validate_joins(Database& database, std::string_view statement);
 
-// Keeps the gate's authorizer on the connection for as long as it lives. Statements must be gone before it
-// is.
+// Keeps the gate's authorizer on the connection for as long as this object lives. Destroy the statements that
+// were compiled meanwhile before it.
 class WebviewSqlAuthorizer {
   public:
     static Result<WebviewSqlAuthorizer, CacheError> install(Database& database);

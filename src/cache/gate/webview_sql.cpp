@@ -36,7 +36,7 @@ Result<void, SqlError> bind(Statement& statement, const std::vector<JsonParam>& 
 class RowWriter {
   public:
     explicit RowWriter(const Statement& statement) : statement_(statement) {
-        // Sorted by name. Of two columns with one name the later one is told.
+        // Sorted by name. Of two columns with the same name the later one counts.
         std::map<std::string_view, int> places;
         for (int column = 0; column < statement.column_count(); ++column)
             places.insert_or_assign(statement.column_name(column), column);
@@ -64,7 +64,7 @@ class RowWriter {
     }
 
     static void write_value(WipedString& out, std::string_view text) {
-        // Nearly all texts here are Base64, for which one look is enough.
+        // Nearly all texts here are Base64, which needs no escapes and can be copied as it is.
         if (json::plain_length(text) == text.size())
             out.append(1, '"').append(text).append(1, '"');
         else if (text::is_utf8(text))
@@ -91,7 +91,7 @@ Result<SqlResult, CacheError> query(Statement statement, const std::vector<JsonP
     std::size_t count = 0;
     pieces.emplace_back("[");
     const auto step = [&] { return expect(statement.step(), "Failed to fetch row", "Failed to fetch row"); };
-    // A statement that writes is stored with its last step, and only that step tells whether it was.
+    // What a statement writes is stored only with its last step, and only that step shows whether it failed.
     const bool must_end = !statement.is_read_only();
     while ((count < most_rows || must_end) && TRY(step())) {
         if (count == most_rows)
@@ -109,7 +109,7 @@ Result<SqlResult, CacheError> query(Statement statement, const std::vector<JsonP
 
 Result<std::int64_t, SqlError> change(Statement& statement, const std::vector<JsonParam>& params) {
     TRY(bind(statement, params));
-    // By the time it gives a row, it has written.
+    // Such a statement is refused before it runs: by the time it gives its first row, it has written.
     if (!statement.is_read_only() && statement.column_count())
         return Fail(SqlError{0, "the statement writes and gives rows"});
     return statement.finish();

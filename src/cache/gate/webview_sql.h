@@ -48,7 +48,7 @@ template <>
 struct velith::json::WriteAs<velith::cache::JsonPieces> {
     template <class Out>
     static void write(Out& out, const cache::JsonPieces& text) {
-        std::size_t size = out.size() + 4096; // with what may come behind
+        std::size_t size = out.size() + 4096; // with room for the rest of the answer
         for (const WipedString& piece : text.pieces)
             size += piece.size();
         out.reserve(size);

@@ -43,7 +43,7 @@ BOOST_DESCRIBE_STRUCT(LocalVaultSummary, (),
 
 namespace velith::cache::local_vault {
 
-// Nothing when the account has no vault of its own here. A row that was tampered with fails.
+// Nothing when the account has no local vault on this device. A row that was tampered with fails.
 Result<std::optional<LocalVaultRecord>, CacheError> load(Database& database, const CachedDeviceKeys& keys,
                                                          const std::string& user_id);
 

@@ -116,7 +116,7 @@ read_authenticated_rows(Database& database, std::string_view condition, const Ar
     return authenticated_rows_of<Record>(query);
 }
 
-// The first of them.
+// The first row that fits the condition, or nothing.
 template <class Record, class... Arguments>
 Result<std::optional<AuthenticatedRow<Record>>, SqlError>
 read_authenticated_row(Database& database, std::string_view condition, const Arguments&... arguments) {

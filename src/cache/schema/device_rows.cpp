@@ -231,8 +231,8 @@ Result<CarriedDeviceRows, CacheError> read_device_rows(Database& database) {
     const auto columns = TRY(table_columns(database, "cache_metadata"));
     if (columns.empty())
         return carried;
-    // How entries that only this device has are synced belongs to them. When the last full sync was doesn't
-    // hold for another file.
+    // The setting whether personal entries are synced goes with the device's entries, in their group. The
+    // time of the last full sync stays behind, since the new file hasn't seen that sync.
     for (const auto& [group, is_with_entries] :
          {std::pair(device_entries, true), std::pair(metadata, false)}) {
         auto rows =

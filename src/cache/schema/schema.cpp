@@ -32,7 +32,7 @@ struct Column {
     std::string_view type;
 };
 
-// Files of this version may have been made before these came.
+// Columns that were added without a new schema version, so that existing files of this version may lack them.
 constexpr Column later_columns[] = {
     {"cache_user_host_auth_overrides", "addressHash", "text"},
     {"cache_user_host_auth_overrides", "beforeStored", "integer DEFAULT false NOT NULL"},

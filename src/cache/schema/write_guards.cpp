@@ -55,7 +55,8 @@ Result<void, CacheError> install_owner_guards(Database& database) {
     return {};
 }
 
-// For the row that goes by this name in a trigger.
+// True if a row's key is one that only the back end writes. `side` is the row's name in the trigger: OLD, NEW
+// or an alias.
 std::string backend_only_key_condition(std::string_view side) {
     std::vector<std::string> conditions;
     for (const auto keys : backend_only_keys)
@@ -72,8 +73,8 @@ Result<void, CacheError> install_backend_only_guards(Database& database) {
                                        writer_flag_table)));
     const std::string old_key = backend_only_key_condition("OLD");
     const std::string new_key = backend_only_key_condition("NEW");
-    // A row that gets another one's number can take its place, and SQLite doesn't always run the trigger for
-    // deletions then.
+    // A row that gets another row's rowid can take that row's place, and SQLite doesn't always run the
+    // trigger for deletions then.
     const std::string takes_place =
         fmt::format("EXISTS (SELECT 1 FROM main.cache_metadata AS held WHERE held.rowid = NEW.rowid AND {})",
                     backend_only_key_condition("held"));

@@ -9,7 +9,7 @@ namespace velith::cache {
 // before any other use of the connection.
 Result<void, CacheError> prepare_cache_connection(Database& database);
 
-// The flag that lets the back end through. Where its column reads as NULL, the triggers refuse.
+// The table with the flag that lets the back end write. Where its column reads as NULL, the triggers refuse.
 inline constexpr std::string_view writer_flag_table = "backend_writer";
 
 } // namespace velith::cache

@@ -11,7 +11,8 @@ namespace velith::cache {
 
 namespace {
 
-// Without the keyring nobody is accused.
+// The lowest revision that the cache may have. It is unknown when the keyring can't be read, and then an
+// older cache doesn't count as tampered with.
 std::optional<std::int64_t> revision_floor() {
     const auto vault = keychain::read_vault();
     if (!vault) {
@@ -30,7 +31,8 @@ void raise_revision_floor(std::int64_t revision) {
         log::warn("[SecureState] device_state revision floor not raised: {}", raised.error());
 }
 
-// The number in the file may be anybody's: where it leaves no room, only the keyring's counts.
+// Somebody may have written the highest possible number into the file, which leaves no next one. Then only
+// the number in the keyring counts.
 std::int64_t next_revision(std::int64_t in_file, std::int64_t floor) {
     constexpr auto most = std::numeric_limits<std::int64_t>::max();
     const auto last = in_file == most ? floor : std::max(in_file, floor);

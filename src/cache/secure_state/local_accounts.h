@@ -21,7 +21,7 @@ struct LocalAccountSummary {
 BOOST_DESCRIBE_STRUCT(LocalAccountSummary, (),
                       (userId, hasOfflineSession, offlineExpiresAt, remembered, status))
 
-// Finds an account by its address without keeping the address.
+// The keyed hash by which an account is found, so that its address needn't be stored.
 std::string email_lookup_hash(const CachedDeviceKeys& keys, std::string_view email);
 
 // The most recently used first. Rows that were tampered with are left out.

@@ -24,7 +24,7 @@ void strip_session_token(json::Value& snapshot) {
     *value = "";
 }
 
-// The row that makes the account one of this device.
+// Writes the row by which the account is listed on this device.
 Result<void, CacheError> upsert_local_account(Database& database, const CachedDeviceKeys& keys,
                                               LocalAccountRow account,
                                               const std::optional<std::string>& display_name) {

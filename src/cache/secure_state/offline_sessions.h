@@ -45,7 +45,7 @@ struct OfflineSnapshotStatus {
 BOOST_DESCRIBE_STRUCT(OfflineSnapshotStatus, (), (needsRecovery, needsSetup, setupDekVersion))
 
 struct OfflineSessionSnapshot {
-    std::int32_t version = 0; // the page's own
+    std::int32_t version = 0; // of the page's format
     std::string userId;
     std::string email;
     std::int64_t createdAt = 0; // in milliseconds since 1970, as are the next

@@ -50,7 +50,8 @@ bool is_lookup_hash(const std::optional<std::string>& text) {
     return text && text->size() == 64 && text->find_first_not_of("0123456789abcdef") == text->npos;
 }
 
-// As the columns want them: a reference names something or is NULL, and what has a default is never NULL.
+// Fits the entry to its table's columns: a reference names something or is NULL, and a column with a default
+// is never NULL.
 void tidy(Entry& entry) {
     for (auto* reference :
          {&entry.teamId, &entry.personalWorkspaceId, &entry.folder, &entry.folderId, &entry.parentId})
@@ -59,7 +60,8 @@ void tidy(Entry& entry) {
     entry.sortOrder = entry.sortOrder.value_or(0);
 }
 
-// Inserts entries of one kind, but none that this device knows better.
+// Inserts the snapshot's entries of one kind, except those that this device keeps itself or has changed
+// since.
 class EntryWriter {
   public:
     static Result<EntryWriter, CacheError> prepare(Database& database, const Kind& kind) {
@@ -74,7 +76,8 @@ class EntryWriter {
             names.emplace_back(member.name);
             values.push_back(fmt::format("?{} AS {}", names.size() + 1, member.name));
         });
-        // A changed record of the same endpoint may have got another id here.
+        // A fingerprint that was changed on this device may have another id than the server's record of the
+        // same endpoint.
         const std::string same_endpoint =
             fmt::format(" AND NOT EXISTS (SELECT 1 FROM {} AS held WHERE held.cacheOwnerUserId = ?1 "
                         "AND held.source = 'cloud' AND held.hostnameHash = entry.hostnameHash AND held.{} "
@@ -113,7 +116,7 @@ class EntryWriter {
         : statement_(std::move(statement)), is_used_(std::move(is_used)) {}
 
     Statement statement_;
-    std::vector<bool> is_used_; // by member
+    std::vector<bool> is_used_; // for each member of Entry: its table has such a column
 };
 
 // One snapshot on its way into the cache, inside a transaction.
@@ -161,7 +164,8 @@ class Application {
                 continue;
             }
             TRY(database_.execute(unprotected + " AND teamId = ?2", owner_, *team_));
-            // An entry that has moved into the team still lies where it was.
+            // An entry that has moved into the team still lies in its old place in the cache, where only its
+            // id finds it.
             Statement clear_moved = TRY(database_.prepare(unprotected + " AND id = ?2"));
             for (const Entry& entry : snapshot_.*kind.entries)
                 if (entry.teamId == team_)

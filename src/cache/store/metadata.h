@@ -15,7 +15,7 @@ auto in_store(DeviceCache& device, Operation operation, const Arguments&... argu
 
 Result<std::optional<std::string>, SqlError> read_metadata(Database& database, std::string_view key);
 Result<void, SqlError> write_metadata(Database& database, std::string_view key, std::string_view value);
-// Also when there is no such row.
+// Succeeds also when there is no such row.
 Result<void, SqlError> delete_metadata(Database& database, std::string_view key);
 
 // Keys and values, in the order of the keys' bytes.

@@ -29,7 +29,7 @@ auto with_open_store(DeviceCache& device, Work&& work)
 }
 
 // ensure_cache, then with_open_store. A command that works for one account calls the two itself, checks the
-// account in between, and holds the key manager's lock for as long as that account must stay.
+// account in between, and holds the key manager's lock for as long as that account must stay signed in.
 template <class Work>
 auto with_store(DeviceCache& device, Work&& work)
     -> decltype(with_open_store(device, std::forward<Work>(work))) {
