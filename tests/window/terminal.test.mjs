@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
 import { copied, copy } from './desktop.mjs'
@@ -30,6 +30,25 @@ import { startServer } from './server.mjs'
 let window
 let server
 let line
+
+/** It writes down which addresses it was given. */
+function makeBrowser() {
+  const home = process.env.HOME
+  mkdirSync(`${home}/.local/share/applications`, { recursive: true })
+  mkdirSync(`${home}/.config`, { recursive: true })
+  writeFileSync(`${home}/browser`, `#!/bin/sh\necho "$1" >>${home}/browsed\n`, { mode: 0o700 })
+  writeFileSync(
+    `${home}/.local/share/applications/browser.desktop`,
+    `[Desktop Entry]\nType=Application\nName=Browser\nExec=${home}/browser %u\n`,
+  )
+  writeFileSync(
+    `${home}/.config/mimeapps.list`,
+    '[Default Applications]\nx-scheme-handler/http=browser.desktop\n',
+  )
+  writeFileSync(`${home}/browsed`, '')
+  return () => readFileSync(`${home}/browsed`, 'utf8')
+}
+const browsed = makeBrowser()
 
 before(async () => {
   server = await startServer()
@@ -112,6 +131,17 @@ test('a selection of several lines is pasted with its line feeds', async () => {
   await pointer.moveTo(window, '.xterm-rows > div:nth-child(2)', [0.5, 0.5])
   pointer.up()
   await until(() => copied('primary') === 'one\ntwo')
+})
+
+test('Ctrl and a click open an address that stands in the text, a click alone opens nothing', async () => {
+  enter('clear; echo http://lab.lan/one; echo http://lab.lan/two?b=1, and more')
+  await shows(window, '\nhttp://lab.lan/two')
+  await pointer.moveTo(window, '.xterm-rows > div', [0.02, 0.5])
+  pointer.click()
+  await pointer.moveTo(window, '.xterm-rows > div:nth-child(2)', [0.02, 0.5])
+  await window.appears('[title="Ctrl+click opens http://lab.lan/two?b=1"]')
+  pointer.clickWith('ctrl')
+  await until(browsed, addresses => addresses === 'http://lab.lan/two?b=1\n')
 })
 
 test('a notch of the wheel moves a program as far as the text that has scrolled away', async () => {

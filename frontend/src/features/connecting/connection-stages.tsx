@@ -55,8 +55,8 @@ export function ConnectionStages({
 
 const Stage = ({ title, name, children }: { title: string; name: string; children: ReactNode }) => (
   <div className="m-auto flex w-88 max-w-full flex-col gap-4 p-4">
-    <h2 title={name} className="truncate text-lg font-semibold">
-      {title} <bdi>{name}</bdi>
+    <h2 className="text-lg font-semibold">
+      <CutText className="block">{`${title} ${name}`}</CutText>
     </h2>
     {children}
   </div>

@@ -1,6 +1,7 @@
 import { FitAddon } from '@xterm/addon-fit'
 import { Unicode11Addon } from '@xterm/addon-unicode11'
-import { Terminal, type ILinkHandler, type ITerminalOptions } from '@xterm/xterm'
+import { WebLinksAddon } from '@xterm/addon-web-links'
+import { Terminal, type ITerminalOptions } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
 
 import { callCommand } from '@/bridge'
@@ -36,7 +37,9 @@ export class Widget {
     forgetSelection(this.term)
     scrollPrograms(this.term)
     takeOverChords(this.term)
-    for (const addon of [this.fitting, this.search, new Unicode11Addon()]) this.term.loadAddon(addon)
+    const addresses = new WebLinksAddon(this.#links.activate, this.#links)
+    for (const addon of [this.fitting, this.search, addresses, new Unicode11Addon()])
+      this.term.loadAddon(addon)
     this.term.unicode.activeVersion = '11'
   }
 
@@ -56,10 +59,10 @@ export class Widget {
   }
 
   /** A server can put any text on a link: the address shows first, and a click alone opens nothing. */
-  readonly #links: ILinkHandler = {
-    hover: (_, url) => (this.element.title = `Ctrl+click opens ${shownText(url)}`),
+  readonly #links = {
+    hover: (_: MouseEvent, url: string) => (this.element.title = `Ctrl+click opens ${shownText(url)}`),
     leave: () => (this.element.title = ''),
-    activate: (event, url) => {
+    activate: (event: MouseEvent, url: string) => {
       if (event.ctrlKey)
         callCommand('plugin:opener|open_url', { url }).catch(reportFailure('Could not open the link'))
     },
