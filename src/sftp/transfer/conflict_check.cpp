@@ -79,6 +79,7 @@ preflight::Outcome conflict_preflight(JobRun& run) {
     }
     // A source that is missing is told by the attempt to open it.
     const auto own = seen.value_or(FileStatus());
+    run.source = own;
     if (own.kind == Kind::folder)
         return preflight::Failed{"Directory transfer not supported yet."};
     if (own.kind == Kind::special)

@@ -52,7 +52,7 @@ Result<void, IoError> go_on(const JobRun& run) {
     return {};
 }
 
-bool wants_removal(const JobRun& run) {
+bool was_cancelled(const JobRun& run) {
     return run.cancel.stop_requested() && !run.stalled.stop_requested();
 }
 
@@ -117,15 +117,37 @@ Result<RemoteFile, AppError> create_upload_target(JobRun& run, std::optional<NoS
     return step(std::move(file), in_upload, "Failed to create remote file");
 }
 
-Result<Descriptor, AppError> create_download_target(JobRun& run) {
+// The source behind the bytes that are here already. Nothing when the last of them aren't the source's:
+// another server can have a file of the same path, size and time.
+std::optional<RemoteFile> source_behind(JobRun& run, std::uint64_t size) {
+    Bytes ours(std::min<std::uint64_t>(size, buffer_size)), theirs(ours.size());
+    const auto half = open_local(run.job.localPath, O_RDONLY | O_NOFOLLOW);
+    if (!half || ::lseek(half->get(), static_cast<off_t>(size - ours.size()), SEEK_SET) < 0)
+        return {};
+    auto source = run.open_remote(OpenMode::read);
+    if (!source)
+        return {};
+    source->expect_size(run.source.size);
+    source->start_at(size - ours.size());
+    const bool are_read =
+        read_local(*half, ours) == ours.size() && source->read(theirs, run.stalled) == theirs.size();
+    return are_read && ours == theirs ? std::optional(*std::move(source)) : std::nullopt;
+}
+
+// With the first bytes that it has already.
+Result<Descriptor, AppError> create_download_target(JobRun& run, std::uint64_t size) {
     const auto& path = run.job.localPath;
     const auto found = local_status(path, Links::keep);
     if (found && found->kind == FileStatus::Kind::link)
         return Fail(download_through_link(path));
     TRY(go_on(run)); // the last moment at which the old file is whole
-    auto file = TRY(logged(open_local(path, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW, run.new_permissions),
-                           in_download, "Failed to create local file"));
+    auto file = TRY(logged(
+        open_local(path, O_WRONLY | O_CREAT | O_NOFOLLOW | (size == 0 ? O_TRUNC : 0), run.new_permissions),
+        in_download, "Failed to create local file"));
     run.set_owns_destination(true);
+    if (size > 0 &&
+        (::ftruncate(file.get(), static_cast<off_t>(size)) < 0 || ::lseek(file.get(), 0, SEEK_END) < 0))
+        return Fail(IoError::last());
     return file;
 }
 
@@ -205,7 +227,7 @@ Result<void, AppError> execute_job_upload(JobRun& run, std::optional<NoStatus> f
         return {};
     };
     if (const auto copied = copy(run, pool, read, write); !copied) {
-        if (!wants_removal(run))
+        if (!was_cancelled(run))
             return Fail(copied.error());
         remove_uploaded(run);
         return Fail(cancellation("Transfer cancelled"));
@@ -230,23 +252,39 @@ Result<void, AppError> execute_job_upload(JobRun& run, std::optional<NoStatus> f
 
 Result<void, AppError> execute_job_download(JobRun& run) {
     BufferPool pool(buffer_size, kept_buffers);
-    auto source = TRY(open_source(run, in_download));
-    auto target = TRY(create_download_target(run));
+    auto transferred = run.take_half();
+    const auto remove_half = [&] {
+        if (::unlink(run.job.localPath.c_str()) == 0)
+            run.set_owns_destination(false);
+    };
+    const auto leave_half = [&] {
+        if (!run.keep_half(transferred))
+            remove_half();
+    };
+    auto source = transferred > 0 ? source_behind(run, transferred) : std::nullopt;
+    if (!source) {
+        auto opened = open_source(run, in_download);
+        if (!opened && transferred > 0)
+            leave_half();
+        source.emplace(TRY(std::move(opened)));
+        transferred = 0;
+    }
+    auto created = create_download_target(run, transferred);
+    if (!created && transferred > 0)
+        leave_half();
+    auto target = TRY(std::move(created));
 
-    std::uint64_t transferred = 0;
     const auto write = [&](ByteView bytes) -> Result<void, IoError> {
         TRY(logged(write_all(target.get(), as_text(bytes)), in_download, "Write failed"));
         run.report_progress(transferred += bytes.size());
         return leave_room(run, transferred);
     };
-    if (const auto copied = copy(run, pool, reader_of(source, run, in_download), write); !copied) {
-        const bool is_cancelled = wants_removal(run);
-        const bool is_endless = copied.error() == endless && !run.stalled.stop_requested();
-        if (!is_cancelled && !is_endless)
-            return Fail(copied.error());
-        if (::unlink(run.job.localPath.c_str()) == 0)
-            run.set_owns_destination(false);
-        return Fail(is_cancelled ? cancellation("Transfer cancelled") : copied.error());
+    if (const auto copied = copy(run, pool, reader_of(*source, run, in_download), write); !copied) {
+        if (copied.error() == endless && !run.stalled.stop_requested())
+            remove_half();
+        else
+            leave_half();
+        return Fail(was_cancelled(run) ? cancellation("Transfer cancelled") : copied.error());
     }
     TRY(logged(close_written(std::move(target)), in_download, "Failed to flush"));
     run.set_owns_destination(false);

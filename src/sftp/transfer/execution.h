@@ -5,7 +5,7 @@
 #include "sftp/transfer/job_run.h"
 
 // Moving the bytes of a job whose conflict check has let it go on. A run that is cancelled removes what it
-// has written; one that fails leaves it.
+// has written; one that fails leaves it. A download that was paused or has failed goes on from there.
 namespace velith::sftp {
 
 // Whether both ends hold the same bytes. Opening the destination would empty a file that is its own source.

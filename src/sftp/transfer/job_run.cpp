@@ -46,6 +46,33 @@ Answer<RemoteFile> JobRun::open_remote(OpenMode mode, const Attributes& attribut
     }
 }
 
+std::uint64_t JobRun::take_half() {
+    const auto state = queue->lock();
+    const auto taken = state->halves.extract(job.localPath);
+    if (!taken)
+        return 0;
+    const auto& half = taken.mapped();
+    const auto here = local_status(job.localPath, Links::keep);
+    const bool is_good = half.remotePath == job.remotePath && half.source.size == source.size &&
+                         half.source.modified == source.modified && here &&
+                         here->kind == FileStatus::Kind::regular && here->size >= half.size;
+    return is_good ? half.size : 0;
+}
+
+bool JobRun::keep_half(std::uint64_t size) {
+    const auto state = queue->lock();
+    if (stalled.stop_requested())
+        return true;
+    const auto* stored = state->find(job.jobId);
+    const auto status = stored ? stored->record.status : JobStatus::Cancelled;
+    const bool is_paused = status == JobStatus::Paused || status == JobStatus::Queued; // or resumed already
+    if (cancel.stop_requested() && (!is_paused || size == 0 || state->is_shut_down))
+        return false;
+    if (size > 0 && source.modified)
+        state->halves[job.localPath] = {job.jobId, job.remotePath, source, size};
+    return true;
+}
+
 void JobRun::report_progress(std::uint64_t transferred) {
     {
         const auto state = queue->lock();

@@ -6,7 +6,7 @@
 
 namespace velith::sftp {
 
-// One run of a job, from its first byte, with its share of the queue.
+// One run of a job, with its share of the queue.
 struct JobRun {
     ~JobRun();
 
@@ -14,6 +14,11 @@ struct JobRun {
     Found remote_status(const std::string& path, Links links);
     Answer<RemoteFile> open_source();
     Answer<RemoteFile> open_remote(OpenMode mode, const Attributes& attributes = {});
+
+    // How much of a download an earlier run has brought.
+    std::uint64_t take_half();
+    // False when the job is cancelled, and not only paused: then nobody wants what it has brought.
+    bool keep_half(std::uint64_t size);
 
     void report_progress(std::uint64_t transferred);
     void set_owns_destination(bool owns);
@@ -23,6 +28,7 @@ struct JobRun {
     TransferJob job;
     std::uint32_t new_permissions = 0666; // of the destination, if it is made
     bool owns_destination = false;
+    FileStatus source; // as the conflict check has found it
     std::shared_ptr<SftpClient> sftp;
     std::shared_ptr<AskedAhead> asked_ahead; // null when nothing was
     bool has_old_status = false;             // the last one came from there

@@ -134,8 +134,10 @@ Result<void, AppError> TransferQueue::cancel_job(const std::string& job_id) {
             return warn_cannot("cancel", job.record);
         state.fire_token(job_id);
         // A running one is told as cancelled when its file is gone.
-        if (job.record.status != Running)
-            state.set_job_status(job, Cancelled);
+        if (job.record.status == Running)
+            return;
+        state.remove_half(job);
+        state.set_job_status(job, Cancelled);
     });
 }
 
@@ -171,6 +173,9 @@ void TransferQueue::cancel_running_jobs() {
     state->look_ahead.drop_all();
     for (auto& [job_id, token] : state->cancel_tokens)
         token.request_stop();
+    for (auto& [job_id, job] : state->jobs)
+        if (!is_finished(job.record.status))
+            state->remove_half(job);
 }
 
 void TransferQueue::shut_down() {

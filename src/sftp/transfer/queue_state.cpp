@@ -1,5 +1,7 @@
 #include "sftp/transfer/queue_state.h"
 
+#include <unistd.h>
+
 namespace velith::sftp {
 
 StoredJob* QueueState::find(const std::string& job_id) {
@@ -39,6 +41,15 @@ void QueueState::set_pending_conflict(StoredJob& job, JobConflictPayload conflic
 void QueueState::fire_token(const std::string& job_id) {
     if (const auto token = cancel_tokens.find(job_id); token != cancel_tokens.end())
         token->second.request_stop();
+}
+
+void QueueState::remove_half(StoredJob& job) {
+    const auto half = halves.find(job.record.localPath);
+    if (half == halves.end() || half->second.jobId != job.record.jobId)
+        return;
+    if (::unlink(half->first.c_str()) == 0)
+        job.owns_destination = false;
+    halves.erase(half);
 }
 
 bool is_finished(JobStatus status) {

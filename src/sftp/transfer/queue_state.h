@@ -1,5 +1,6 @@
 #pragma once
 
+#include "sftp/transfer/file_status.h"
 #include "sftp/transfer/look_ahead.h"
 #include "sftp/transfer/scheduler.h"
 #include "shell/app.h"
@@ -15,6 +16,14 @@ struct StoredJob {
     // The job has opened its destination and neither finished nor removed it: the file there is its own
     // partial copy.
     bool owns_destination = false;
+};
+
+// The beginning of a file that a download has brought before it was paused or failed.
+struct Half {
+    std::string jobId;
+    std::string remotePath;
+    FileStatus source; // as it was then: of a file that has changed since, the half is worth nothing
+    std::uint64_t size = 0;
 };
 
 // Hears of each upload that starts. What it answers, if anything, is called when that run has completed,
@@ -35,6 +44,8 @@ struct QueueState {
     bool has_active_token(const std::string& job_id) const { return cancel_tokens.contains(job_id); }
 
     void fire_token(const std::string& job_id);
+    // For a job that doesn't run and won't go on.
+    void remove_half(StoredJob& job);
 
     shell::App app;
     UploadListener on_upload;
@@ -50,6 +61,7 @@ struct QueueState {
     std::map<std::string, std::stop_source> cancel_tokens;
     // The names that the policy "rename" has reserved, with the jobs' ids. Their files may not exist yet.
     std::map<Destination, std::string> given_names;
+    std::map<std::string, Half> halves; // by local path
     std::uint64_t next_place = 0;
     std::uint64_t owner_changes = 0;
     bool is_shut_down = false; // no job starts any more

@@ -125,6 +125,8 @@ TEST_P(EitherWay, ALostConnectionFailsTheJobWithItsReason) {
     const support::SftpServer again;
     open_session("new", again.client);
     EXPECT_EQ(run(job("2", way_, "a", ConflictPolicy::Overwrite, "new")), "completed");
+    // A download goes on from where the connection was lost.
+    EXPECT_EQ(std::ranges::count(heard("2"), "131072/40000000"), way_ == Upload);
     EXPECT_TRUE(content_of(to_ / "a") == content_of(from_ / "a"));
 }
 
