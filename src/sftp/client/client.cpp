@@ -17,6 +17,7 @@ std::uint32_t open_flags(OpenMode mode) {
     case OpenMode::create_new: return write | create | exclusive;
     case OpenMode::create_or_truncate: return write | create | truncate;
     case OpenMode::create_or_append: return write | create | append;
+    case OpenMode::create_or_keep: return write | create;
     }
     std::unreachable();
 }

@@ -18,7 +18,7 @@ inline constexpr std::chrono::seconds request_timeout(10);
 // a connection with high latency.
 inline constexpr std::size_t receive_window = 16 * 1024 * 1024;
 
-enum class OpenMode { read, create_new, create_or_truncate, create_or_append };
+enum class OpenMode { read, create_new, create_or_truncate, create_or_append, create_or_keep };
 
 // A client of SFTP version 3 (draft-ietf-secsh-filexfer-02), with the extensions limits and posix-rename of
 // OpenSSH's PROTOCOL, over any stream. Any thread may call it, and the requests of all are in flight

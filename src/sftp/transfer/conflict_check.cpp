@@ -89,6 +89,7 @@ preflight::Outcome conflict_preflight(JobRun& run) {
     const auto found = status_of(run, target, Links::keep);
     if (!found)
         return preflight::Proceed{.found_nothing = found.error()};
+    run.target = *found;
 
     // Its own half would pass for the newer file, or for one that needs no transfer.
     const auto policy = run.owns_destination ? ConflictPolicy::Overwrite

@@ -100,7 +100,9 @@ Result<RemoteFile, AppError> open_source(JobRun& run, std::string_view where) {
     return step(run.open_source(), where, "Failed to open remote file");
 }
 
-Result<RemoteFile, AppError> create_upload_target(JobRun& run, std::optional<NoStatus> found_nothing) {
+// With the first bytes that it has already.
+Result<RemoteFile, AppError> create_upload_target(JobRun& run, std::optional<NoStatus> found_nothing,
+                                                  std::uint64_t size) {
     const auto& path = run.job.remotePath;
     const auto found = found_nothing ? Found(Fail(*found_nothing)) : run.remote_status(path, Links::keep);
     if (found && found->kind == FileStatus::Kind::link)
@@ -108,12 +110,15 @@ Result<RemoteFile, AppError> create_upload_target(JobRun& run, std::optional<NoS
     if (found && found->kind == FileStatus::Kind::special)
         return Fail(not_a_regular_file(path));
     TRY(go_on(run)); // the last moment at which the old file is whole
-    auto file = found ? run.open_remote(OpenMode::create_or_truncate)
+    const auto mode = size > 0 ? OpenMode::create_or_keep : OpenMode::create_or_truncate;
+    auto file = found ? run.open_remote(mode)
                       : run.open_remote(OpenMode::create_new, {.permissions = run.new_permissions});
     // A server whose answer is late has made or emptied the file all the same: if we know what was there.
     const bool was_answered = found || !found.error().unanswered;
     if (file || (was_answered && !file.error().is_refusal()))
         run.set_owns_destination(true);
+    if (file)
+        file->start_at(size);
     return step(std::move(file), in_upload, "Failed to create remote file");
 }
 
@@ -134,7 +139,6 @@ std::optional<RemoteFile> source_behind(JobRun& run, std::uint64_t size) {
     return are_read && ours == theirs ? std::optional(*std::move(source)) : std::nullopt;
 }
 
-// With the first bytes that it has already.
 Result<Descriptor, AppError> create_download_target(JobRun& run, std::uint64_t size) {
     const auto& path = run.job.localPath;
     const auto found = local_status(path, Links::keep);
@@ -164,6 +168,21 @@ Result<void, IoError> leave_room(const JobRun& run, std::uint64_t transferred) {
 void remove_uploaded(JobRun& run) {
     if (run.sftp->remove(run.job.remotePath, run.stalled))
         run.set_owns_destination(false);
+}
+
+// What an earlier run has sent is part of the digest too.
+Result<void, IoError> add_start(Sha256& digest, std::uint64_t size, JobRun& run, const Reader& read) {
+    while (size > 0) {
+        TRY(go_on(run));
+        Bytes buffer(std::min<std::uint64_t>(size, buffer_size));
+        const auto added = TRY(read(buffer));
+        if (added == 0)
+            return Fail(IoError::other("The file is shorter than it was"));
+        digest.add(ByteView(buffer).first(added));
+        size -= added;
+        run.activity.touch();
+    }
+    return {};
 }
 
 Result<std::string, AppError> compute_remote_hash(JobRun& run, Pending<RemoteFile> opened, std::uint64_t size,
@@ -213,13 +232,23 @@ Result<void, AppError> execute_job_upload(JobRun& run, std::optional<NoStatus> f
     BufferPool pool(buffer_size, kept_buffers);
     const auto source =
         TRY(logged(open_local(run.job.localPath, O_RDONLY), in_upload, "Failed to open local file"));
-    auto target = TRY(create_upload_target(run, found_nothing));
-
-    Sha256 digest;
-    std::uint64_t transferred = 0;
     const auto read = [&](Bytes& buffer) {
         return logged(read_local(source, buffer), in_upload, "Failed to read local file");
     };
+    auto transferred = run.take_half();
+    const auto leave_half = [&] {
+        if (!run.keep_half(transferred))
+            remove_uploaded(run);
+    };
+    Sha256 digest;
+    auto created = [&]() -> Result<RemoteFile, AppError> {
+        TRY(add_start(digest, transferred, run, read));
+        return create_upload_target(run, found_nothing, transferred);
+    }();
+    if (!created && transferred > 0)
+        leave_half();
+    auto target = TRY(std::move(created));
+
     const auto write = [&](ByteView bytes) -> Result<void, IoError> {
         TRY(logged(target.write_all(bytes, run.stalled), in_upload, "Write failed"));
         digest.add(bytes);
@@ -227,10 +256,8 @@ Result<void, AppError> execute_job_upload(JobRun& run, std::optional<NoStatus> f
         return {};
     };
     if (const auto copied = copy(run, pool, read, write); !copied) {
-        if (!was_cancelled(run))
-            return Fail(copied.error());
-        remove_uploaded(run);
-        return Fail(cancellation("Transfer cancelled"));
+        leave_half();
+        return Fail(was_cancelled(run) ? cancellation("Transfer cancelled") : copied.error());
     }
     // Both travel beside what is waited for: a small file takes three round trips, not five.
     auto opened = run.sftp->begin_open_to_read(run.job.remotePath);

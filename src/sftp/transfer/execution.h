@@ -5,7 +5,7 @@
 #include "sftp/transfer/job_run.h"
 
 // Moving the bytes of a job whose conflict check has let it go on. A run that is cancelled removes what it
-// has written; one that fails leaves it. A download that was paused or has failed goes on from there.
+// has written; one that fails leaves it, and the next goes on from there. So does a download that was paused.
 namespace velith::sftp {
 
 // Whether both ends hold the same bytes. Opening the destination would empty a file that is its own source.

@@ -4,6 +4,10 @@
 
 namespace velith::sftp {
 
+static const std::string& source_path(const TransferJob& job) {
+    return job.direction == SftpTransferDirection::Upload ? job.localPath : job.remotePath;
+}
+
 JobRun::~JobRun() {
     if (asked_ahead)
         asked_ahead->drop();
@@ -47,16 +51,17 @@ Answer<RemoteFile> JobRun::open_remote(OpenMode mode, const Attributes& attribut
 }
 
 std::uint64_t JobRun::take_half() {
-    const auto state = queue->lock();
-    const auto taken = state->halves.extract(job.localPath);
-    if (!taken)
+    const auto taken = queue->lock()->halves.extract(destination_of(job));
+    if (!taken || target.kind != FileStatus::Kind::regular)
         return 0;
     const auto& half = taken.mapped();
-    const auto here = local_status(job.localPath, Links::keep);
-    const bool is_good = half.remotePath == job.remotePath && half.source.size == source.size &&
-                         half.source.modified == source.modified && here &&
-                         here->kind == FileStatus::Kind::regular && here->size >= half.size;
-    return is_good ? half.size : 0;
+    if (half.sourcePath != source_path(job) || half.source.size != source.size ||
+        half.source.modified != source.modified)
+        return 0;
+    // The last bytes that were sent may never have arrived.
+    if (job.direction == SftpTransferDirection::Upload)
+        return target.size <= half.size ? target.size : 0;
+    return target.size >= half.size ? half.size : 0;
 }
 
 bool JobRun::keep_half(std::uint64_t size) {
@@ -66,10 +71,11 @@ bool JobRun::keep_half(std::uint64_t size) {
     const auto* stored = state->find(job.jobId);
     const auto status = stored ? stored->record.status : JobStatus::Cancelled;
     const bool is_paused = status == JobStatus::Paused || status == JobStatus::Queued; // or resumed already
-    if (cancel.stop_requested() && (!is_paused || size == 0 || state->is_shut_down))
+    const bool can_wait = job.direction == SftpTransferDirection::Download && is_paused;
+    if (cancel.stop_requested() && (!can_wait || size == 0 || state->is_shut_down))
         return false;
     if (size > 0 && source.modified)
-        state->halves[job.localPath] = {job.jobId, job.remotePath, source, size};
+        state->halves[destination_of(job)] = {job.jobId, source_path(job), source, size};
     return true;
 }
 

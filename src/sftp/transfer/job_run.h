@@ -15,7 +15,7 @@ struct JobRun {
     Answer<RemoteFile> open_source();
     Answer<RemoteFile> open_remote(OpenMode mode, const Attributes& attributes = {});
 
-    // How much of a download an earlier run has brought.
+    // How much of the file an earlier run has brought.
     std::uint64_t take_half();
     // False when the job is cancelled, and not only paused: then nobody wants what it has brought.
     bool keep_half(std::uint64_t size);
@@ -28,7 +28,7 @@ struct JobRun {
     TransferJob job;
     std::uint32_t new_permissions = 0666; // of the destination, if it is made
     bool owns_destination = false;
-    FileStatus source; // as the conflict check has found it
+    FileStatus source, target; // as the conflict check has found them
     std::shared_ptr<SftpClient> sftp;
     std::shared_ptr<AskedAhead> asked_ahead; // null when nothing was
     bool has_old_status = false;             // the last one came from there

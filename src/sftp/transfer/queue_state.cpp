@@ -44,10 +44,10 @@ void QueueState::fire_token(const std::string& job_id) {
 }
 
 void QueueState::remove_half(StoredJob& job) {
-    const auto half = halves.find(job.record.localPath);
-    if (half == halves.end() || half->second.jobId != job.record.jobId)
+    const auto half = halves.find(destination_of(job.record));
+    if (half == halves.end() || half->second.jobId != job.record.jobId || half->first.is_remote)
         return;
-    if (::unlink(half->first.c_str()) == 0)
+    if (::unlink(half->first.path.c_str()) == 0)
         job.owns_destination = false;
     halves.erase(half);
 }

@@ -18,10 +18,10 @@ struct StoredJob {
     bool owns_destination = false;
 };
 
-// The beginning of a file that a download has brought before it was paused or failed.
+// The beginning of a file that a job has brought before it was paused or failed.
 struct Half {
     std::string jobId;
-    std::string remotePath;
+    std::string sourcePath;
     FileStatus source; // as it was then: of a file that has changed since, the half is worth nothing
     std::uint64_t size = 0;
 };
@@ -44,7 +44,7 @@ struct QueueState {
     bool has_active_token(const std::string& job_id) const { return cancel_tokens.contains(job_id); }
 
     void fire_token(const std::string& job_id);
-    // For a job that doesn't run and won't go on.
+    // For a job that doesn't run and won't go on. An upload leaves none when it is paused.
     void remove_half(StoredJob& job);
 
     shell::App app;
@@ -61,7 +61,7 @@ struct QueueState {
     std::map<std::string, std::stop_source> cancel_tokens;
     // The names that the policy "rename" has reserved, with the jobs' ids. Their files may not exist yet.
     std::map<Destination, std::string> given_names;
-    std::map<std::string, Half> halves; // by local path
+    std::map<Destination, Half> halves;
     std::uint64_t next_place = 0;
     std::uint64_t owner_changes = 0;
     bool is_shut_down = false; // no job starts any more

@@ -69,8 +69,8 @@ ProtocolSession::ProtocolSession(Descriptor socket, Descriptor library_socket, s
     const int its_socket = library_socket_.get();
     set(SSH_OPTIONS_FD, &its_socket);
     set(SSH_OPTIONS_HOST, "server"); // a real name would be taken apart
-    // Each sign-in names its user. The library would ask the system who runs velith, and refuse to connect while
-    // the directory that knows it is away.
+    // Each sign-in names its user. The library would ask the system who runs velith, and refuse to connect
+    // while the directory that knows it is away.
     set(SSH_OPTIONS_USER, "user");
     set(SSH_OPTIONS_SSH_DIR, "/dev/null");
     // Nothing of the user's ~/.ssh may change what happens here.

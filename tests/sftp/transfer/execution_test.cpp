@@ -125,8 +125,8 @@ TEST_P(EitherWay, ALostConnectionFailsTheJobWithItsReason) {
     const support::SftpServer again;
     open_session("new", again.client);
     EXPECT_EQ(run(job("2", way_, "a", ConflictPolicy::Overwrite, "new")), "completed");
-    // A download goes on from where the connection was lost.
-    EXPECT_EQ(std::ranges::count(heard("2"), "131072/40000000"), way_ == Upload);
+    const auto all = heard("2");
+    EXPECT_EQ(std::ranges::count(all, "131072/40000000"), 0) << "It goes on where the connection was lost.";
     EXPECT_TRUE(content_of(to_ / "a") == content_of(from_ / "a"));
 }
 
