@@ -117,6 +117,23 @@ test("without a mouse: become root, edit root's file here and in another program
   assert.equal(await textOf(`${folder}/old/index.html`), 'hello')
 })
 
+test('a file that only root may read or write tells the way', async () => {
+  const advice = 'Permission denied. Elevate to root in its file tab, with F9, and try again.'
+  await there.show({ closed: 'x', fixed: 'y' }, sh('chown root . closed fixed; chmod 600 closed'))
+  await there.shows(['closed', 'fixed'])
+  press('Home', 'Return')
+  await window.sees(advice)
+  press('ctrl+shift+w')
+  await there.hasKeys()
+  press('End', 'Return')
+  await focusIsOn(window, 'Text of the file')
+  write('z')
+  press('ctrl+s')
+  await window.sees(`Not saved. Failed to create temp file: ${advice}`)
+  press('ctrl+z', 'ctrl+shift+w')
+  await there.hasKeys()
+})
+
 test('root keeps the place in the list, outlasts a reload, and does not outlast its server', async () => {
   await there.show(numbered(200, n => `file-${n}`))
   press('End')

@@ -159,7 +159,8 @@ Result<void, AppError> TransferQueue::retry_job(const std::string& job_id) {
             return;
         if (job.record.status != Failed && job.record.status != Cancelled)
             return warn_cannot("retry", job.record);
-        job.record.transferredBytes = 0;
+        if (!state.halves.contains(destination_of(job.record)))
+            job.record.transferredBytes = 0;
         state.set_job_status(job, Queued);
     }));
     if (is_still_running)

@@ -48,6 +48,8 @@ export function EditorTab({ tab }: { tab: Tab }) {
   const wayBack = session
     ? session.isLost && <Reconnect filesTabId={session.tabId} />
     : meansLost(file.failure?.text ?? '') && <ReconnectAlone tab={tab} />
+  const isRoot = (session?.info ?? filesTab?.metadata)?.privilegeMode === 'elevated'
+  const needsRoot = filesTab && !isRoot && file.failure?.text.endsWith('Permission denied')
   const offerPrograms = () =>
     void savedProgram(file.path).then(
       saved => setOpenWith({ saved }),
@@ -61,9 +63,7 @@ export function EditorTab({ tab }: { tab: Tab }) {
         title={
           <>
             <bdi className="max-w-48 shrink-0 truncate font-medium">{hostName}</bdi>
-            {(session?.info ?? filesTab?.metadata)?.privilegeMode === 'elevated' && (
-              <RootMark title="This file is saved as root" />
-            )}
+            {isRoot && <RootMark title="This file is saved as root" />}
             <bdi title={file.path} className="truncate text-muted-foreground select-text">
               {file.path}
             </bdi>
@@ -75,6 +75,7 @@ export function EditorTab({ tab }: { tab: Tab }) {
           (() => void downloadInstead(filesTab, file).catch(reportFailure('Could not download the file')))
         }
         wayBack={wayBack || undefined}
+        advice={needsRoot ? 'Elevate to root in its file tab, with F9, and try again.' : undefined}
       />
       {file.question && <ChangedOnServer id={tab.id} file={file} />}
       <Suspense>

@@ -25,6 +25,7 @@ export function Editor({
   onDownload,
   onOpenWith,
   wayBack,
+  advice = '',
 }: {
   id: string
   file: EditorFile
@@ -35,8 +36,11 @@ export function Editor({
   onOpenWith?: () => void
   /** While the file is out of reach: the button that leads to it again. */
   wayBack?: ReactNode
+  /** What to do about the failure, if that is known. */
+  advice?: string | undefined
 }) {
   const { buffer, failure } = file
+  const reason = failure && [reasonOf(failure.text), advice].filter(Boolean).join('. ')
   const [finding, setFinding] = useState<FindRequest>()
 
   // A band that goes takes its button along, and the focus with it.
@@ -91,7 +95,7 @@ export function Editor({
       {buffer && failure && (
         <Band action={wayBack}>
           <ErrorLine>
-            {failure.of === 'saving' ? 'Not saved.' : 'Not loaded again.'} {reasonOf(failure.text)}
+            {failure.of === 'saving' ? 'Not saved.' : 'Not loaded again.'} {reason}
           </ErrorLine>
         </Band>
       )}
@@ -110,7 +114,7 @@ export function Editor({
       ) : failure ? (
         <Unopened
           name={nameOf(file.path)}
-          failure={reasonOf(failure.text)}
+          failure={reason!}
           onDownload={onDownload}
           onOpenWith={onOpenWith}
           wayBack={
