@@ -9,8 +9,8 @@
 
 namespace velith::hosts {
 
-// The system that runs on a remote host. Every text comes from that machine or from a synced record, so a
-// record is only made by from_value or cleaned.
+// The system that runs on a remote host. Every text comes from that machine or from a synced record and may
+// hold anything, so this is only made by from_value or cleaned, which check the texts.
 struct DetectedOs {
     std::string id;
     json::Omitted<std::string> idLike;

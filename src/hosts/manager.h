@@ -32,9 +32,9 @@ class HostManager {
     std::optional<SshHostData> get_host_data(const std::string& host_id, bool include_password);
     std::vector<SshHostMetadata> list_hosts() const;
 
-    // These change the open host alone. The record follows when a page has it sealed and stores it.
+    // These two change hosts in memory only. A host's record changes when a page has it sealed and stores it.
     Result<void, VaultError> update_host_fingerprint(const std::string& host_id, std::string fingerprint);
-    // Gives the sorted ids of the hosts that had one. What belongs to a team stays as it is.
+    // Gives the sorted ids of the hosts that had a fingerprint. The hosts of teams keep theirs.
     std::vector<std::string> clear_personal_fingerprints_at(std::string_view hostname, std::uint16_t port);
 
   private:

@@ -131,7 +131,7 @@ WipedString serialize_ssh_host(const DecryptedSshHost& host) {
 }
 
 std::optional<std::uint16_t> port_of(const json::Value& value) {
-    // A number cut to size would lead to another server.
+    // A number that is too large for a port is refused: cut to size, it would lead to another server.
     const auto port = value.whole();
     return port && std::in_range<std::uint16_t>(*port) ? std::optional(static_cast<std::uint16_t>(*port))
                                                        : std::nullopt;

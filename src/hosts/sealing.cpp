@@ -35,7 +35,7 @@ Result<DecryptedSshHost*, std::string> find_in_scope(HostManager& hosts, const S
     return host;
 }
 
-// Opens only what was sealed for this very host under this account's key.
+// Opens the content key only if it was sealed for this very host under this account's key.
 Result<vault::ContentKey, std::string> kept_personal_cek(const KeptCekWrap& kept,
                                                          const vault::KeyContext& context) {
     auto sealed = base64::decode(kept.encryptedCek);

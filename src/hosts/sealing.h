@@ -8,7 +8,7 @@
 
 namespace velith::hosts {
 
-// The sealed content key of the stored record, to be kept.
+// The sealed content key of the stored record. With it, the host is sealed again under the same key.
 struct KeptCekWrap {
     std::string encryptedCek;
     std::string cekNonce;
@@ -27,7 +27,7 @@ struct Keyrings {
     teams::TeamKeyManagerState& teams;
 };
 
-// The names by which log lines and errors refer to the caller.
+// The caller's own words in log lines and errors.
 struct SealWords {
     std::string_view caller;
     std::string_view with_team_key;
@@ -35,7 +35,7 @@ struct SealWords {
     std::string_view not_found_advice;
 };
 
-// Seals the loaded host with `change` applied. The loaded host is updated only when sealing succeeds.
+// Applies `change` to the loaded host and seals it. A refused request leaves the loaded host as it was.
 // Failures are texts for people.
 Result<EncryptedHostEntry, std::string> seal_host(HostManagerState& hosts, const Keyrings& keyrings,
                                                   const SealRequest& request, const SealWords& words,

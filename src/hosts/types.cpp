@@ -31,7 +31,7 @@ SshHostMetadata DecryptedSshHost::to_metadata(std::string id) const {
 
 std::string DecryptedSshHost::login_digest() const {
     static const auto key = random::os_random<32>();
-    // By itself, so that no copy of it is left in the memory of the message.
+    // The password is hashed first, so that the memory of the message never holds a copy of it.
     const auto secret = crypto::hmac_sha256(key, as_bytes(password ? password->view() : ""));
     const auto message = crypto::length_prefixed(
         {host, std::to_string(port), username, json::word_of(authType), as_text(secret),

@@ -65,13 +65,13 @@ struct DecryptedSshHost {
     std::int64_t createdAt = 0;                   // in milliseconds since 1970
     std::int32_t schemaVersion = 1;
     std::optional<std::string> teamId; // of the record, no part of what is sealed
-    // What this program doesn't know, from a newer one. It is sealed again as it was.
+    // Members that a newer version has written and this one doesn't know. They are sealed again as they were.
     json::Object extra;
 
     SshHostMetadata to_metadata(std::string id) const;
 
-    // Another one whenever something changes that decides where the login goes or what it is. It tells
-    // nothing of them, and is good for this run of the program.
+    // A text that changes whenever the host's address or login does. It reveals neither of them, and differs
+    // in the next run of the program.
     std::string login_digest() const;
 };
 

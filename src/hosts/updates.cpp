@@ -70,8 +70,8 @@ void set_jump_host_ids(DecryptedSshHost& host, const Value& value) {
     host.jumpHostIds = value.array() ? normalize_jump_host_ids(*value.array()) : std::vector<std::string>();
 }
 
-// What stands in `extra` under these last keys wasn't accepted when the host was read. A new value takes its
-// place.
+// Port forwards, an icon or a system that weren't accepted when the host was read are kept in `extra`. A new
+// value replaces them.
 void set_port_forwards(DecryptedSshHost& host, const Value& value) {
     if (!value.is_null() && !value.array())
         return keep_existing("portForwards is neither an array nor null");
@@ -100,7 +100,7 @@ struct Update {
     void (*apply)(DecryptedSshHost&, const Value&);
 };
 
-// Everything else that a page may name stays out of the host.
+// Members that aren't listed here can't be changed by a page.
 constexpr Update known_updates[] = {
     {"name", set_text<&DecryptedSshHost::name>},
     {"host", set_text<&DecryptedSshHost::host>},
@@ -127,7 +127,7 @@ void apply_host_updates(DecryptedSshHost& host, const Value& updates) {
     for (const auto& [key, apply] : known_updates)
         if (const auto* value = updates.find(key))
             apply(host, *value);
-    // Another server's key would look like a changed one.
+    // The fingerprint belongs to the old address: the new server's key would look like a changed one.
     if (endpoint() != before)
         host.serverFingerprint.reset();
 }

@@ -132,7 +132,7 @@ Result<EncryptedHostEntry, Text> host_get_encrypted(HostManagerState& hosts, Key
 
 struct OwnKnownHosts {
     ssh::known_hosts::KnownHostsAccess access;
-    std::uint64_t epoch; // of the account whose they are
+    std::uint64_t epoch; // of the account that trusts them
 };
 
 Result<OwnKnownHosts, Text> own_known_hosts(KeyManagerState& account, cache::DeviceCache& device) {
@@ -148,14 +148,14 @@ Result<OwnKnownHosts, Text> own_known_hosts(KeyManagerState& account, cache::Dev
         epoch};
 }
 
-// Gives the hosts whose records are to be sealed and stored again.
+// Gives the ids of the hosts that lost their saved fingerprint: the page has to seal and store them again.
 Result<std::vector<Text>, Text> host_forget_host_key(HostManagerState& hosts, KeyManagerState& account,
                                                      cache::DeviceCache& device, const Text& hostname,
                                                      std::uint16_t port) {
     const auto [access, epoch] = TRY(own_known_hosts(account, device));
     const auto forgotten =
         access.update([&](ssh::known_hosts::KnownHosts& known) { return known.forget(hostname, port); });
-    // The key would still be trusted.
+    // The key stays in the file, and so it stays trusted.
     if (!forgotten)
         return Fail(forgotten.error().account_changed
                         ? forgotten.error().text
@@ -169,8 +169,9 @@ Result<std::vector<Text>, Text> host_forget_host_key(HostManagerState& hosts, Ke
     return ids;
 }
 
-// A login that its host's record had becomes an identity of the user's own. It goes to the server to which it
-// has gone before, so nobody is asked about it again. Where this device has never been, the user still is.
+// The page has copied these logins from the records of hosts into identities. Each still goes to the server
+// that has had it before, so the user needn't approve that. They are asked only where this device knows no
+// host key.
 Result<void, Text> host_approve_logins(KeyManagerState& account, cache::DeviceCache& device,
                                        const std::vector<HostLogin>& logins) {
     const auto approved =

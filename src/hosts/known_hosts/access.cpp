@@ -6,13 +6,13 @@ namespace velith::ssh::known_hosts {
 
 namespace {
 
-// Held from reading a file to its writing, by everybody who changes one.
+// Whoever changes a file of known hosts holds this lock from reading it until it is written.
 Guarded<std::monostate>& store_write() {
     static Guarded<std::monostate> lock(Rank::known_hosts_write);
     return lock;
 }
 
-// For a connection, a file that can't be used is an empty one: every host key is asked for again.
+// A file that can't be used counts as empty: the user is asked about every host key again.
 KnownHosts or_none(Result<KnownHosts, crypto::SealedFileError> loaded) {
     if (loaded)
         return std::move(*loaded);
@@ -77,7 +77,7 @@ Result<void, UpdateError> KnownHostsAccess::update(const std::function<bool(Know
         return {};
     const auto writing = store_write().lock();
     auto loaded = file_->load();
-    // What can't be read now may be whole: saving over it would forget every trusted key.
+    // A file that can't be read now may be undamaged: saving over it would forget every trusted key.
     if (!loaded && loaded.error().kind == crypto::SealedFileError::Kind::not_read)
         return saved(Fail(std::move(loaded).error().text));
     const bool opened = loaded.has_value();

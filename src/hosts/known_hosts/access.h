@@ -9,15 +9,15 @@
 namespace velith::ssh::known_hosts {
 
 struct UpdateError {
-    bool account_changed; // otherwise the change isn't saved
+    bool account_changed; // if not, the file couldn't be read or written
     std::string text;
 };
 
 // The trusted host keys of the account that was signed in when work for it began.
 class KnownHostsAccess {
   public:
-    // Fails when the account has changed since. Without the device's keys there is no file, and only the
-    // fingerprints of synced host records count.
+    // Fails when the account of `owner_epoch` is no longer signed in. Without the device's keys there is no
+    // file, and only the fingerprints of synced host records count.
     static Result<KnownHostsAccess, std::string> for_connection(account_scope::KeyManagerState& keys,
                                                                 cache::encryption::DeviceKeySlot& device_keys,
                                                                 const std::filesystem::path& data_folder,

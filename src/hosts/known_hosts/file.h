@@ -15,7 +15,7 @@ class KnownHostsFile {
     // Empty when there is no file yet.
     Result<KnownHosts, crypto::SealedFileError> load() const;
     Result<void, std::string> save(const KnownHosts& hosts) const;
-    // Keeps a file that doesn't open under another name, so that a new one can take its place.
+    // Renames a file that can't be decrypted, so that it is kept and a new one can take its place.
     Result<void, std::string> set_aside(const Clock& clock) const;
 
   private:
