@@ -79,8 +79,8 @@ Result<void, std::string> check_signature(const Installation& installation, cons
                     "`requireSignedVersion`."));
 }
 
-// Has the system's loader look up the libraries of a program, which runs nothing of it. One that lacks a
-// library never starts, so it could not go back to the version before either.
+// Has the system's loader look up the libraries of a program, which runs nothing of it. A new version that
+// lacks a library would never start, so it could not go back to the old version either.
 Result<void, IoError> check_libraries(const std::filesystem::path& program) {
     const Descriptor nowhere(::open("/dev/null", O_WRONLY | O_CLOEXEC));
     const auto loader = start_process({.words = {"/lib64/ld-linux-x86-64.so.2", "--list", program.string()},
@@ -112,7 +112,7 @@ Result<void, IoError> replace_program(const std::filesystem::path& program, Byte
     if (as_text(file).starts_with("\177ELF"))
         TRY(check_libraries(part));
     TRY(staged.rename_to(program));
-    // The new file is in place whatever this answers.
+    // The new file is in place even if the folder can't be synced.
     const Descriptor folder(::open(program.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     ::fsync(folder.get());
     return {};

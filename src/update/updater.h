@@ -38,7 +38,7 @@ class Updater {
     Result<void, UpdaterError> install(ByteView file) const;
 
   private:
-    // Leaves the address that answered in `url`.
+    // Follows redirects, and leaves the address that answered in `url`.
     Result<http::Response, std::string> get(Url& url, std::string_view accept) const;
 
     const Installation& installation_;

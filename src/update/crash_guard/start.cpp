@@ -54,8 +54,8 @@ std::optional<StoredState> read_state(const json::Value& record) {
     return state ? std::optional(*state) : std::nullopt;
 }
 
-// Between versions of one precedence the build metadata decides: none first, then as pre-releases are
-// ordered.
+// Versions that differ only in their build metadata are ordered by it: the one without any comes first, and
+// the others as pre-releases do.
 std::partial_ordering compare(std::string_view a, std::string_view b) {
     const auto first = Version::parse(a), second = Version::parse(b);
     if (!first || !second)
@@ -160,7 +160,7 @@ Outcome start(const Installation& installation, shell::Stores& stores, Timeouts 
 
     log::warn("[CrashGuard] {} ended {} runs in a row before surviving; rolling back to {}",
               plan->from_version, plan->crashes, plan->to_version);
-    // The attempt counts also when the program dies in it.
+    // Written before the attempt, so that it also counts when the program dies in it.
     ++marker.rollbackAttempts;
     run_marker::write(path, marker);
     const auto time = clock.utc_ms();
