@@ -32,7 +32,7 @@ namespace velith::lib {
 
 namespace {
 
-// Without a link somebody looks for the hosts, which only the main window has.
+// Somebody who starts velith again without a link wants to see their hosts, which only the main window lists.
 void take_second_start(shell::App& app, const shell::CommandLine& arguments) {
     if (app.state<shell::DeepLinks>()->take(arguments))
         return;
@@ -76,7 +76,7 @@ shell::AppConfig built_in_config(const std::function<void(shell::AppConfig&)>& c
     }
     if (configure)
         configure(*config);
-    // The page fetches the manifests itself.
+    // The page fetches the manifests of updates itself, so it may reach the release service.
     if (const auto releases = update::release_service_url(environment::release_api_url(*config), ""))
         config->scopes["http"].allow.push_back(releases->text() + "**");
     return *std::move(config);
@@ -109,8 +109,8 @@ void open_log(const StartUp& start_up) {
         log::warn("[Log] No log file: {}", opened.error().text);
 }
 
-// Whoever may read the database may also lock it, and then nothing can be stored. With a umask that lets
-// others write, they could even choose the programs that open files.
+// Other users who may read the database may also lock it, and then nothing can be stored. With a umask that
+// lets them write here, they could even choose the programs that open files.
 void keep_private(const std::filesystem::path& folder) {
     using std::filesystem::perms;
     create_private_folders(folder);
@@ -158,8 +158,8 @@ bool page_crashed(Program& program, const std::string& label, bool keeps_crashin
 void run(int count, char** arguments, const std::function<void(shell::App, shell::Setup&)>& adjust,
          const std::function<void(shell::AppConfig&)>& configure) {
     // Without a graphics card, Mesa draws in threads that read lists while another frees them. Now and then
-    // that ended a page's process, and with it unsaved text. Threads of ours would race with this, so it
-    // comes first.
+    // that ended a page's process, and with it unsaved text. A variable can only be set safely before there
+    // are other threads, so this comes first.
     set_own_variable("LP_NUM_THREADS", "0");
     raise_descriptor_limit();
     tls::install_crypto_provider();
@@ -198,7 +198,7 @@ void run(int count, char** arguments, const std::function<void(shell::App, shell
         .ending =
             [&hooks] {
                 hooks.close_session_logs();
-                hooks.confirm_run(); // the desktop may not wait for the rest, and that is no crash
+                hooks.confirm_run(); // the desktop may kill velith during the rest, and that is no crash
                 hooks.end_transfers();
                 hooks.remove_edit_copies();
             },
@@ -206,12 +206,12 @@ void run(int count, char** arguments, const std::function<void(shell::App, shell
             [program] {
                 if (auto* device = program->app.state<cache::DeviceCache>())
                     cache::checkpoint_at_exit(device->slot);
-                program->data_claim.close(); // first: whoever gets the name on the bus starts at once
+                program->data_claim.close(); // first: the next start gets the bus name and needs the folder
                 program->instance.release();
             },
     };
-    // From the first moment: under Wayland a window that is realised with a frame loses the room of its
-    // shadow.
+    // No window may begin with the desktop's frame: under Wayland one that is realised with it loses the room
+    // for its shadow.
     for (auto& window : setup.windows)
         window.decorations = false;
     if (adjust)

@@ -80,7 +80,7 @@ void make_spare_window(StartUp& start_up) {
     auto& desktop = app.manage<ui::Desktop>(app);
     auto& spare = app.manage<ui::SpareWindow>(desktop);
     start_up.hooks.window_destroyed = [app, &desktop, &spare](const std::string& label) {
-        // Its page has had no time to close its tabs, or has crashed.
+        // A detached window whose page crashed hasn't closed its tabs. They move to the main window.
         if (const auto id = ui::detached_window_id(label))
             ui::rescue_stranded_tabs(*app.state<Guarded<ui::session::SessionManager>>(), desktop, *id);
         spare.window_destroyed(label);
@@ -177,7 +177,7 @@ void make_updates(StartUp& start_up) {
     start_up.app.state<ssh::UpdateGate>()->check = [app = start_up.app,
                                                     data](std::string_view activity) mutable {
         auto allowed = update::ensure_mandatory_update_gate_allows(data, activity);
-        // Only the main window's page installs the update for which others are to wait.
+        // The refused work waits for an update that only the main window's page installs.
         if (!allowed && !app.window("main"))
             if (const auto shown = ui::show_main_window(app); !shown)
                 log::error("[WINDOW] {}", shown.error());
@@ -199,9 +199,9 @@ void open_stores(StartUp& start_up) {
         log::warn("[Setup] Store {} not loaded: {}", name, opened.error());
         if (name != update::state_store)
             continue;
-        // No update could be recorded, and so none installed. The page starts a new record.
+        // With a damaged update record no update could be installed, so the page starts a new one.
         const auto path = start_up.app.paths().data / name;
-        std::error_code ignored; // then it stays as it is
+        std::error_code ignored; // a file that can't be renamed stays as it is
         std::filesystem::rename(path, path.string() + ".damaged", ignored);
         (void)stores.open(name);
     }
@@ -239,7 +239,7 @@ void attach_spare_window(StartUp& start_up) {
     drags.model.lock()->on_bounds_registered = [&spare] { spare.ensure(); };
 }
 
-// The main thread takes the list when it tells it: so the last one that pages hear is the latest.
+// The main thread makes the list right before it sends it, so the last list that pages get is the latest.
 void announce_tunnels(StartUp& start_up) {
     auto& tunnels = *start_up.app.state<ssh::tunnel::TunnelManager>();
     tunnels.on_change = [app = start_up.app, &tunnels] {

@@ -40,7 +40,7 @@ std::string unescaped(std::string_view value) {
 
 std::optional<std::string> os_release_pretty_name(std::string_view os_release) {
     constexpr std::string_view key = "PRETTY_NAME=";
-    // The last line counts, as it does for a shell that reads the file.
+    // The last PRETTY_NAME counts, as it does for a shell that reads the file.
     for (auto line : text::split(os_release, '\n') | std::views::reverse) {
         line = text::trim(line);
         if (!line.starts_with(key))

@@ -41,7 +41,8 @@ static void start_automation(WebKitWebContext* context, const std::function<WebK
     });
 }
 
-// In place of all that key transparency trusts: no test can get a public certificate.
+// What a test makes key transparency trust in place of the built-in certificates and logs: no test can get a
+// public certificate.
 static kt::Trust trust_in_file(std::string_view path) {
     const auto text = read_file(path);
     if (!text)
@@ -56,7 +57,8 @@ static kt::Trust trust_in_file(std::string_view path) {
 // fetched and hashed in every test.
 constexpr std::string_view program_file = "--program-file=";
 
-// A program whose file has a last line "velith-version=1.4.2" is that version: so tests have several.
+// A program whose file ends with the line "velith-version=1.4.2" runs as that version: so tests can update
+// from one version to another.
 static std::optional<std::string> appended_version(const std::string& path) {
     constexpr std::string_view name = "\nvelith-version=";
     std::string tail(128, '\0');
@@ -83,7 +85,7 @@ static void configure(std::span<char*> arguments, shell::AppConfig& config) {
         else if (argument.starts_with(program_file))
             file = value;
         else if (argument.starts_with("--cloud=")) {
-            // Only this build's cloud may be on the same computer.
+            // With the identifier of the released build, no cloud may be on the same computer.
             config.identifier = "com.morbask.velith.test";
             config.environments.at(config.identifier).apiUrl = value;
         }
@@ -95,14 +97,14 @@ int main(int count, char** arguments) {
     constexpr std::string_view label = "--label=";
     constexpr std::string_view log_trust = "--log-trust=";
     constexpr std::string_view account =
-        "--account="; // signed in from the start, with 32 times 11 as its key
+        "--account="; // signed in from the start; its key is 32 bytes of 0x11
     constexpr std::string_view security_keys = "--security-keys="; // a folder of sockets, in place of USB
     std::string development_server;
     const auto adjust = [&](shell::App app, shell::Setup& setup) {
         for (std::string_view argument : std::span(arguments, count)) {
             if (argument == "--automation") {
                 setup.automation = shell::Automation{page_script, start_automation};
-                // Passwords that open at once: what they cost otherwise is measured elsewhere.
+                // Passwords are hashed with the least work, so that tests open vaults at once.
                 app.manage<account_scope::LocalVaultSetting>(crypto::Argon2Params{8, 1, 1});
             } else if (argument.starts_with(label))
                 setup.windows.front().label = argument.substr(label.size());
