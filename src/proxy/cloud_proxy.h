@@ -15,7 +15,7 @@ inline constexpr http::Limits client_limits{.connecting = std::chrono::seconds(1
 // One for the whole run, so that connections are used again.
 const http::Client& get_client();
 
-// Nothing when the account has no session at this server, or the keyring doesn't say.
+// Nothing when the account has no session at this server, or the keyring can't be read.
 std::optional<SecureString> load_session_token_for(const std::optional<std::string>& user_id,
                                                    const std::string& session_origin);
 

@@ -18,17 +18,18 @@ const http::Client& get_client();
 std::optional<std::string> single_selfhosted_issuer(std::vector<std::string> issuers,
                                                     std::string_view application_identifier);
 
-// The settings name it until somebody is signed in. From then on the page can't lead an account's requests
-// elsewhere by changing them. May wait for the cache to open.
+// The self-hosted server that requests may reach. The settings name it until somebody is signed in. From then
+// on it is the account's own server, so that the page can't send the account's requests elsewhere by changing
+// the settings. May wait for the cache to open.
 std::optional<std::string> trusted_selfhosted_url(const shell::App& app,
                                                   const std::optional<std::string>& signed_in);
 
-// False also when the server's address is none.
+// False also when `server_url` is no valid address.
 bool is_at_server(const Url& target, const std::optional<std::string>& server_url);
 
 enum class Target : std::uint8_t {
     backend,
-    health_probe, // of any server, without credentials either way
+    health_probe, // of any server; no credentials are sent or kept
 };
 
 // The method is in upper case.

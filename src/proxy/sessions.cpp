@@ -101,7 +101,7 @@ std::optional<MintedSession> body_session(const ParsedResponse& answer, const Se
     return MintedSession{std::string(*user_id), SecureString(*token)};
 }
 
-// Another server that claims an account's id must not take the place of its own.
+// An account's recorded server alone may give it a session: another one could claim to have the same account.
 bool may_store(const keychain::AccountServer& server, const std::string& user_id,
                const SentRequest& request) {
     if (!server)
@@ -125,8 +125,8 @@ void persist(const shell::App& app, const MintedSession& session, const SentRequ
     if (const auto stored = keychain::store_session_token(user_id, session.token, request.origin); !stored)
         return log::warn("[cloud_proxy] Failed to persist session token: {}", stored.error());
 
-    // A local vault can be recorded with a server only while it has no session at any other, such as one that
-    // an abandoned upgrade left.
+    // A local vault that moves to a server can only be recorded there while it has no session at another one.
+    // An abandoned move may have left such a session.
     const bool is_upgrade = *server == keychain::SlotOwner::Local() && is_sign_in(request.url);
     if (!is_upgrade && !settles_issuer(*server, request.signed_in, request.url))
         return;

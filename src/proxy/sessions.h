@@ -26,7 +26,7 @@ Result<Bearer, std::string> bearer_use(const UserId& signed_in, const UserId& re
 
 http::Headers build_auth_headers(const Headers& headers, const std::optional<SecureString>& token);
 
-// What an answer is judged by.
+// The request that an answer belongs to. It decides which sessions of the answer are kept.
 struct SentRequest {
     std::string url;
     std::string origin;
@@ -41,11 +41,12 @@ struct MintedSession {
     SecureString token;
 };
 
-// Those of the "set-auth-token" header and of the body's "sessionToken", which is removed in any case.
+// The sessions in the "set-auth-token" header and the body's "sessionToken", which is always removed.
 std::vector<MintedSession> take_minted_sessions(ParsedResponse& answer, const SentRequest& request);
 void drop_body_session_token(ParsedResponse& answer);
 
-// Whether a sign-in decides at which server an account lives that the device has no record of.
+// Whether this signs in to an account that the device has no record of: then the account belongs to this
+// server.
 bool settles_issuer(const keychain::AccountServer& server, const UserId& signed_in, std::string_view url);
 
 // These two only log their failures: the page gets the answer all the same.

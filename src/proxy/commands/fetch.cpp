@@ -11,14 +11,14 @@
 
 #include <algorithm>
 
-// The page's requests to an account's server. The two commands differ in where they may go.
+// The page's requests to an account's server. One command is for velith's cloud, one for self-hosted servers.
 namespace velith::cloud_proxy {
 
 namespace {
 
 using account_scope::KeyManagerState;
 
-// An account's records come in one answer.
+// All records of an account come in one answer, so it can be large.
 constexpr std::size_t largest_answer = 256 << 20;
 
 // A request whose target was found to be allowed.

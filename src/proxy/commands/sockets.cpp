@@ -41,7 +41,7 @@ Result<Url, std::string> parse_ws_url(std::string_view text) {
     return url;
 }
 
-// A socket may go where requests may go.
+// Sockets may reach the same servers as the page's requests.
 Result<void, std::string> check_ws_target(Url url, std::string_view application_identifier,
                                           const std::optional<std::string>& selfhosted_url) {
     url.scheme.replace(0, 2, "http");
