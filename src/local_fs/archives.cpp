@@ -48,7 +48,7 @@ Result<void, AppError> make_new_folder(const std::filesystem::path& folder) {
     return Fail(IoError::last());
 }
 
-// The archive may have made its folders read-only.
+// The archive may have made its folders read-only, and their files can't be removed then.
 void remove_extracted(const std::filesystem::path& folder) {
     namespace fs = std::filesystem;
     std::error_code ignored;
@@ -74,13 +74,13 @@ Result<void, AppError> create_tar(const std::filesystem::path& archive, const st
                                   const std::vector<std::string>& names) {
     auto command = TRY(tar_command());
     command.folder = folder;
-    // Without "./" a name with a colon would be one on another computer.
+    // tar takes a name with a colon for a file on another computer, unless it begins with "./".
     command.words.insert(command.words.end(), {"-czf", "./" + archive.filename().string(), "--"});
     for (const auto& name : names) {
         TRY(archive_utils::validate_archive_component(name, "Archive source"));
         command.words.push_back("./" + name);
     }
-    // tar would overwrite a file that has appeared since the look, and a failure would remove it.
+    // Another program may have made this file by now: tar would overwrite it, and a failure would remove it.
     if (!Descriptor(::open(archive.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666)))
         return Fail(errno == EEXIST ? already_exists(archive) : IoError::last());
     if (const auto packed = run_local_command(command, "tar"); !packed) {

@@ -8,7 +8,7 @@ namespace velith::local_fs {
 Result<std::vector<archive_utils::ArchiveContentEntry>, AppError>
 list_archive_contents(const std::string& archive_path);
 
-// Into a folder that is new, and gone again when it fails.
+// Unpacks into a new folder, which is removed again when that fails.
 Result<void, Refusal> extract_archive(const std::string& archive_path, const std::string& destination_dir);
 
 // Packs entries of a folder into a new archive beside them.

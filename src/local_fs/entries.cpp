@@ -28,10 +28,10 @@ Result<void, IoError> rename_to_free_name(const std::filesystem::path& from,
     TRY(check_path(to));
     if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
         return {};
-    // Some file systems can't refuse by themselves.
+    // A file system that can't refuse to replace an entry answers EINVAL, and the check is made here.
     if (errno != EEXIST && errno != EINVAL)
         return Fail(IoError::last());
-    // The entry isn't in its own way: where case doesn't count, that is how "a" becomes "A".
+    // On a file system that ignores case, renaming "a" to "A" finds the entry itself under the new name.
     if (const auto there = own_status(to)) {
         const auto moved = TRY(own_status(from));
         if (there->st_dev != moved.st_dev || there->st_ino != moved.st_ino)
@@ -104,7 +104,7 @@ Result<void, std::string> delete_entry(const std::string& path) {
     }
     const std::string kind = S_ISDIR(status->st_mode) ? "directory" : "file";
     std::error_code failed;
-    if (!entry->has_relative_path()) // the root itself can't go, so nothing below it may
+    if (!entry->has_relative_path()) // "/" can't be deleted, so nothing in it is either
         failed = std::make_error_code(std::errc::device_or_resource_busy);
     else if (S_ISDIR(status->st_mode))
         std::filesystem::remove_all(*entry, failed);

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-// Where the local pane is and what it shows. A failure is what the page shows.
+// The folders and paths that the local file pane shows. A failure is the text that the page shows.
 namespace velith::local_fs {
 
 // Describes the entry itself: a link to a folder is not a folder.

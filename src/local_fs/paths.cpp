@@ -99,7 +99,7 @@ Result<void, IoError> create_folders(const std::filesystem::path& path, mode_t p
     TRY(create_parents(path));
     if (::mkdir(path.c_str(), permissions_of_last) == 0)
         return {};
-    std::error_code failed; // none when it is there already
+    std::error_code failed; // none when the folder is there already
     std::filesystem::create_directories(path, failed);
     if (failed)
         return Fail(IoError::from_code(failed.value()));
@@ -108,7 +108,7 @@ Result<void, IoError> create_folders(const std::filesystem::path& path, mode_t p
 
 Result<void, IoError> create_parents(const std::filesystem::path& path) {
     TRY(check_path(path));
-    std::error_code unknown; // the attempt says what is wrong
+    std::error_code unknown; // making the folder tells what is wrong
     if (!path.has_parent_path() || std::filesystem::exists(path.parent_path(), unknown))
         return {};
     return create_folders(path.parent_path());

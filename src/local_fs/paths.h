@@ -12,7 +12,7 @@
 
 namespace velith::local_fs {
 
-// The home folder for a leading "~", and no "." and ".." any more. Works on the text alone: links stay.
+// Replaces a leading "~" by the home folder, and resolves "." and "..". Follows no links.
 std::filesystem::path normalize_path_lexical(std::string_view path);
 
 std::optional<std::filesystem::path> home_folder();
@@ -31,13 +31,13 @@ Result<struct stat, IoError> own_status(const std::filesystem::path& path);
 // Sorted by their bytes.
 Result<std::vector<std::string>, IoError> names_in(const std::filesystem::path& folder);
 
-// Makes it and those above it, where they are missing.
+// Makes the folder and the folders above it, where they are missing.
 Result<void, IoError> create_folders(const std::filesystem::path& path, mode_t permissions_of_last = 0777);
-// Makes the folder above and those above it, where they are missing.
+// Makes only the folders above this path, where they are missing.
 Result<void, IoError> create_parents(const std::filesystem::path& path);
 
 // What the page shows: "{not_found}: {path}", "Permission denied: {path}", or "{otherwise}: {system's text}".
-// Without a text for not_found that is told like any other failure.
+// With an empty `not_found`, a missing file is told like any other failure.
 std::string worded(const IoError& error, std::string_view path, std::string_view not_found,
                    std::string_view otherwise);
 

@@ -42,7 +42,7 @@ class Output {
     std::string bytes;
 };
 
-// To their ends, or until one is too long.
+// Reads both outputs to their ends, or until one is too long.
 void read(Output& output, Output& errors) {
     while ((output.own_end || errors.own_end) && !output.is_too_long() && !errors.is_too_long()) {
         pollfd polls[] = {{output.own_end.get(), POLLIN, 0}, {errors.own_end.get(), POLLIN, 0}};
@@ -78,7 +78,7 @@ Result<std::string, AppError> run_local_command(ProcessStart command, std::strin
     output.its_end.close();
     errors.its_end.close();
     read(output, errors);
-    output.own_end.close(); // a program that still writes ends by that
+    output.own_end.close(); // a program that still writes fails by this and ends
     errors.own_end.close();
     const int status = TRY(wait_for_process(*process));
     if (output.is_too_long() || errors.is_too_long())

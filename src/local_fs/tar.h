@@ -8,10 +8,10 @@
 
 namespace velith::local_fs {
 
-// The system's tar, wherever the search path leads, without the user's defaults: they could add any option.
+// The system's own tar, whatever PATH says, and without TAR_OPTIONS, which could add any option.
 Result<ProcessStart, AppError> tar_command();
 
-// Waits for its end and gives what it wrote. When it fails, the error is what it says itself.
+// Waits until the program has ended and gives its output. If it failed, the error is the program's own text.
 Result<std::string, AppError> run_local_command(ProcessStart command, std::string_view name);
 
 } // namespace velith::local_fs

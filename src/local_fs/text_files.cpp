@@ -28,7 +28,7 @@ Result<void, IoError> cut(int file, off_t length) {
     return {};
 }
 
-// Takes the room for the new text before the old one goes, so that a full disk costs nothing.
+// Reserves the space for the new text before the old one is overwritten, so that a full disk loses nothing.
 Result<void, IoError> reserve(int file, off_t old_length, std::size_t size) {
     if (size == 0)
         return {};
@@ -45,7 +45,7 @@ Result<void, IoError> reserve(int file, off_t old_length, std::size_t size) {
 }
 
 Result<void, IoError> write_over(const std::filesystem::path& path, std::string_view content) {
-    // A pipe that nobody reads fails at once.
+    // With O_NONBLOCK, opening a pipe that nobody reads fails at once and doesn't wait for a reader.
     Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_NONBLOCK | O_CLOEXEC, 0666));
     if (!file)
         return Fail(IoError::last());
@@ -83,13 +83,13 @@ Result<WipedString, std::string> read_text_file(const std::string& path) {
         log::error("[LocalFS] local_read_text_file: Failed to read file: {}", text);
         return Fail("Failed to read file: " + text);
     };
-    // A pipe would block for ever and a device never end. A folder has the system's own text.
+    // Reading a pipe could wait for ever, and a device may never end. Reading a folder fails by itself.
     if (!S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode))
         return failed("not a regular file");
     auto content = read_secret_file(*resolved, most_bytes + 1);
     if (!content)
         return failed(content.error().text);
-    if (content->size() > most_bytes) // it grows, or the system doesn't know its length
+    if (content->size() > most_bytes) // the file grows, or the system doesn't know its length
         return Fail(too_large(content->size()));
     if (!text::is_utf8(*content)) {
         log::error("[LocalFS] local_read_text_file: Failed to read file: invalid UTF-8");

@@ -6,7 +6,7 @@
 #include <optional>
 #include <string>
 
-// Small text files, whole. They may hold keys. A failure is what the page shows.
+// Reads and writes whole small text files, which may hold keys. A failure is the text that the page shows.
 namespace velith::local_fs {
 
 Result<WipedString, std::string> read_text_file(const std::string& path);

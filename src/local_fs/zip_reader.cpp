@@ -25,7 +25,7 @@ IoError last_error(zip_t* archive) {
     return IoError::other(::zip_strerror(archive));
 }
 
-// UTF-8 where it is valid, else code page 437.
+// The name as UTF-8 if it is valid, else read as code page 437.
 Result<std::string, AppError> name_of(zip_t* archive, zip_uint64_t index) {
     const char* name = ::zip_get_name(archive, index, ZIP_FL_ENC_RAW);
     if (name && !text::is_utf8(name))
@@ -71,7 +71,7 @@ Result<void, AppError> as_app_error(Result<void, IoError> result) {
     return {};
 }
 
-// Stops one byte above what is left.
+// Copies at most one byte more than `left`, which tells the caller that the member is too large.
 Result<std::uint64_t, AppError> copy(zip_file_t* member, int file, std::uint64_t left) {
     std::uint64_t copied = 0;
     char block[16384];

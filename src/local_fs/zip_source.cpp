@@ -46,7 +46,7 @@ class Source {
     }
 
   private:
-    // Nothing unless all of it is there.
+    // Empty when the file ends within the record.
     std::string record_at(std::uint64_t at, std::size_t size) const {
         std::string record(size, '\0');
         const auto got = ::pread(file_.get(), record.data(), size, static_cast<off_t>(at));
@@ -137,7 +137,7 @@ Result<ZipArchive, AppError> open_zip(const std::filesystem::path& path) {
     ::zip_error_init(&error);
     ZipArchive archive;
     if (auto* made = ::zip_source_function_create(Source::call, source.get(), &error)) {
-        source.release(); // libzip frees it by its command
+        source.release(); // libzip frees it with ZIP_SOURCE_FREE
         archive.reset(::zip_open_from_source(made, ZIP_RDONLY, &error));
         if (!archive)
             ::zip_source_free(made);

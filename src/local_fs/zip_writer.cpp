@@ -120,7 +120,7 @@ class ZipWriter {
     }
 
     Result<void, AppError> add_file(const std::filesystem::path& path, std::string name, mode_t mode) {
-        // It may have become a link or a pipe since the look.
+        // The file may have been replaced by a link or a pipe since its status was read.
         const Descriptor file(::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
         if (!file)
             return Fail(IoError::last());
@@ -136,8 +136,8 @@ class ZipWriter {
     Result<void, AppError> begin(zip::Member member) {
         if (member.name.size() >= zip::most_16)
             return Fail(AppError::InvalidInput("The name is too long"));
-        // Names that aren't UTF-8 or have a "\" are changed. Unpacked, a file could replace one of the same
-        // name, or become an empty folder.
+        // Names that aren't UTF-8 or have a "\" were changed. So two files may have the same name by now, of
+        // which one would be lost, and a file's name may end with "/", which makes it an empty folder.
         if (member.name.ends_with('/') != S_ISDIR(member.mode) || !names_.insert(member.name).second)
             return Fail(IoError::other("ZIP archives can't hold this name: " + member.name));
         member_ = std::move(member);
