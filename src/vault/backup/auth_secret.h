@@ -3,13 +3,13 @@
 #include "key_manager/key_manager.h"
 #include "vault/backup/settings.h"
 
-// The daily run needs the recipient's authentication secret and has no password to open it with. So a copy is
-// kept that opens only for this account, with this data key and beside this recipient.
+// The daily backup needs the recipient's authentication secret, but not even the user's password is there to
+// open it. So a copy of the secret is kept that opens only for this account, its data key and this recipient.
 namespace velith::vault::backup_auto {
 
 struct AuthWrapKey {
     crypto::SecureBytes key;
-    std::string label; // of the derivation, and the associated data as well
+    std::string label; // for deriving the key, and the associated data of what it seals
 };
 
 AuthWrapKey auth_wrap_key(ByteView dek, std::string_view user_id, std::string_view public_key);

@@ -18,7 +18,7 @@ namespace {
 using teams::TeamKeyManager;
 using teams::TeamRole;
 
-// A word that is no role lets nobody copy.
+// Whether the role is `least` or a higher one. Nobody reaches a word that is no role.
 bool reaches(TeamRole role, std::string_view least) {
     using enum TeamRole;
     for (const TeamRole rank : {viewer, maintainer, admin, owner}) {
@@ -30,7 +30,7 @@ bool reaches(TeamRole role, std::string_view least) {
     return false;
 }
 
-// Which of the given rows go into the document. It points into them.
+// Which of the given rows go into the document. It keeps pointers to the rows.
 class Selection {
   public:
     Selection(const BackupContents& contents, const TeamKeyManager& team_keys) : team_keys_(team_keys) {
@@ -112,7 +112,7 @@ std::optional<WipedString> open_team_entry(const BackupEntryInput& entry, const 
     return as_payload(team_keys.decrypt_for_team(*entry.teamId, std::move(*parts), entry.payloadAad));
 }
 
-// The copy of a team's host signs in as its user does today.
+// Makes the copy of a team's host sign in with the identity that the user has chosen for this host.
 void sign_in_with(WipedString& host_payload, std::string_view identity_id) {
     auto host = json::parse(host_payload.view());
     if (!host || !host->object())
@@ -140,8 +140,9 @@ BackupEntry entry_of(const BackupEntryInput& input, WipedString payload) {
     return entry;
 }
 
-// Each time the text outgrew its room, all of it would be copied and wiped. Base64 is a third longer than the
-// payload in it, which leaves room for the escapes.
+// The room to reserve for the document's text: each time the text outgrew its room, all of it would be copied
+// and wiped. An encrypted payload is Base64, a third longer than the plaintext, which leaves room for
+// escapes.
 std::size_t room_for(const BackupContents& contents) {
     constexpr std::size_t beside_payload = 384;
     std::size_t room = beside_payload;

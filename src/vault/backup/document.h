@@ -17,7 +17,7 @@ inline constexpr std::string_view identity = "identity";
 inline constexpr std::string_view fingerprint = "fingerprint";
 inline constexpr std::string_view workspace = "personal_workspace"; // only carries a name
 
-// What stands in the lists, in a folder or outside of one.
+// The kinds that the user sees in lists and can put into folders.
 constexpr bool is_item(std::string_view kind) {
     return kind == host || kind == key || kind == identity;
 }

@@ -68,7 +68,7 @@ struct BackupFile {
 };
 BOOST_DESCRIBE_STRUCT(BackupFile, (), (format, version, mode, kdf, recipient, cipher, data))
 
-// All that is kept of the password to seal files for it later.
+// What is kept in place of the password, to seal files later that open with it.
 struct Recipient {
     std::string publicKey;
     KdfHeader kdf;
@@ -78,7 +78,7 @@ struct Recipient {
 };
 BOOST_DESCRIBE_STRUCT(Recipient, (), (publicKey, kdf, sealedKey))
 
-// For new files. Any password may be tried on one that exists.
+// Whether the password is long enough for a new file. To open a file, any password may be tried.
 Result<void, Refusal> check_password(const SecureString& password);
 
 // These three derive a key, which takes seconds: call them without any lock held.
@@ -88,13 +88,14 @@ Result<Recipient, Refusal> new_recipient(const SecureString& password, const cry
                                          crypto::KeyView auth_secret);
 Result<crypto::SecureBytes, Refusal> open(std::string_view text, const SecureString& password);
 
-// Whether it is a file for that recipient, with a beginning and an end. Only the password tells the rest.
+// Whether the text is a whole backup file for that recipient. Whether it was changed shows only with the
+// password.
 bool is_sealed_to(const Recipient& recipient, std::string_view text);
 
 Result<std::string, Refusal> seal_to_recipient(ByteView plaintext, const Recipient& recipient,
                                                crypto::KeyView auth_secret);
 
-// The steps of them.
+// The steps of the functions above.
 
 // Refuses a file that is too long to be imported again.
 Result<std::string, Refusal> encode_file(const BackupFile& file);

@@ -2,8 +2,8 @@
 
 #include <string_view>
 
-// What backups and their settings are bound with. Files on people's disks depend on every letter: nothing
-// here may ever change.
+// The fixed texts in backup files, and in the key derivations and associated data that seal them. Files on
+// people's disks depend on every letter: nothing here may ever change.
 namespace velith::vault::backup_texts {
 
 inline constexpr std::string_view format = "velith-vault-backup";

@@ -46,8 +46,8 @@ std::vector<Node> folder_nodes(const BackupDocument& document) {
     return nodes;
 }
 
-// Always the first folder of the document whose parent is placed. When all that are left wait for each other,
-// the first of them loses its parent.
+// The document's order, but with every parent before its children. If the folders that are left lie in each
+// other in a circle, the first of them loses its parent.
 std::vector<std::size_t> parents_first(std::vector<Node>& nodes) {
     std::priority_queue<std::size_t, std::vector<std::size_t>, std::greater<>> ready;
     for (std::size_t place = 0; place < nodes.size(); ++place)

@@ -30,8 +30,9 @@ struct Scope {
 // what came from different teams and workspaces.
 class FolderPlan {
   public:
-    // The new folder of an entry that named this one. A folder that the document doesn't have may be one of
-    // the vault, so its id stays unless the scope has a root.
+    // The new folder of an entry that lay in the folder `reference`. If the document lacks that folder, the
+    // entry goes into the scope's root folder. Without a root it keeps the old id, which may be that of a
+    // folder in the vault.
     std::optional<std::string> place(const Scope& scope, const std::optional<std::string>& reference);
 
     std::vector<ImportedFolder> folders; // every parent before its children
@@ -41,7 +42,7 @@ class FolderPlan {
 
     explicit FolderPlan(const BackupDocument& document);
 
-    // Made when it is first asked for.
+    // The scope's root folder, made when it is first asked for. Nothing for a scope that needs none.
     std::optional<std::string> root(const Scope& scope);
 
     std::unordered_map<std::string, std::string> folder_ids_; // old to new

@@ -46,8 +46,8 @@ BOOST_DESCRIBE_STRUCT(BackupImportResult, (), (exportedAt, entries, folders, fin
 // Decrypts the document in a file. The header sets how long that takes, so call it without any lock held.
 Result<crypto::SecureBytes, Refusal> open_backup(const std::filesystem::path& path, SecureString password);
 
-// Gives every record a new id and seals it for the account. References follow; those to what the document
-// doesn't hold are dropped. An empty workspace id binds the records to none.
+// Gives every record a new id and seals it for the account. References between records get the new ids; those
+// to records that the document lacks are dropped. An empty workspace id binds the records to none.
 Result<BackupImportResult, Refusal> reseal_document(const account_scope::KeyManager& account,
                                                     std::string_view user_id, std::string_view plaintext,
                                                     const std::string& workspace_id);

@@ -17,7 +17,7 @@ namespace fs = std::filesystem;
 using std::chrono::year_month_day;
 
 constexpr std::string_view ending = ".velith-vault";
-// Behind the name of a file that is still being written. 0 stands for any digit.
+// Behind the name of a file that is still being written. 0 stands for any character.
 constexpr std::string_view leftover_ending = ".00000000-0000-4000-0000-000000000000.tmp";
 constexpr std::size_t kept_newest = 7;
 constexpr int kept_weeks = 4;
@@ -43,7 +43,7 @@ std::set<Day> own_days(const fs::path& folder, std::string_view user_id) {
     return days;
 }
 
-// Of the name that a file has while it is written.
+// The day in the name that a file has while it is written. Nothing for any other name.
 std::optional<Day> day_of_leftover(std::string_view name, std::string_view user_id) {
     const auto length = file_name(user_id, Day()).size();
     const bool has_shape =
@@ -58,7 +58,7 @@ std::optional<Day> day_of_leftover(std::string_view name, std::string_view user_
 Day local_day(std::int64_t utc_ms) {
     const std::time_t seconds = utc_ms / 1000;
     std::tm local{};
-    ::tzset(); // the program may have travelled since it started
+    ::tzset(); // the computer may have changed its time zone since the program started
     ::localtime_r(&seconds, &local);
     return std::chrono::year(local.tm_year + 1900) / (local.tm_mon + 1) / local.tm_mday;
 }
@@ -80,7 +80,7 @@ std::optional<Day> day_of(std::string_view name, std::string_view user_id) {
         return static_cast<int>(value);
     };
     const year_month_day date = std::chrono::year(number(0, 4)) / number(5, 7) / number(8, 10);
-    // Whatever was read wrongly, or not at all, comes out as another name.
+    // If some part of the name isn't a number or a date, the name made of the result differs.
     if (!date.ok() || file_name(user_id, date) != name)
         return std::nullopt;
     return date;
@@ -116,7 +116,8 @@ std::vector<fs::path> rotate(const fs::path& folder, std::string_view user_id, D
 }
 
 void clear_leftovers(const fs::path& folder, std::string_view user_id, Day today) {
-    // Another computer of the same account may be writing into the folder at this moment.
+    // Files of the last two days stay: another computer of the same account may be writing into the folder
+    // now.
     const Day newest = today - std::chrono::days(2);
     for (const auto& name : names_in(folder))
         if (const auto day = day_of_leftover(name, user_id);

@@ -20,16 +20,16 @@ Day local_day(std::int64_t utc_ms);
 
 std::string file_name(std::string_view user_id, Day day);
 std::optional<Day> day_of(std::string_view name, std::string_view user_id);
-// A link is none, whatever it points to.
+// Whether it is a regular file with such a name. A link isn't, whatever it points to.
 bool is_own_file(const std::filesystem::path& folder, const std::string& name, std::string_view user_id);
 
-// All but the newest seven, and the newest of each of the last four weeks.
+// The days whose backups may go: all but the newest seven and the newest of each of the last four weeks.
 std::set<Day> stale_days(const std::set<Day>& days, Day today);
 
 // Deletes the account's stale files, and tells which.
 std::vector<std::filesystem::path> rotate(const std::filesystem::path& folder, std::string_view user_id,
                                           Day today);
-// Deletes what runs that were killed had written so far.
+// Deletes the unfinished files of runs that were killed.
 void clear_leftovers(const std::filesystem::path& folder, std::string_view user_id, Day today);
 
 } // namespace velith::vault::backup_auto

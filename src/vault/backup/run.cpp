@@ -9,7 +9,8 @@ namespace velith::vault::backup_auto {
 
 namespace {
 
-// A file that lost its end, on a full network drive or in a power cut, is no backup to rely on any longer.
+// Whether the last backup's file is there and whole: it may have lost its end on a full network drive or in a
+// power cut.
 bool has_last_backup(const AutoConfig& settings, const std::string& user_id) {
     if (!settings.lastFile || !is_own_file(settings.folder, *settings.lastFile, user_id))
         return false;
@@ -34,8 +35,8 @@ Result<AutoBackupRunResult, Refusal> note_unchanged(const std::filesystem::path&
     return AutoBackupRunResult{.lastBackupAt = stored.lastBackupAt};
 }
 
-// The file gets its name in the same turn in which it is recorded, so that the stored digest is always that
-// of the file.
+// The file gets its final name under the same lock as the settings that record it, so that the stored digest
+// is always that of the file.
 Result<AutoBackupRunResult, Refusal> store(const std::filesystem::path& config_file, const AutoConfig& used,
                                            const std::string& name, std::string_view sealed,
                                            const std::string& digest, std::int64_t now) {
@@ -75,7 +76,7 @@ run_core(account_scope::KeyManagerState& account, teams::TeamKeyManagerState& te
     auto keys = account.lock();
     TRY(keys->require_user(user_id));
     const auto secret = TRY(open_auth_secret(*keys->session(), settings));
-    // Backups of nothing would push the good ones out.
+    // Backups of an empty vault would push the good ones out.
     if (contents.entries.empty())
         return AutoBackupRunResult{.lastBackupAt = config.lastBackupAt};
     if (is_unchanged) {

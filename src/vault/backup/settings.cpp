@@ -19,7 +19,7 @@ using std::filesystem::path;
 using Choices = Guarded<std::map<path, std::uint64_t>>;
 
 Choices& config_lock() {
-    static auto* lock = new Choices(Rank::backup_config); // a call may still hang when the program ends
+    static auto* lock = new Choices(Rank::backup_config); // a thread may hold it when the program ends
     return *lock;
 }
 

@@ -35,21 +35,22 @@ Result<std::filesystem::path, Refusal> config_path(const std::filesystem::path& 
 // A file that can't be used counts as empty. Takes no lock: the file is only ever replaced whole.
 BackupConfig read_config(const std::filesystem::path& path);
 
-// The rest wait for each other, and a run holds them up while it renames its file. So nobody calls them with
-// the key manager locked.
+// All functions below take the same lock, which a backup holds while it renames its file, perhaps on a slow
+// drive. So don't call them with the key manager locked.
 
 // Gives the settings as they are stored now. A file that is there but can't be read is a failure: written
 // over, it would turn the automatic backup off for good.
 using ConfigChange = std::function<Result<void, Refusal>(BackupConfig&)>;
 Result<BackupConfig, Refusal> update_config(const std::filesystem::path& path, const ConfigChange& change);
 
-// For an export, which doesn't wait long for its turn. The time never goes back.
+// Records when an export was made, unless a later backup is recorded. It gives up if the lock isn't free
+// within seconds.
 Result<void, Refusal> record_backup(const std::filesystem::path& data_folder, std::string_view user_id,
                                     std::int64_t time);
 
 // How often the automatic backup has been turned on or off since the program started.
 std::uint64_t choices_made(const std::filesystem::path& path);
-// Refuses when another choice was made since the caller counted them.
+// Refuses when the automatic backup was turned on or off since the caller asked choices_made.
 Result<BackupConfig, Refusal> enable_core(const std::filesystem::path& path, AutoConfig settings,
                                           std::uint64_t choices_before);
 Result<BackupConfig, Refusal> disable_core(const std::filesystem::path& path);

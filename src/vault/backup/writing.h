@@ -7,11 +7,11 @@
 // network drive doesn't answer.
 namespace velith::vault::backup_auto {
 
-// With all the folders above it.
+// Creates the folder and all folders above it.
 Result<void, Refusal> create_folder(const std::filesystem::path& folder);
 
 Result<void, Refusal> write_atomically(const std::filesystem::path& path, std::string_view content);
-// Its two halves.
+// The two halves of write_atomically.
 Result<StagedFile, Refusal> stage(const std::filesystem::path& path, std::string_view content);
 Result<void, Refusal> commit(StagedFile& staged, const std::filesystem::path& path);
 

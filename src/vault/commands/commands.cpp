@@ -15,7 +15,7 @@ namespace {
 using account_scope::KeyManagerState;
 using teams::TeamKeyManagerState;
 
-// A command out of a function that takes what it needs to open entries in one piece.
+// Makes a command of a function that takes the managers of entries and keys in one struct.
 template <class Answer, class... Arguments>
 auto with_keyrings(Answer (*function)(const Keyrings&, Arguments...)) {
     return [function](VaultManagerState& vault, KeyManagerState& account, TeamKeyManagerState& teams,
@@ -41,7 +41,7 @@ void log_private_key(const SshKey& key) {
         log::debug("[VaultManager] vm_get_entry_data: FIDO2 key (type: {}) - no private key", key.key_type);
 }
 
-// Pages know this failure by the words "not loaded", and load the entry.
+// Pages look for the words "not loaded" in this command's failures, and load the entry then.
 Result<EntryData, Refusal> vm_get_entry_data(VaultManagerState& vault, const std::string& entry_id,
                                              bool include_sensitive) {
     log::info("[VaultManager] vm_get_entry_data: entry_id={}, include_sensitive={}", entry_id,

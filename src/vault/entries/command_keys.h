@@ -47,7 +47,7 @@ struct OpenedPayload {
 
 Result<OpenedPayload, Refusal> decrypt_with_key_context(SealedParts parts, std::string_view aad,
                                                         const KeyContext& context, std::string_view command);
-// Under a new content key.
+// Seals the payload under a new content key.
 Result<SealedFields, Refusal> encrypt_with_key_context(ByteView payload, std::string aad,
                                                        const KeyContext& context, std::string_view command);
 

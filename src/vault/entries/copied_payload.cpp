@@ -15,7 +15,7 @@ using Texts = std::vector<std::string_view>;
 struct CredentialMembers {
     HostCredential credential;
     Texts members;
-    Texts auth_types; // that need it
+    Texts auth_types; // that need the credential
 };
 
 const CredentialMembers& members_of(HostCredential credential) {

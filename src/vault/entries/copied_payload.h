@@ -4,9 +4,9 @@
 
 namespace velith::vault {
 
-// Adapts the payload for the copy as the input asks. Nothing means that it is sealed byte for byte as it was.
-// That holds for an unreadable payload too, unless credentials were to be left out: those are never copied by
-// mistake.
+// Adapts the payload for the copy as the input asks. Nothing means that the copy gets the payload byte for
+// byte as it is. That goes for an unreadable payload too, unless credentials are to be left out: then it is
+// refused, so that none are copied by mistake.
 Result<std::optional<WipedString>, Refusal> adapt_payload(std::string_view payload,
                                                           const ReencryptEntryInput& input);
 

@@ -34,7 +34,7 @@ struct OpenedEntry {
 
 using OpenedEntries = std::vector<OpenedEntry>;
 
-// Without an error when nobody is signed in.
+// The error is empty when nobody is signed in.
 Result<OpenedEntry, std::optional<VaultError>> open_entry(const Keyrings& keyrings, RecordKind kind,
                                                           const EncryptedRecord& record) {
     if (record.teamId) {
@@ -51,7 +51,8 @@ Result<OpenedEntry, std::optional<VaultError>> open_entry(const Keyrings& keyrin
     return OpenedEntry{record.id, {}, account->owner_epoch(), std::move(entry)};
 }
 
-// A record that has moved to another vault since is loaded again: hosts may only use what is in their own.
+// An entry that has moved to another vault since it was loaded has to be loaded again, since a host may only
+// use the entries of its own vault.
 const CachedEntry* find_loaded(const VaultManager& manager, const EncryptedRecord& record) {
     const auto* cached = manager.find(record.id);
     return cached && cached->scope == record.teamId ? cached : nullptr;
@@ -112,8 +113,8 @@ std::size_t count_loaded(const std::vector<BulkLoadResult>& results) {
     return std::ranges::count(results, true, &BulkLoadResult::success);
 }
 
-// Keys of teams come from others, who choose how much work it takes to open them. What goes beyond the budget
-// is left for the connection that needs it.
+// Other people choose how much work it takes to decrypt the keys that they share with a team. This takes out
+// the keys that go beyond the budget: each is parsed only once a connection needs it.
 OpenedEntries take_out_costly(OpenedEntries& keys, const KeyParsing& parsing) {
     constexpr std::chrono::seconds window{600};
     constexpr std::uint64_t window_budget = 4096;
@@ -148,7 +149,7 @@ Milliseconds since(std::chrono::steady_clock::time_point start, const Clock& clo
 void parse_key(OpenedEntry& key, const KeyParsing& parsing) {
     log::info("[VaultManager] vm_load_key_entries: Parsing {} on thread {}", key.id, ::gettid());
     const auto start = parsing.clock.monotonic();
-    // One bad key must not cost the others their parse.
+    // An exception from one bad key must not end the parsing of the others.
     const auto parsed = [&]() -> Result<ssh::keys::ParsedKey, std::string> {
         try {
             return parsing.parse(key.private_key(), key.passphrase());
@@ -167,7 +168,8 @@ void parse_key(OpenedEntry& key, const KeyParsing& parsing) {
         parsing.ledger.lock()->record_failure(key.private_key(), key.passphrase());
 }
 
-// Announces parses, and ends those it announced on every way out: others wait for them.
+// Announces which keys are being parsed, so that others wait for them, and tells those others when it is
+// over, however the caller returns.
 class Announcement {
   public:
     Announcement(VaultManagerState& vault, const OpenedEntries& keys) : vault_(vault) {

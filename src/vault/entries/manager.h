@@ -27,7 +27,8 @@ enum class CredentialMiss : std::uint8_t {
 };
 
 // The decrypted entries of the signed-in account, the private keys parsed from them, and the parses under
-// way. Callers pass each result in with the epoch that they read together with the key.
+// way. Each result comes with the owner's epoch at the time when its key was read, so that nothing of an
+// earlier account gets in.
 class VaultManager {
   public:
     ~VaultManager();
@@ -38,7 +39,7 @@ class VaultManager {
     host_credential(std::string_view entry_id, const std::optional<std::string>& team_id) const;
     std::optional<ssh::keys::ParsedKey> get_parsed_key(std::string_view entry_id) const;
 
-    // A parsed key stays only when the entry still has the same private key.
+    // Adds or replaces an entry. Its parsed key stays only if the private key is still the same.
     Result<void, account_scope::StaleOwner> load_entry_for_owner(std::uint64_t epoch, EntryScope scope,
                                                                  const std::string& entry_id,
                                                                  DecryptedVaultEntry entry);
@@ -52,9 +53,9 @@ class VaultManager {
     void clear_all();
     void reset_for_owner(std::uint64_t epoch);
 
-    // So that whoever needs a key that is being parsed waits for it in place of parsing it again. The end of
-    // a parse says nothing of its success: look for the key, and parse it yourself when it isn't there. Gives
-    // those that weren't being parsed yet.
+    // Announces which keys are being parsed, so that whoever needs one waits for it in place of parsing it
+    // again. A parse that has ended may have failed: look for the key, and parse it yourself when it isn't
+    // there. Gives the ids that weren't being parsed yet.
     std::vector<std::string> register_parsing(std::span<const std::string> entry_ids);
     std::shared_ptr<const tasks::Event> subscribe_parsing(std::string_view entry_id) const;
     void complete_parsing(std::string_view entry_id);
@@ -76,13 +77,13 @@ class VaultManager {
     std::uint64_t owner_ = 0;
 };
 
-// Held without any other lock, but in the account's reset.
 class VaultManagerState : public Guarded<VaultManager> {
   public:
     VaultManagerState() : Guarded(Rank::vault) {}
 };
 
-// The entry's private key, after a parse that may be under way. Nothing when it has to be parsed first.
+// The entry's parsed private key. If it is being parsed, this waits for it. Nothing when the caller has to
+// parse it.
 std::optional<ssh::keys::ParsedKey> wait_for_parsed_key(VaultManagerState& vault, std::string_view entry_id,
                                                         const std::stop_token& stop);
 

@@ -5,7 +5,7 @@
 
 namespace velith::vault {
 
-// For keys and identities.
+// Decrypts and parses the record of a key or an identity.
 Result<DecryptedVaultEntry, VaultError> decrypt_entry(RecordKind kind, const EncryptedRecord& record,
                                                       const std::variant<PersonalVault, TeamVault>& vault);
 

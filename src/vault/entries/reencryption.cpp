@@ -27,7 +27,7 @@ Result<void, VaultError> check_source(const ReencryptEntryInput& input, const Te
                                       std::string_view team_kind) {
     if (source)
         return verify_team_entry_aad_binding(input.payloadAad, input.sourceEntryId, *source, team_kind);
-    // The wrap of the entry's key opens for no other entry.
+    // The entry's id needs no check here: its wrapped content key opens for no other id.
     return crypto::verify_personal_workspace_binding(input.payloadAad, input.sourceEntryId,
                                                      input.sourcePersonalWorkspaceId, input.expectedUserId);
 }
@@ -39,7 +39,8 @@ std::string_view original_entry_type(std::string_view aad) {
     return type_word(type);
 }
 
-// A team opens its keys and identities by their type. One's own may lack it.
+// A team's key or identity opens only if its associated data names its type, which that of a personal entry
+// may lack.
 std::string type_for_team(const ReencryptEntryInput& input, std::string_view payload) {
     const auto type = original_entry_type(input.payloadAad);
     if (type != "unknown")

@@ -21,7 +21,7 @@ struct ReencryptEntryInput {
     std::string sourceEntryId;
     std::optional<std::string> entryType; // "ssh-key", "identity" or "ssh-host"
     std::string newEntryId;
-    std::optional<std::map<std::string, std::string>> idMappings; // of entries that are copied along
+    std::optional<std::map<std::string, std::string>> idMappings; // of entries copied along, from old to new
     std::optional<std::string> newTitle;
     json::Defaulted<bool> prefixWithCopy;
     std::optional<CopyTitleStyle> copyTitleStyle;

@@ -44,7 +44,7 @@ Result<ParkedCiphertext, Refusal> parse_parked_ciphertext(std::string_view paylo
     return std::move(*parked);
 }
 
-// The keys for one record, and what opens it with them.
+// One record, with the keys that may open it.
 struct Reader {
     EncryptedRecord record;
     const account_scope::KeySession* session; // of a personal record
@@ -161,7 +161,7 @@ inspect_parked_payload(const ParkedRecord& parked, const std::optional<account_s
         return Fail(AppError::NotLoggedIn());
     }
 
-    // The copy no longer knows its workspace: what it is sealed for has to do.
+    // The copy doesn't tell its workspace, so the one in its associated data counts.
     auto workspace = crypto::sealed_personal_workspace_id(text.payloadAad).value_or(std::nullopt);
     if (!workspace && session)
         workspace = session->user_id;

@@ -12,7 +12,7 @@
 // asks what is in it.
 namespace velith::vault {
 
-// A secret that the record has.
+// A secret of the record, which is named but not shown.
 struct WithheldField {
     std::string label;
     std::string reason;
@@ -75,7 +75,7 @@ struct ParkedRecord {
     std::optional<std::string> team_id; // when the payload names none
 };
 
-// With the keys of the signed-in account, if any, and of its teams.
+// Opens the copy with the keys of the signed-in account, if any, and of its teams.
 Result<InspectedPayload, Refusal>
 inspect_parked_payload(const ParkedRecord& parked, const std::optional<account_scope::KeySession>& session,
                        const teams::TeamKeyManager& teams);
