@@ -37,7 +37,7 @@ SftpArchiveCapabilities parse_capabilities(std::string_view probe_output, SftpRo
     host.canExtractTarGz = host.tar && host.gzip;
     host.canExtractTarBz2 = host.tar && host.bzip2;
     host.canExtractTarXz = host.tar && host.xz;
-    // Root packs only in ways that hold their folders open.
+    // As root, only tools may pack that hold each folder open: no other account can swap it for a link then.
     const bool is_root = root_kind != SftpRootKind::Standard;
     host.canCreateZip = is_root ? host.python3 || (host.zip && host.proc) : host.zip || has_python;
     host.canCreateTarGz =

@@ -52,7 +52,7 @@ Result<ArchiveTool, Refusal> archive_tool_for(const SftpArchiveCapabilities& hos
     return host.zip ? ArchiveTool::zip_command : ArchiveTool::python_writer;
 }
 
-// The account whose own files are packed without a question.
+// For a session that acts as root: the account whose files are packed without looking for planted ones.
 std::optional<std::uint32_t> owner_rule_for(const SftpArchiveCapabilities& host, SftpRootKind root_kind) {
     if (root_kind == SftpRootKind::Standard)
         return std::nullopt;
@@ -65,7 +65,8 @@ std::string system_tool_command(ArchiveTool tool, const std::vector<std::string>
         items += " " + posix_quote("./" + name);
     if (tool == ArchiveTool::tar_pipe)
         return fmt::format(R"((set -C; tar -czf - --{} > "$tmp"))", items);
-    // zip passes over what it can't look into, and ends well. "-size" makes find look at every entry.
+    // zip skips folders that it can't read and reports success, so find looks for these first. "-size" makes
+    // find look at every entry.
     return fmt::format(R"(find{0} -size +0 >/dev/null && zip -ryq "$tmp"{0})", items);
 }
 

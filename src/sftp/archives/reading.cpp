@@ -55,7 +55,8 @@ esac)sh";
 constexpr char list_with_busybox[] = R"sh(table=$(unzip -lq "$arch") || return
 printf '%s\n' "$table" | sed -n 's/^ *[0-9]*  [0-9-]\{8,10\} [0-9:]*   //p')sh";
 
-// What a tool says beside its list, such as "Removing leading '/'", would be taken for a member.
+// The tool's messages, such as "Removing leading '/'", are kept apart from its list: they would be taken for
+// members.
 constexpr char quiet_listing[] = R"sh(export arch={}
 {}
 list() {{
@@ -87,10 +88,9 @@ with zipfile.ZipFile(os.environ['arch']) as archive:
             shutil.copyfileobj(source, target))py";
 
 // The destination is split before it gets here, since "$(basename …)" would lose a line feed at a name's end.
-// A folder that had its name before may be full, and the clean-up would empty it. The clean-up first opens
-// the folders that the archive has made read-only.
-// BusyBox's tools restore set-id bits, so nobody else may get in before these are gone. They leave the
-// folder's own mode alone.
+// The clean-up after a failure empties the folder that the script is in. So the script goes on only in a
+// folder that is new, empty and its own. BusyBox's tools restore set-id bits, so other accounts can't enter
+// the folder before these bits are removed. At the end it gets its usual mode.
 constexpr char extraction[] = R"sh(dest={destination}
 above={above}
 name={name}
@@ -119,7 +119,7 @@ if [ "$status" -ne 0 ]; then cleanup_destination; exit "$status"; fi
 find . ! -type l \( -perm -4000 -o -perm -2000 \) -exec chmod ug-s {{}} + || exit
 [ -z "$busybox" ] || chmod +rwx .)sh";
 
-// For root, who would get through wherever another account's link leads.
+// Opens the archive for a session that acts as root: another account's link could lead root to any file.
 constexpr char hold_archive[] = R"sh({library}
 store={store}
 {enter}

@@ -14,8 +14,8 @@ bool unzip_takes_literally(std::string_view path);
 Result<std::string, Refusal> list_script(const SftpArchiveCapabilities& host,
                                          const std::string& archive_path);
 
-// Into a folder that it makes, and removes again when the tool fails. Both paths are absolute. As root it
-// goes through no link that another account may have made.
+// The script unpacks into a new folder, which it removes again when that fails. Both paths are absolute. As
+// root it follows no link that another account may have made.
 Result<std::string, Refusal> extract_script(const SftpArchiveCapabilities& host, SftpRootKind root_kind,
                                             const std::string& archive_path, const std::string& destination);
 

@@ -34,8 +34,8 @@ class SftpClient {
 
     // How long a request may go without a sign of life: 10 s at first.
     void set_timeout(std::chrono::milliseconds timeout);
-    // Ends the stream and wakes every call that waits. It also ends with the last of the client and its
-    // files.
+    // Ends the stream and wakes every call that waits. The stream also ends once the client and all its files
+    // are gone.
     void close();
 
     Answer<std::string> real_path(const std::string& path, const std::stop_token& stop = {});

@@ -11,8 +11,8 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto connection_lost = "The connection to the server was lost";
-// Whoever waits looks at the clock this often: the time-out can change meanwhile, and the clock needn't be
-// the system's.
+// A thread that waits for an answer looks at the clock this often: the time-out can change meanwhile, and
+// tests have a clock of their own.
 constexpr auto between_looks = 100ms;
 // Short requests that wait together leave in one write, up to this size.
 constexpr std::size_t longest_batch = 512 * 1024;
@@ -46,7 +46,8 @@ bool skip(Stream& stream, std::size_t size, const std::stop_token& stop) {
 
 } // namespace
 
-// Guarded by the exchange's lock, until `answered` is set: from then on it is its request's alone.
+// A request and its answer. The exchange's lock guards it until `answered` is set. Then only its Request uses
+// it.
 struct Exchange::Slot {
     std::uint32_t id = 0;
     Bytes packet; // empty once it is sent
@@ -220,7 +221,7 @@ bool Exchange::read_answer(const std::stop_token& stop) {
     {
         auto state = state_.lock();
         const auto found = state->unanswered.find(tells_version ? init_id : head.id);
-        // An answer ahead of its request would get past the guard uncounted.
+        // An answer to a request that wasn't sent yet is skipped: the listing guard hasn't counted it.
         if (found != state->unanswered.end() && found->second->packet.empty())
             slot = found->second;
     }

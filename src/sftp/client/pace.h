@@ -14,8 +14,8 @@ class Pace {
 
     static constexpr std::size_t least = 64 * 1024;
     static constexpr std::size_t most = 16 * 1024 * 1024;
-    // More of it doesn't make a line faster whose answers take no time, and sshd copies all that waits there
-    // for each packet that arrives.
+    // The limit for a server nearby. More bytes in flight wouldn't be faster there, and sshd copies all data
+    // that waits each time a packet arrives.
     static constexpr std::size_t most_nearby = 512 * 1024;
     static constexpr std::chrono::milliseconds tolerated_delay{250};
 
@@ -30,7 +30,7 @@ class Pace {
     void note(std::size_t under_way, Duration took, Duration quickest) {
         using Seconds = std::chrono::duration<double>;
         const double room = Seconds(quickest + tolerated_delay) / Seconds(std::max(took, Duration(1)));
-        // It grows in steps, since many networks let a first burst through faster than what follows it.
+        // The amount grows in steps, since many networks let a first burst through faster than the rest.
         const auto fitting = static_cast<std::size_t>(static_cast<double>(under_way) * std::min(room, 4.0));
         // No line carries more than a byte in a nanosecond.
         const auto useful = std::chrono::nanoseconds(quickest).count();

@@ -16,7 +16,7 @@ Watches& all_watches() {
     return *watches;
 }
 
-// With a slash at its end, so that a folder's path begins those of all that is in it.
+// The normalised path with a slash at its end, so that a folder's path is a prefix of all paths in it.
 std::string plain(const std::string& path) {
     return (std::filesystem::path(path) / "").lexically_normal();
 }
@@ -37,7 +37,7 @@ PathChange::PathChange(const std::string& path) : path_(plain(path)) {
 
 PathChange::PathChange(PathChange&& other) noexcept : path_(std::exchange(other.path_, {})) {}
 
-// Again, for the answers that were given while the change was under way.
+// Tells the watches again, since the server may have given answers while the change was under way.
 PathChange::~PathChange() {
     if (!path_.empty())
         tell_watches();
@@ -46,7 +46,7 @@ PathChange::~PathChange() {
 void PathChange::tell_watches() const {
     const auto watches = all_watches().lock();
     for (auto* watch : *watches)
-        // Nobody knows here where a relative path begins.
+        // A relative path may lead anywhere, so it always counts as changed.
         if (watch->path_.starts_with(path_) || !watch->path_.starts_with('/') || !path_.starts_with('/'))
             watch->changed_ = true;
 }

@@ -3,8 +3,8 @@
 #include <atomic>
 #include <string>
 
-// Who keeps a server's answer about a path for later must learn when velith itself changes something there.
-// The session doesn't count, since two may lead to one server.
+// Code that keeps a server's answer about a path for later must learn when velith itself changes something
+// there. Changes through all sessions count, since two sessions may lead to one server.
 namespace velith::sftp {
 
 class PathWatch {

@@ -9,7 +9,7 @@ namespace velith::sftp {
 
 namespace {
 
-// Only a server with very short pieces gets here before the pace holds it back.
+// This limit matters only for a server that takes very short pieces. With others the pace sets the limit.
 constexpr std::size_t most_pieces = 512;
 constexpr std::size_t shortest_read = 4096;
 
@@ -17,7 +17,7 @@ struct Piece {
     Exchange::Request request;
     std::uint64_t offset;
     std::size_t length;
-    std::size_t under_way; // when it was asked for, itself included
+    std::size_t under_way; // the bytes in flight when it was asked for, its own included
     bool is_rest = false;  // of a piece whose answer was short
 };
 
@@ -87,7 +87,7 @@ class RemoteFile::State {
         return {};
     }
 
-    // After the writes: a server may work on several requests at once.
+    // Waits until all writes are confirmed, since a server may work on several requests at once.
     template <class... Fields>
     Answer<Reply> call(const std::stop_token& stop, PacketType type, const Fields&... fields) {
         TRY(flush(stop));
@@ -120,7 +120,7 @@ class RemoteFile::State {
         return piece;
     }
 
-    // The last one first: the other way round one could still leave after another before it was taken back.
+    // Gives up the last piece first: otherwise a piece could still be sent after an earlier one was given up.
     void give_up_pieces() {
         while (!pieces_.empty())
             pieces_.pop_back();
@@ -138,7 +138,8 @@ class RemoteFile::State {
             length + Exchange::short_answer);
     }
 
-    // Up to the expected end, and one piece there for the server to say that it is the end.
+    // Requests the pieces up to the expected end, and one more, by which the server tells whether the file
+    // ends there.
     void read_ahead() {
         while (offset_ <= expected_size_) {
             const auto left = expected_size_ - offset_;
@@ -168,7 +169,8 @@ class RemoteFile::State {
         unread_ = *data;
         if (piece.offset >= expected_size_)
             expected_size_ = unknown_size;
-        // The short answer before it was not the file's end, so the server gives no more than that at a time.
+        // The short answer before this wasn't the file's end, so the server gives no more than that at a
+        // time.
         if (piece.is_rest)
             limits_.read = std::min(limits_.read, std::max(longest_given_, shortest_read));
         longest_given_ = std::max(longest_given_, data->size());

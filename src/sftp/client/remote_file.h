@@ -27,7 +27,7 @@ struct PieceLimits {
 // without waiting, and discards writes that weren't sent yet.
 class RemoteFile {
   public:
-    // The change is that of a file that is written.
+    // `change` is given for a file that is opened to be written.
     RemoteFile(std::shared_ptr<Exchange> exchange, std::string handle, PieceLimits limits,
                std::optional<PathChange> change = {});
     RemoteFile(RemoteFile&&) noexcept;
@@ -38,7 +38,7 @@ class RemoteFile {
     void expect_size(std::uint64_t size);
     // Before the first read or write.
     void start_at(std::uint64_t offset);
-    // Asks for the first bytes and waits until they have come, for a read() that is to find them there.
+    // Asks for the first bytes and waits until they have come, so that a later read() needn't wait.
     Answer<void> fetch_start(const std::stop_token& stop = {});
     // Goes on where the last call ended, and reads ahead. At least one byte, or 0 at the file's end.
     Answer<std::size_t> read(std::span<std::uint8_t> buffer, const std::stop_token& stop = {});

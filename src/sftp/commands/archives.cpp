@@ -19,7 +19,8 @@ struct ProbedHost {
     SftpArchiveCapabilities tools;
 };
 
-// Before every operation anew, and always as the account that signed in: its id is part of the answer.
+// Looks for the host's tools before every operation. The probe always runs as the account that signed in,
+// since it also tells that account's id.
 Result<ProbedHost, AppError> probe(SftpSessionManager& sessions, const std::string& session_id) {
     const SessionShell shell(*TRY(sessions.get_session(session_id)));
     const auto output = TRY(shell.run_as_login(archives::tools_probe, "probe_archive_capabilities"));

@@ -6,7 +6,7 @@ namespace velith::sftp {
 
 void register_commands(shell::Commands& commands);
 
-// Its groups, each in a file of its own.
+// The groups of commands that it registers, each in a file of its own.
 void register_session_commands(shell::Commands& commands);
 void register_transfer_commands(shell::Commands& commands);
 void register_file_commands(shell::Commands& commands);

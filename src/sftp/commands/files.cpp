@@ -22,8 +22,8 @@ auto in_session(SftpSessionManager& sessions, const std::string& session_id, Ope
     return operation(*sftp, arguments...);
 }
 
-// As root both go through scripts: SFTP works on whole paths, and would follow a link that another account
-// has put on the way.
+// As root, entries are deleted and their permissions changed by scripts: SFTP works on whole paths, and would
+// follow a link that another account has put on the way.
 Result<void, AppError> delete_entry(SftpSessionManager& sessions, const std::string& session_id,
                                     const std::string& path) {
     TRY(check_delete_path(path));

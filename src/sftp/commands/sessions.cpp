@@ -20,7 +20,8 @@ Result<SftpSessionInfo, std::string> sftp_open_session(const shell::App& app, co
     TRY(app.state<ssh::UpdateGate>()->allows("SFTP session"));
     log::info("[SFTP] Command: sftp_open_session for host {}", input.hostEntryId);
     auto opened = open_session_from_input(app, sessions, input);
-    // The last steps can't be cancelled, and only the answer names the session: nobody else could close it.
+    // The page may go away during the last steps, which can't be cancelled. Only the page would have learnt
+    // the session's id, so nobody else could close the session.
     if (opened && page_is_gone(caller)) {
         (void)sessions.close_session(opened->sessionId);
         opened = Fail(AppError::InvalidInput("Connection cancelled"));
@@ -33,7 +34,8 @@ Result<void, std::string> sftp_close_session(SftpSessionManager& sessions, FileW
                                              const std::string& session_id) {
     log::info("[SFTP] Command: sftp_close_session for {}", session_id);
     auto closed = sessions.close_session(session_id);
-    // Afterwards: a file that is being opened either sees that its session is gone, or is found here.
+    // The watchers are stopped after the session is closed: a file that is being opened in another program
+    // meanwhile either sees that its session is gone, or its watcher is found here.
     watchers.stop_all_for_session(session_id);
     return answer(std::move(closed), "sftp_close_session failed for " + session_id,
                   "Failed to close SFTP session");

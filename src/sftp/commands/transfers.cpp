@@ -14,7 +14,8 @@ sftp_enqueue_upload(ssh::UpdateGate& gate, SftpSessionManager& sessions, FileWat
                     const std::string& session_id, const std::string& local_path,
                     const std::string& remote_path, const std::optional<std::string>& batch_id,
                     std::optional<ConflictPolicy> policy) {
-    // What was saved in another program isn't new work: the update itself waits until it is on the server.
+    // The gate refuses new work while an update is due. A file that was saved in another program isn't new
+    // work: the update itself waits until it is uploaded.
     if (!watchers.is_save(local_path, remote_path))
         TRY(gate.allows("file upload"));
     log::debug("[SFTP] Command: sftp_enqueue_upload for session {} local {} → remote {} (batch: {})",
@@ -37,7 +38,7 @@ Result<std::string, std::string> sftp_enqueue_download(ssh::UpdateGate& gate, Sf
         "sftp_enqueue_download failed for " + remote_path, "Failed to enqueue download");
 }
 
-// For a person who waits: a few times a second.
+// Tells the page a few times a second how many files were found.
 FolderReport folder_report(shell::App app, const TransferRequest& request) {
     constexpr std::chrono::milliseconds pause{250};
     return

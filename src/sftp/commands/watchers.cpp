@@ -44,7 +44,7 @@ Result<ActiveWatcher, AppError> open_with_external(const shell::App& app, SftpSe
     const auto path =
         is_open ? remote_path : TRY(without_link(*TRY(sessions.get_session(session_id)), remote_path));
     auto opened = watchers.open_with_external(app, session_id, path, program_path, download);
-    // A session that was closed meanwhile has missed this copy when it removed the others.
+    // If the session was closed meanwhile, its other copies were removed, but not this new one.
     if (const auto session = sessions.get_session(session_id); opened && !session) {
         watchers.stop_all_for_session(session_id);
         return Fail(session.error());

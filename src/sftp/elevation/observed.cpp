@@ -64,7 +64,7 @@ ElevationError failure(const Observed& observed, const ElevationTool& tool,
         return {Kind::WrongPassword};
     if (observed.unexpected_output)
         return {Kind::UnexpectedOutput, *observed.unexpected_output};
-    // That is no refusal: nobody is to be asked for a password because of it.
+    // A lost connection is no refusal by sudo or doas, and must not lead to a question for the password.
     if (observed.is_lost)
         return connection_lost();
     log::info("[SFTP] elevation: {} ended before the program ran (exit status {})", tool.name(),

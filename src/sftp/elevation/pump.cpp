@@ -19,7 +19,7 @@ Result<std::unique_ptr<ssh::Channel>, ElevationError> open_exec(ssh::SshConnecti
     ssh::SshConnection::Opened channel;
     do {
         channel = ask();
-        // sshd still counts a channel whose close reached it together with this request.
+        // sshd may still count a channel that was closed right before this request, so it is asked once more.
         if (finds_no_room(channel))
             channel = ask();
     } while (finds_no_room(channel) && wait_for_room && wait_for_room());
@@ -39,7 +39,7 @@ Pump::Pump(ssh::Channel& channel, StdoutTarget& target, std::optional<std::strin
       password_(std::move(password)) {}
 
 bool Pump::step(const std::stop_token& stop) {
-    // Looked at first: a host that never stops printing always has a next message.
+    // The token is checked before the channel: a host that never stops printing always has a next message.
     if (has_ended_ || stop.stop_requested())
         return false;
     const auto event = channel_.next(stop);

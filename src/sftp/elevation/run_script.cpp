@@ -29,7 +29,8 @@ Result<Command, ElevationError> command_for(const RootAccess* root, const std::s
     return Command{root->tool.with_password(marker, program), marker, root->password};
 }
 
-// Beside the pump: a host may not read before what it prints was taken.
+// Sends the script on a thread of its own, while the pump reads the output: a host may wait with its input
+// until its output was taken.
 class Sending {
   public:
     Sending(ssh::Channel& channel, std::string_view script)
@@ -39,7 +40,7 @@ class Sending {
                   sent_ = channel.end_writing();
           }) {}
 
-    // Once the channel is closed, nothing is left to wait for.
+    // Waits until the script is sent. Call it once the channel is closed, which ends the sending in any case.
     const Result<void, std::string>& outcome() {
         task_.wait();
         return sent_;
@@ -82,8 +83,9 @@ Result<std::string, ElevationError> run_script(ssh::SshConnection& connection, c
         return Fail(std::move(error));
     };
 
-    // A tool could take the script for a password, so there it waits for the marker. Otherwise it must not:
-    // an account that is forced into a file server prints none, and ends only when its input does.
+    // sudo could take the script for a password, so as root it is sent only after the shell has printed its
+    // marker. Without root it is sent at once: an account that may only run a file server never prints the
+    // marker, and its command ends only when its input does.
     std::optional<Sending> sending;
     if (!root)
         sending.emplace(*channel, script);

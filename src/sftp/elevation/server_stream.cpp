@@ -21,7 +21,7 @@ class ServerCommand::Output : public Stream {
     }
 
     Result<void, std::string> write_all(ByteView bytes, std::stop_token) override {
-        // Only a command that prints before it has asked for its password gets here.
+        // Only a command that prints a lot before it has asked for its password can fill this.
         if (bytes_.size() > most_unread)
             return Fail(std::string("Nobody reads the output"));
         bytes_.insert(bytes_.end(), bytes.begin(), bytes.end());
@@ -62,7 +62,7 @@ class ServerCommand::ClientEnd : public Stream {
 
     Result<void, std::string> end_writing() override { return command_->channel_->end_writing(); }
 
-    // No signal of the account reaches a process of root's. The server ends because its input does.
+    // The account can't send a signal to a process of root's. The server ends because its input does.
     void close() override {
         if (!command_->belongs_to_stream_)
             return;

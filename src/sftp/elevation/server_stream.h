@@ -21,7 +21,7 @@ class ServerCommand {
     // the starter can still read why the server didn't start.
     void leave_to_stream() { belongs_to_stream_ = true; }
 
-    // Whoever reads it drives the pump, so a slow client holds the server back without a thread between them.
+    // Reading the stream drives the pump. So a slow client holds the server back, without a further thread.
     static std::unique_ptr<Stream> stream_of(std::shared_ptr<ServerCommand> command);
 
   private:

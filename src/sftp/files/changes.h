@@ -6,11 +6,11 @@
 // Operations that take one request each.
 namespace velith::sftp {
 
-// Empty. One that exists is refused.
+// Creates an empty file, and fails if the name is taken.
 Result<void, AppError> create_file(SftpClient& sftp, const std::string& path);
 Result<void, AppError> create_directory(SftpClient& sftp, const std::string& path);
 Result<void, AppError> rename_entry(SftpClient& sftp, const std::string& from, const std::string& to);
-// The nine bits alone: set-id and sticky bits are cleared.
+// Sets the nine permission bits, and clears the set-id and sticky bits.
 Result<void, AppError> change_permissions(SftpClient& sftp, const std::string& path, std::uint32_t mode);
 
 } // namespace velith::sftp

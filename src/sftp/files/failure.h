@@ -29,7 +29,8 @@ Result<T, AppError> step(Answer<T> answer, std::string_view operation, std::stri
                     [&](const SftpError& error) { return failed_step(operation, what, error.text); });
 }
 
-// Opening a pipe stops a server for all later requests, and a device never ends.
+// The refusal to open anything but a file: opening a pipe stops a server for all later requests, and a device
+// may never end.
 inline AppError not_a_regular_file(const std::string& path) {
     return AppError::InvalidInput("Not a regular file: " + path);
 }

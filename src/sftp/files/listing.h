@@ -8,11 +8,12 @@ namespace velith::sftp {
 
 inline constexpr std::chrono::seconds listing_time_limit{300};
 
-// As the server sent them. The label names the caller in the log.
+// The folder's entries as the server sent them. The label names the caller in the log.
 Result<std::vector<DirEntry>, AppError> read_remote_dir(SftpClient& sftp, const std::string& path,
                                                         std::chrono::seconds limit, std::string_view label);
 
-// Under the path that the server resolves it to: folders first, each group by its names in lower case.
+// Has the path that the server resolves it to. Folders come first, each group sorted by its names in lower
+// case.
 Result<SftpDirListing, AppError> list_dir(SftpClient& sftp, const std::string& path);
 
 // Follows links. Nothing when the request fails, for whatever reason.

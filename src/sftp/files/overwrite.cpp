@@ -41,7 +41,7 @@ void put_back(SftpClient& sftp, const std::string& backup, const std::string& pa
                    restored.error().text);
 }
 
-// Version 3 doesn't rename onto a name that is taken. Gives where the original is now, if there was one.
+// SFTP version 3 doesn't rename onto a name that is taken. Returns the original's new path, if there was one.
 Result<std::optional<std::string>, AppError> move_aside(SftpClient& sftp, const std::string& path) {
     constexpr std::string_view failure = "Failed to move the original file aside";
     const auto present = sftp.lstat(path);
@@ -51,7 +51,7 @@ Result<std::optional<std::string>, AppError> move_aside(SftpClient& sftp, const 
         return Fail(failed_step(operation, failure, "it is a folder"));
     const auto backup = remote_temp_path(path);
     const auto moved = sftp.rename(path, backup);
-    // A server that is only slow still moves it.
+    // A server that is only slow still moves the file, so it is moved back.
     if (!moved && moved.error().kind == SftpError::Kind::timeout)
         put_back(sftp, backup, path);
     TRY(step(moved, operation, failure));
@@ -60,7 +60,8 @@ Result<std::optional<std::string>, AppError> move_aside(SftpClient& sftp, const 
 
 Result<void, AppError> put_in_place(SftpClient& sftp, const std::string& temporary, const std::string& path) {
     constexpr std::string_view failure = "Failed to rename temp file to target";
-    // One step where the server can: a connection lost between the two below leaves no file at the name.
+    // In one step where the server can. If the connection is lost between the two renames below, no file has
+    // the name.
     if (sftp.can_replace())
         if (const auto replaced = sftp.replace(temporary, path); replaced || !replaced.error().is_refusal())
             return step(replaced, operation, failure);
@@ -85,7 +86,7 @@ Result<void, AppError> write_remote_file(SftpClient& sftp, const std::string& pa
         at_first.permissions = *original.permissions & ACCESSPERMS;
     const auto temporary = remote_temp_path(path);
     auto opened = sftp.open(temporary, OpenMode::create_new, at_first);
-    // A server that is only slow still makes it.
+    // A server that is only slow still makes the file.
     if (!opened && !opened.error().is_refusal())
         (void)sftp.remove(temporary);
     auto file = TRY(step(std::move(opened), operation, not_created));

@@ -12,7 +12,7 @@ constexpr std::size_t longest_text = 5 * mebibyte;
 constexpr std::size_t searched_for_nul = 8192;
 constexpr std::size_t chunk_size = 64 * 1024;
 
-// What is wrong with a folder or a missing file is left for the server to say.
+// A folder or a missing file is opened all the same, so that the error is the server's own.
 Result<RemoteFile, AppError> open_regular(SftpClient& sftp, const std::string& path, std::uint64_t most,
                                           std::string_view operation, std::string_view failure) {
     const auto found = sftp.stat(path);

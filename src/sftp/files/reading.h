@@ -4,7 +4,7 @@
 #include "sftp/client/client.h"
 #include "utils/bytes.h"
 
-// Whole files. Pipes, sockets and devices are refused unopened.
+// Reads whole files. Pipes, sockets and devices are refused unopened.
 namespace velith::sftp {
 
 // For the editor: text of at most 5 MiB.

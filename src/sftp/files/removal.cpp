@@ -46,7 +46,7 @@ Result<void, AppError> delete_remote_directory_tree(SftpClient& sftp, const std:
     while (!to_visit.empty()) {
         const auto path = std::move(to_visit.back());
         to_visit.pop_back();
-        // A link may have taken its place since it was listed.
+        // A link may have taken the folder's place since it was listed.
         if (path != root && !TRY(step(sftp.lstat(path), operation, "Failed to inspect directory")).is_dir()) {
             TRY(removed(sftp.remove(path)));
             continue;

@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::uint64_t most_listed_bytes = 64 * 1024 * 1024;
 constexpr std::uint64_t most_listing_replies = 4096;
-// Of a packet that holds a handle and nothing else.
+// The length of the longest packet that holds a handle and nothing else.
 constexpr std::uint32_t longest_with_handle = PacketHead::least_length + 4 + longest_handle;
 
 std::optional<std::string> refusal_of(const PacketHead& head) {
@@ -30,7 +30,7 @@ bool is_tracked(const PacketHead& request) {
            request.length <= longest_with_handle;
 }
 
-// Takes bytes off the front until that many are held. False when they weren't enough.
+// Moves bytes from the front of `bytes` to `held` until it has `size`. False when there weren't enough.
 bool collect(Bytes& held, std::size_t size, ByteView& bytes) {
     const auto taken = bytes.first(std::min(bytes.size(), size - std::min(size, held.size())));
     held.insert(held.end(), taken.begin(), taken.end());

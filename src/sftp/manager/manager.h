@@ -32,7 +32,7 @@ class SftpSessionManager {
                                                                   std::shared_ptr<StoredSftpSession> session);
 
     Result<void, AppError> close_session(const std::string& session_id);
-    // Gives their ids at once, cancels the transfers that run, and hangs them up in the background.
+    // Cancels all transfers that run, and hangs the sessions up in the background. Returns their ids at once.
     std::vector<std::string> close_all_for_owner(std::uint64_t epoch);
 
   private:

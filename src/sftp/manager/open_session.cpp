@@ -26,7 +26,7 @@ struct Destination {
 struct FileServer {
     std::shared_ptr<SftpClient> client;
     std::string home;
-    std::optional<ssh::keys::ParsedKey> parsed_key; // to sign in
+    std::optional<ssh::keys::ParsedKey> parsed_key; // which signed in
 };
 
 struct FailedStep {
@@ -74,13 +74,13 @@ std::vector<std::string> jump_addresses(const ssh::jump::Route& route) {
     return addresses;
 }
 
-// From another network the same address leads to another machine, and what was written for one must not
-// overwrite the files of the other.
+// Behind other jump hosts the same address can be another machine. Files that were saved for one machine must
+// not overwrite those of the other.
 Result<void, AppError> require_same_way(SftpSessionManager& sessions, const SftpOpenSessionInput& input,
                                         const Destination& destination) {
     if (!input.continues)
         return {};
-    const auto before = sessions.get_session(*input.continues); // nothing rests on a closed one
+    const auto before = sessions.get_session(*input.continues); // a closed one has nothing to take over
     if (!before || (*before)->jump_addresses == jump_addresses(destination.route))
         return {};
     return Fail(AppError::InvalidInput(
@@ -113,7 +113,7 @@ Result<FileServer, FailedStep> finish_connect_sftp(ssh::SshConnection& connectio
     return FileServer{std::move(client), std::move(home), std::move(parsed_key)};
 }
 
-// All that can be cancelled.
+// The steps of opening a session that can be cancelled.
 Result<Connected, AppError> connect(const shell::App& app, SftpSessionManager& sessions, std::uint64_t epoch,
                                     const SftpOpenSessionInput& input, const Attempt& attempt) {
     auto& hosts = *app.state<hosts::HostManagerState>();
@@ -170,8 +170,8 @@ Result<Connected, AppError> connect(const shell::App& app, SftpSessionManager& s
                      jump_addresses(route)};
 }
 
-// A change of account cancels all attempts too. The hosts have changed hands by then, the file sessions not
-// yet.
+// A change of account cancels all attempts too. By then the host manager belongs to the new account already,
+// but the file sessions may still belong to the old one.
 AppError why_cancelled(const shell::App& app, std::uint64_t epoch) {
     if (app.state<hosts::HostManagerState>()->lock()->owner_epoch() != epoch)
         return AppError::InvalidInput(account_scope::StaleOwner());
@@ -184,7 +184,8 @@ void hand_over(vault::VaultManager& vault, std::uint64_t epoch, ssh::jump::Parse
             log::warn("[SFTP] Not caching a parsed key of a previous account");
 }
 
-// Root can have any name, but accounts that only serve files can't be asked.
+// Root can have any name, so the host is asked for the user id. An account that may only transfer files can't
+// answer, and is judged by its name.
 SftpPrivilegeMode detect_initial_privilege_mode(ssh::SshConnection& connection, const std::string& username) {
     const auto user_id = elevation::run_script(connection, nullptr, "id -u", elevation::probe_limits);
     if (!user_id) {
@@ -197,7 +198,7 @@ SftpPrivilegeMode detect_initial_privilege_mode(ssh::SshConnection& connection, 
     return is_root ? SftpPrivilegeMode::Elevated : SftpPrivilegeMode::Standard;
 }
 
-// Nobody may ask anything of the session for hours, and it would look open all the while.
+// Tells the page when the connection is lost. Otherwise a session that isn't used would go on looking open.
 void announce_loss(const shell::App& app, const std::string& session_id,
                    std::shared_ptr<ssh::SshConnection> connection) {
     tasks::spawn([app = app, session_id, connection = std::move(connection)]() mutable {

@@ -7,8 +7,8 @@
 // it began with.
 namespace velith::sftp {
 
-// The session keeps the password only when it goes through sudo. After anything but "elevated" it is as it
-// was.
+// The session keeps the password only when it becomes root through sudo. With any outcome but "elevated" the
+// session stays as it was.
 Result<elevation::SftpElevationOutcome, AppError> enable_elevation(SftpSessionManager& sessions,
                                                                    const std::string& session_id,
                                                                    std::optional<SecureString> password);

@@ -16,7 +16,7 @@ std::shared_ptr<SftpClient> StoredSftpSession::active_sftp() {
 }
 
 SftpSessionInfo StoredSftpSession::set_elevated(std::shared_ptr<ElevatedBackend> backend) {
-    // Dropped outside the locks: the end of a client waits for its threads.
+    // The old backend is destroyed outside the locks, since the end of a client waits for its threads.
     const auto before = std::exchange(*elevated_.lock(), backend);
     const auto described = info.lock();
     described->privilegeMode =
@@ -28,7 +28,7 @@ SftpSessionInfo StoredSftpSession::set_elevated(std::shared_ptr<ElevatedBackend>
 }
 
 void StoredSftpSession::hang_up(const std::string& description) {
-    // First, so that nobody waits on for as long as a silent host keeps the goodbye waiting.
+    // The clients are closed first, to end all calls that wait: a silent host can delay the disconnect below.
     if (const auto backend = elevated_backend())
         backend->sftp->close();
     sftp->close();

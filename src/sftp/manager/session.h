@@ -25,7 +25,7 @@ class StoredSftpSession {
                       std::shared_ptr<ssh::SshConnection> ssh = nullptr,
                       ssh::jump::JumpChain jump_chain = {});
 
-    // The one that file operations must use.
+    // The client that file operations must use: root's, while the session is elevated.
     std::shared_ptr<SftpClient> active_sftp();
 
     std::shared_ptr<ElevatedBackend> elevated_backend() { return *elevated_.lock(); }
@@ -39,7 +39,7 @@ class StoredSftpSession {
     // route.
     void hang_up(const std::string& description);
 
-    // Of its jump hosts, in the order in which they are passed. Set before anybody else has the session.
+    // In the order in which the jump hosts are passed. Set before anybody else has the session.
     std::vector<std::string> jump_addresses;
     const bool root_login;
     const std::shared_ptr<SftpClient> sftp;

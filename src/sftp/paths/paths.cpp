@@ -54,7 +54,7 @@ std::string remote_temp_path(std::string_view path) {
     const auto name = remote_name(path);
     const auto folder = path.substr(0, path.size() - name.size());
     const auto ending = fmt::format(".velith-{}.tmp", to_hex(random::os_random<16>()));
-    // A long name is cut, between two characters, so that the whole is still a name.
+    // A long name is cut between two characters, so that the result isn't too long for a file's name.
     auto kept = std::min(name.size(), NAME_MAX - 1 - ending.size());
     while (kept > 0 && kept < name.size() && (name[kept] & 0xc0) == 0x80)
         --kept;

@@ -40,7 +40,7 @@ std::string library() {
 }
 
 std::string enter_listed_folder(std::string_view variable) {
-    // The dot keeps a line feed at the end of the folder's name.
+    // The dot after the path keeps a line feed at the end of the folder's name, which "$(…)" would drop.
     return fmt::format(R"sh(if ! cd -P -- "${0}" 2>/dev/null; then
 printf '%s\n' "No such file or directory: ${0}"; exit 2
 fi

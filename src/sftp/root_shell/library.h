@@ -17,7 +17,7 @@ std::string enter_listed_folder(std::string_view variable);
 // The prefix and 32 random hexadecimal digits.
 std::string private_name(std::string_view prefix);
 
-// What velith_chmod reads.
+// The lines that set the shell variables which velith_chmod reads.
 std::string chmod_variables(std::string_view name, std::string_view shown, std::uint32_t mode,
                             std::optional<std::uint32_t> listed_uid);
 

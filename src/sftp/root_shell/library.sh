@@ -40,7 +40,8 @@ velith_perm() {
     printf %o "$velith_bits"
 }
 
-# GID UID. Lines with + or - bring in the accounts of a network directory, which can't be seen from here.
+# GID UID. Whether nobody but that account and root is in the group. Lines that begin with + or - bring in the accounts
+# of a network directory, which can't be seen from here.
 velith_private_group() {
     awk -F: -v gid="$1" -v uid="$2" '
         /^[+-]/ { shared = 1; next }
@@ -186,7 +187,7 @@ velith_chmod_file() (
         velith_stat .. || exit 1
         velith_only_owner_writes "$velith_owner" || velith_refuse @HARD_LINK_SHARED_FOLDER@"$shown" 5
     elif velith_foreign_links; then
-        # Whoever planted the file may have removed their name of it since, so the count proves nothing.
+        # Whoever planted a hard link here may have removed the file's other name since, so the count proves nothing.
         velith_stat .. || exit 1
         velith_only_owner_writes "$velith_owner" || velith_refuse @FOREIGN_LINK_SHARED_FOLDER@"$shown" 5
     fi
@@ -270,8 +271,8 @@ velith_hold_archive() {
     [ ! -e /proc/self/fd/3 ] || arch=/proc/self/fd/3
 }
 
-# BUILT PLACE NAME. A hard link never replaces anything. BUILT must have a name that nothing else on the host has:
-# the link that went astray is removed by a path that another account can change.
+# BUILT PLACE NAME. Gives the file BUILT the name PLACE by a hard link, which never replaces anything. BUILT must have a
+# name that nothing else on the host has: a link that landed in a folder is removed by a path that others can change.
 velith_place() {
     if velith_said=$(ln -n -- "$1" "$2" 2>&1); then
         [ ! -L "$2" ] && [ "$1" -ef "$2" ] && return 0
@@ -283,7 +284,7 @@ velith_place() {
     return 1
 }
 
-# COUNT. Whoever takes an archive for whole may delete the originals.
+# COUNT. Tells how many files were left out, if any: somebody who takes the archive for whole may delete the originals.
 velith_tell_left_out() {
     [ "${1:-0}" != 0 ] || return 0
     printf '%s' "The archive was made, but files were left out: $1. "@LEFT_OUT_RULE@

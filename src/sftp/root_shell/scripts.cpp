@@ -44,7 +44,7 @@ if stat.S_ISDIR(os.lstat(name).st_mode):
 else:
     os.unlink(name))py";
 
-// BusyBox's rm is left out on purpose: it walks by paths.
+// BusyBox's rm isn't used: it walks by paths, where another account can put a link at any moment.
 constexpr char delete_script[] = R"sh({library}
 parent={parent}
 name={name}

@@ -32,7 +32,7 @@ Result<std::string, AppError> staged_archive_script(std::string_view base, std::
                                                     const std::vector<std::string>& names, bool is_zip,
                                                     std::uint32_t session_uid);
 
-// The refusal of an archive.
+// The text for a host on which root has no safe tool to create an archive.
 std::string no_safe_root_tool(bool is_root_login);
 
 } // namespace velith::sftp::root_shell

@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-// What root's scripts say, in the same words on the road through the shell and on the one through Python.
+// What root's scripts say. Their shell functions and their Python programs use the same words.
 namespace velith::sftp::root_shell {
 
 inline constexpr std::string_view folder_moved = "The folder is not where it was when it was listed: "

@@ -41,7 +41,8 @@ preflight::Proceed generate_rename_path(JobRun& run, const End& target) {
             status_of(run, {path, target.is_local}, target.is_local ? Links::keep : Links::follow);
         if (taken || !run.claim_destination(path))
             continue;
-        // A name that only seems free because the server was silent must not cost the file that has it.
+        // If the server didn't answer, a file may have the name after all. `Proceed` says so, and then the
+        // upload creates its file exclusively.
         return taken.error().unanswered ? preflight::Proceed{taken.error()} : preflight::Proceed{};
     }
     run.claim_destination(path_with(id::generate()));
@@ -71,13 +72,14 @@ preflight::Outcome conflict_preflight(JobRun& run) {
     const End& target = is_upload ? remote : local;
 
     const auto seen = status_of(run, source, Links::follow);
-    // Without an answer it could be a pipe, or a newer file that would be skipped and shown as done.
+    // If the server didn't answer, the source could be a pipe. Or it could be the newer file, which would be
+    // skipped and shown as done.
     if (!seen && seen.error().unanswered) {
         const auto& why = seen.error().unanswered->text;
         return preflight::Failed{
             failed_step("conflict_preflight", "Failed to open remote file", why).display()};
     }
-    // A source that is missing is told by the attempt to open it.
+    // If the source is missing, the attempt to open it tells that later.
     const auto own = seen.value_or(FileStatus());
     run.source = own;
     if (own.kind == Kind::folder)
@@ -91,7 +93,7 @@ preflight::Outcome conflict_preflight(JobRun& run) {
         return preflight::Proceed{.found_nothing = found.error()};
     run.target = *found;
 
-    // Its own half would pass for the newer file, or for one that needs no transfer.
+    // What stands there can be this job's own unfinished file, which could pass for a newer or complete one.
     const auto policy = run.owns_destination ? ConflictPolicy::Overwrite
                                              : run.job.conflictPolicy.value_or(ConflictPolicy::Ask);
     switch (policy) {

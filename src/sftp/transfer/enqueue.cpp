@@ -72,7 +72,8 @@ Result<void, AppError> ensure_remote_directory(SftpClient& sftp, const std::stri
     return {};
 }
 
-// Most of them are new. One that can't be made is looked at.
+// Most of the folders are new, so all are made without a look first. Only when that fails, the server is
+// asked what is there.
 Result<void, AppError> ensure_remote_directories(SftpClient& sftp, const std::string& root,
                                                  const std::vector<FolderTree::Folder>& folders) {
     const auto path_of = [&](const FolderTree::Folder& folder) {

@@ -100,7 +100,8 @@ Result<RemoteFile, AppError> open_source(JobRun& run, std::string_view where) {
     return step(run.open_source(), where, "Failed to open remote file");
 }
 
-// With the first bytes that it has already.
+// Opens the server's file to write on behind the `size` bytes that an earlier run has sent. Without any, the
+// file is emptied.
 Result<RemoteFile, AppError> create_upload_target(JobRun& run, std::optional<NoStatus> found_nothing,
                                                   std::uint64_t size) {
     const auto& path = run.job.remotePath;
@@ -113,7 +114,8 @@ Result<RemoteFile, AppError> create_upload_target(JobRun& run, std::optional<NoS
     const auto mode = size > 0 ? OpenMode::create_or_keep : OpenMode::create_or_truncate;
     auto file = found ? run.open_remote(mode)
                       : run.open_remote(OpenMode::create_new, {.permissions = run.new_permissions});
-    // A server whose answer is late has made or emptied the file all the same: if we know what was there.
+    // A server whose answer comes too late has made or emptied the file all the same, so what is there is
+    // this job's. If it is unknown what was there before, the file may be somebody else's.
     const bool was_answered = found || !found.error().unanswered;
     if (file || (was_answered && !file.error().is_refusal()))
         run.set_owns_destination(true);
@@ -122,8 +124,8 @@ Result<RemoteFile, AppError> create_upload_target(JobRun& run, std::optional<NoS
     return step(std::move(file), in_upload, "Failed to create remote file");
 }
 
-// The source behind the bytes that are here already. Nothing when the last of them aren't the source's:
-// another server can have a file of the same path, size and time.
+// Opens the source to read on behind the `size` bytes that an earlier run has brought. Nothing when the last
+// of these bytes aren't the source's: another server can have a file of the same path, size and time.
 std::optional<RemoteFile> source_behind(JobRun& run, std::uint64_t size) {
     Bytes ours(std::min<std::uint64_t>(size, buffer_size)), theirs(ours.size());
     const auto half = open_local(run.job.localPath, O_RDONLY | O_NOFOLLOW);
@@ -259,7 +261,8 @@ Result<void, AppError> execute_job_upload(JobRun& run, std::optional<NoStatus> f
         leave_half();
         return Fail(was_cancelled(run) ? cancellation("Transfer cancelled") : copied.error());
     }
-    // Both travel beside what is waited for: a small file takes three round trips, not five.
+    // Opening the file to read it back and closing it are requested before the answers to earlier requests
+    // have come: so a small file takes three round trips, not five.
     auto opened = run.sftp->begin_open_to_read(run.job.remotePath);
     TRY(logged(target.flush(run.stalled), in_upload, "Failed to flush"));
     auto closing = target.begin_close();
@@ -269,7 +272,7 @@ Result<void, AppError> execute_job_upload(JobRun& run, std::optional<NoStatus> f
         return Fail(IoError::other("Hash mismatch after upload"));
     }
     // A server that writes to a network drive reads back from its own memory, and may learn only now that the
-    // drive is full. Its silence says nothing against a copy that was checked.
+    // drive is full. If it doesn't answer at all, the copy still counts, since it was checked.
     if (const auto closed = closing(run.stalled); !closed && closed.error().is_refusal())
         TRY(logged(closed, in_upload, "Failed to flush"));
     run.set_owns_destination(false);

@@ -8,7 +8,8 @@
 // has written; one that fails leaves it, and the next goes on from there. So does a download that was paused.
 namespace velith::sftp {
 
-// Whether both ends hold the same bytes. Opening the destination would empty a file that is its own source.
+// Whether source and destination hold the same bytes. They may be one and the same file, which opening the
+// destination would empty.
 Result<bool, AppError> has_equal_ends(JobRun& run);
 
 // Verifies the upload by reading it back and comparing digests. If the conflict check found no file, it

@@ -11,10 +11,10 @@ struct FileStatus {
     Kind kind = Kind::regular;
     std::uint64_t size = 0;
     std::optional<std::int64_t> modified; // in seconds
-    std::uint32_t permissions = 0777;     // the nine bits, all of them where nobody tells
+    std::uint32_t permissions = 0777;     // the nine bits, all of them if they are unknown
 
-    // With which a copy is made. What its owner keeps from other accounts must not become open to them on its
-    // way to another computer.
+    // The permissions of a copy. What its owner keeps from other accounts must not become open to them on
+    // another computer.
     std::uint32_t of_copy() const {
         return kind == Kind::folder ? 0700 | permissions : 0600 | (permissions & 0666);
     }

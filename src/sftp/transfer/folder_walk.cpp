@@ -48,7 +48,7 @@ void sort_by_path(std::vector<Item>& items, Path path_of = {}) {
     std::ranges::move(ordered | std::views::values, items.begin());
 }
 
-// Without recursion: the depth of a tree must not be that of the stack.
+// Walks a tree without recursion, so that a deep one can't overflow the stack.
 class Walk {
   public:
     Walk(const std::string& root, const FolderReport& report) : to_list_{{root}}, report_(report) {}
@@ -88,7 +88,7 @@ class Walk {
     FolderTree tree_;
 };
 
-// From the last name to the first: folders come off the stack the other way round.
+// The entries of a folder, from the last name to the first: the walk takes folders off the end of its list.
 std::vector<Place> children(const Place& folder, std::vector<std::string> names) {
     sort_by_path(names);
     std::vector<Place> places;
@@ -118,7 +118,8 @@ Result<std::vector<std::string>, AppError> local_names(const std::string& folder
     return std::move(*names);
 }
 
-// No folder here could hold it. The names of a few levels could add up to gigabytes.
+// A path that couldn't be made on this computer. Without this limit, names that a server makes up could add
+// up to gigabytes.
 bool is_too_long(const Place& entry) {
     return entry.relative_path.size() > PATH_MAX;
 }
@@ -163,8 +164,8 @@ class ListingUnderWay {
     tasks::Task task_; // last: it uses the listing
 };
 
-// A link that leads to no file stays a link. One about which the server says nothing might be a file that the
-// download would lack.
+// A link to a file gets the file's status, and other links stay links. Fails when the server doesn't answer
+// where a link leads: it might be a file, which the download would lack.
 Answer<FileStatus> inspect_remote(SftpClient& sftp, const std::string& path, Pending<Attributes> question) {
     const auto own = status_from(TRY(question({})));
     if (own.kind != Kind::link)

@@ -23,7 +23,8 @@ Found JobRun::remote_status(const std::string& path, Links links) {
 Answer<RemoteFile> JobRun::open_source() {
     if (auto source = asked_ahead ? asked_ahead->source(sftp, stalled) : std::nullopt)
         return *std::move(source);
-    // Opening a pipe that has taken the file's place would hold the server's process for ever.
+    // The status is asked again if the last one was an early answer: a pipe may have taken the file's place
+    // since, and opening that would block the server's process for ever.
     if (std::exchange(has_old_status, false)) {
         const auto found = velith::sftp::remote_status(*sftp, job.remotePath, Links::follow, stalled);
         if (found && found->kind != FileStatus::Kind::regular)
@@ -40,7 +41,7 @@ Answer<RemoteFile> JobRun::open_remote(OpenMode mode, const Attributes& attribut
         auto file = sftp->open(job.remotePath, mode, attributes, stalled);
         if (file || !file.error().is(StatusCode::failure) || tries_left == 0)
             return file;
-        // The files that are open ahead may be all that the server allows.
+        // The files that are open ahead for later jobs may be all that the server allows, so they are closed.
         const auto line = queue->lock()->look_ahead.make_room(job.sessionId);
         auto record = line->lock();
         if (record->held > 0)

@@ -6,18 +6,19 @@
 
 namespace velith::sftp {
 
-// One run of a job, with its share of the queue.
+// One run of a job, and all that it needs for that.
 struct JobRun {
     ~JobRun();
 
-    // These take what was asked before the job ran, as far as it is still good.
+    // The first two use answers that the server gave before the job ran, if these are still fresh.
     Found remote_status(const std::string& path, Links links);
     Answer<RemoteFile> open_source();
     Answer<RemoteFile> open_remote(OpenMode mode, const Attributes& attributes = {});
 
-    // How much of the file an earlier run has brought.
+    // How many bytes of the file an earlier run has brought, behind which this one goes on.
     std::uint64_t take_half();
-    // False when the job is cancelled, and not only paused: then nobody wants what it has brought.
+    // Notes for the next run how many bytes this one has brought. False when the partial file is to be
+    // removed instead, as after a cancel.
     bool keep_half(std::uint64_t size);
 
     void report_progress(std::uint64_t transferred);
@@ -30,9 +31,9 @@ struct JobRun {
     bool owns_destination = false;
     FileStatus source, target; // as the conflict check has found them
     std::shared_ptr<SftpClient> sftp;
-    std::shared_ptr<AskedAhead> asked_ahead; // null when nothing was
-    bool has_old_status = false;             // the last one came from there
-    bool found_nothing_ahead = false;        // at the destination of an upload
+    std::shared_ptr<AskedAhead> asked_ahead; // null when nothing was asked before the run
+    bool has_old_status = false;             // the last status came from `asked_ahead`
+    bool found_nothing_ahead = false;        // `asked_ahead` knew of no file at the destination
     SharedQueueState queue;
     shell::App app;
     TransferActivity activity;

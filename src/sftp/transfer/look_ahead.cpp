@@ -8,11 +8,12 @@ namespace velith::sftp {
 
 namespace {
 
-// An upload takes several round trips after the status of its target, so these few are always there in time.
+// How many uploads are asked about ahead. An upload takes several round trips once the status of its target
+// is known, so the next few answers are always there in time.
 constexpr std::size_t most_targets = 8;
 // Larger files are opened but not fetched ahead: the line is busy with their bytes anyway.
 constexpr std::uint64_t most_fetched = Pace::least;
-// What waits behind as many large files as run at once would be too old in its turn.
+// Two large files can run at once. Answers for a job behind them would be too old when its turn comes.
 constexpr std::size_t most_large_files = 2;
 
 bool is_download(const TransferJob& job) {

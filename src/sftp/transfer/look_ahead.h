@@ -17,7 +17,7 @@ inline constexpr std::chrono::seconds best_before{2};
 
 // What the questions that were asked ahead have shown of a session's line and server.
 struct LineRecord {
-    std::size_t most_files = 32; // that may be asked for
+    std::size_t most_files = 32; // that may be opened ahead
     std::size_t under_way = 0;   // bytes of files
     std::size_t held = 0;        // files that are or may soon be open ahead
     Pace pace;
@@ -37,12 +37,13 @@ class AskedAhead {
     // Waits for the answers, and keeps them until they are taken, dropped or too old.
     void ask(std::shared_ptr<SftpClient> sftp);
 
-    // For the job. Both wait for an answer that is under way and give it once; without one, ask now.
+    // For the job that runs. Both wait for an answer that is under way, and give it once. When they give
+    // nothing, the job has to ask the server itself.
     std::optional<Found> status(const std::shared_ptr<SftpClient>& sftp, const std::string& path, Links links,
                                 const std::stop_token& stop);
     std::optional<RemoteFile> source(const std::shared_ptr<SftpClient>& sftp, const std::stop_token& stop);
 
-    // Its file is closed soon.
+    // Gives up the answers. The file that was opened ahead is closed soon.
     void drop() { dropped_.request_stop(); }
 
     bool is_current(const std::shared_ptr<SftpClient>& sftp) const;
@@ -66,7 +67,7 @@ class AskedAhead {
     const SharedLineRecord line_;
     const std::size_t behind_;
     const std::size_t size_; // of what is fetched
-    std::size_t under_way_;  // when it was asked for, itself included
+    std::size_t under_way_;  // the line's bytes in flight when this was asked, its own included
     std::stop_source dropped_;
     Watched<Answers> answers_{Rank::sftp_client};
 };
@@ -86,7 +87,7 @@ class LookAhead {
     // For the job that starts. Null when nothing was asked.
     std::shared_ptr<AskedAhead> take(const TransferJob& job);
     void drop(const TransferJob& job);
-    // Closes what is open ahead in a session, and gives what tells when that is done.
+    // Closes the files that are open ahead in a session. The returned record tells when that is done.
     SharedLineRecord make_room(const std::string& session_id);
     void drop_session(const std::string& session_id);
     void drop_all();

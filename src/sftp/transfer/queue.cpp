@@ -133,7 +133,7 @@ Result<void, AppError> TransferQueue::cancel_job(const std::string& job_id) {
         if (is_finished(job.record.status))
             return warn_cannot("cancel", job.record);
         state.fire_token(job_id);
-        // A running one is told as cancelled when its file is gone.
+        // A running job becomes "cancelled" only when its partial file is removed.
         if (job.record.status == Running)
             return;
         state.remove_half(job);

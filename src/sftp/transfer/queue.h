@@ -27,7 +27,7 @@ class TransferQueue {
     std::vector<TransferJob> list_all_jobs();
     std::vector<TransferBatch> list_batches(const std::string& session_id);
     std::optional<JobConflictPayload> get_job_conflict(const std::string& job_id);
-    // With the batches that this leaves empty.
+    // Also removes the batches that this leaves empty.
     void clear_finished_jobs(const std::string& session_id);
 
     Result<void, AppError> pause_job(const std::string& job_id);

@@ -44,7 +44,7 @@ struct QueueState {
     bool has_active_token(const std::string& job_id) const { return cancel_tokens.contains(job_id); }
 
     void fire_token(const std::string& job_id);
-    // For a job that doesn't run and won't go on. An upload leaves none when it is paused.
+    // Removes the partial file of a download that doesn't run and won't go on. Paused uploads leave none.
     void remove_half(StoredJob& job);
 
     shell::App app;

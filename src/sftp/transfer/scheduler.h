@@ -8,7 +8,7 @@
 
 namespace velith::sftp {
 
-// The file that a job writes. Two jobs that write one file at once destroy it. The session doesn't count,
+// The file that a job writes. Two jobs that write one file at once destroy it. The session isn't compared,
 // since two sessions may lead to one server, or to servers that share a folder.
 struct Destination {
     bool is_remote = false;

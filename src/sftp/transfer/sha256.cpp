@@ -7,7 +7,7 @@
 
 namespace velith::sftp {
 
-// Two digests that both went wrong would be equal.
+// Ends the program if a digest can't be computed: two failed digests would be equal and prove nothing.
 static void require(bool done) {
     if (!done)
         fatal("SHA-256 is not available");

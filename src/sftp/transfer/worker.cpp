@@ -31,13 +31,14 @@ std::shared_ptr<JobRun> start_next(const SharedQueueState& queue, const ClientOf
     state.unlock();
     const auto client = client_of(session_id);
 
-    // Meanwhile the other thread may have taken the job, and a change of account found no token to fire.
+    // While the queue was unlocked, the other thread may have taken the job. Or the account has changed,
+    // which cancels only the jobs that run already.
     state = queue->lock();
     const auto* next = next_job(*state);
     if (!next || next->sessionId != session_id || state->owner_changes != owner_changes)
         return nullptr;
     auto& job = *state->find(next->jobId);
-    queue->notify(); // its going can open the way for another session's job
+    queue->notify(); // without this job in the queue, another session's job may be next
     if (!client) {
         state->set_job_status(job, JobStatus::Failed, "SFTP session no longer exists");
         return nullptr;
@@ -94,7 +95,7 @@ Ending check_and_execute(JobRun& run) {
     const auto executed = run.job.direction == SftpTransferDirection::Upload
                               ? execute_job_upload(run, proceed.found_nothing)
                               : execute_job_download(run);
-    // Somebody has made the file since the look ahead found none.
+    // Somebody has made a file since an early answer said that the destination is free, so check again.
     if (!executed && std::exchange(run.found_nothing_ahead, false) && !run.owns_destination)
         return check_and_execute(run);
     return executed ? Ending{JobStatus::Completed} : ending_of(job_id, executed.error());
@@ -123,7 +124,7 @@ void record(QueueState& state, const std::string& job_id, Ending ending) {
     auto* job = state.find(job_id);
     if (!job || is_finished(job->record.status))
         return;
-    // It was paused, and perhaps resumed already. A run that the pause came too late for keeps its result.
+    // The job was paused, and perhaps resumed already. A run that ended before the pause keeps its result.
     if (job->record.status != JobStatus::Running && ending.status == JobStatus::Cancelled)
         return;
     if (ending.question)

@@ -82,7 +82,7 @@ Result<fs::path, IoError> create_edit_copy(const fs::path& session_folder, const
         return Fail(IoError::last());
     auto copy = folder / leaf_name;
     if (const auto written = write_copy(copy, content, O_EXCL); !written) {
-        cleanup_local_file(copy); // half a file would go on filling the memory that the desktop lives on
+        cleanup_local_file(copy); // the runtime folder is memory, which half a file would go on filling
         return Fail(written.error());
     }
     return copy;

@@ -17,7 +17,7 @@ std::filesystem::path edit_root();
 // Nothing for an id that could lead out of the root.
 std::optional<std::filesystem::path> session_folder(std::string_view session_id);
 
-// Makes it, or narrows its mode. A link or another user's folder is refused.
+// Makes the folder, or closes an existing one to others. Refuses a link and another user's folder.
 Result<void, IoError> ensure_private_dir(const std::filesystem::path& folder);
 
 std::string local_leaf_name(std::string_view remote_path);
@@ -25,10 +25,10 @@ std::string local_leaf_name(std::string_view remote_path);
 Result<std::filesystem::path, IoError> create_edit_copy(const std::filesystem::path& session_folder,
                                                         const std::string& leaf_name, ByteView content);
 
-// Into the same file: a program that keeps it open must go on saving to the one that is watched.
+// Writes into the same file: a program that keeps it open must go on saving to the one that is watched.
 Result<void, IoError> rewrite_edit_copy(const std::filesystem::path& copy, ByteView content);
 
-// With its folder, where editors leave backups and swap files of the same text.
+// Removes the copy with its folder, where editors leave backups and swap files of the same text.
 void cleanup_local_file(const std::filesystem::path& copy);
 
 } // namespace velith::sftp

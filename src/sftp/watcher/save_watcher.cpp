@@ -105,7 +105,7 @@ Result<void, IoError> SaveWatcher::overwrite(Id id, ByteView content,
     state.unlock();
 
     const auto written = rewrite_edit_copy(path, content);
-    // What a failed write has left is no save either.
+    // What a failed write leaves in the copy must not count as a program's save either.
     auto digest = written ? digest_of(content) : digest_of_file(path);
 
     state = current();
@@ -208,7 +208,8 @@ void SaveWatcher::run(const std::stop_token& stop) {
         std::vector<Id> no_longer_deaf;
         state = current();
         for (auto& [id, copy] : state->copies) {
-            // A program that was killed has closed its file too, whole or not. Its waiter knows which it was.
+            // A program that was killed has closed its file too, whole or not. So once the program has ended,
+            // the thread that waits for it decides whether this is a save.
             if (copy.due && *copy.due <= now() && !(copy.program && has_process_ended(copy.program))) {
                 copy.due.reset();
                 copy.stamp = stamp_of(copy.path);

@@ -18,7 +18,8 @@ namespace velith::sftp {
 struct SaveDelays {
     std::chrono::milliseconds after_close{300};
     std::chrono::milliseconds while_open{2000};
-    // After a write of our own, which a program may answer by writing the same again.
+    // After velith has written a copy, a program may write the same text again. For this long only another
+    // text counts as a save.
     std::chrono::milliseconds deaf{2000};
 };
 
@@ -31,10 +32,11 @@ class SaveWatcher {
 
     explicit SaveWatcher(SaveDelays delays) : delays_(delays) {}
 
-    // `report` tells of a whole save. It runs under this object's lock, so it only posts.
+    // `report` is called for each whole save. It runs under this object's lock, so it must not wait.
     Result<Id, IoError> add(const std::filesystem::path& copy, std::function<void()> report);
     void set_program(Id id, pid_t program);
-    // True when the copy alone holds a save. `reports_due` tells of one that hasn't been reported yet.
+    // True when the copy holds a save that isn't on the server. With `reports_due`, a save that wasn't
+    // reported yet is reported now.
     bool remove(Id id, bool reports_due = false);
 
     // Reports the save that isn't on the server once more. False when there is none.
@@ -68,7 +70,7 @@ class SaveWatcher {
         pid_t program = 0;
         bool is_open = false;
         bool is_unsent = false;
-        std::uint64_t notices = 0; // also those while deaf
+        std::uint64_t notices = 0; // also those after a write of our own
         std::uint64_t changes = 0;
         std::optional<Time> due;
         std::optional<OwnWrite> own_write;
@@ -82,9 +84,9 @@ class SaveWatcher {
         Copy* find(Id id);
     };
 
-    // With all that has happened up to now taken in.
+    // Takes in all notices that have come up to now, and gives the locked state.
     Guarded<State>::Lock current();
-    // The same, and a deaf copy was compared with what we wrote.
+    // The same. If velith has written the copy lately, it is also compared with what velith wrote.
     Guarded<State>::Lock settled(Id id);
     void take_notice(Copy& copy, std::uint32_t mask) const;
     void note_change(Copy& copy) const;

@@ -33,12 +33,12 @@ struct FileWatcherManager::Shared {
         Watchers ended; // their programs have ended, and their last reports are unanswered
         // A copy can outlast its watcher and its session, but not the account.
         std::set<std::string> sessions_with_copies;
-        std::set<std::string> unsent; // copies without a watch that alone hold a save
+        std::set<std::string> unsent; // copies without a watch whose save isn't on the server
     };
 
     explicit Shared(SaveDelays delays) : saves(delays) {}
 
-    // True when the copy alone holds a save.
+    // True when the copy holds a save that isn't on the server.
     bool end_watch(const Watcher& watcher, bool reports_due = false) {
         const auto& copy = watcher.info.localPath;
         table.lock()->unsent.insert(copy); // first: an upload may complete at once
@@ -64,7 +64,7 @@ void report_end(shell::App app, const ActiveWatcher& info) {
     (void)app.emit("sftp://file-watcher-stopped", info.watchId);
 }
 
-// The program itself, or its desktop entry.
+// `program_path` is the program itself, or its desktop entry.
 Result<pid_t, AppError> launch_external_program(const std::string& program_path, const fs::path& copy) {
     const auto fail = [&](const IoError& error) {
         return Fail(IoError{error.code, fmt::format("Failed to launch '{}': {}", program_path, error.text)});
@@ -83,7 +83,7 @@ Result<pid_t, AppError> launch_external_program(const std::string& program_path,
 }
 
 fs::file_time_type time_of(const std::string& copy) {
-    std::error_code ignored; // then it is the earliest
+    std::error_code ignored; // a missing file has the earliest time
     return fs::last_write_time(copy, ignored);
 }
 
@@ -179,7 +179,7 @@ bool FileWatcherManager::is_save(const std::string& local_path, const std::strin
            });
 }
 
-// Through any session: after a lost line the saves go up through a new one.
+// The job's session isn't compared: after a lost connection, saves are uploaded through a new session.
 std::function<void()> FileWatcherManager::upload_begins(const TransferJob& job) {
     if (job.conflictPolicy != ConflictPolicy::Overwrite)
         return {};

@@ -35,24 +35,24 @@ class FileWatcherManager {
 
     explicit FileWatcherManager(SaveDelays delays = {});
 
-    // The watcher lasts until that program ends. A file that has one gets its copy refreshed, and the program
-    // is started on it once more.
+    // The file's watcher lasts until the program ends. If the file has a watcher already, its copy is
+    // refreshed, and the program is started on it once more.
     Result<ActiveWatcher, AppError> open_with_external(const shell::App& app, const std::string& session_id,
                                                        const std::string& remote_path,
                                                        const std::string& program_path,
                                                        const Download& download);
 
-    // For a text that is on the server already.
+    // Writes a text that is on the server already into the copy, which doesn't count as a save.
     Result<void, AppError> write_and_suppress(const std::string& watch_id, std::string_view content);
 
     // Whether that upload brings back what a program has saved.
     bool is_save(const std::string& local_path, const std::string& remote_path) const;
 
-    // For the transfer queue. The answer is to be called when the upload has completed.
+    // For the transfer queue, which calls the returned function when the upload has completed.
     std::function<void()> upload_begins(const TransferJob& job);
 
-    // A page may be loaded again between a report and its upload. With "sftp://file-session-taken-over" the
-    // next one says that it is there, and hears the report too.
+    // A page may be loaded again between the report of a save and its upload. The new page then sends
+    // "sftp://file-session-taken-over", and gets the report again.
     void listen_for_pages(shell::App app);
 
     std::vector<ActiveWatcher> list_for_session(const std::string& session_id);
