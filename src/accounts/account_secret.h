@@ -19,7 +19,7 @@ struct CurrentSecretProof {
 };
 BOOST_DESCRIBE_STRUCT(CurrentSecretProof, (), (exportKey))
 
-// For a vault of this device.
+// The password itself, for a vault that only this device has.
 struct LocalPasswordProof {
     Password password;
 };
@@ -30,7 +30,7 @@ using AccountSecretProof = std::variant<CurrentSecretProof, LocalPasswordProof>;
 // The proof that the password was entered. It is valid only within the session in which it was given.
 class AccountConfirmed {
   public:
-    // The caller has checked the account.
+    // The caller has checked the account and its password.
     static Result<AccountConfirmed, Refusal> for_session(const KeyManager& keys, const std::string& user_id);
 
     Result<void, Refusal> require_current(const KeyManager& keys, const std::string& user_id) const;
@@ -44,7 +44,7 @@ class AccountConfirmed {
     bool operator==(const AccountConfirmed&) const = default;
 };
 
-// The secret has to open the server's wrap to the very key that the session holds.
+// Succeeds only if the secret opens the data key that the server keeps sealed, and this is the session's key.
 Result<void, Refusal> verify_current_secret(const KeyManager& keys, const CurrentSecretProof& proof,
                                             const ServerDekWrap& wrap);
 

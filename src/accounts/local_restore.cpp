@@ -56,7 +56,7 @@ Found because(Reason reason) {
     return Found(Fail(reason));
 }
 
-// Only what the user can do something about is a reason.
+// The page gets a reason only where the user can do something about it. Any other error stays a failure.
 Result<Found, CacheError> reason_of(const CacheError& error, Reason tampered) {
     if (error.kind() == CacheError::Kind::Corruption)
         return because(tampered);

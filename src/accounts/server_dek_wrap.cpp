@@ -16,7 +16,8 @@ namespace {
 constexpr char not_checked[] =
     "Your password could not be checked. Please try again; confirming it needs the server.";
 
-// The server that an account is at which this device has nothing on record of.
+// The server of an account of which this device has no record: the only one at which the account has a
+// session.
 Result<std::string, Refusal> only_issuer(const std::vector<std::string>& session_issuers,
                                          const std::optional<std::string>& selfhosted_url) {
     if (session_issuers.size() != 1)

@@ -21,7 +21,8 @@ BOOST_DESCRIBE_STRUCT(ServerDekWrap, (), (encryptedDek, dekNonce))
 
 Result<ServerDekWrap, Refusal> parse_server_dek_wrap(std::string_view body);
 
-// The URL to fetch it from. The session issuers are the servers at which the account has a session.
+// The URL to fetch the wrapped key from. The session issuers are the servers at which the account has a
+// session.
 Result<std::string, Refusal> wrap_endpoint(const cache::RecordedServer& server,
                                            const std::optional<std::string>& auth_origin,
                                            const std::vector<std::string>& session_issuers,

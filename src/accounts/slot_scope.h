@@ -16,7 +16,7 @@ keychain::CurrentServers current_servers(const shell::App& app);
 Result<keychain::SlotScope, std::string> slot_scope_for_user(const shell::App& app,
                                                              const std::string& user_id);
 
-// The same for a caller that holds the connection.
+// Like slot_scope_for_user, for a caller that already has the cache's database.
 Result<keychain::SlotScope, CacheError> slot_scope_in(cache::Database& database,
                                                       const cache::encryption::CachedDeviceKeys& keys,
                                                       keychain::CurrentServers current,

@@ -5,8 +5,9 @@
 
 namespace velith::account_scope {
 
-// Removes the device's cache, and answers true. As long as another account needs it, or a database of another
-// keyring lies beside it, only the rows of the named one go. Failures are texts for the page.
+// Removes the device's cache, and answers true. As long as another account needs the cache, or a database of
+// another keyring lies beside it, only the given account's rows go, and the answer is false. Failures are
+// texts for the page.
 Result<bool, std::string> cache_wipe_local_data(KeyManagerState& keys, cache::DeviceCache& device,
                                                 const std::optional<std::string>& user_id);
 

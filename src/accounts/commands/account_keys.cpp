@@ -40,7 +40,7 @@ Result<void, Refusal> km_set_signing_key(KeyManagerState& keys, const std::strin
                                                  signing_public_key);
 }
 
-// The session keeps nothing of it: the page hands the sealed key in wherever it is needed.
+// The session doesn't keep the new key: the page passes it in again, sealed, wherever it is needed.
 Result<crypto::X25519KeyPair, Refusal> km_generate_x25519_keypair(KeyManagerState& keys) {
     constexpr std::string_view command = "km_generate_x25519_keypair";
     log::info("[KeyManager] {}: Generating X25519 keypair", command);

@@ -20,7 +20,8 @@ Result<SekSessionResult, Refusal> sek_store_session(const shell::App& app, KeyMa
     return store_session_with(*keys.lock(), user_id, scope);
 }
 
-// The page forgets the other half at the same time, so the session key that stays behind opens nothing.
+// Callers only log a failure: the page deletes the data key that was sealed under this session key as well,
+// so a session key that stays behind opens nothing.
 Result<void, std::string> delete_account_sek(const shell::App& app, const std::string& user_id) {
     return keychain::delete_sek(user_id, TRY(slot_scope_for_user(app, user_id)));
 }

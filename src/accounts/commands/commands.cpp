@@ -13,7 +13,7 @@ namespace {
 
 using cache::Database;
 
-// The account stays signed in until the answer stands.
+// The lock keeps the account signed in until its settings are decrypted.
 Result<SecureString, std::string> settings_decrypt(KeyManagerState& keys,
                                                    const settings_sync::EncryptedSettingsRecord& record,
                                                    const std::string& expected_user_id) {

@@ -6,14 +6,15 @@
 #include "key_manager/pending_export_keys.h"
 #include "utils/log.h"
 
-// The account's data key, sealed for its server. The page brings it there.
+// Commands that seal the account's data key for its server. The page sends it there.
 namespace velith::account_scope {
 
 namespace {
 
 using crypto::EncryptionSetupResult;
 
-// For a new account. The login that follows finds the export key where this one did.
+// Makes and seals the data key of a new account. The export key is put back, since the login that follows
+// needs it.
 Result<EncryptionSetupResult, Refusal>
 km_setup_encryption_with_pending_export_key(KeyManagerState& keys, PendingExportKeyState& pending,
                                             const std::string& flow_id, const std::string& user_id,
@@ -29,7 +30,7 @@ km_setup_encryption_with_pending_export_key(KeyManagerState& keys, PendingExport
     return setup;
 }
 
-// For a new password of the signed-in account.
+// Seals the signed-in account's data key again, for a new password.
 Result<EncryptionSetupResult, Refusal> km_rewrap_dek_with_export_key(const shell::App& app,
                                                                      KeyManagerState& keys,
                                                                      const SecureString& new_export_key,
@@ -46,7 +47,8 @@ Result<EncryptionSetupResult, Refusal> km_rewrap_dek_with_export_key(const shell
                                                     {user_id, manager->session()->dek_version});
 }
 
-// For a new password after a recovery. When it fails, the recovery has to start anew.
+// Seals a data key that was opened with the recovery key, for a new password. When this fails, the recovery
+// has to start anew.
 Result<EncryptionSetupResult, Refusal> km_rewrap_dek_with_pending_export_key(PendingExportKeyState& pending,
                                                                              const std::string& flow_id,
                                                                              const std::string& user_id,

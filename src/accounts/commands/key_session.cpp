@@ -6,7 +6,7 @@ namespace velith::account_scope {
 
 namespace {
 
-// Pages ask before anybody has signed in, which is no error.
+// Pages also ask before anybody has signed in, so that is logged as a warning and not as an error.
 Result<const KeySession*, std::string> session_for(std::string_view query, const KeyManager& keys) {
     auto session = keys.require_session();
     if (!session)

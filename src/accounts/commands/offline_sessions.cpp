@@ -75,7 +75,7 @@ Result<void, Refusal> cache_delete_offline_session(KeyManagerState& keys, Device
     });
 }
 
-// Whoever is signed in goes.
+// If another account is signed in, this signs it out, unlike the command for a given user.
 Result<LocalSessionRestoreResult, Refusal> cache_try_restore_local_session(const shell::App& app) {
     log::info("[SecureState] cache_try_restore_local_session called");
     return try_restore_local_session(app, {});

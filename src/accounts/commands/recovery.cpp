@@ -17,7 +17,8 @@ struct BoundRecoveryProofKey {
 };
 BOOST_DESCRIBE_STRUCT(BoundRecoveryProofKey, (), (publicKey, signature))
 
-// The password as given now, or as it was given in the set-up that this key belongs to.
+// The proof that the user knows the password: either given now, or kept since the account's set-up, which
+// includes a recovery key.
 Result<CurrentSecretProof, Refusal> current_secret(KeyManagerState& keys, const std::string& user_id,
                                                    std::optional<CurrentSecretProof> current,
                                                    const std::optional<std::string>& setup_flow_id) {

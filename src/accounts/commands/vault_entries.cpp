@@ -18,7 +18,7 @@ km_create_vault_entry(KeyManagerState& keys, const SecureString& payload_json, c
     return create_vault_entry_with(*manager, payload_json, entry_id, personal_workspace_id);
 }
 
-// Signs what it is given, whatever that says.
+// Signs the entry's fields as they are given, without checking them.
 Result<std::string, Refusal> km_sign_entry(KeyManagerState& keys, const std::string& entry_id,
                                            const std::string& user_id, const std::string& cek_version,
                                            const std::string& encrypted_cek, const std::string& cek_nonce,

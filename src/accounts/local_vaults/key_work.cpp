@@ -74,7 +74,7 @@ Result<crypto::SecureBytes, Refusal> open_local_vault(const cache::LocalVaultRec
 Result<crypto::LocalVaultWrap, Refusal> rewrap_local_vault(const cache::LocalVaultRecord& record,
                                                            const Password& current, const Password& next,
                                                            const LocalVaultSeal& seal) {
-    TRY(check_length(next)); // before the current password costs its time
+    TRY(check_length(next)); // checked first, since opening the vault takes seconds
     const auto dek = TRY(open_local_vault(record, current, seal.device_key));
     return wrap_local_dek(dek.as_array(), next, record.userId, seal);
 }

@@ -17,12 +17,12 @@ namespace velith::account_scope {
 
 using Password = std::optional<SecureString>;
 
-// An empty field means that there is none.
+// An empty password counts as none.
 Password optional_password(Password password);
 
 struct LocalVaultSeal {
     const crypto::Argon2Params& cost; // of new password seals; old ones keep theirs
-    crypto::KeyView device_key;       // seals what has no password
+    crypto::KeyView device_key;       // wraps the key of a vault without a password
 };
 
 struct NewLocalVault {

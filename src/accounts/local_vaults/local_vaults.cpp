@@ -22,7 +22,7 @@ using cache::CachedDeviceKeys;
 using cache::Database;
 using cache::LocalVaultRecord;
 
-constexpr char account_limit_reached[] = "account_limit_reached"; // the page knows it
+constexpr char account_limit_reached[] = "account_limit_reached"; // the page looks for this text
 
 std::optional<std::string> display_name(const std::optional<std::string>& given) {
     const auto name = text::trim(given ? std::string_view(*given) : std::string_view());

@@ -19,7 +19,7 @@ BOOST_DESCRIBE_STRUCT(LocalVaultCreateInput, (), (password, displayName))
 
 struct LocalVaultCreated {
     std::string userId;
-    SecureString recoveryKeyMnemonic; // never told again
+    SecureString recoveryKeyMnemonic; // shown only this once
 };
 BOOST_DESCRIBE_STRUCT(LocalVaultCreated, (), (userId, recoveryKeyMnemonic))
 
@@ -80,12 +80,12 @@ class LocalVaults {
     // Sets a new password with the recovery key, which stays valid.
     Result<void, Refusal> recover(LocalVaultRecoverInput input);
 
-    // Opens it from its remembered session, and makes the account the device's active one.
+    // Opens the vault from its remembered session, and makes the account the device's active one.
     Result<LocalVaultRestoreResult, Refusal> restore_session(const std::string& user_id);
 
-    // Sets, changes or removes it, also while the vault is locked.
+    // Sets, changes or removes the password, also while the vault is locked.
     Result<void, Refusal> change_password(LocalVaultChangePasswordInput input);
-    // Gives its words once. The old ones no longer open the vault.
+    // Makes a new recovery key and gives its words, only this once. The old words no longer open the vault.
     Result<SecureString, Refusal> new_recovery_key(const std::string& user_id, Password password);
     Result<void, Refusal> confirm_recovery(const std::string& user_id);
     Result<void, Refusal> rename(const std::string& user_id, const std::optional<std::string>& name);

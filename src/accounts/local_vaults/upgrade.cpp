@@ -68,7 +68,8 @@ Result<LocalVaultUpgrade, Refusal> km_local_vault_prepare_upgrade(LocalVaults& v
         return Fail("Confirm this account's password to turn it into a cloud account");
     }
 
-    // After a failure from here on, the flow begins again with a new password exchange.
+    // A failure from here on uses up the export key, so the page has to begin again with a new password
+    // exchange.
     auto vault = TRY(vaults.load_local_vault(user_id));
     const auto dek = manager->session()->dek.as_array();
     auto encryption = TRY(crypto::setup_encryption_with_export_key(

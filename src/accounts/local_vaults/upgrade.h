@@ -31,13 +31,13 @@ BOOST_DESCRIBE_STRUCT(LocalVaultUpgrade, (),
 // The steps by which the open local vault becomes an account of a server, in their order. Nothing is
 // encrypted again: the server gets the same data key, sealed under the export key that waits under flow_id.
 
-// The vault's password, or the device for a vault without one, allows one km_local_vault_prepare_upgrade.
+// Checks the vault's password, if it has one, and then allows one call of km_local_vault_prepare_upgrade.
 Result<void, Refusal> km_local_vault_authorize_upgrade(LocalVaults& vaults, KeyManagerState& keys,
                                                        PendingExportKeyState& pending,
                                                        const std::string& user_id, const std::string& flow_id,
                                                        Password password);
 
-// Whether a wrap that the server holds opens to this vault's key.
+// Whether the data key that the server holds sealed is this vault's.
 Result<bool, Refusal> km_local_vault_server_matches(LocalVaults& vaults, KeyManagerState& keys,
                                                     PendingExportKeyState& pending,
                                                     const std::string& user_id, const std::string& flow_id,
@@ -50,7 +50,7 @@ Result<LocalVaultUpgrade, Refusal> km_local_vault_prepare_upgrade(LocalVaults& v
                                                                   const std::string& flow_id,
                                                                   std::int32_t dek_version);
 
-// Deletes this device's own wrap of the key, once the account is recorded with its server.
+// Deletes the local vault's row from this device, once the account is recorded with its server.
 Result<void, Refusal> km_local_vault_finish_upgrade(KeyManagerState& keys, cache::DeviceCache& device,
                                                     const std::string& user_id);
 
