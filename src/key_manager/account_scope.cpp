@@ -19,7 +19,8 @@ void AccountScope::reset(std::uint64_t epoch, const std::optional<std::string>& 
         try {
             resets_[i](change);
         } catch (const std::exception& fault) {
-            // Whatever happens, nothing further down may stay with the next account.
+            // The steps that follow are taken all the same, so that the next account finds nothing of this
+            // one.
             log::error("[AccountScope] Step {} of {} failed: {}", i + 1, resets_.size(), fault.what());
         }
     }

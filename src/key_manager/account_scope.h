@@ -30,7 +30,7 @@ enum class ResetStep : std::uint8_t {
 struct OwnerChange {
     std::uint64_t epoch;                           // of the new owner
     std::optional<std::string> keep_flow_id;       // the login under way whose export key stays
-    std::vector<std::string> closed_file_sessions; // file_sessions tells file_watchers whose copies may go
+    std::vector<std::string> closed_file_sessions; // listed by file_sessions, for file_watchers
 };
 
 // Resets everything that is held for the signed-in account, without knowing the features that hold it.
@@ -40,7 +40,7 @@ class AccountScope {
     // thread: closing a connection is left to the background.
     using Reset = std::function<void(OwnerChange&)>;
 
-    // For the start of the program, before any account can change.
+    // Sets what is done in a step. Call it when the program starts, before any account can change.
     void on_reset(ResetStep step, Reset reset);
 
     void reset(std::uint64_t epoch, const std::optional<std::string>& keep_flow_id) const;

@@ -11,7 +11,7 @@ namespace velith::account_scope {
 // Before its keys are unlocked: any account that the device knows, as long as no other one is signed in.
 Result<void, std::string> validate_pending_pointer(const KeyManager& manager, const std::string& user_id,
                                                    bool is_known);
-// Afterwards: the signed-in account.
+// Once its keys are unlocked: only the signed-in account.
 Result<void, std::string> validate_active_user_for_pointer_update(const KeyManager& manager,
                                                                   const std::string& user_id);
 Result<void, std::string> cache_set_active_user_verified(KeyManagerState& keys, cache::DeviceCache& device,

@@ -11,9 +11,10 @@
 // one is refused, since that may be a rollback attack.
 namespace velith::account_scope::dek_floor {
 
-// Nothing when there is none, or none that can be read.
+// The recorded version. Nothing when there is none, or none that can be read.
 std::optional<std::int64_t> read(cache::DeviceCache& device, const std::string& user_id);
-// Never lowers it. A failure is only logged: the account has opened.
+// Records the version, unless a higher one is recorded. A failure is only logged, since the account is open
+// already.
 void record(cache::DeviceCache& device, const std::string& user_id, std::int32_t dek_version);
 
 Result<void, Refusal> check(std::optional<std::int64_t> floor, std::int32_t offered);

@@ -14,7 +14,7 @@ namespace velith::account_scope {
 struct UserEncryptionData {
     std::string encryptedDek;
     std::string dekNonce;
-    std::string argon2Salt; // unused here, like the members below
+    std::string argon2Salt; // unused here, as is the next
     crypto::Argon2Params argon2Params;
     std::int32_t dekVersion = 0;
     std::optional<std::string> encryptedSigningKey;
@@ -24,7 +24,7 @@ BOOST_DESCRIBE_STRUCT(UserEncryptionData, (),
                       (encryptedDek, dekNonce, argon2Salt, argon2Params, dekVersion, encryptedSigningKey,
                        signingKeyNonce))
 
-// At least 32 bytes. The log names the operation that needs them.
+// Decodes an export key, which must have at least 32 bytes. `operation` names the caller in the log.
 Result<crypto::SecureBytes, Refusal> decode_export_key(const SecureString& text, std::string_view operation);
 
 // Returns the key manager with its lock still held. A failure leaves the session as it was.

@@ -21,7 +21,8 @@ struct SetupMark {
     crypto::Digest dek_digest;
 };
 
-// The login after that has opened the very same key, with this export key.
+// The login after the account's set-up has opened the very data key that was made there, with this export
+// key.
 struct SetupGrant {
     std::string flow_id;
     std::string user_id;

@@ -61,7 +61,8 @@ class KeyManager {
     void wipe();
 
     Result<crypto::SigningKey, std::string> session_signing_key(std::string_view user_id) const;
-    // Takes only a key that opens in this vault and, where the published one is known, is that one.
+    // Refuses a key that doesn't open with the session's data key, or whose public key isn't the expected
+    // one.
     Result<void, std::string> set_verified_signing_key(SealedSigningKey key,
                                                        const std::optional<std::string>& expected_public_key);
 

@@ -26,7 +26,7 @@ create_vault_entry_with(const KeyManager& keys, const SecureString& payload_json
     }
 
     log::debug("[KeyManager] km_create_vault_entry: Encrypting payload with CEK");
-    // What isn't JSON is sealed all the same.
+    // A payload that isn't JSON is sealed all the same.
     const auto payload = json::parse(payload_json.view()).value_or(json::Value());
     const auto type = json::text_member(payload, "type").value_or("");
     if (const auto* private_key = payload.find("privateKey");

@@ -13,7 +13,8 @@
 // keychain/vault_entry.h.
 namespace velith::account_scope {
 
-// Seals the payload for the signed-in account, as it is. The caller has checked that it is the right one.
+// Seals the payload for the signed-in account, as it is. The caller has checked that this is the right
+// account.
 Result<vault::SealedFields, Refusal>
 create_vault_entry_with(const KeyManager& keys, const SecureString& payload_json, const std::string& entry_id,
                         const std::optional<std::string>& personal_workspace_id);
