@@ -7,7 +7,7 @@ namespace velith::sharing {
 
 namespace {
 
-// No id may bring a separator into a key.
+// Joins the ids to the key with colons, so no id may contain one.
 Result<std::string, std::string> key_of(std::string key, std::initializer_list<std::string_view> plain_ids) {
     const auto fits = [](char c) { return text::is_letter(c) || text::is_digit(c) || c == '-'; };
     for (const auto id : plain_ids) {

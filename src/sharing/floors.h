@@ -8,10 +8,10 @@ namespace velith::sharing {
 
 using kt::state::NumberKey;
 
-// The highest number of a list of one's own that the server has taken.
+// Names the row with the highest number of a share list of one's own that the server has accepted.
 Result<NumberKey<std::uint64_t>, std::string> list_seq_key(std::string_view owner_id,
                                                            std::string_view entry_id);
-// The highest generation of somebody else's entry that the account has opened.
+// Names the row with the highest key generation of somebody else's entry that the account has opened.
 Result<NumberKey<std::uint32_t>, std::string>
 generation_key(std::string_view account_id, std::string_view owner_id, std::string_view entry_id);
 

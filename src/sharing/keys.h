@@ -9,7 +9,7 @@
 // The keys that the commands for shares work with.
 namespace velith::sharing {
 
-// Copies, so that no lock is held while the cache and the log are asked.
+// Copies, so that no lock is held while the cache and the key-transparency log are asked.
 struct OwnKeys {
     crypto::SecureBytes dek;
     crypto::SigningKey signing;
@@ -17,11 +17,12 @@ struct OwnKeys {
 
 Result<OwnKeys, Refusal> own_keys(account_scope::KeyManagerState& account, const std::string& user_id);
 
-// Unlike teams, shares take no key on the server's word: the log must hold it, or promise to.
+// Refuses a person's key unless the key-transparency log holds it, or promises to. Teams also accept keys on
+// the server's word alone.
 Result<void, Refusal> confirm_key(const kt::Transparency& transparency, const std::string& account_id,
                                   const kt::ServedPerson& person);
 
-// From Base64.
+// Decodes a wrapped content key from Base64.
 Result<crypto::CekWrapResult, Refusal> decode_wrap(std::string_view encrypted_cek,
                                                    std::string_view cek_nonce);
 

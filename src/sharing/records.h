@@ -67,7 +67,7 @@ struct RewrapRecipient {
 };
 BOOST_DESCRIBE_STRUCT(RewrapRecipient, (), (shareId, userId, publicKey, signedKeyList, keyTransparency))
 
-// The wrap is that of the entry's new content key.
+// Here encryptedCek is the entry's new content key.
 struct RewrapInput : OwnedShare {
     std::vector<RewrapRecipient> recipients;
 };

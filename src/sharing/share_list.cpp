@@ -9,7 +9,7 @@ namespace velith::sharing {
 
 namespace {
 
-// Its successor still fits the 32 signed bits in which servers keep it.
+// Reads a number that leaves room for the next one: servers keep it in 32 signed bits.
 Result<std::uint32_t, std::string> counter(const json::Value& list, std::string_view name,
                                            const char* refusal) {
     const auto number = whole_field(list, name).value_or(0);

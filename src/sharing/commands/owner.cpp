@@ -62,7 +62,8 @@ Result<SignedList, Refusal> share_sign_list(KeyManagerState& account, DeviceCach
     return SignedList{input.list, crypto::sign_share_list(own.signing, input.list)};
 }
 
-// Only a list that the server has taken raises the floor: one that it refused must not bar the next try.
+// Records the number of a list that the server has accepted. The number of a refused list is never recorded,
+// since that would bar the next try.
 Result<void, Refusal> share_note_list(KeyManagerState& account, DeviceCache& device,
                                       const NoteShareListInput& input) {
     const auto own = TRY(own_keys(account, input.expectedUserId));
@@ -190,7 +191,8 @@ Result<RewrapResult, Refusal> share_rewrap(KeyManagerState& account, kt::Transpa
     members["generation"] = generation + 1;
     members["seq"] = seq + 1;
     members["ownerWrapHash"] = hash;
-    // The server may hand the seals on and still say that it refused them.
+    // The key counts as shared from now on: the server may pass it to the recipients and still say that it
+    // refused it.
     TRY(remember_listed_wrap(device, new_wrap));
     return RewrapResult{generation, std::move(wraps), sign_edited_list(own.signing, std::move(list))};
 }

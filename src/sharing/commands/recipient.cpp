@@ -103,9 +103,8 @@ Result<crypto::SecureBytes, Refusal> open_payload(const LoadSharedInput& input, 
     return with_detail(vault::decrypt_shared_payload(record, input.ownerId, cek));
 }
 
-// A shared record stands in the place of a team's, so that it never passes for one's own. Its owner chooses
-// its id, and must not be able to push another record aside with it: one hold of the lock covers look and
-// load.
+// Loads a shared record as if it were a team's, so that it never passes for one's own. Its owner chooses its
+// id, and must not replace another loaded record by it: so the check and the loading happen under one lock.
 Result<SharedMetadata, Refusal> share_load_entry(KeyManagerState& account, hosts::HostManagerState& hosts,
                                                  vault::VaultManagerState& vault,
                                                  const LoadSharedInput& input) {
