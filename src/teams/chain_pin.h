@@ -5,18 +5,19 @@
 
 #include <set>
 
-// For each account and team, this device remembers the last link that it has verified. So a server can't
-// bring back yesterday's members. Failures are texts for the page. The cache may have to be opened: don't
-// come here with the team keys locked.
+// For each account and team, this device remembers ("pins") the last link of the team's key chain that it has
+// verified. So a server can't bring back yesterday's members. Failures are texts for the page. The cache may
+// have to be opened: don't come here with the team keys locked.
 namespace velith::teams::chain_pin {
 
 // A pin that can't be read counts as none.
 Result<std::optional<PinnedHead>, std::string> read_pin(cache::DeviceCache& device, std::string_view user_id,
                                                         std::string_view team_id);
-// Only forward. A failure is logged.
+// Pins the verified link, unless a later one is pinned. A failure is only logged.
 void advance_pin(cache::DeviceCache& device, std::string_view user_id, std::string_view team_id,
                  const ChainVerification& verified);
-// The page's copy of the chain stays: without it, the team would not open until the server answers.
+// Forgets the pin, but not the page's copy of the chain: without that, the team wouldn't open until the
+// server answers.
 Result<void, std::string> forget(cache::DeviceCache& device, std::string_view user_id,
                                  std::string_view team_id);
 
@@ -31,7 +32,7 @@ class StalePinRefusals {
         refusals_.lock()->emplace(user_id, team_id);
     }
 
-    // Each refusal allows it once.
+    // Whether the pin may be forgotten: each refusal allows it once.
     bool take(const std::string& user_id, const std::string& team_id) {
         return refusals_.lock()->erase({user_id, team_id});
     }

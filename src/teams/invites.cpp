@@ -35,7 +35,7 @@ Result<crypto::SecureBytes, std::string> open_invite(std::string_view caller, co
     return tek;
 }
 
-// Gives whether the trust rests on first use.
+// Checks that the account may trust the chain. True when it does so only because this is its first use.
 Result<bool, std::string> trust_chain(const KeySession& session, const AcceptTeamInviteInput& input,
                                       const VerifiedChain& chain) {
     if (input.anchor)

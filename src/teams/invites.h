@@ -52,7 +52,7 @@ struct AcceptTeamInviteInput : ReceivedInvite {
 BOOST_DESCRIBE_STRUCT(AcceptTeamInviteInput, (ReceivedInvite),
                       (anchor, trustOnFirstUse, inviterSignedKeyList, inviterKeyTransparency))
 
-// The account's own wrap of the current key.
+// The team's current key, sealed for the account itself.
 struct AcceptTeamInviteResult : OwnKeyWrap {
     ChainVerification verification;
 };

@@ -47,14 +47,14 @@ Result<std::optional<std::string>, Refusal> rotated_fingerprint_hash(const TeamK
     return std::nullopt;
 }
 
-// One that is none opens with no key.
+// A malformed text gives an empty result, which no key opens.
 crypto::CekWrapResult decode_wrap(const RotateTeamTekEntryInput& entry) {
     return {base64::decode(entry.encryptedCek).value_or(Bytes()),
             crypto::decode_exact<crypto::Nonce>(entry.cekNonce).value_or(crypto::Nonce())};
 }
 
-// An entry that can't be read stays as it is. If it ended the rotation, one such entry would leave the team's
-// key to the member who wrote it, also once they are removed.
+// An entry that can't be read stays as it is. If it made the rotation fail, a member could write such an
+// entry, and the team would keep its old key even after that member is removed.
 Result<std::vector<RotatedEntry>, Refusal> rotate_entries(const TeamKeyManager& teams,
                                                           const RotateTeamTekInput& input,
                                                           const crypto::SecureBytes& new_tek) {

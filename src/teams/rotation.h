@@ -66,7 +66,7 @@ BOOST_DESCRIBE_STRUCT(RotatedMember, (), (userId, inviteBlob, inviteBlobNonce))
 struct RotateTeamTekResult {
     std::int32_t tekVersion = 0;
     TeamKeyLink keyLink;
-    std::string encryptedTek; // the account's own wrap
+    std::string encryptedTek; // the new key, sealed for the account itself
     std::string tekNonce;
     std::string encryptedPayload;
     std::string payloadNonce;

@@ -47,7 +47,7 @@ struct OpenedPayload {
 Result<SealedPayload, PayloadFault> decode_team_payload(std::string_view encrypted, std::string_view nonce);
 Result<OpenedPayload, PayloadFault> open_team_payload(const SealedPayload& payload, crypto::KeyView tek,
                                                       std::string_view team_id);
-// Both in one.
+// Decodes the payload and opens it.
 Result<OpenedPayload, PayloadFault> read_team_payload(std::string_view encrypted, std::string_view nonce,
                                                       crypto::KeyView tek, std::string_view team_id);
 

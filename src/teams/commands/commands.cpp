@@ -29,16 +29,17 @@ struct KeyLoad {
     OwnKeyWrap wrap;
     const Text& role;
     const KeyChain& chain;
-    const TeamPayloadEncryptResult* payload = nullptr; // which the key must open, and is proven by
+    const TeamPayloadEncryptResult* payload = nullptr; // a key that opens it counts as proven
 };
 
 struct LoadedTeam {
     ChainVerification verification;
-    Text name; // with a payload
+    Text name; // empty without a payload
 };
 
-// The account stays until the key is loaded. The page pins the chain once it has stored what the key opens:
-// a pin that came first would refuse the older copy at a start without the server.
+// The account can't change until the key is loaded. The chain isn't pinned yet: the page does that once it
+// has stored the chain, since a start without the server would refuse a stored chain that is older than the
+// pin.
 Result<LoadedTeam, Refusal> load_team(KeyManagerState& account, TeamKeyManagerState& teams,
                                       DeviceCache& device, StalePinRefusals& refusals, const KeyLoad& load) {
     const auto& team_id = load.team_id;
@@ -91,8 +92,8 @@ Result<Text, Refusal> tm_load_team_and_get_name(KeyManagerState& account, TeamKe
     return TRY(load_team(account, teams, device, refusals, load)).name;
 }
 
-// After another member's rotation, the key before it lets this device move its records to the new one. A
-// refusal here never allows forgetting the pin.
+// Loads a team's earlier key after another member's rotation, so that this device can move its records to the
+// new key. Unlike in load_team, a refusal doesn't allow the page to forget the pin.
 Result<bool, Refusal> tm_retire_team_key(KeyManagerState& account, TeamKeyManagerState& teams,
                                          DeviceCache& device, const Text& team_id, const Text& encrypted_tek,
                                          const Text& tek_nonce, std::int32_t version,

@@ -1,4 +1,5 @@
-// A server without a log can't prove anybody's keys, and teams work there too: every verdict goes on.
+// Teams also work with a server that has no key-transparency log and can't prove anybody's keys. So these
+// commands go on whatever the verdict of check_for_account is, and stop only when it fails.
 #include "teams/invites.h"
 
 #include "key_manager/same_owner.h"

@@ -30,7 +30,7 @@ struct TeamTekPasswordlessResult : crypto::WrappedTek {
 };
 BOOST_DESCRIBE_STRUCT(TeamTekPasswordlessResult, (crypto::WrappedTek), (keyLink))
 
-// The key of a new team leaves only wrapped, and isn't loaded.
+// Makes the key of a new team. The page gets it only wrapped, and it isn't loaded yet.
 Result<TeamTekPasswordlessResult, Refusal>
 tm_generate_team_tek_passwordless(KeyManagerState& account, const Text& team_id, const Text& user_id) {
     log::info("[Teams] tm_generate_team_tek_passwordless: Generating new TEK (passwordless)");
@@ -99,7 +99,8 @@ struct SignOwnChainRevokeInput {
 };
 BOOST_DESCRIBE_STRUCT(SignOwnChainRevokeInput, (), (teamId, keyChain, expectedUserId))
 
-// Declining and leaving are signed links too, so only those count since the account was last missing.
+// Whether the account has signed a link since it last became a member. Earlier links don't count, since
+// declining and leaving are signed links too.
 bool has_acted_as_member(const KeyChain& chain, std::string_view user_id) {
     bool has_signed = false;
     for (const auto& entry : chain)
@@ -125,8 +126,8 @@ Result<TeamKeyLink, Refusal> tm_sign_own_chain_revoke(KeyManagerState& account, 
     return link;
 }
 
-// Every verdict of the log goes on, even that the server keeps none. But the chain holds the key under which
-// each member signs, and with that nobody can pass off other keys as theirs.
+// Accepts every verdict of the key-transparency log, even that the server keeps none. But the chain holds
+// each member's signing key, so that nobody can pass off other keys as theirs.
 Result<void, Refusal> check_member(const kt::Transparency& transparency, const Text& user_id,
                                    const VerifiedChain& chain, const RotateTeamTekMemberInput& member) {
     const kt::ServedPerson person{member.userId,

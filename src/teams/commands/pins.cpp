@@ -1,4 +1,4 @@
-// What this device remembers of a team. The account stays for the whole of each command.
+// Commands for what this device remembers of a team. The account can't change while one runs.
 #include "cache/store/metadata.h"
 #include "cache/store/store.h"
 #include "key_manager/same_owner.h"
@@ -15,7 +15,7 @@ using account_scope::KeyManagerState;
 using cache::DeviceCache;
 using Text = std::string;
 
-// For the chain of the loaded key, once the page has stored it.
+// Pins the chain of the loaded key. The page calls it once it has stored this chain.
 Result<ChainVerification, Refusal> tm_pin_team_chain(KeyManagerState& account, TeamKeyManagerState& teams,
                                                      DeviceCache& device, const Text& team_id,
                                                      const KeyChain& entries, const Text& user_id) {
@@ -42,7 +42,7 @@ Result<void, Refusal> tm_forget_team_chain_pin(KeyManagerState& account, DeviceC
     }
     const auto forgotten = chain_pin::forget(device, user_id, team_id);
     if (!forgotten)
-        refusals.note(user_id, team_id); // for another try
+        refusals.note(user_id, team_id); // so that the page can try again
     return forgotten;
 }
 

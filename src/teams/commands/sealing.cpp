@@ -79,7 +79,8 @@ Result<Text, Refusal> tm_decrypt_team_payload(TeamKeyManagerState& teams, const 
     return std::move(opened->name);
 }
 
-// The type is the payload's own. A payload that isn't JSON is sealed all the same.
+// The associated data for an entry, with the type that its payload names. A payload that isn't JSON is sealed
+// all the same.
 Result<Text, CryptoError> aad_for(const Text& team_id, const Text& entry_id, const SecureString& payload) {
     const auto value = json::parse(payload.view());
     return team_entry_aad(team_id, entry_id, value ? json::text_member(*value, "type") : std::nullopt);
@@ -118,7 +119,8 @@ Result<vault::SealedFields, Refusal> tm_encrypt_team_entry(KeyManagerState& acco
     return seal_entry("tm_encrypt_team_entry", account, teams, team_id, payload, aad, user_id);
 }
 
-// The two texts are there when they must take the place of the record's own.
+// The wrapped content key is given only if it must replace the record's own, which an older team key has
+// wrapped.
 struct TeamWriteBinding {
     std::int32_t tekVersion = 0;
     std::optional<std::string> encryptedCek;
