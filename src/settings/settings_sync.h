@@ -28,7 +28,7 @@ Result<SecureString, VaultError> decrypt_settings_record(const EncryptedSettings
                                                          const crypto::SecureBytes& data_key,
                                                          const std::string& expected_user_id);
 
-// The same for the page: with the failure in the log, and in the user's words.
+// Like decrypt_settings_record, but logs a failure and gives a text for the user.
 Result<SecureString, std::string> settings_decrypt(const EncryptedSettingsRecord& record,
                                                    const crypto::SecureBytes& data_key,
                                                    const std::string& expected_user_id);
