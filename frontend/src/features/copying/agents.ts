@@ -1,4 +1,4 @@
-// The limits of a team hold for its agents before a host is there.
+// AI agents are held to the limits of a host's new team before the host is there.
 import { expectHosts } from '../agents/tree'
 import { useHosts } from '../hosts/store'
 import type { Plan } from './plan'

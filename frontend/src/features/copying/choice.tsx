@@ -15,7 +15,7 @@ import { foldersOf } from '../hosts/shown'
 import { useHosts } from '../hosts/store'
 import type { Vault } from './rights'
 
-/** Of what lies at the top of a vault. */
+/** Lets the person tick hosts and folders from the top level of their vault. */
 export function Choice({
   vault,
   ids,

@@ -9,18 +9,18 @@ import type { Existing } from './existing'
 import { idOf, isEntry, vaultOf, type Stored } from './stored'
 import { whyNotTakeFrom } from './rights'
 
-/** How a record differs there. */
+/** What changes in a record when it goes to the other vault. */
 export interface Adaptation {
-  /** What the ids that it names become. */
+  /** For each id that the record names: the id that takes its place in the other vault. */
   idMappings: Map<string, string>
   /** A host that goes without its password, key or identity. */
   leavesSignIn?: boolean
-  /** Members that change besides. */
+  /** Other members of the record that get a new value. */
   changes?: object
 }
 
 export class CopySet {
-  /** The ids in the other vault, also of what is there already. */
+  /** By the ids of records here: their ids in the other vault, also of records that it has already. */
   readonly newIds = new Map<string, string>()
   readonly going = new Map<Stored, Adaptation>()
   readonly withoutRoute = new Set<Stored>()
@@ -32,7 +32,7 @@ export class CopySet {
     private readonly existing: Existing,
   ) {}
 
-  /** It goes, and gets this id there. */
+  /** The record goes to the other vault and gets this id there. */
   add(record: Stored, newId: string) {
     this.newIds.set(idOf(record), newId)
     this.going.set(record, { idMappings: new Map() })
@@ -47,10 +47,16 @@ export class CopySet {
       )
   }
 
-  /** A team's record names a key or identity that isn't the team's. In the other vault that id could serve. */
+  /**
+   * Whether a team's record names a key or identity. If the team has no such entry, the id may be that of one in the
+   * other vault, which would then be used.
+   */
   #namesOthers = (record: Stored) => Boolean(vaultOf(record) && signInIdOf(record))
 
-  /** Gives the id there, or nothing when the entry can't come along. */
+  /**
+   * Takes along what a record needs, unless the other vault has it. Gives its id there, or nothing when it can't come
+   * along.
+   */
   async #bring(record: Stored, { idMappings }: Adaptation): Promise<string | undefined> {
     const id = idOf(record)
     const existing =
@@ -67,14 +73,15 @@ export class CopySet {
     const { entries, logins } = this.known
     for (const jumpHost of jumpHostsOf(host, this.known)) {
       const isUsable = mayUse(host, jumpHost)
-      // In the other vault its id could serve.
+      // The host may not use this jump host here. In the other vault it could, so the id is replaced by one that names
+      // nothing.
       if (!isUsable) adaptation.idMappings.set(jumpHost.id, crypto.randomUUID())
       if (!isUsable || !(await this.#bring(jumpHost, adaptation))) this.withoutRoute.add(host)
     }
     if (!this.wish.withSignIn) return { leavesSignIn: true }
 
-    // What somebody uses for one team's host in place of the team's own login is nothing for another team. And when
-    // the record itself goes, nothing else has its password.
+    // A login that this device remembers for a team's host isn't given to another team. Nor does it take the place of a
+    // password in a record that moves: no other record has that password.
     const staysRemembered =
       (vaultOf(host) && this.wish.to) || (this.newIds.get(host.id) === host.id && host.passwordLength)
     const remembered = staysRemembered ? undefined : logins.get(host.id)

@@ -20,7 +20,7 @@ export function signInOf(record: Stored, { entries }: Known): Entry | undefined 
   return entry && mayUse(record, entry) ? entry : undefined
 }
 
-/** Those that its record names and that are there. */
+/** The jump hosts that the host's record names, as far as they still exist. */
 export const jumpHostsOf = (host: Host, { hosts }: Known): Host[] =>
   (host.jumpHostIds ?? []).flatMap(id => hosts.get(id) ?? [])
 
@@ -31,7 +31,7 @@ function dependenciesOf(record: Stored, known: Known): Stored[] {
   return [signIn, remembered, jumpHostsOf(record, known).filter(jumpHost => mayUse(record, jumpHost))].flat()
 }
 
-/** Those of the entries that can go to that vault without another one missing them that stays elsewhere. */
+/** Which of the entries can move to that vault: those that no entry staying behind needs. */
 export function freeToGo(ids: readonly string[], to: Vault, known: Known): Set<string> {
   const free = new Set(ids)
   const staying = [...known.hosts.values(), ...known.entries.values()].filter(

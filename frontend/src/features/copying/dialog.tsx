@@ -165,7 +165,7 @@ const placeIn = (to: Vault) => ({ to, folderId: null, withSignIn: to === null })
 /** While a new plan is made, the last one stays in sight, and nothing can be done. */
 function usePlan(wish: Wish) {
   const [made, setMade] = useState<{ wish?: Wish; plan?: Plan; failure?: string }>({})
-  const teams = useTeamStore(({ teams }) => teams) // with their policies
+  const teams = useTeamStore(({ teams }) => teams) // their policies decide what the plan allows
   useEffect(() => {
     if (wish.ids.length === 0) return
     let isWanted = true

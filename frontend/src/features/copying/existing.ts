@@ -8,7 +8,7 @@ import { isEntry, vaultOf, type Stored } from './stored'
 import type { Vault } from './rights'
 
 export class Existing {
-  /** By what makes two records the same at first sight. */
+  /** The vault's records by their marks (see `#markOf`). Two with one mark may be the same. */
   readonly #lists: ReadonlyMap<string, Stored[]>
 
   constructor(
@@ -32,7 +32,9 @@ export class Existing {
     return undefined
   }
 
-  /** A copy that was made without the sign-in has lost the user that an identity had. */
+  /**
+   * An earlier copy that was made without its sign-in lacks the identity's user name, so it is found by the host's own.
+   */
   #hostLike(host: Host, others: readonly Host[]): Host | undefined {
     const username = this.#usernameOf(host)
     return (
@@ -41,7 +43,7 @@ export class Existing {
     )
   }
 
-  /** Nothing for a key without a fingerprint. */
+  /** A text that two records have in common if they may be the same. It is empty for a key without a fingerprint. */
   #markOf(record: Stored): string {
     if (!isEntry(record))
       return machineOf(

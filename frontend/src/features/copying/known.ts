@@ -27,7 +27,7 @@ export interface Known {
   unreadableIn: ReadonlySet<string>
   /** The identities that this device remembers for hosts, by the hosts' ids. */
   logins: ReadonlyMap<string, string>
-  /** Who has an entry as a single share, by its id. */
+  /** The people with whom a single entry is shared, by the entry's id. */
   recipients: ReadonlyMap<string, readonly Recipient[]>
   /** The teams whose keys are loaded. */
   openTeams: ReadonlySet<string>
@@ -60,7 +60,10 @@ async function foldersOf(ids: readonly string[]): Promise<Set<string>> {
   return new Set(rows.flat().flatMap(({ folderId, parentId }) => folderId ?? parentId ?? []))
 }
 
-/** Who has an entry's key is in its signed list by id. Others have been invited by their email alone. */
+/**
+ * The signed list of a shared entry has the ids of the people who have its key. Others are so far invited by email
+ * only.
+ */
 async function readRecipients(): Promise<Map<string, Recipient[]>> {
   const { sent } = useShares.getState()
   if (sent.length === 0) return new Map()

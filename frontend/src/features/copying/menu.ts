@@ -6,7 +6,10 @@ import { useTeamStore } from '../account/team-store'
 import { otherVaults, whyNotInto, whyNotOutOf } from './rights'
 import { askToCopy } from './store'
 
-/** For these entries of the vault that is shown, and of these teams. Nothing where there is no other vault. */
+/**
+ * "Copy to…" and "Move to…" for entries of the vault that is shown; `teamIds` are those of the entries. Without another
+ * vault there are none.
+ */
 export function copyItems(
   ids: readonly string[],
   teamIds: readonly (string | null | undefined)[],
@@ -14,7 +17,7 @@ export function copyItems(
   const from = useTeamStore.getState().currentTeamId
   const others = otherVaults(from)
   if (ids.length === 0 || others.length === 0) return []
-  /** What is refused for some alone stays behind, and the dialog says so. */
+  /** Why none of them can go. If only some are refused, those stay behind, and the dialog says so. */
   const refusal = (reasons: (string | undefined)[]) => (reasons.every(Boolean) ? reasons[0] : undefined)
   return [false, true].map(isMove => {
     const hint =

@@ -13,12 +13,12 @@ export async function keepingOwnLogins({ wish, entries }: Plan): Promise<Stateme
   const keep = async ({ id, newId, adaptation }: PlannedEntry): Promise<Statement[]> => {
     const host = hosts.get(id)
     if (!host || !adaptation?.leavesSignIn) return []
-    // Its record says by now what was remembered. Where that took the place of the record's own login it would go on
-    // doing so, whatever the record says later.
+    // The moved record now names the identity that this device remembered for the host. If that one had replaced the
+    // record's own login, it is forgotten here: else it would override the record for ever.
     if (adaptation.changes) return needsLogin(host) ? [] : [removingOverrides('hostId', newId)]
     const asking: Host = { ...host, id: newId, authType: 'none' }
     const remembered = logins.get(id)
-    // Nothing else has the password of its record, also when somebody has replaced it by another login.
+    // A password in the host's record is kept in any case, since no other record has it.
     if (!remembered || host.authType === 'password') fromRecords.push([host, asking])
     return remembered ? [await remembering(asking, remembered)] : []
   }
@@ -27,6 +27,6 @@ export async function keepingOwnLogins({ wish, entries }: Plan): Promise<Stateme
     ...statements,
     ...statements.flatMap(({ change }) => (change ? notingFollower(hostId, change.id) : [])),
   ])
-  // What takes the place of a record's login comes after it.
+  // If this device remembered a login for a host with a password, that login is stored last and stays the one in use.
   return [...own, ...others]
 }

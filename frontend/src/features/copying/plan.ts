@@ -17,7 +17,7 @@ export interface Wish {
   ids: readonly string[]
   isMove: boolean
   to: Vault
-  /** The folder there. */
+  /** The folder in the other vault into which the entries go, or null for its top level. */
   folderId: string | null
   /** With passwords, keys and identities. Without them everybody is asked when connecting. */
   withSignIn: boolean
@@ -26,7 +26,7 @@ export interface Wish {
 export interface PlannedEntry {
   table: RecordTable
   id: string
-  /** The same id for one that moves. */
+  /** The id in the other vault. An entry that moves keeps its id. */
   newId: string
   name: string
   /** Nobody chose it: a chosen entry needs it there. */
@@ -41,7 +41,7 @@ export interface Plan {
   refusal?: string
   /** Folders with the outer ones first, keys, identities, then hosts, each after its jump hosts. */
   entries: readonly PlannedEntry[]
-  /** The ids that the entries will have there, also of those that are there already. */
+  /** By the ids of entries here: their ids in the other vault, also of entries that it has already. */
   newIds: ReadonlyMap<string, string>
   /** The folders that a move leaves empty. */
   emptied: readonly string[]

@@ -11,7 +11,7 @@ import { idOf, isEntry, nameOf, vaultOf, type Stored } from './stored'
 import { membersOf, whoLoses } from './words'
 
 export interface Facts {
-  /** All that will be new there. */
+  /** All that will be new in the other vault. */
   there: readonly Stored[]
   moving: readonly Stored[]
   /** They were to move, and others that stay need them. */
@@ -29,20 +29,23 @@ export interface Facts {
   unreadableIn: readonly string[]
 }
 
-/** As its record says, which may name an identity that holds the key, or as this device remembers. */
+/**
+ * Whether the host signs in with a security key: one that its record or its identity names, or one that this device
+ * remembers for it.
+ */
 function usesSecurityKey(host: Host, known: Known): boolean {
   const signIn = signInOf(host, known) ?? known.entries.get(known.logins.get(host.id) ?? '')
   return signIn !== undefined && isSecurityKey(signIn, known)
 }
 
-/** Or an identity that holds one. */
+/** Whether the entry is a security key, or an identity that holds one. */
 const isSecurityKey = (entry: Entry, known: Known) =>
   [entry, signInOf(entry, known)].some(entry => entry && kindOf(entry) === 'security-key')
 
 export function remarksOn({ to, withSignIn }: Wish, known: Known, facts: Facts): string[] {
   const there = vaultName(to)
   const remarks: string[] = []
-  /** With the words for one and for several. */
+  /** Adds a sentence about these records. `either` picks the word for one record or for several. */
   const say = (
     records: readonly Stored[],
     sentence: (names: string, either: (one: string, many: string) => string) => string,
@@ -89,7 +92,7 @@ export function remarksOn({ to, withSignIn }: Wish, known: Known, facts: Facts):
       facts.there.filter(record => !isEntry(record) && !(withSignIn && usesSecurityKey(record, known))),
       names => `${there} takes security keys only, and ${names} can't be used there without one.`,
     )
-  // Those that come along with hosts are told of with them.
+  // Keys that come along with hosts aren't named again: the sentence above is about their hosts.
   if (teamOf(to)?.policy?.hardwareKeysOnly && facts.there.every(isEntry))
     say(
       facts.there.filter(record => isEntry(record) && !isSecurityKey(record, known)),

@@ -40,7 +40,7 @@ export function whyNotInto(vault: Vault): string | undefined {
 const whyClosed = (vault: Vault, openTeams: ReadonlySet<string>) =>
   vault && !openTeams.has(vault) ? `The key of ${vaultName(vault)} isn't loaded on this device.` : undefined
 
-/** The same two for work that begins now, given the teams whose keys are loaded. */
+/** Like `whyNotOutOf` and `whyNotInto`, for work that begins now: that also needs the teams' keys on this device. */
 export const whyNotTakeFrom = (vault: Vault, isMove: boolean, openTeams: ReadonlySet<string>) =>
   whyNotOutOf(vault, isMove) ?? whyClosed(vault, openTeams)
 

@@ -65,7 +65,7 @@ export async function runCopy(agreed: Plan): Promise<Plan> {
   return done!
 }
 
-/** What the person was told, and which entries stay where they were. */
+/** What the person has agreed to: which entries go, which of them move, which folders are deleted, and the remarks. */
 const termsOf = ({ entries, emptied, remarks }: Plan) =>
   JSON.stringify([
     entries.map(({ id, newId }) => `${id} ${id === newId}`).sort(),

@@ -1,4 +1,4 @@
-// Hosts, keys and identities, alike.
+// Hosts, keys and identities, which copying treats alike.
 import type { Host } from '../hosts/types'
 import type { RecordTable } from '../records/kinds'
 import type { Entry } from '../records/vault-store'

@@ -40,7 +40,7 @@ export function placeFolders(chosen: readonly Folder[], { to, folderId }: Wish, 
   return { lacking, newIds }
 }
 
-/** The folders in which nothing stays, given those in which something lies that does. */
+/** The chosen folders in which nothing stays; `inUse` are the folders of everything that stays. */
 export function emptied(
   chosen: readonly Folder[],
   inUse: Iterable<string | null>,

@@ -23,7 +23,7 @@ export function amountOf(entries: readonly PlannedEntry[]): string {
   return listed(amounts.length > 0 ? amounts : [counted(entries.length, 'folder')])
 }
 
-/** Their ids. Whoever is invited counts. Nothing while that isn't known. */
+/** The ids of the team's members, invited people included. Undefined while they aren't known. */
 export function membersOf(teamId: string): ReadonlySet<string> | undefined {
   const chain = memberOf(useTeamDetails.getState().chains, teamId)
   return chain && new Set(headOf(chain).members.map(({ userId }) => userId))
@@ -35,7 +35,7 @@ export function whoLoses(team: string, to: Vault): string | undefined {
   const members = membersOf(team)
   if (!members) return everybodyElse
   const staying = to ? membersOf(to) : undefined
-  // The person is a member of both, or the owner of the other vault.
+  // The person who moves the entries is in both teams or owns the other vault, and so loses nothing.
   const losing = [...members].filter(id => !staying?.has(id)).length - (staying ? 0 : 1)
   if (losing === 0) return undefined
   return losing < members.size - 1
