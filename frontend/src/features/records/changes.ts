@@ -3,7 +3,7 @@ import { emitEvent, listenEvent, shell, type RecordType } from '@/bridge'
 
 import { useAccount } from '../account/store'
 
-/** Once the rows are written and the back end holds what is in them: the other windows read both. */
+/** Tells the other windows which records to read anew. The rows must be written by then, and opened in the back end. */
 export function announceRecords(type: RecordType, ids: readonly string[], isFromElsewhere = false) {
   if (ids.length === 0) return
   emitEvent('records-changed', { type, ids, label: shell().label, isFromElsewhere }).catch(failure =>

@@ -91,15 +91,18 @@ export const columnNames = (table: RecordTable) =>
     .map(name => `"${name}"`)
     .join(', ')
 
-/** SQL expressions: those columns' values in a row of a queue, whose payload is such a text. */
+/**
+ * SQL expressions: the values of the columns in `columnNames`, from the payload of a queue's row, which `recordJson`
+ * made.
+ */
 export const columnValues = (table: RecordTable) =>
   syncedColumns(table)
     .map(name => `json_extract("payload", '$.${name}')`)
     .join(', ')
 
 /**
- * Queues those of the rows of the account ?1 that meet the condition, as they are at that moment. Their source there
- * is an SQL expression.
+ * Queues the rows of the account ?1 that meet the condition, as they are at that moment. `source` is an SQL expression
+ * for their source in the queue.
  */
 export const queueing = (
   table: RecordTable,
@@ -111,13 +114,14 @@ export const queueing = (
    SELECT ?1, ?1, ${source}, '${operation}', '${kinds[table].entityType}', "id", ${recordJson(table)}, ${Date.now()}
    FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND ${condition}`
 
-/** What the version from before a move has beside the record, as paths in its JSON. */
+/** The version that is kept from before a move holds more than the record. These are the JSON paths of the rest. */
 export const followersOfMove = `'$.followers', '$.remembered'`
 
 /**
  * Keeps the row ?2 of the account ?1 as it is before it moves to another vault, for the case that the server refuses
- * the move. Its change is the first in the queue that has a higher number. The login that this device remembers for
- * a host is kept with it, and there is room for the ids of what the move makes or removes besides.
+ * the move. The move is the entry's first change in the queue after `originalQueueId`. The login that this device
+ * remembers for a host is kept with it, and `followers` will hold the ids of other records that the move makes or
+ * removes.
  */
 export const keepingFormer = (table: RecordTable) =>
   `INSERT INTO sync_quarantine ("cacheOwnerUserId", "userId", "source", "operation", "entityType", "entityId", "payload", "reason", "status", "originalQueueId", "createdAt", "quarantinedAt", "updatedAt")

@@ -1,5 +1,5 @@
-// One lock over all records, in all windows. Without it a snapshot would wipe an edit made a moment before, or an
-// edit would be sealed over the old host with the new stamp, and undo another device's in silence.
+// One lock over all records, in all windows. Without it a snapshot could wipe an edit made a moment before, or an edit
+// of the old version could be stored as one of the new, and silently undo another device's change.
 const name = 'records'
 
 interface Hold {
@@ -23,8 +23,8 @@ function takeShared(): Hold {
 }
 
 /**
- * For a change, from reading its row to its batch. A window asks for the lock once, however many of its changes are
- * under way or lie in each other: a second request would wait behind a snapshot that waits for the first.
+ * Holds the lock for a change, from reading its row to writing it. A window asks for the lock once, however many of its
+ * changes are under way or lie in each other: a second request would wait behind a snapshot that waits for the first.
  */
 export async function withRecords<T>(work: () => Promise<T>): Promise<T> {
   const joined = (hold ??= takeShared())
@@ -40,6 +40,9 @@ export async function withRecords<T>(work: () => Promise<T>): Promise<T> {
   }
 }
 
-/** No change is under way meanwhile. The work writes by `runBatch`: `batch` and `inTurn` would wait for its end. */
+/**
+ * Does the work while no record is changed elsewhere. It writes by `runBatch`: `batch` and `inTurn` would wait for its
+ * end.
+ */
 export const withRecordsAlone = async <T>(work: () => Promise<T>): Promise<T> =>
   navigator.locks.request(name, work)

@@ -16,7 +16,7 @@ interface Opened<T, Named extends Unopened> {
   unreadable: Named[]
 }
 
-/** Opens each row by itself: one that can't be opened costs only itself. `kind` is told with its reason. */
+/** Opens each row by itself: one that can't be opened costs only itself, and is listed with its reason and `kind`. */
 export async function openEach<Row extends { id: string; teamId?: string | null }, T, Kind extends object>(
   kind: Kind,
   rows: readonly Row[],

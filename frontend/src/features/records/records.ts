@@ -46,7 +46,7 @@ export interface SealedRow extends Sealed {
 /** What opens a record: its sealed content, and whose it is. */
 export type Envelope = Pick<SealedRow, 'id' | 'teamId' | 'personalWorkspaceId' | keyof Sealed>
 
-/** Stands for the version of the open vault's key, which the batch asks for. */
+/** Stands for the version of the open vault's key, which `runBatch` puts in its place. */
 export const dekVersion = Symbol('dekVersion')
 
 export type Columns = Record<string, Value | typeof dekVersion>
@@ -56,15 +56,17 @@ export interface Statement {
   params: (Value | typeof dekVersion)[]
   method: 'run'
   /**
-   * What a server has to hear of it. A move is a put that names another vault. "Follow" deletes what has served only
-   * entries that move, and is queued also on a device that alone has it: from there it comes back when the moves are
-   * refused.
+   * The change to queue for the server. A move is a put that names another vault. "Follow" deletes a folder or host key
+   * that only moved entries used. It is queued even if the row was only on this device: from the queue it comes back
+   * when the server refuses the moves.
    */
   change?: {
     table: RecordTable
     id: string
     operation: 'put' | 'delete' | 'move' | 'follow'
-    /** The entry that this is a copy of. While that is there, nobody needs the copy when its vault is lost. */
+    /**
+     * The entry that this is a copy of. While that exists, an unchanged copy needn't be saved when its vault is lost.
+     */
     original?: string
   }
 }
@@ -77,7 +79,7 @@ export const statement = (sql: string, ...params: Statement['params']): Statemen
 
 const quoted = (name: string) => `"${name}"`
 
-/** The same work in another account would be a mistake, so its result is thrown away. */
+/** Fails when another account was opened meanwhile: the result belongs to the former one. */
 export async function sameAccount<T>(operation: string, work: (userId: string) => Promise<T>): Promise<T> {
   const userId = currentUserId()
   const result = await work(userId)
@@ -126,11 +128,13 @@ export async function findAll(table: RecordTable, ids: readonly string[]): Promi
 /** All of them or none. */
 export const batch = (statements: Statement[]) => withRecords(() => runBatch(statements))
 
-/** What is changed in a copy that waits for the server names its original too. */
+/** An edit of a copy that still waits for the server is queued with the id of the copy's original, too. */
 const sourceOfChange = `coalesce((SELECT "source" FROM sync_queue
   WHERE "cacheOwnerUserId" = ?1 AND "entityId" = ?2 AND "source" LIKE 'copy:%'), "source")`
 
-/** The same for whoever holds the records alone, or writes none. A change of a "cloud" row is queued along with it. */
+/**
+ * Like `batch`, for work that has locked all records or writes none. A change of a "cloud" row is queued along with it.
+ */
 export async function runBatch(statements: Statement[]): Promise<void> {
   if (statements.length === 0) return
   const queued = new Set<Statement>()
@@ -243,13 +247,16 @@ export const removing = (table: RecordTable, id: string): Statement => ({
   change: { table, id, operation: 'delete' },
 })
 
-/** A folder from which all moves to another vault, or the key of a server whose hosts do. */
+/** Deletes a folder whose whole content moves to another vault, or the key of a server whose hosts all do. */
 export const removingFollower = (table: RecordTable, id: string): Statement => ({
   ...removing(table, id),
   change: { table, id, operation: 'follow' },
 })
 
-/** For the batch of the entry's move, which makes or removes this one besides. It goes back with the entry. */
+/**
+ * Notes that an entry's move also makes or removes the record `follower`: if the entry has to come back, that is undone
+ * too. Belongs in the batch of the move.
+ */
 export const notingFollower = (entryId: string, follower: string) =>
   statement(
     `UPDATE sync_quarantine SET "payload" = json_insert("payload", '$.followers[#]', ?3)
@@ -272,7 +279,7 @@ export const storingMetadataOnce = (key: string, value: string) =>
     value,
   )
 
-/** Which identity signs in to a host that has none of its own. */
+/** The identities that this device remembers for hosts, in place of the sign-in in the host's record. */
 export const overridesTable = 'cache_user_host_auth_overrides'
 
 /** A host or identity that is being deleted keeps its logins until the server has agreed: it may come back. */
@@ -318,7 +325,7 @@ function sealFor(teamId: string | null, table: RecordTable, id: string, payload:
     : callCommand('tm_encrypt_team_entry', { ...entry, payload: JSON.stringify(payload) })
 }
 
-/** With the members that every new record has. Those without a value are left out. */
+/** Seals a new record with the members that each has. Members that are null are left out. */
 export function sealNew(teamId: string | null, table: RecordTable, id: string, payload: object) {
   const members = Object.entries(payload).filter(([, value]) => value !== null)
   return sealFor(teamId, table, id, {
@@ -336,7 +343,8 @@ export async function add(
   columns?: Columns,
 ): Promise<SealedRow> {
   const { teamId = useTeamStore.getState().currentTeamId } = (columns ?? {}) as { teamId?: string | null }
-  // Also the sealing: in mid-rotation it would use a team key that may never count.
+  // The sealing is locked too: while a team's key is being replaced, it could use a new key that the server then
+  // refuses.
   return withRecords(async () => {
     const sealed = await sealNew(teamId, table, id, payload)
     await batch([inserting(table, id, sealed, { ...columns, teamId })])
@@ -344,11 +352,11 @@ export async function add(
   })
 }
 
-/** What a team's record is sealed as. Its folders bear no kind, like the hosts. */
+/** The entry type that the back end expects for a team's record. Folders have none of their own and go as hosts. */
 const sealedAs = (table: RecordTable) =>
   ['host', 'folder'].includes(kinds[table].type) ? 'ssh-host' : kinds[table].type
 
-/** With other values for some of its members; null removes one. */
+/** Seals a record with other values for some of its members; null removes one. */
 export const sealChanged = (
   table: RecordTable,
   row: Envelope,

@@ -57,7 +57,7 @@ export interface KeyPayload {
   originalFormat?: string | undefined
 }
 
-/** Its private part never leaves the device: the key handle asks for it. */
+/** The private key never leaves the security key, which finds or derives it by the key handle. */
 export interface SecurityKeyPayload extends Omit<GeneratedFido2Key, 'applicationId' | 'isResident'> {
   label: string
   comment?: string | undefined
@@ -155,7 +155,7 @@ const loadBothKinds = () =>
   })
 
 async function open(entryType: EntryType, row: SealedRow): Promise<Entry> {
-  // Loading leaves an entry that is known alone, also when it has changed.
+  // The back end doesn't load an entry again that it has open, even if it has changed.
   await callCommand('vm_unload_entry', { entryId: row.id }).catch(() => {})
   const { opened, unreadable } = await sameAccount('opening an entry', () => load(entryType, [row]))
   const entry = opened[0]?.[1]
@@ -178,7 +178,10 @@ export async function readEntry(entryId: string, includeSensitive: boolean) {
   })
 }
 
-/** As the back end holds them by now, or all when no ids are given. It opens nothing: that is the writer's work. */
+/**
+ * Reads the entries with these ids, or all, as the back end holds them by now. It opens none: the window that changed
+ * them does that.
+ */
 export async function readEntriesAnew(entryType: EntryType, ids?: readonly string[]): Promise<void> {
   const held = await sameAccount('reading entries', async () => {
     const table = tables[entryType]
@@ -248,7 +251,7 @@ export const updateEntry = (
 export const renewEntryKey = (entryType: EntryType, entryId: string) =>
   updateEntry({ entryId, entryType }, {}, true)
 
-/** An identity's key was used with it. */
+/** Notes when entries signed in last. Using an identity uses its key, too. */
 export async function recordEntryUse(ids: readonly (string | undefined)[], lastUsedAt: number) {
   const { entries } = useVault.getState()
   const known = (id: string | undefined) => entries.get(id ?? '') ?? []
@@ -258,7 +261,7 @@ export async function recordEntryUse(ids: readonly (string | undefined)[], lastU
 }
 
 export async function removeEntries(entryType: EntryType, ids: readonly string[]): Promise<void> {
-  // A host that remembered one of them asks again.
+  // A host for which one of these identities was remembered asks for a login again.
   await batch(ids.flatMap(id => [removing(tables[entryType], id), removingOverrides('identityId', id)]))
   set(({ entries, unreadable }) => ({
     entries: replaced(entries, ids, []),

@@ -1,5 +1,5 @@
-// Imports, and exports of backups. Their dialog may be closed by then, and a page that ends cuts them off: the close
-// of the window asks first, and a restart for an update waits.
+// Counts imports and exports that are running, perhaps after their dialog was closed. The end of the page would cut
+// them off, so closing the window asks first, and a restart for an update waits.
 import { create } from 'zustand'
 
 const useRunning = create(() => 0)
