@@ -19,7 +19,7 @@ bool has_ending(std::string_view lower_name, std::string_view kind) {
     return lower_name.ends_with(kind) && lower_name.substr(0, lower_name.size() - kind.size()).ends_with('.');
 }
 
-// The last part as a path has it: neither "/" at its end nor "." count.
+// The last part of a path. A "/" at its end doesn't count, and neither does ".".
 std::string_view last_part(std::string_view path) {
     const auto parts = text::split(path, '/');
     const auto last = std::ranges::find_if(parts.rbegin(), parts.rend(),

@@ -24,7 +24,8 @@ struct ArchiveContentEntry {
 
 BOOST_DESCRIBE_STRUCT(ArchiveContentEntry, (), (path, isDir, size))
 
-// No shell word and no path can hold one. The label tells people what the value is.
+// Refuses a value with a NUL character, which neither a shell word nor a path can hold. The label tells
+// people what the value is.
 Result<void, AppError> refuse_nul(std::string_view value, std::string_view label);
 
 // "tar.gz", "tgz", "tar.bz2", "tbz2", "tar.xz", "txz", "tar" or "zip", by the ending of the name.
@@ -46,7 +47,7 @@ Result<void, AppError> validate_archive_component(std::string_view value, std::s
 Result<void, AppError> check_listing_size(std::uint64_t members, std::uint64_t folders);
 Result<void, AppError> check_listing_size(std::string_view listing);
 
-// One member a line.
+// Reads a listing with one member a line.
 std::vector<ArchiveContentEntry> parse_archive_member_lines(std::string_view listing);
 // The same for tar, which prints "é" as "\303\251" where the locale isn't UTF-8.
 std::vector<ArchiveContentEntry> parse_tar_listing(std::string_view listing);

@@ -28,7 +28,7 @@ constexpr std::size_t decoded_size(std::size_t text) {
     return text / 4 * 3 + 2;
 }
 
-// Into a buffer of at least encoded_size or decoded_size; both answer what they used of it.
+// These write into a buffer of at least encoded_size or decoded_size, and give how much of it they used.
 std::size_t encode_into(char* text, std::span<const std::uint8_t> bytes, Alphabet alphabet);
 Result<std::size_t, CryptoError> decode_into(std::uint8_t* bytes, std::string_view text, Alphabet alphabet);
 

@@ -9,7 +9,8 @@
 
 namespace velith::vault {
 
-// The id of a record's icon, such as "disk:ssd". Nothing when the value is none: it may come from anywhere.
+// The id of a record's icon, such as "disk:ssd". Nothing when the value is no such id: it may come from
+// anywhere.
 inline std::optional<std::string> icon_id(const json::Value& value) {
     const auto is_allowed = [](char c) {
         return (c >= 'a' && c <= 'z') || text::is_digit(c) || std::string_view(":._-").contains(c);

@@ -19,7 +19,7 @@ inline std::string format_permissions_unix(std::uint32_t mode) {
     return text;
 }
 
-// Each of the two groups by its names in lower case.
+// Sorts folders before files, and each of these groups by the names in lower case.
 template <class Entry>
 std::vector<Entry> folders_first(std::vector<Entry> entries) {
     struct Rank {

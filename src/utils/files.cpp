@@ -19,7 +19,7 @@ Result<Text, IoError> read(const Descriptor& file, std::size_t most) {
     struct stat status;
     const bool has_size = ::fstat(file.get(), &status) == 0 && status.st_size > 0;
     std::size_t room = has_size ? static_cast<std::size_t>(status.st_size) + 1 : 16384;
-    // Straight into the text: what may be secret would stay behind in a buffer.
+    // Reads straight into the text: a secret would stay behind in a buffer.
     Text content;
     std::size_t size = 0;
     while (size < most) {

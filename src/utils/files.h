@@ -18,7 +18,7 @@ Result<void, IoError> write_all(int file, std::string_view content);
 Result<void, IoError> close_written(Descriptor file);
 
 Result<std::string, IoError> read_file(const std::filesystem::path& path);
-// The same for a text that may be secret, and no more than its first bytes.
+// Like read_file, for a text that may be secret. Reads no more than its first `most` bytes.
 Result<WipedString, IoError> read_secret_file(const std::filesystem::path& path, std::size_t most);
 
 // Why read_regular_file has no content to give.
@@ -58,7 +58,7 @@ class StagedFile {
     std::filesystem::path temporary_;
 };
 
-// Written to a temporary name beside it, then renamed: whoever reads the file finds the old content or the
+// Writes a temporary file beside the path and renames it: whoever reads the file finds the old content or the
 // new one, whole, also after a power cut. Only the user may read it.
 Result<void, IoError> replace_file(const std::filesystem::path& path, std::string_view content);
 // The same with a temporary name of the caller's.

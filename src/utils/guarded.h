@@ -161,7 +161,7 @@ class Watched : detail::Guard<T, std::mutex> {
 
     Lock lock() { return this->exclusive(); }
 
-    // For whoever has just changed the value; best while the lock is held.
+    // Wakes the waiting threads. Call it after changing the value, best while the lock is held.
     void notify() { changed_.notify_all(); }
 
     // Releases the lock until the condition holds. False when the token was asked to stop or the deadline
@@ -178,7 +178,7 @@ class Watched : detail::Guard<T, std::mutex> {
     std::condition_variable_any changed_;
 };
 
-// The same for a value that many threads read at once.
+// Like Guarded, for a value that many threads read at once.
 template <class T>
 class SharedGuarded : detail::Guard<T, std::shared_mutex> {
     using Base = detail::Guard<T, std::shared_mutex>;

@@ -30,7 +30,7 @@ struct FreeList {
     void operator()(curl_slist* list) const { curl_slist_free_all(list); }
 };
 
-// One transfer at a time, and the connections that earlier ones left open.
+// Carries one transfer at a time, and keeps the connections that earlier ones left open.
 struct Line {
     std::unique_ptr<CURLM, CloseMulti> multi;
     std::string origin;
@@ -67,7 +67,7 @@ bool is_token(std::string_view text) {
 
 class Client::Connections {
   public:
-    // Best a line with an open connection to this origin.
+    // Gives a line, if possible one with an open connection to this origin.
     Line take(const std::string& origin) {
         auto idle = idle_.lock();
         auto found = std::ranges::find(*idle, origin, &Line::origin);
@@ -115,10 +115,11 @@ struct Response::Transfer {
         for (const auto& [name, value] : request.headers) {
             if (!is_token(name) || value.find_first_of(std::string_view("\r\n\0", 3)) != value.npos)
                 return Fail(fmt::format("invalid header {}", name));
-            // The library takes a header without a value for one to leave out, unless it ends so.
+            // The library takes a header without a value for one to leave out, unless it ends in a semicolon.
             add_header(value.empty() ? name + ";" : name + ": " + value);
         }
-        // Neither a type that nobody gave nor a pause before larger bodies.
+        // Keeps the library from adding a Content-Type that nobody gave, and an Expect that delays larger
+        // bodies.
         for (const std::string name : {"Content-Type", "Expect"})
             if (!find(request.headers, name))
                 add_header(name + ":");
@@ -154,7 +155,7 @@ struct Response::Transfer {
         set(CURLOPT_ERRORBUFFER, error.data());
         set(CURLOPT_SOCKOPTFUNCTION, give_up_dead_line);
         set(CURLOPT_NOSIGNAL, 1L);
-        set(CURLOPT_QUICK_EXIT, 1L); // or a name server that is silent holds up whoever cancels
+        set(CURLOPT_QUICK_EXIT, 1L); // else a silent name server holds up whoever cancels
         if (limits.connecting)
             set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(limits.connecting->count()));
         if (limits.whole)
@@ -165,7 +166,7 @@ struct Response::Transfer {
         return {};
     }
 
-    // Lets the transfer go on until there is what the caller waits for, or its end.
+    // Lets the transfer go on until `ready` says so or it ends.
     template <class Ready>
     Result<void, std::string> run_until(const std::stop_token& stop, Ready ready) {
         if (!failure.empty())
@@ -249,7 +250,8 @@ struct Response::Transfer {
         return {};
     }
 
-    // When the connection stood, and how much went either way: a long upload isn't silence.
+    // When the connection was set up, and how many bytes went each way. Uploads count, so that a long one
+    // isn't taken for silence.
     std::array<curl_off_t, 4> signs_of_life() const {
         std::array<curl_off_t, 4> signs{};
         long headers_size = 0;
@@ -290,7 +292,7 @@ struct Response::Transfer {
             transfer.paused = true;
             return CURL_WRITEFUNC_PAUSE;
         }
-        const auto piece = as_bytes({bytes, size}); // of one type, they are copied as a block
+        const auto piece = as_bytes({bytes, size}); // in the vector's own type, to be copied as one block
         transfer.waiting.assign(piece.data(), piece.data() + size);
         transfer.taken = 0;
         return size;

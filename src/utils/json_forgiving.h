@@ -2,7 +2,7 @@
 
 #include "utils/json.h"
 
-// For records that other versions write too.
+// For records that other versions of the program write too.
 namespace velith::json {
 
 // Reads a record. A value that can't be read counts as missing, where the member may be missing.

@@ -6,8 +6,8 @@
 
 namespace velith::json {
 
-// How much of the text's beginning is ASCII that stands for itself between quotes. Long texts are mostly
-// Base64 from end to end, so this goes eight bytes at a time.
+// How much of the text's beginning is ASCII that JSON writes without an escape. Long texts are mostly Base64
+// from end to end, so this goes eight bytes at a time.
 inline std::size_t plain_length(std::string_view text) {
     constexpr std::uint64_t each = 0x0101010101010101;
     // The top bit of a byte says that it, or one before it, is less than the limit.

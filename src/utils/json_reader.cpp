@@ -125,7 +125,7 @@ bool Reader::read_number(Number& value) {
     }
     double number = 0;
     if (std::from_chars(start, at, number).ec != std::errc()) {
-        // Too small is zero, too large is no number that anybody could use.
+        // A number too small for a double becomes zero, one too large is refused.
         number = std::strtod(std::string(start, at).c_str(), nullptr);
         if (std::abs(number) > 1)
             return fail("number out of range");

@@ -51,7 +51,7 @@ class Reader {
         return true;
     }
 
-    // begin_…, then the elements or members while next_… says that there is one.
+    // After begin_…, read one element or member each time that next_… says that there is one.
     bool begin_array();
     bool next_element();
     bool begin_object();
@@ -149,7 +149,7 @@ struct ReadAs<T> {
     }
 };
 
-// A length or count; refused values are told apart from those of other 64-bit numbers.
+// A length or count. It is a type of its own since errors name it differently from other 64-bit numbers.
 struct Length {
     std::size_t value = 0;
 
@@ -307,7 +307,7 @@ struct ReadAs<Enum> {
     }
 };
 
-// One pass over the members of an object. ignored: a tag that another reader has taken.
+// Reads the members of an object in one pass. `ignored` names a tag that was read before.
 template <Described T>
 bool read_members(Reader& reader, T& record, std::string_view ignored = {}) {
     using Members = MembersOf<T>;
@@ -401,7 +401,7 @@ Result<T, std::string> read(std::string_view text) {
 }
 
 // For what was parsed as free JSON before.
-template <class T, std::same_as<Value> Free> // nothing else may turn into free JSON here
+template <class T, std::same_as<Value> Free> // a call with any other type must not convert it to a Value
 Result<T, std::string> read(const Free& value) {
     return read<T>(write_secret(value).view());
 }

@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-// What the JSON of a type looks like, for whoever writes it down in another language.
+// Describes the JSON of a type, for tools that write the type down in another language.
 namespace velith::json {
 
 struct Type {
@@ -16,7 +16,7 @@ struct Type {
         text,
         anything,
         bytes,     // Uint8Array, of events that carry no JSON
-        list,      // of the one part, as are the next four
+        list,      // of what `parts` holds, as are the next four
         map,       // from texts
         nullable,  // may be absent from what is read
         omitted,   // absent instead of null

@@ -41,7 +41,7 @@ struct WriteAs<T> {
     }
 };
 
-// A choice without a key and without words.
+// Described as a tagged choice without a key and without words.
 template <IsUntagged T>
 struct detail::TypeOf<T> {
     static Type make() {

@@ -48,7 +48,8 @@ class Object {
     std::vector<Member> members_;
 };
 
-// Free JSON. Of the three kinds of number, unsigned is only for what doesn't fit the signed one.
+// Any JSON value. Of the three kinds of number, the unsigned one is only for values that don't fit the signed
+// one.
 class Value {
   public:
     Value() = default;
@@ -119,7 +120,7 @@ enum class Doubled { refused, last_wins };
 
 // Of two members with one key the last one holds, unless they are refused.
 Result<Value, std::string> parse(std::string_view text, Doubled doubled = Doubled::last_wins);
-// Compact.
+// Writes compact JSON.
 std::string write(const Value& value);
 WipedString write_secret(const Value& value);
 

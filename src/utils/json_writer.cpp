@@ -12,7 +12,7 @@ template <class Out>
 void write_text(Out& out, std::string_view text) {
     constexpr char digits[] = "0123456789abcdef";
     out += '"';
-    std::size_t plain = 0; // what stands as it is, from here
+    std::size_t plain = 0; // from here on the text is still to be copied as it is
     auto flush = [&](std::size_t until) { out.append(text.data() + plain, until - plain); };
     for (std::size_t i = 0; (i += plain_length(text.substr(i))) < text.size();) {
         auto c = static_cast<unsigned char>(text[i]);

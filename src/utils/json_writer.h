@@ -234,7 +234,7 @@ std::string to_text(const T& value) {
     return out;
 }
 
-// A compact text with one member or element a line, two spaces a level, and no line break at its end.
+// Lays out a compact text: one member or element a line, two spaces a level, and no line break at the end.
 std::string indented(std::string_view compact);
 
 template <class T>

@@ -15,7 +15,7 @@ std::optional<Number> read_number(std::string_view text) {
     return fault == std::errc() && at == end ? std::optional(number) : std::nullopt;
 }
 
-// The same, which a plus sign may lead.
+// Like read_number, but a plus sign may come first.
 template <class Number>
 std::optional<Number> read_number_after_plus(std::string_view text) {
     return read_number<Number>(text.substr(text.starts_with('+') && !text.starts_with("+-")));

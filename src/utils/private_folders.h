@@ -4,8 +4,8 @@
 
 namespace velith {
 
-// Creates the folder with all that is missing above it, for the user alone whatever the umask says. Whoever
-// then writes into it hears what went wrong.
+// Creates the folder with all that is missing above it, for the user alone whatever the umask says. It
+// reports no failure: whoever then writes into the folder gets one.
 void create_private_folders(const std::filesystem::path& folder);
 
 } // namespace velith

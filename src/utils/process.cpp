@@ -38,7 +38,7 @@ std::vector<char*> given_environment() {
     return variables;
 }
 
-// As a shell finds it.
+// Looks the program up in PATH, as a shell does.
 static std::string find_program(const std::string& name) {
     const char* folders = std::getenv("PATH");
     if (name.contains('/') || !folders)
@@ -52,8 +52,9 @@ static std::string find_program(const std::string& name) {
     return name;
 }
 
-// Between its birth and its program a child may only make calls to the system: it shares our memory, in which
-// other threads hold locks. Gives back why there is no program.
+// Runs in the new child process and replaces it by the program. Until then the child may only make system
+// calls: it shares our memory, in which other threads hold locks. Returns only when it fails, with the
+// reason.
 static int become(const ProcessStart& start, const char* program, char* const* words,
                   char* const* variables) {
     struct sigaction usual{};
@@ -74,7 +75,7 @@ static int become(const ProcessStart& start, const char* program, char* const* w
     sigset_t none;
     ::sigemptyset(&none);
     ::sigprocmask(SIG_SETMASK, &none, nullptr);
-    give_old_descriptor_limit(); // last: more may be open until the program starts
+    give_old_descriptor_limit(); // last, since the child may have more descriptors open than that
     ::execve(program, words, variables);
     return errno;
 }
@@ -93,7 +94,7 @@ Result<pid_t, IoError> start_process(const ProcessStart& start) {
     });
     const auto program = find_program(start.words.front());
 
-    // It closes by itself when the program starts. Otherwise it brings the reason.
+    // A pipe from the child, which closes by itself when the program starts. Otherwise it brings the reason.
     int ends[2];
     if (::pipe2(ends, O_CLOEXEC) != 0)
         return Fail(IoError::last());

@@ -37,7 +37,7 @@ Result<Descriptor, tcp::DialError> dial_through(const std::string& proxy, const 
     set(CURLOPT_TIMEOUT_MS, std::max(1L, static_cast<long>(left.count())));
     set(CURLOPT_ERRORBUFFER, error.data());
     set(CURLOPT_NOSIGNAL, 1L);
-    set(CURLOPT_QUICK_EXIT, 1L); // or a name server that is silent holds up whoever cancels
+    set(CURLOPT_QUICK_EXIT, 1L); // else a silent name server holds up whoever cancels
     set(CURLOPT_NOPROGRESS, 0L);
     set(CURLOPT_XFERINFODATA, &stop);
     set(

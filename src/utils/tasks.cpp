@@ -161,7 +161,7 @@ void parallel(std::size_t count, const std::function<void(std::size_t)>& work) {
     auto batch = std::make_shared<Batch>();
     batch->count = count;
     batch->work = &work;
-    // A helper that starts after all is taken touches nothing of the caller's.
+    // A helper that starts after all work is taken touches nothing of the caller's.
     auto help = [](Batch& batch) {
         for (std::size_t i; (i = batch.next++) < batch.count;) {
             (*batch.work)(i);
@@ -173,7 +173,8 @@ void parallel(std::size_t count, const std::function<void(std::size_t)>& work) {
         for (std::size_t i = 1; i < std::min(count, cores()); ++i)
             data_pool().run([batch, help] { help(*batch); });
     } catch (const std::system_error&) {
-        // No more threads to be had. Those at work need what the caller holds, so it can't just leave.
+        // The system gives no more threads. The helpers that run already use the caller's data, so it has to
+        // wait for them all the same.
     }
     help(*batch); // the caller works too, so a full pool can't hold it up
     batch->done.wait();

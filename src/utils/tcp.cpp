@@ -78,7 +78,7 @@ Result<Descriptor, DialError> dial(std::span<const SocketAddress> addresses, con
     std::vector<Descriptor> tries;
     auto next_start = Clock::now();
     int failure = 0;
-    // A missing route says less than the word of a host.
+    // Keeps the most telling failure: a host's refusal says more than a missing route.
     const auto note_failure = [&](int error) {
         if (!failure || is_unreachable(failure))
             failure = error;

@@ -49,7 +49,7 @@ Result<void, std::string> check_utf8(std::string_view text);
 std::string to_utf8(std::string_view bytes);
 
 std::size_t count_code_points(std::string_view text);
-// The last one counts with its end or without.
+// The last line counts with or without a line break at its end.
 std::size_t count_lines(std::string_view text);
 // The first characters that aren't control characters, for showing what a server says.
 std::string without_controls(std::string_view text, std::size_t most = std::string_view::npos);

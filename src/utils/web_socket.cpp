@@ -27,9 +27,10 @@ using Error = boost::system::error_code;
 using Tcp = asio::ip::tcp::socket;
 using Tls = asio::ssl::stream<Tcp>;
 
-// Enough for whatever only says that something has changed.
+// Enough for messages that only say that something has changed.
 constexpr std::size_t most_in_message = 64 * 1024;
-// A server that sends without end fills neither the memory nor the time of whoever hears it.
+// The pause after each message, so that a server that sends without end takes neither all memory nor all time
+// of the receiver.
 constexpr auto between_messages = std::chrono::milliseconds(10);
 
 // A server that neither reads nor answers the close frame is given up after this.
@@ -106,7 +107,8 @@ class Stream final : public Socket {
 
     void run(const std::function<void(Event)>& deliver, const std::stop_token& stop) override {
         deliver_ = &deliver;
-        // A read fails only after the whole closing handshake, which the server may never finish.
+        // Reports the end when the server's close frame comes: a read fails only after the whole closing
+        // handshake, which the server may never finish.
         stream_.control_callback([this](beast::websocket::frame_type kind, beast::string_view) {
             if (kind != beast::websocket::frame_type::close)
                 return;

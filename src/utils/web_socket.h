@@ -39,7 +39,8 @@ class Socket {
 
     virtual ~Socket() = default;
 
-    // For what the server must get before anything else. Waits until it is written; only before run().
+    // For what the server must get before anything else. Waits until it is written. Call it only before
+    // run().
     virtual Result<void, std::string> send_first(WipedString text) = 0;
 
     // Reads and writes on the calling thread until the socket has ended. Closed or Failed is the last event,

@@ -12,7 +12,8 @@ namespace {
 
 using SecretBytes = SecretArray<std::uint8_t>;
 
-// The compressor keeps the text in its window, and frees that without a size.
+// zlib's own memory holds parts of the secret text, so it has to be wiped when it is freed. Since zlib
+// doesn't say how large a freed block is, each block has its size in front.
 constexpr std::size_t header = alignof(std::max_align_t);
 
 void* allocate(void*, unsigned count, unsigned size) {
