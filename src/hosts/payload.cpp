@@ -12,8 +12,8 @@ namespace velith::hosts {
 
 namespace {
 
-// Everything else travels in `extra`. So do "icon", "os" and "portForwards" with values that aren't accepted:
-// a newer program may know more kinds of them.
+// Members with other keys are kept in `extra`. So are "icon", "os" and "portForwards" with values that aren't
+// accepted: a newer program may know more kinds of them.
 constexpr std::string_view known_keys[] = {
     "name",        "host",          "port",           "tags",
     "notes",       "username",      "authType",       "password",

@@ -9,7 +9,7 @@
 namespace velith::hosts {
 
 Result<DecryptedSshHost, VaultError> parse_ssh_host_payload(std::string_view payload);
-// With the password in clear.
+// The text contains the password in clear.
 WipedString serialize_ssh_host(const DecryptedSshHost& host);
 
 // These validate values from payloads and from the page alike.

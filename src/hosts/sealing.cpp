@@ -108,8 +108,8 @@ Result<EncryptedHostEntry, std::string> seal_host(HostManagerState& hosts, const
         TRY(find_in_scope(*manager, request, words));
         epoch = manager->owner_epoch();
     }
-    // Everything that can be refused comes before the change. No two locks are held at once, so the host is
-    // looked up again.
+    // All reasons to refuse are checked before the host is changed. No two locks are held at once, so the
+    // host is looked up again below.
     const auto key = TRY(request.team_id ? team_key(keyrings.teams, epoch, request, words)
                                          : personal_key(keyrings.account, epoch, request, words));
     auto aad = TRY(sealed_host_aad(request));

@@ -13,7 +13,7 @@ struct UpdateError {
     std::string text;
 };
 
-// The trusted host keys of the account that was signed in when work for it began.
+// The trusted host keys of one account, for work that began while that account was signed in.
 class KnownHostsAccess {
   public:
     // Fails when the account of `owner_epoch` is no longer signed in. Without the device's keys there is no

@@ -19,8 +19,8 @@ struct Pin {
 };
 BOOST_DESCRIBE_STRUCT(Pin, (), (fingerprint, confirmed))
 
-// The user's approval to sign in to a host with another identity than its own, valid as long as the server
-// stays the same. There is one for a host and identity.
+// The user's approval to sign in to a host with an identity that isn't the host's own. It is valid as long as
+// the server stays the same. There is at most one for a host and an identity.
 struct Approval {
     std::string hostId;
     std::string identityId;
@@ -46,7 +46,7 @@ struct KnownHosts {
                                      std::string_view endpoint, std::string_view fingerprint) const;
     // Replaces an earlier approval for the same host and identity.
     void approve(Approval approval);
-    // The endpoint's pin and approvals. False when there was nothing to forget.
+    // Removes the endpoint's pin and approvals. False when there were none.
     bool forget(std::string_view hostname, std::uint16_t port);
 
     bool operator==(const KnownHosts&) const = default;
