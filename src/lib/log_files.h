@@ -11,7 +11,7 @@ namespace velith::lib {
 // The text of APP_LOG_LEVEL, null when it isn't set.
 log::Level log_level(const char* wanted);
 
-// Of the run that starts at this time: "velith_2026-12-16_22-23-49.log".
+// The name for the run that starts at this time: "velith_2026-12-16_22-23-49.log".
 std::string log_file_name(std::chrono::system_clock::time_point start);
 
 // Removes the logs of earlier runs but the newest nine.

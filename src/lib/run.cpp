@@ -38,7 +38,7 @@ void take_second_start(shell::App& app, const shell::CommandLine& arguments) {
         return;
     const auto window = app.window("main");
     if (window && !window->report().value_or(shell::WindowReport()).isVisible)
-        return; // its page shows it as soon as there is something to see
+        return; // the window's page shows it as soon as there is something to see
     if (const auto shown = ui::show_main_window(app); !shown)
         log::error("[WINDOW] {}", shown.error());
 }

@@ -255,14 +255,14 @@ void make_cache(StartUp& start_up) {
 
 void make_local_vaults(StartUp& start_up) {
     using account_scope::LocalVaultSetting;
-    const auto* given = start_up.app.state<LocalVaultSetting>(); // by tests
+    const auto* given = start_up.app.state<LocalVaultSetting>(); // only tests set one
     start_up.app.manage<account_scope::LocalVaults>(*start_up.app.state<account_scope::KeyManagerState>(),
                                                     *start_up.app.state<cache::DeviceCache>(),
                                                     given ? *given : LocalVaultSetting());
 }
 
 void make_transparency(StartUp& start_up) {
-    const auto* given = start_up.app.state<kt::Trust>(); // by tests
+    const auto* given = start_up.app.state<kt::Trust>(); // only tests set one
     start_up.app.manage<kt::Transparency>(*start_up.app.state<cache::DeviceCache>(), given);
 }
 

@@ -11,7 +11,7 @@ namespace velith::lib {
 // What runs when a window closes and when the program ends. make_shared_state sets them all.
 struct Hooks {
     std::function<void(const std::string& label)> window_destroyed;
-    std::function<bool(const std::string& label, bool keeps_crashing)> page_crashed; // true: taken care of
+    std::function<bool(const std::string& label, bool keeps_crashing)> page_crashed; // true: window closed
     std::function<void()> close_session_logs;                                        // waits 2 s at most
     std::function<void()> end_transfers;                                             // waits 5 s at most
     std::function<void()> remove_edit_copies;
@@ -29,7 +29,7 @@ struct StartUp {
 
 // Runs before GTK is initialised.
 void make_shared_state(StartUp& start_up);
-// Once the windows are there, and before their pages can call.
+// Runs once the windows are there, and before their pages can call.
 void set_up(StartUp& start_up);
 
 } // namespace velith::lib
