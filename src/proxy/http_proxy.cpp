@@ -60,7 +60,7 @@ std::optional<std::string> trusted_selfhosted_url(const shell::App& app,
     switch (server->kind) {
     case self_hosted: return server->self_hosted_url;
     case cloud: return std::nullopt;
-    case local_vault: return local_settings::read_configured_selfhosted_url(app); // it may move there
+    case local_vault: return local_settings::read_configured_selfhosted_url(app); // the vault can move there
     case unrecorded: break;
     }
     const auto vault = keychain::read_vault();
