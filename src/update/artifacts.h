@@ -42,7 +42,7 @@ BOOST_DESCRIBE_STRUCT(InstalledUpdate, (), (version, currentVersion))
 
 Result<DownloadedArtifact, std::string> update_download_artifact(Installation& installation,
                                                                  const DownloadUpdatePayload& payload);
-// Restarts nothing.
+// Doesn't restart the program.
 Result<InstalledUpdate, std::string> update_install_downloaded(Installation& installation,
                                                                const DownloadedInstallUpdatePayload& payload);
 

@@ -24,7 +24,7 @@ std::filesystem::path confirmed_path(const std::filesystem::path& marker_path) {
     return marker_path.parent_path() / "confirmed-good.json";
 }
 
-// Every start pays for this, so it doesn't wait for the disk. A torn file counts as none.
+// Every start pays for this, so it doesn't wait for the disk. A half-written file counts as none.
 Result<void, IoError> write_in_place(const std::filesystem::path& path, std::string_view content) {
     const Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
     if (!file)
