@@ -29,7 +29,7 @@ struct SftpArchiveCapabilities {
     std::optional<std::uint32_t> uid; // of the account that signed in
     bool proc = false;
 
-    // Empty where the host has none.
+    // The command that runs Python, empty if the host has none.
     std::string_view interpreter() const { return python3 ? "python3" : python ? "python" : ""; }
 };
 BOOST_DESCRIBE_STRUCT(SftpArchiveCapabilities, (),

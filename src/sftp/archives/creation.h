@@ -15,8 +15,8 @@ struct NewArchive {
     std::string format;      // "zip" or "tar.gz"
 };
 
-// The script that packs it with the best tool that is safe for who runs it. The archive gets its name only
-// when it is whole, and replaces nothing.
+// The script that packs the archive with the best tool that is safe for the account that runs it. The archive
+// gets its name only when it is whole, and replaces nothing.
 Result<std::string, Refusal> create_archive_script(const SftpArchiveCapabilities& host,
                                                    SftpRootKind root_kind, const NewArchive& archive);
 

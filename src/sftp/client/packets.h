@@ -15,10 +15,10 @@ inline constexpr std::uint32_t protocol_version = 3;
 void put_field(Bytes& packet, const Attributes& attributes);
 Attributes take_attributes(wire::Reader& reader);
 
-// An answer of the server: what follows its id.
+// An answer of the server: its type, and what follows its id.
 class Reply {
   public:
-    // Its bytes are left as they come from the allocator, to be read into.
+    // The bytes aren't initialised: the answer is read into them.
     Reply(PacketType type, std::size_t size)
         : type_(type), size_(size), bytes_(std::make_unique_for_overwrite<std::uint8_t[]>(size)) {}
 

@@ -27,7 +27,7 @@ struct Observed {
     std::optional<std::uint32_t> exit_status;     // nothing after a signal
     bool exited = false;
     bool overflowed = false;
-    bool is_lost = false; // the connection ended under it
+    bool is_lost = false; // the connection ended while it ran
     AuthState auth = AuthState::NoPrompt;
 };
 

@@ -15,7 +15,7 @@ struct ScriptEnd {
 Result<ScriptEnd, AppError> run_shell_script_raw(ssh::SshConnection& connection, const RootAccess* root,
                                                  std::string_view script, std::string_view label);
 
-// Such a script refuses by printing why and ending with a status other than 0.
+// A script that refuses prints why, and ends with a status other than 0.
 Result<std::string, AppError> shell_output(const ScriptEnd& end, std::string_view label);
 
 // The last line of a script's output has the tag and the status.

@@ -46,7 +46,7 @@ class Pipe : public StdoutTarget {
     void close() override;
 
   private:
-    std::shared_ptr<Stream> writer_; // until it was ended or has failed
+    std::shared_ptr<Stream> writer_; // null once it was ended or has failed
     std::string header_;
 };
 

@@ -66,7 +66,7 @@ Result<void, AppError> delete_remote_directory_tree(SftpClient& sftp, const std:
 } // namespace
 
 Result<void, AppError> check_delete_path(std::string_view path) {
-    // Trimmed for these questions alone: "/srv/data " is another entry than "/srv/data".
+    // The path is trimmed for these checks alone: "/srv/data " is another entry than "/srv/data".
     const auto trimmed = text::trim(path);
     if (trimmed.empty())
         return Fail(AppError::InvalidInput("Delete requires a remote path."));

@@ -30,7 +30,7 @@ class StoredSftpSession {
 
     std::shared_ptr<ElevatedBackend> elevated_backend() { return *elevated_.lock(); }
 
-    // Both give the new description. Root's server ends when its last user releases it.
+    // Both return the session's new info. The file server of root ends when its last user releases it.
     SftpSessionInfo set_elevated(std::shared_ptr<ElevatedBackend> backend);
 
     SftpSessionInfo clear_elevation() { return set_elevated(nullptr); }

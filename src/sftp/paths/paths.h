@@ -18,7 +18,7 @@ struct ParentAndName {
     bool operator==(const ParentAndName&) const = default;
 };
 
-// At the last "/" or "\".
+// Splits the path at its last "/" or "\".
 ParentAndName split_parent_and_name(std::string_view path);
 std::string join_parent_and_name(std::string_view parent, char separator, std::string_view name);
 

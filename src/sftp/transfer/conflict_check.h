@@ -10,7 +10,7 @@ namespace velith::sftp {
 namespace preflight {
 
 struct Proceed {
-    std::optional<NoStatus> found_nothing; // at the destination, just now
+    std::optional<NoStatus> found_nothing; // set when no file was found at the destination
     bool may_be_one_file = false;          // the server may be this computer, or share a folder with it
 };
 

@@ -16,7 +16,8 @@ auto refusal(std::string_view what, std::string_view subject) {
     return Fail(AppError::InvalidInput(fmt::format("{}: {}", what, subject)));
 }
 
-// The system follows a link that has "/" or "/." behind it, even when it is asked not to.
+// Removes empty segments and ".". If one ends the path, the system follows a link before it, even if told not
+// to.
 path without_idle_segments(const path& whole) {
     path bare;
     for (const auto& segment : whole)
@@ -36,7 +37,7 @@ Result<void, AppError> reject_traversal_in_local_path(std::string_view path) {
 
 Result<path, AppError> join_under_download_root(const path& root, std::string_view relative) {
     constexpr auto unsafe = "Rejected unsafe remote path segment outside download directory";
-    // The system would stop at a NUL: two dots before one are the folder above.
+    // The system ends a path at a NUL, so two dots before one would lead to the folder above.
     if (relative.starts_with('/') || relative.contains('\0'))
         return refusal(unsafe, relative);
     path below;

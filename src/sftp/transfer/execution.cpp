@@ -85,7 +85,7 @@ Result<std::size_t, IoError> read_local(const Descriptor& file, Bytes& buffer) {
     for (;;) {
         if (const auto size = ::read(file.get(), buffer.data(), buffer.size()); size >= 0)
             return static_cast<std::size_t>(size);
-        if (errno != EINTR) // would be taken for a cancel
+        if (errno != EINTR) // an error with EINTR would be taken for a cancel
             return Fail(IoError::last());
     }
 }
@@ -110,7 +110,7 @@ Result<RemoteFile, AppError> create_upload_target(JobRun& run, std::optional<NoS
         return Fail(AppError::InvalidInput("Refusing to upload through a symbolic link: " + path));
     if (found && found->kind == FileStatus::Kind::special)
         return Fail(not_a_regular_file(path));
-    TRY(go_on(run)); // the last moment at which the old file is whole
+    TRY(go_on(run)); // after this the old file is changed
     const auto mode = size > 0 ? OpenMode::create_or_keep : OpenMode::create_or_truncate;
     auto file = found ? run.open_remote(mode)
                       : run.open_remote(OpenMode::create_new, {.permissions = run.new_permissions});
@@ -146,7 +146,7 @@ Result<Descriptor, AppError> create_download_target(JobRun& run, std::uint64_t s
     const auto found = local_status(path, Links::keep);
     if (found && found->kind == FileStatus::Kind::link)
         return Fail(download_through_link(path));
-    TRY(go_on(run)); // the last moment at which the old file is whole
+    TRY(go_on(run)); // after this the old file is changed
     auto file = TRY(logged(
         open_local(path, O_WRONLY | O_CREAT | O_NOFOLLOW | (size == 0 ? O_TRUNC : 0), run.new_permissions),
         in_download, "Failed to create local file"));

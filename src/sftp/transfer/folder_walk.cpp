@@ -20,7 +20,7 @@ namespace {
 using Kind = FileStatus::Kind;
 
 constexpr std::size_t most_questions_under_way = 64; // about entries of one folder
-// A server can answer each with many megabytes.
+// Only a few, since a server can answer each with many megabytes.
 constexpr std::size_t most_listings_under_way = 4;
 constexpr std::string_view in_remote_walk = "collect_remote_tree";
 

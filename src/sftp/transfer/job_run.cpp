@@ -122,7 +122,7 @@ bool JobRun::claim_destination(const std::string& path) {
     *std::ranges::find(slots, job.jobId, &TransferJob::jobId) = job;
     if (auto* stored = state->find(job.jobId))
         stored->record.*path_of = path;
-    queue->notify(); // somebody may wait for the old name
+    queue->notify(); // another job may wait for the old name
     return true;
 }
 

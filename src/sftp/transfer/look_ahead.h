@@ -8,8 +8,8 @@
 
 #include <unordered_map>
 
-// On a line with high latency a small file takes its time in round trips. So the server is asked what the
-// next jobs will want to know while earlier ones run. Nothing on it changes before a job runs.
+// On a line with high latency, a small file's time goes into round trips. So the server is asked what the
+// next jobs will want to know while earlier ones run. Nothing on the server changes before a job runs.
 namespace velith::sftp {
 
 // How long an answer is as good as a new one.
@@ -66,7 +66,7 @@ class AskedAhead {
     const PathWatch watch_;
     const SharedLineRecord line_;
     const std::size_t behind_;
-    const std::size_t size_; // of what is fetched
+    const std::size_t size_; // of what is fetched ahead
     std::size_t under_way_;  // the line's bytes in flight when this was asked, its own included
     std::stop_source dropped_;
     Watched<Answers> answers_{Rank::sftp_client};

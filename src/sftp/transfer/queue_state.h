@@ -26,7 +26,7 @@ struct Half {
     std::uint64_t size = 0;
 };
 
-// Hears of each upload that starts. What it answers, if anything, is called when that run has completed,
+// Called for each upload that starts. If it returns a function, that is called when the upload has completed,
 // before anybody else is told.
 using UploadListener = std::function<std::function<void()>(const TransferJob&)>;
 
@@ -37,7 +37,7 @@ struct QueueState {
 
     StoredJob* find(const std::string& job_id);
     void add(TransferJob job);
-    // The only way to another status.
+    // Nothing else changes a job's status.
     void set_job_status(StoredJob& job, JobStatus status, std::optional<std::string> message = {});
     void set_pending_conflict(StoredJob& job, JobConflictPayload conflict);
 

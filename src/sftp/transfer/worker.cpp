@@ -19,7 +19,7 @@ const TransferJob* next_job(const QueueState& state) {
     return state.is_shut_down ? nullptr : state.scheduler.next(state.transfer_slots);
 }
 
-// Nothing when this job isn't started after all.
+// Waits for the next job and starts it. Null when it isn't started after all.
 std::shared_ptr<JobRun> start_next(const SharedQueueState& queue, const ClientOfSession& client_of,
                                    const Clock& clock, const std::stop_source& cancel,
                                    const std::stop_token& stop) {

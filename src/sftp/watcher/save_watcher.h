@@ -39,13 +39,13 @@ class SaveWatcher {
     // reported yet is reported now.
     bool remove(Id id, bool reports_due = false);
 
-    // Reports the save that isn't on the server once more. False when there is none.
+    // Reports a save again that isn't on the server yet. False when there is none.
     bool report_unsent(Id id);
 
     // Counts up with each write of a program.
     std::uint64_t changes(Id id);
-    // Writes the copy without reporting that. It leaves one alone that holds an unsent save, or that was
-    // changed since `seen_changes`. One call at a time for a copy.
+    // Writes the copy without reporting that. A copy is left alone if it holds an unsent save, or was changed
+    // since `seen_changes`. One call at a time for a copy.
     Result<void, IoError> overwrite(Id id, ByteView content, std::optional<std::uint64_t> seen_changes = {});
 
     // An upload empties the server's file first, so from then on the copy alone holds the text. The answer

@@ -197,7 +197,7 @@ std::function<void()> FileWatcherManager::upload_begins(const TransferJob& job) 
     return [shared = shared_, saves, changes = shared_->saves.upload_begins(saves), copy = job.localPath,
             written = time_of(job.localPath)] {
         shared->saves.upload_completed(saves, changes);
-        if (time_of(copy) == written) // the watch can have ended
+        if (time_of(copy) == written) // nobody has saved since, as far as the time tells
             shared->table.lock()->unsent.erase(copy);
     };
 }
