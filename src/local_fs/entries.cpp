@@ -12,7 +12,7 @@ namespace velith::local_fs {
 
 namespace {
 
-// The entry itself: every part of its path is resolved but the last.
+// The path of the entry itself: links are followed in every part of the path but the last.
 Result<std::filesystem::path, IoError> locate(const std::filesystem::path& path) {
     if (!path.has_filename())
         return resolve(path);

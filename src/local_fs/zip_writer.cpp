@@ -92,7 +92,7 @@ class ZipWriter {
             TRY(add_file(path, std::move(name), status->st_mode));
             return {};
         }
-        if (is_inner) // pipes, sockets and devices stay out, as they do when a folder is sent
+        if (is_inner) // pipes, sockets and devices in a folder are left out
             return {};
         return Fail(AppError::InvalidInput("Not a regular file: " + name));
     }

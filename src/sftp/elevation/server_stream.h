@@ -14,11 +14,11 @@ class ServerCommand {
 
     ssh::Channel& channel() { return *channel_; }
 
-    // For the starter, while no client has the stream.
+    // Only for the code that starts the server, until a client has the stream.
     Pump& pump() { return pump_; }
 
     // From now on the end of the stream is the end of the server. Until then the channel stays open, so that
-    // the starter can still read why the server didn't start.
+    // the code that starts it can still read why the server didn't start.
     void leave_to_stream() { belongs_to_stream_ = true; }
 
     // Reading the stream drives the pump. So a slow client holds the server back, without a further thread.

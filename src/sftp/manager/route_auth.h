@@ -14,7 +14,7 @@ Result<ssh::Login, AppError> build_auth_method(const hosts::DecryptedSshHost& ho
                                                const std::optional<std::string>& override_identity_id,
                                                std::string_view caller);
 
-// All logins of a route, before anything connects.
+// Finds all logins of a route, before anything connects.
 Result<ssh::RouteCredentials, AppError> prepare_route_auth(const hosts::DecryptedSshHost& target,
                                                            const ssh::jump::Route& route,
                                                            const vault::VaultManager& vault,

@@ -74,7 +74,7 @@ std::optional<RemoteFile> AskedAhead::open_source(SftpClient& sftp, std::uint64_
     const auto stop = dropped_.get_token();
     auto source = sftp.open(path_, OpenMode::read, {}, stop);
     if (!source) {
-        if (source.error().is(StatusCode::failure)) { // perhaps there are no more handles
+        if (source.error().is(StatusCode::failure)) { // perhaps the server has no more handles
             const auto line = line_->lock();
             line->most_files = std::min(line->most_files, behind_ / 2);
         }

@@ -116,7 +116,7 @@ Result<ActiveWatcher, AppError> FileWatcherManager::open_with_external(const she
     const auto copy = TRY(create_edit_copy(*folder, local_leaf_name(remote_path), content));
     shared_->table.lock()->sessions_with_copies.insert(session_id);
 
-    // Before the program starts, or its first save could go unseen.
+    // The copy is watched before the program starts, or its first save could go unseen.
     const ActiveWatcher info{id::generate(), session_id, remote_path, text::to_utf8(copy.native()),
                              program_path};
     const auto is_unanswered = std::make_shared<std::atomic<bool>>(false);
