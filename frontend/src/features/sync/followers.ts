@@ -1,5 +1,5 @@
 // What a move has made and removed beside its entry: the host key that the old vault no longer needs, and the login
-// that stays with whoever moved a host without it. All of it goes back with an entry that has to stay.
+// that stays with whoever moved a host without it. All of it is undone when the entry has to stay.
 import { hostTable, useHosts } from '../hosts/store'
 import {
   eachOf,
@@ -16,7 +16,7 @@ import { findDeletion, undoing, type Former } from './waiting'
 
 const identityTable = 'cache_encrypted_identity'
 
-/** For entries that are back in their vault. */
+/** Undoes that for entries that are back in their old vault. */
 export async function returningFollowers(run: SyncRun, formers: readonly Former[]): Promise<Statement[]> {
   const ids = [...new Set(formers.flatMap(({ payload }): string[] => JSON.parse(payload).followers ?? []))]
   const deletions = await eachOf(ids, 8, id => findDeletion(run, id))
@@ -31,7 +31,10 @@ export async function returningFollowers(run: SyncRun, formers: readonly Former[
   ]
 }
 
-/** The one that this device remembered for the host before. What the person has chosen since the move stays. */
+/**
+ * Brings back the login that this device remembered for the host before its move, unless the person has chosen another
+ * one since.
+ */
 const returningLogin = ({ userId }: SyncRun, { id, entityId, quarantinedAt }: Former) => [
   statement(
     `DELETE FROM ${overridesTable} WHERE "cacheOwnerUserId" = ?1 AND "hostId" = ?2 AND "source" = 'device' AND "updatedAt" <= ?3`,
@@ -52,7 +55,10 @@ const returningLogin = ({ userId }: SyncRun, { id, entityId, quarantinedAt }: Fo
   ),
 ]
 
-/** What stays with whoever has copied these hosts without their logins, and was made together with the copies. */
+/**
+ * Removes the logins that this device remembers for copied hosts, and the identities that were made for that together
+ * with the copies.
+ */
 export async function removingLoginsOfCopies(run: SyncRun, hostIds: readonly string[]): Promise<Statement[]> {
   if (hostIds.length === 0) return []
   const queues = ['sync_queue', 'dead_letter_queue'].map(
@@ -74,7 +80,8 @@ export async function removingLoginsOfCopies(run: SyncRun, hostIds: readonly str
 }
 
 /**
- * Those of the logins that nothing but these hosts has used, up to these times. One that was edited is the person's.
+ * Removes those of the identities that only these hosts have used, each until its time in the map. One that was edited
+ * is kept: the person wants it.
  */
 async function removingUnusedLogins(
   run: SyncRun,

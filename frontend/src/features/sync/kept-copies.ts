@@ -72,7 +72,7 @@ const settling = (copy: KeptCopy) =>
         Date.now(),
       )
 
-/** Writes it as a new change, on top of the present row or as a new one. */
+/** Writes the copy as a new change, over the present row or as a new one. */
 export async function restoreCopy(run: SyncRun, copy: KeptCopy): Promise<void> {
   // One that doesn't open must not take the place of one that does.
   const inspected = await inspect(copy)
@@ -123,7 +123,10 @@ export async function newReadersOf({ entityType, entityId, payload }: KeptCopy):
 const neverSynced = `"cacheOwnerUserId" = ?1 AND "id" = ?2 AND "syncedAt" IS NULL
   AND NOT EXISTS (SELECT 1 FROM sync_queue WHERE "cacheOwnerUserId" = ?1 AND "entityId" = ?2)`
 
-/** An entry that the server never had stays, on this device alone; one of a team's can't. */
+/**
+ * Deletes the copy. An entry that the server never had stays on this device alone. A team has no such entries, so a
+ * team's is deleted.
+ */
 export const discardCopy = (run: SyncRun, copy: KeptCopy) =>
   changeRows(run, () =>
     run.write([
@@ -141,7 +144,10 @@ export const discardCopy = (run: SyncRun, copy: KeptCopy) =>
     ]),
   )
 
-/** After a snapshot. A delete that lost to another delete is no news. */
+/**
+ * Called after a snapshot, for deletes that the server refused since another device had changed the entry. Where
+ * another device has deleted it as well, there is nothing to tell.
+ */
 export async function tellOfLostDeletes(run: SyncRun) {
   for (const [entityId, table] of run.lostDeletes) {
     run.lostDeletes.delete(entityId)

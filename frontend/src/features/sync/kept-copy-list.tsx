@@ -40,7 +40,7 @@ export function KeptCopyList() {
   const kept = useSyncStatus(status => status.kept)
   const [copies, setCopies] = useState<KeptCopy[]>([])
   const [readings, readAnew] = useReducer((count: number) => count + 1, 0)
-  // A team's new key opens what did not open before, and wraps what did.
+  // When a team gets a new key, its copies are wrapped under that, and some open that didn't before.
   useSubscription(() => listenEvent('teams-changed', readAnew), [])
   useEffect(() => {
     let isLatest = true

@@ -1,4 +1,4 @@
-// The live connection. It carries no records: it only says when to ask.
+// The live connection to the server. It carries no records: it only says when to ask for them.
 import { callCommand, CommandChannel, type Commands } from '@/bridge'
 
 import { getDataUrl } from '../server/address'
@@ -14,13 +14,15 @@ const pingEvery = 30_000
 const longestSilence = 10_000
 const sessionEnded = 4001
 
-/** The back end keeps a socket open when its page is loaded again. */
+/**
+ * The back end keeps a socket open when its page is loaded again, so the new page needs the socket's id to close it.
+ */
 const idKey = 'velith.liveConnection'
 
 const handlers = new Map<string, Set<(frame: Frame) => void>>()
 
 const betweenAlike = 500
-/** By the types that were heard a moment ago: the newest frame since. */
+/** The types of frames that were heard a moment ago, each with the newest frame that has come since. */
 const heldBack = new Map<string, Frame | undefined>()
 
 /** A frame only says when to ask, so of many alike the newest says it all. */
@@ -53,7 +55,7 @@ function readFrame(text: string): Frame | undefined {
   }
 }
 
-/** One try. `onEnd` is called once, unless the function that this gives ends it first. */
+/** One try to connect. `onEnd` is called once, unless the connection is ended by the function that this gives. */
 function open(userId: string, onFrame: (frame: Frame) => void, onEnd: (code?: number) => void) {
   let isOver = false
   let id: number | undefined

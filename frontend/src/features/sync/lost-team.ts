@@ -1,4 +1,5 @@
-// What the account has made in a team or brought there, and what the team never got, is the account's own.
+// When the account loses a team, it keeps the entries that the server hasn't taken there yet: what was moved there goes
+// back, and what was made there goes into the account's own vault.
 import { folderTable, hostTable, useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { kinds, recordTables, type RecordTable } from '../records/kinds'
@@ -27,7 +28,7 @@ export interface Rescue {
   names: string[]
 }
 
-/** For whoever holds the records alone and is about to lose the team and its key. */
+/** Called within `withRecordsAlone`, before the team's rows and its key are dropped. */
 export async function rescuingFrom(run: SyncRun, teamId: string): Promise<Rescue> {
   const goesThere = `"cacheOwnerUserId" = ?1 AND json_extract("payload", '$.teamId')`
   const moved = await query<Queued>(
@@ -40,7 +41,10 @@ export async function rescuingFrom(run: SyncRun, teamId: string): Promise<Rescue
   return { statements: [...(await takingBack(run, untaken)), ...statements], names }
 }
 
-/** By the ids of entries that were made in the team and never arrived: null, or what they are copies of. */
+/**
+ * The entries that were made in the team and that the server hasn't taken, by id. The value is the id of the original
+ * for a copy, and else null.
+ */
 async function findNew({ userId }: SyncRun, teamId: string): Promise<Map<string, string | null>> {
   const waiting = ['sync_queue', 'dead_letter_queue'].map(queue =>
     query<{ entityId: string; original: string | null }>(
@@ -56,8 +60,8 @@ async function findNew({ userId }: SyncRun, teamId: string): Promise<Map<string,
 }
 
 /**
- * An entry that was made in the team comes into one's own vault. A copy that waits for the team may be all that is left
- * of an entry: it takes the place of its original then, and stands beside it when it was changed.
+ * An entry that was made in the team comes into one's own vault. A copy that waits for the team takes the place of its
+ * original if that is gone. If the original is there, the copy is kept beside it only when it was changed.
  */
 async function rescuingNew(run: SyncRun, teamId: string): Promise<Rescue> {
   const originals = await findNew(run, teamId)
@@ -70,7 +74,7 @@ async function rescuingNew(run: SyncRun, teamId: string): Promise<Rescue> {
     rows.flatMap(row => {
       const { id, createdAt, updatedAt } = row
       const original = originals.get(id)
-      // Folders come back with what has moved out of them.
+      // Copied folders aren't needed: the originals come back together with the entries that were moved out of them.
       if (row.teamId !== teamId || original === undefined || (original && table === folderTable)) return []
       if (original && present.has(original) && updatedAt === createdAt) {
         if (table === hostTable) spareHosts.push(id)

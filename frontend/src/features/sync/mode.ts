@@ -8,7 +8,10 @@ import type { SyncRun } from './run'
 const onDevice = `"source" = 'device'`
 const fingerprints = 'cache_encrypted_fingerprint'
 
-/** The table's unique index would refuse the whole batch for one of these. */
+/**
+ * Host keys on this device of servers for which the account also syncs one. If they were to sync too, the table's
+ * unique index would refuse the whole batch.
+ */
 const twins = `${onDevice} AND "hostnameHash" IN
   (SELECT "hostnameHash" FROM ${fingerprints} WHERE "cacheOwnerUserId" = ?1 AND "source" = 'cloud' AND "teamId" IS NULL)`
 
@@ -34,6 +37,6 @@ export function syncAllEntries(run: SyncRun) {
   )
 }
 
-/** Those that sync go on doing so. */
+/** Entries that sync already go on doing so. */
 export const keepNewEntriesHere = (run: SyncRun) =>
   run.write([storingMetadata(syncModeKey(run.userId), 'device')])

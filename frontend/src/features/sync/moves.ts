@@ -36,7 +36,7 @@ export interface Untaken {
 interface Target {
   teamId: string | null
   vault: string
-  /** This version lies among the kept copies already. */
+  /** The version from before the move is among the kept copies already. */
   isKept: boolean
 }
 
@@ -70,7 +70,10 @@ export async function takingBack(run: SyncRun, untaken: Untaken[]): Promise<Stat
   ]
 }
 
-/** A folder goes when all that lay in it has moved. */
+/**
+ * A folder is deleted when everything in it moves to another vault. An entry that comes back needs its folder again,
+ * and the folders around that.
+ */
 async function restoringFolders(run: SyncRun, ids: readonly (string | null | undefined)[]) {
   const statements: Statement[] = []
   const seen = new Set<unknown>([null, undefined])
@@ -97,16 +100,17 @@ async function takingOneBack(run: SyncRun, { queued, refusal }: Untaken): Promis
   const move = changes.find(({ id }) => id > (former?.originalQueueId ?? Infinity))
   if (!former || !move) return []
   const before: SealedRow = JSON.parse(former.payload)
-  // No server has an edit from before the move that is still in the queue.
+  // The entry was also edited before the move, and the server hasn't taken that edit either.
   const wasEdited = changes[0] !== move
   const since = changes.slice(changes.indexOf(move)).map(({ payload }): SealedRow => JSON.parse(payload))
-  // What a team doesn't let out goes with the team.
+  // Edits made after the move are kept, unless the account has lost the old team: that may not let its entries out.
   const isEdited = !isLost(before.teamId) && since.some((record, i) => i > 0 && isEdit(since[i - 1]!, record))
   const latest = since.at(-1)!
   const forEntry = (sql: string, ...more: Statement['params']) =>
     statement(sql, run.userId, entityId, ...more)
 
-  // It was deleted since, or moved on. That is tried from where it still is.
+  // The entry was deleted since, or moved on to a third vault. Only that last change is sent then, as if from the old
+  // vault.
   const hasMovedOn = latest.teamId !== JSON.parse(queued.payload).teamId && !wasEdited && !isEdited
   const newest = changes.at(-1)!
   if (newest.operation === 'delete' || hasMovedOn)
@@ -130,7 +134,8 @@ async function takingOneBack(run: SyncRun, { queued, refusal }: Untaken): Promis
        (SELECT ${columnValues(table)}, "source" FROM sync_quarantine WHERE "id" = ?3) WHERE ${ofRow}`,
       former.id,
     ),
-    // The newer version comes with the next snapshot. By the stamp it shows whether it is an older one.
+    // The next snapshot brings the version from elsewhere. By the row's stamp the pull sees whether that is an older
+    // one.
     ...(refusal === undefined
       ? [
           forEntry(
@@ -151,7 +156,7 @@ async function takingOneBack(run: SyncRun, { queued, refusal }: Untaken): Promis
 /** The account is no longer in this team. */
 const isLost = (teamId: string | null) => teamId !== null && !teamOf(teamId)
 
-/** A move seals the record anew as well, and changes nothing in it. */
+/** Whether the content was edited. A change of vault seals the record anew too, but changes nothing in it. */
 const isEdit = (before: SealedRow, after: SealedRow) =>
   before.teamId === after.teamId && before.encryptedPayload !== after.encryptedPayload
 
@@ -161,7 +166,10 @@ async function editFor(before: SealedRow, table: RecordTable, latest: SealedRow)
   return JSON.stringify(sealed ? { ...before, ...pickSealed(sealed) } : latest)
 }
 
-/** After a snapshot, which has brought back what the server has. Gives whether there were any. */
+/**
+ * Called after a snapshot, which has brought back what the server has. Tells the person which moves the server refused,
+ * and gives whether there were any.
+ */
 export async function tellOfUntakenMoves(run: SyncRun): Promise<boolean> {
   const formers = await query<Former>(
     `SELECT * FROM sync_quarantine WHERE "cacheOwnerUserId" = ?1 AND "status" = 'moving' AND "recoveryAction" IS NOT NULL`,

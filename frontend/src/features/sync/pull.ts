@@ -28,7 +28,7 @@ export async function pull(run: SyncRun): Promise<Snapshot | undefined> {
   return readSnapshot(answer.body)
 }
 
-/** For whoever holds the records alone. */
+/** Called within `withRecordsAlone`. */
 export async function apply(run: SyncRun, snapshot: Snapshot, rows: Rows): Promise<void> {
   const { userId } = run
   const waiting = await query<{ entityId: string }>(
@@ -64,7 +64,8 @@ export async function apply(run: SyncRun, snapshot: Snapshot, rows: Rows): Promi
     const statements = await eachOf(synced, 8, async row => {
       const { id, teamId, syncedAt } = row
       const record = served.get(id)
-      // A team's entries are its own, but one that is elsewhere on such a server has been moved there today.
+      // No copies are kept of a team's entries. But if such a server has the entry in another vault, the entry was
+      // moved to the team today.
       const isTeams = teamId !== null && (!record || record.teamId === teamId)
       if (!syncedAt || isTeams || kept.has(id)) return []
       if (record ? await follows(table, record, row) : deleted.has(id)) return []
@@ -87,7 +88,7 @@ export async function apply(run: SyncRun, snapshot: Snapshot, rows: Rows): Promi
       hosts: snapshot.hosts,
       folders: snapshot.folders,
       fingerprints: snapshot.fingerprints,
-      // Never from the wire: the command puts these in place of what the table holds.
+      // The team keys never come from the server's answer: the command puts these in place of what the table holds.
       teamKeys: await query(`SELECT * FROM cache_team_keys WHERE "cacheOwnerUserId" = ?1`, [userId]),
       keepLocalIds: [...kept].sort(),
     },
@@ -102,7 +103,7 @@ export async function apply(run: SyncRun, snapshot: Snapshot, rows: Rows): Promi
   useSyncStatus.setState({ unreadable: unreadable.length })
 }
 
-/** The cache leaves out all others. */
+/** Whether the cache takes the server's record. */
 const isWanted = (table: RecordTable, { teamId, userId, hostnameHash }: ServerRecord, owner: string) =>
   Boolean(teamId || userId === owner) &&
   (table !== 'cache_encrypted_fingerprint' || /^[0-9a-f]{64}$/.test(hostnameHash ?? ''))

@@ -15,7 +15,7 @@ interface Refused extends Queued {
   lastError: string
 }
 
-/** After a snapshot. Nobody needs such a copy while its original is there and neither has changed. */
+/** Called after a snapshot. Nobody needs a refused copy that was never changed and whose original is still there. */
 export async function dropRefusedCopies(run: SyncRun) {
   const refused = await query<Refused>(
     `SELECT *, substr("source", 6) AS "original" FROM dead_letter_queue

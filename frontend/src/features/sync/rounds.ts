@@ -1,4 +1,4 @@
-// When rounds run: one at a time, and one more for whatever was wished meanwhile.
+// Runs the rounds of the sync one at a time, and once more if another was asked for meanwhile.
 import { AccountChangedError, errorText } from '@/bridge'
 
 import { tellOfLostDeletes } from './kept-copies'
@@ -14,7 +14,10 @@ import { recount, useSyncStatus } from './status'
 import type { Snapshot } from './wire'
 
 const betweenPulls = 1000
-/** Teams change while a snapshot is on its way, but not each time. */
+/**
+ * How many snapshots in a row may need other team keys than the loaded ones. Teams can change while a snapshot is on
+ * its way, but not each time.
+ */
 const mostMisfits = 3
 
 export class Rounds {
@@ -99,7 +102,7 @@ export class Rounds {
 
     if (!(await syncSettings(run))) this.#isWished = true
     if (!run.hasOldTeamKey || hadOldTeamKey) return staying
-    this.#isWished = true // with the new key
+    this.#isWished = true // sends the changes again, with the team's new key
   }
 
   async #take(snapshot: Snapshot) {
@@ -118,7 +121,7 @@ export class Rounds {
       this.#pulled = snapshot.cursor
       await tellOfLostDeletes(run)
       await dropRefusedCopies(run)
-      // The deletes that waited for them can go now.
+      // Folders and host keys are deleted on the server only after the moves that needed them, so these can go now.
       if (await tellOfUntakenMoves(run)) this.#isWished = true
     })
   }

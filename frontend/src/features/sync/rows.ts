@@ -67,7 +67,7 @@ export const changeRows = (run: SyncRun, work: (before: Rows) => Promise<unknown
     await show(before, await readRows())
   })
 
-/** For whoever holds the records alone, once the team's key has been loaded. */
+/** Opens a team's rows once its key has been loaded. Called within `withRecordsAlone`. */
 export async function reopenTeamRows(teamId: string) {
   const rows = await readRows()
   const others = Object.fromEntries(

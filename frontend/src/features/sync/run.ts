@@ -18,7 +18,7 @@ interface Extensions {
 export class SyncRun {
   #isStopped = false
   readonly #releases = new Set<() => unknown>()
-  /** That of the last snapshot, while the cache is known to be just that snapshot. */
+  /** The cursor of the last snapshot, while the cache is known to hold just that snapshot. */
   cursor: number | undefined
   /** How long a pull may take, in ms. */
   pullTimeout = 30_000
@@ -63,7 +63,7 @@ export class SyncRun {
     return (failure: unknown) => void (this.isCurrent && console.warn(text, errorText(failure)))
   }
 
-  /** Unless the run has ended by then. */
+  /** Does the work after the pause, unless the run has ended by then. */
   after(pause: number, work: () => Promise<unknown>) {
     const cancel = () => clearTimeout(timer)
     const timer = setTimeout(() => {

@@ -42,7 +42,10 @@ function nextToSend(waiting: Queued[]): Queued[] {
   return free.length > 0 ? free : puts // they are each other's jump hosts
 }
 
-/** Folders and host keys go after what moves to another vault: it still needs them there if it has to stay. */
+/**
+ * Deletes of folders and host keys wait until the moves out of their vault are through: an entry that has to stay needs
+ * them.
+ */
 const mayFollow = ({ operation, entityType }: Queued) =>
   operation === 'delete' && (entityType === 'folder' || entityType === 'fingerprint')
 
@@ -96,7 +99,7 @@ export async function sendQueue(run: SyncRun): Promise<string | undefined> {
     )
     if (next.length === 0) break
     run.cursor = undefined
-    // A send that outlived its round would meet the next one's.
+    // All sends are waited for, even if one fails: one that went on after its round would run beside the next round's.
     const ends = await eachOf(next, atOnce, queued =>
       send(queued).then(
         () => [],
@@ -119,7 +122,10 @@ async function write(run: SyncRun, queued: Queued): Promise<Answer> {
   return putRecord(run.userId, route, team ? await boundToTeamKey(run, queued.id, team.id) : record)
 }
 
-/** The queued record under its team's current key. In mid-rotation that would be a key which may never count. */
+/**
+ * The queued record under its team's current key. The lock is for the time while that key is being replaced: the new
+ * one could still be refused by the server.
+ */
 const boundToTeamKey = (run: SyncRun, queueId: number, teamId: string) =>
   withRecords(async () => {
     const [queued] = await query<Queued>(`SELECT "payload" FROM sync_queue WHERE "id" = ?1`, [queueId])
@@ -138,7 +144,7 @@ const boundToTeamKey = (run: SyncRun, queueId: number, teamId: string) =>
     return { ...bound, tekVersion }
   })
 
-/** It would be the same at every other try. */
+/** Whether the server refuses the change for good, so that another try would end the same. */
 const isDecidedAgainst = (answer: Answer) =>
   isConflict(answer) || answer.status === 413 || (!answer.ok && answer.body?.code === 'REFUSED')
 

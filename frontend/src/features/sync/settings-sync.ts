@@ -9,7 +9,7 @@ import { changeSetting, useSettingsStore } from '../settings/settings-store'
 import type { SyncRun } from './run'
 import { failureOf, isConflict, putRecord, stampOf, type ServerRecord } from './wire'
 
-/** Never the server, the host-key policy, or anything by user. */
+/** Neither the server, nor the host-key policy, nor what is chosen for a single account. */
 export const syncedKeys = [
   'theme',
   'startPage',
@@ -33,7 +33,7 @@ const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(
 const isGroup = (value: unknown): value is object => typeof value === 'object' && value !== null
 const agreedKey = (userId: string) => `settings_synced:${userId}`
 
-/** The first time, with nothing agreed, the server's win. */
+/** The first time no values are agreed on yet, and the server's win. */
 export function compare(here: Values, agreed: Values | undefined, served: Values) {
   const up: Values = {}
   const down: Values = {}

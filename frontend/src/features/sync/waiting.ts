@@ -49,7 +49,10 @@ export async function findFormer(run: SyncRun, entityId: string) {
   return former
 }
 
-/** Of such a one the server doesn't know yet: deletes are sent last. */
+/**
+ * The queued delete of a folder or host key that a move left without use. The server hasn't heard of it: such deletes
+ * are sent last.
+ */
 export async function findDeletion(run: SyncRun, entityId: string) {
   const [deletion] = await query<Queued>(
     `SELECT * FROM sync_queue WHERE ${ofEntry} AND "operation" = 'delete'`,
@@ -58,7 +61,10 @@ export async function findDeletion(run: SyncRun, entityId: string) {
   return deletion
 }
 
-/** A host key stays deleted when the vault has another one of that server by now. */
+/**
+ * Brings back a row whose delete is still queued. A host key stays deleted when the vault has another one of that
+ * server by now.
+ */
 export function undoing({ id, entityType, entityId }: Queued): Statement[] {
   const table = tableOf(entityType)
   return [

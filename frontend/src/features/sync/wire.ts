@@ -50,7 +50,7 @@ const readRecord = record<ServerRecord>(
   },
 )
 
-/** What the cache holds once: an entry, and a vault's key of an endpoint. */
+/** What only one row of the cache can have: the id, and for a host key its vault and server. */
 const placesOf = ({ id, userId, teamId, hostnameHash }: ServerRecord) => [
   id,
   ...[userId, teamId].flatMap(vault => (vault && hostnameHash ? `${vault} ${hostnameHash}` : [])),
