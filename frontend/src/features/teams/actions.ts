@@ -24,8 +24,8 @@ const sealName = (run: SyncRun, teamId: string, name: string) =>
   callCommand('tm_encrypt_team_payload', { teamId, name, createdAt: Date.now(), expectedUserId: run.userId })
 
 /**
- * The server may make a change and its answer be lost. The teams have been read anew by then, and tell. Whoever tried
- * again would make a second team, or be told that there is nothing to change.
+ * The server may make a change and its answer be lost. By then the teams have been read anew, and `isMade` looks there.
+ * Whoever tried again would make a second team, or be told that there is nothing to change.
  */
 async function unlessMade(run: SyncRun, change: Promise<unknown>, isMade: () => boolean) {
   try {
@@ -36,7 +36,9 @@ async function unlessMade(run: SyncRun, change: Promise<unknown>, isMade: () => 
   }
 }
 
-/** Another admin may have changed the key a moment ago. The first try has then ended with reading the new one. */
+/**
+ * Tries a change again if another admin has just changed the team's key: the first try ends with reading the new one.
+ */
 const withPresentKey = (change: () => Promise<void>) =>
   change().catch(failure => {
     if (!hasCode(failure, 'TEAM_KEY_CHANGED')) throw failure
@@ -147,14 +149,14 @@ export const declineInvitation = (run: SyncRun, teamId: string) => removeMember(
 export const acceptInvitation = (run: SyncRun, teamId: string) =>
   teamsOf(run).change(() => takeKey(run, teamId, { trustOnFirstUse: true }))
 
-/** Only after a refusal over what this device saw of the team before. */
+/** Forgets what this device saw of the team before. Only for a team that was refused because of that. */
 export const trustAsNewDevice = (run: SyncRun, teamId: string) =>
   teamsOf(run).change(() => callCommand('tm_forget_team_chain_pin', { teamId, expectedUserId: run.userId }))
 
 const isSame = (wanted: Change, asked: Record<string, unknown> | undefined) =>
   Object.entries(wanted).every(([name, value]) => asked?.[name] === value)
 
-/** Sends a change of the members, and signs its link when the server asks for one. */
+/** Sends a change of the members, and signs its link of the key chain when the server asks for one. */
 async function sendWithLink(
   run: SyncRun,
   teamId: string,
@@ -193,7 +195,8 @@ async function sendWithLink(
   if (isOwn) return
   // Only the chain says who is in the team, whatever the server answers.
   if (!keyLink) throw new Error('The server asked for no signature, so the members have not changed.')
-  // The pin comes before a rotation, or the server could leave the removal out of the chain that it hands over.
+  // The new chain is pinned before the team's key is replaced, or the server could leave the removal out of the chain
+  // that it hands over for that.
   keyChain = [...keyChain, keyLink]
   await run.write([storingChain(run.userId, teamId, keyChain)])
   await pinChain(run.userId, { id: teamId, keyChain })

@@ -101,8 +101,8 @@ export const storingTeam = (
 ]
 
 /**
- * Its pin stays, and so do its changes in the queue: the server refuses them, and they are kept aside. Nothing is
- * kept of copies that never arrived, and of host keys that nobody has typed.
+ * Removes a team from this device. The pin of its chain stays, and so do queued changes: the server refuses them, and
+ * they become kept copies. Only copies and host keys are deleted from the queue too, since nobody has typed them.
  */
 export const removingTeam = (userId: string, id: string) => [
   ...['cache_team_keys', ...recordTables].map(table =>

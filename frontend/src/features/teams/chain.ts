@@ -8,7 +8,10 @@ export const headOf = (chain: KeyChain) => chain.at(-1) as TeamKeyLink
 export const lists = ({ members }: TeamKeyLink, userId: string) =>
   members.some(member => member.userId === userId)
 
-/** Somebody has had the present key whom the head no longer lists: who declined has had it in their invitation. */
+/**
+ * Whether somebody who isn't in the team any more has had its present key. People who declined had it in their
+ * invitation.
+ */
 export function isRotationDue(chain: KeyChain): boolean {
   const head = headOf(chain)
   return chain.some(

@@ -50,7 +50,8 @@ export async function readInvitation(run: SyncRun, teamId: string): Promise<Invi
 
 /**
  * Wraps the team's present key for this account and hands that to the server. It is checked against the account's
- * earlier key of the team; only the person's own "Accept" takes a chain on first use.
+ * earlier key of the team. There is none when the person accepts an invitation: only then the chain is trusted at first
+ * sight.
  */
 export async function takeKey(
   run: SyncRun,

@@ -27,7 +27,7 @@ export async function openTeam({
   return name
 }
 
-/** In place of a newer key that no server has taken. */
+/** Opens a team with its stored key, also when the back end holds a newer one that no server has accepted. */
 export async function reopenStoredTeam(team: StoredTeam) {
   const { tekVersion } = await callCommand('tm_get_team_status', { teamId: team.id })
   if ((tekVersion ?? 0) > team.wrap.tekVersion) await callCommand('tm_unload_team_key', { teamId: team.id })
@@ -41,13 +41,14 @@ export const pinChain = (
 ) => callCommand('tm_pin_team_chain', { teamId, keyChain, expectedUserId })
 
 /**
- * Stores a team whose key is loaded, for whoever holds the records alone. After a rotation all of its rows on this
- * device move to the new key in the same batch: retired keys don't outlive the run.
+ * Stores a team whose key is loaded. Called within `withRecordsAlone`. After a change of the team's key all of its rows
+ * on this device move to the new key in the same batch: the back end forgets the old one when velith ends.
  */
 export async function storeTeam(run: SyncRun, team: StoredTeam, before: StoredTeam | undefined) {
   const hasNewKey = before !== undefined && team.wrap.tekVersion > before.wrap.tekVersion
   if (hasNewKey)
-    // The chain may no longer reach back to it. Such rows come with the next snapshot.
+    // This fails when the team's chain no longer reaches back to the old key. Its rows then come anew with the next
+    // snapshot.
     await callCommand('tm_retire_team_key', {
       teamId: team.id,
       ...before.wrap,
@@ -62,7 +63,10 @@ type Wrapped = Sealed & { id: string | number; hostnameHash?: string | null }
 /** The tables that hold whole records as JSON. */
 const queues = ['sync_queue', 'sync_quarantine', 'dead_letter_queue']
 
-/** The back end moves records only for those who may write, and a viewer's device has to open them as well. */
+/**
+ * The back end wraps records anew only for roles that may write. A viewer's device has to open them as well, so a
+ * viewer counts as a maintainer meanwhile.
+ */
 async function rewrapping(run: SyncRun, { id: teamId, role }: StoredTeam): Promise<Statement[]> {
   if (role !== 'viewer') return rewrappingAll(run, teamId)
   await callCommand('tm_set_team_role', { teamId, role: 'maintainer' })

@@ -67,15 +67,18 @@ interface Served extends Omit<StoredTeam, 'wrap'> {
 
 const unreadable = "The server's record of this team can't be read."
 
-/** Throws what is the line's fault, and says nothing of the team. */
+/** Why a team isn't accepted. A failure of the connection or the server says nothing of the team and is thrown on. */
 function refusalIn(failure: unknown): string {
   if (failure instanceof UnreachableError || (failure instanceof ServerError && failure.status >= 300))
     throw failure
-  // The back end refuses in plain texts.
+  // A refusal by the back end is a plain text.
   return typeof failure === 'string' ? failure : unreadable
 }
 
-/** The work on teams of one run. It is done one piece at a time: a load that overtook a link would refuse the chain. */
+/**
+ * The work on teams of one run, one piece at a time: teams that were loaded in the middle of a change of members would
+ * be refused for their chain.
+ */
 export class Teams {
   readonly #turns = new Turns(() => this.#load())
   readonly #rotations = new Map<string, { failures: number; notBefore: number }>()
@@ -87,7 +90,7 @@ export class Teams {
 
   readonly loadTeams = () => this.#turns.refresh()
 
-  /** Without waiting for the pause after a failure. */
+  /** Tries to replace the team's key again, without waiting for the pause after a failure. */
   retryRotation(teamId: string) {
     return this.change(async () => void this.#rotations.delete(teamId))
   }
@@ -126,7 +129,8 @@ export class Teams {
     // No snapshot is applied while keys change.
     run.teamsStamp = run.cursor = undefined
     const stored = await readStoredTeams(run.userId)
-    // One whose status can't be read may be any of the teams that are stored, too.
+    // A team whose status can't be read counts as accepted, since it may be one of the stored teams: those would be
+    // dropped.
     const accepted = served.filter(({ inviteStatus }) => inviteStatus !== 'pending')
 
     const verified = []
@@ -142,7 +146,7 @@ export class Teams {
         })
       }
     }
-    // One without an id may be any of the teams that are stored.
+    // A team without an id may be any of the stored ones, so none is dropped then.
     if (served.length === teams.length)
       for (const { id } of useTeamStore.getState().teams)
         if (!accepted.some(team => team.id === id)) await this.#drop(id)
@@ -178,7 +182,8 @@ export class Teams {
       if (!wasLoaded) await reopenTeamRows(id)
       this.#show(shownAs(team, name))
       noteChain(team)
-      // The server had taken a key whose answer was lost: the next one needs no pause.
+      // After a try to replace the key whose answer was lost, this may show that the server took the new one. The next
+      // try then needs no pause.
       if (!isRotationDue(team.keyChain)) this.#rotations.delete(id)
       return team
     })
@@ -189,7 +194,8 @@ export class Teams {
     await changeRows(this.run, async () => {
       const { statements, names } = await rescuingFrom(this.run, teamId)
       await this.run.write([...statements, ...removingTeam(this.run.userId, teamId)])
-      // Not before: where the disk is full, the next try has to open them again.
+      // The key is unloaded only now: if the write fails, as on a full disk, the next try needs it to open the entries
+      // again.
       await callCommand('tm_unload_team_key', { teamId })
       rescued = names
     })

@@ -32,7 +32,7 @@ export interface Member {
 
 export const emailOf = ({ userId, served }: Member) => served?.email || userId
 
-/** The list is the chain's head, and so is who may change it. The server only adds names. */
+/** The head of the key chain says who is in the team and who may change the members. The server only adds names. */
 function membersIn(chain: KeyChain, served: ServedMember[]): Member[] {
   return headOf(chain).members.map(({ userId, admin }) => {
     const named = served.find(person => person.userId === userId)
@@ -64,7 +64,7 @@ export async function loadMembers(run: SyncRun, teamId: string, chain: KeyChain)
   )
 }
 
-/** Asked for by itself: the back end refuses all that come with one whose keys can't be read. */
+/** Each number is asked for by itself: the back end refuses a whole request when one person's keys can't be read. */
 async function safetyNumber({ userId }: SyncRun, member: Member, fault?: string): Promise<SafetyNumber> {
   try {
     if (fault !== undefined) throw fault

@@ -11,7 +11,10 @@ export async function readTeamsAnew(): Promise<void> {
   showTeams(await Promise.all(stored.map(async team => shownAs(team, await nameOf(team)))))
 }
 
-/** The states of teams about which the main window was told. It answers with news, and those lead here again. */
+/**
+ * The states of teams of which the main window was told. It then reloads the teams, and that leads here again, so each
+ * state is told only once.
+ */
 const told = new Set<string>()
 
 async function nameOf({ id: teamId, wrap, encryptedPayload, payloadNonce }: StoredTeam) {

@@ -20,11 +20,14 @@ export interface DirectoryWork {
 }
 
 export const useTeamDetails = create(() => ({
-  /** The last one that was verified, by the team's id. */
+  /** The key chain that was verified last, by the team's id. */
   chains: {} as Readonly<Record<string, KeyChain>>,
   /** Why the last try at a new key failed, by the team's id. */
   rotationFailures: {} as Readonly<Record<string, string | undefined>>,
   invitations: [] as readonly Invitation[],
-  /** What waits for the person to allow it on this device. */
+  /**
+   * Changes of members that an organization's directory asks for, and that wait for the person to allow them on this
+   * device.
+   */
   directoryWork: [] as readonly DirectoryWork[],
 }))
