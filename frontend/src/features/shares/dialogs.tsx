@@ -54,7 +54,9 @@ function neededBy(entryId: string): string[] {
   return [credential, keyOfIdentity, ...jumpHostIds].flatMap(id => (id && nameOf(id)) ?? [])
 }
 
-/** Says beforehand why the entry can't be shared. */
+/**
+ * Whether the server keeps a key transparency log, without which nothing is shared, and why else this entry can't be.
+ */
 function useHasLog(entry: Sharing) {
   const [state, setState] = useState<{ hasLog?: boolean; failure?: string }>({})
   useEffect(() => {

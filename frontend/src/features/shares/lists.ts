@@ -44,7 +44,10 @@ export const firstList = async (
 
 export const recipientsIn = ({ list }: SignedList): Recipient[] => JSON.parse(list).recipients
 
-/** From the text of the one before, whose signature the back end checks. Who is no longer invited drops out. */
+/**
+ * Changes the list and signs it anew. The back end checks the signature of the one before. Who is no longer invited
+ * drops out.
+ */
 export function nextList(
   run: SyncRun,
   { shareList, shares }: Sent,
@@ -55,6 +58,6 @@ export function nextList(
   return sign(run, { ...list, seq: list.seq + 1, recipients: change(live) }, shareList)
 }
 
-/** From now on this device takes no older one. */
+/** From now on this device takes no older list of the entry. */
 export const noteList = ({ userId }: SyncRun, list: SignedList) =>
   callCommand('share_note_list', { input: { expectedUserId: userId, list } })

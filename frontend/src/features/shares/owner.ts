@@ -13,7 +13,7 @@ import type { Sent, Sharing } from './store'
 
 export const sharePath = (id: string, step: string) => `/api/shares/${encodeURIComponent(id)}/${step}`
 
-/** The page's own note, so that a server can't keep a new key from being made. */
+/** This device notes by itself that the entry needs a new key: a server that keeps silent can't prevent it. */
 const rekeyNote = ({ userId }: SyncRun, entryId: string) => `rekey_due:${userId}:${entryId}`
 
 export const hasRekeyNote = async (run: SyncRun, entryId: string) =>
@@ -26,7 +26,7 @@ export async function rowToShare({ entryId, entityType }: Sharing) {
   return row
 }
 
-/** The entry's row, once the server has it just so. */
+/** The entry's row, once the server has exactly this version. */
 async function syncedRow(run: SyncRun, entry: Sharing) {
   const waiting = () =>
     query(`SELECT 1 FROM sync_queue WHERE "cacheOwnerUserId" = ?1 AND "entityId" = ?2`, [
@@ -59,7 +59,7 @@ export async function endShare(run: SyncRun, sent: Sent, shareId: string) {
   await noteList(run, shareList)
 }
 
-/** What both commands take. */
+/** What `share_rewrap` and `share_seal_for_recipient` both take. */
 async function ownersInput(run: SyncRun, sent: Sent) {
   const own = await prepareKeys(run)
   const { encryptedCek, cekNonce } = await syncedRow(run, sent)
@@ -82,7 +82,9 @@ async function recipientOf(run: SyncRun, shareId: string) {
   return person
 }
 
-/** Each try makes another key: the command marks its key as shared before the server answers. */
+/**
+ * Gives the entry a new key. Each try makes another one: the command marks its key as shared before the server answers.
+ */
 export async function rekey(run: SyncRun, sent: Sent) {
   await prepareKeys(run)
   const recipients = []

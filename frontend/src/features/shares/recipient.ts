@@ -44,7 +44,7 @@ const deleting = ({ userId }: SyncRun, entryId: string) =>
     entryId,
   )
 
-/** A refusal leaves the row that the share had. */
+/** Verifies what another person shares and stores it. If it is refused, an earlier version stays. */
 export async function takeShare(run: SyncRun, share: Received) {
   const { entryId, entityType, owner, generation, entry } = share
   const own = await prepareKeys(run)

@@ -18,7 +18,7 @@ export class Shares {
   readonly #turns = new Turns(() => this.#refresh())
   /** The notices that were given, so that each is given once. */
   readonly #told = new Set<string>()
-  /** For each entry that needs a new key. */
+  /** For each entry that needs a new key: how often that was tried, and when the next try may begin. */
   readonly #tries = new Map<string, { count: number; notBefore: number }>()
 
   constructor(
@@ -80,7 +80,7 @@ export class Shares {
         })
   }
 
-  /** True when the server has heard of something. */
+  /** Does what an entry's shares need from their owner. True when this has changed something on the server. */
   async #tend(sent: Sent, failures: Map<string, string>): Promise<boolean> {
     const { run } = this
     const attempt = async (id: string, work: () => Promise<unknown>) => {
@@ -96,7 +96,7 @@ export class Shares {
       if (!this.#mayTry(entryId, hasNote)) return false
       const isDone = await attempt(entryId, () => noteList(run, sent.shareList).then(() => rekey(run, sent)))
       if (isDone) this.#tries.delete(entryId)
-      // Whoever waits for a seal gets it under the new list.
+      // The next refresh seals the entry's key for those who wait for it, under the new list.
       run.after(isDone ? 0 : this.#pause(entryId), this.refresh)
       return isDone
     }
@@ -109,7 +109,10 @@ export class Shares {
     return hasSealed
   }
 
-  /** Without a note of its own, this device first gives the account's others a moment: one may be at it. */
+  /**
+   * Without a note of its own (see `rekeyNote`) this device first gives the account's other devices a moment: one of
+   * them may be making the new key.
+   */
   #mayTry(entryId: string, hasNote: boolean) {
     const tries = this.#tries.get(entryId)
     if (tries) return tries.notBefore <= performance.now()
@@ -128,13 +131,13 @@ export class Shares {
     const { run } = this
     const stored = await storedShares(run)
     const listed = new Set([...received.map(({ id }) => id), ...unreadable])
-    // One without an id may be any of those that are stored.
+    // A share without an id may be any of the stored ones, so none is dropped then.
     if (!unreadable.includes(''))
       for (const row of stored) if (!listed.has(row.shareId)) await dropShare(run, row)
     for (const share of received.filter(share => share.status === 'active' && !isStored(share, stored)))
       await takeShare(run, share).catch(failure => {
         run.check()
-        // The back end refuses in plain texts. Anything else is the line's fault.
+        // A refusal by the back end is a plain text. Anything else is a failure of the connection.
         if (typeof failure !== 'string') throw failure
         if (this.#isNews(share.id + failure))
           toast.error(`An entry that ${shownText(share.owner.email, 100)} shares was refused`, {

@@ -17,7 +17,7 @@ const readSent = record<Omit<Sent, 'rotationDue'>>({
   entryId: text,
   entityType,
   shareList,
-  // All or none: whoever is missing here would lose the entry with its next list.
+  // All or none: a person who is missing here would drop out of the entry's next list and lose the entry.
   shares: value =>
     Array.isArray(value) && value.every(share => readShare(share)) ? value.map(withNames) : undefined,
 }) as Reader<Sent>

@@ -4,7 +4,7 @@ import type { SignedList } from '@/bridge/commands.gen'
 
 export type SharedType = 'host' | 'ssh-key' | 'identity'
 
-/** An entry of the account's own that has a list. */
+/** An entry of the account's own that it shares, with the signed list of the recipients. */
 export interface Sent {
   entryId: string
   entityType: SharedType
@@ -29,7 +29,7 @@ export const useShares = create(() => ({
   invitations: [] as readonly Offer[],
   /** What was accepted, and whose owner's device has sealed no key for it yet. */
   coming: [] as readonly Offer[],
-  /** What stands in the way, by the id of a share, or of an entry that needs a new key. */
+  /** Why sharing has failed, by the id of a share, or of an entry that needs a new key. */
   failures: new Map() as ReadonlyMap<string, string>,
   /** The entry whose dialog is open, and the share that the person is asked about removing. */
   sharing: undefined as Sharing | undefined,
