@@ -1,6 +1,9 @@
 import type { Client } from './opaque-worker'
 
-/** The cost of a local vault. It is never taken from a server, which could make guessing cheap. */
+/**
+ * The cost of stretching a password, as for a local vault. It is never taken from a server, which could make guessing
+ * cheap.
+ */
 export const keyStretching = { 'argon2id-custom': { memory: 262_144, iterations: 3, parallelism: 2 } }
 
 let running: { worker: Worker; failed: Promise<never>; users: number } | undefined

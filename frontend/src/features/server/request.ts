@@ -15,7 +15,7 @@ export interface RequestOptions {
   timeout?: number
   /** For the two sign-in routes whose answer has the session token in its body. */
   persistBodyToken?: boolean
-  /** In place of the chosen one. Only a health probe gets through to it. */
+  /** A server to ask in place of the chosen one. The back end lets only a health probe through to it. */
   server?: Server
 }
 
@@ -115,7 +115,7 @@ export async function ask<T = unknown>(path: string, options?: RequestOptions): 
   return answer.body
 }
 
-/** The same for what a server may not have: nothing after a 404. */
+/** Like `ask`, for what a server may not have: nothing after a 404. */
 export async function askIfThere<T>(path: string, options?: RequestOptions): Promise<T | undefined> {
   const answer = await request(path, options)
   if (answer.status === 404) return undefined

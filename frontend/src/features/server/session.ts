@@ -48,7 +48,10 @@ export const needsRecovery = async (userId: string, options?: RequestOptions) =>
   (await ask<{ needsRecovery?: boolean }>('/api/encryption/needs-recovery', { userId, ...options }))
     .needsRecovery === true
 
-/** The account's keys, sealed. The wrap is there from the set-up on; each of the others is null while it is missing. */
+/**
+ * The account's keys, sealed. The vault's key is there from the set-up on. Each of the others is null while it is
+ * missing.
+ */
 export type EncryptionData = Commands['km_login_with_pending_export_key']['args']['encryptionData'] & {
   signingPublicKey: string | null
   x25519PublicKey: string | null
