@@ -17,12 +17,13 @@ async function recallOutcome(run: SyncRun) {
   if (stored) useAudits.setState({ decided: JSON.parse(stored) })
 }
 
-/** True when the audit has come further than this device was. */
+/** Runs all audits. True when the log was clean and reached further than this device had checked before. */
 export async function runAudits(run: SyncRun): Promise<boolean> {
   await recallOutcome(run)
   const { userId } = run
   const answerTo = (path: string) => run.ask(path).catch(() => null)
-  // Without its server a pinned log still has three days to answer in.
+  // The audit also runs when the server doesn't answer: a pinned log has three days to do so, and counts as unproven
+  // after that.
   const own = await prepareKeys(run).catch(async failure => {
     if (await callCommand('km_kt_log_pinned', { userId }))
       return { encryptedPrivateKey: '', privateKeyNonce: '' }
@@ -67,7 +68,8 @@ export async function exchangeWithDevices(
 ): Promise<Carried> {
   if (safetyMarks.length > 0) await callCommand('km_safety_adopt_marks', { userId, marks: safetyMarks })
   const carried = new Map(safetyMarks.map(mark => [mark.person, mark]))
-  // Not the other way round: devices whose clocks differ would take each other's marks out without end.
+  // Marks that are newer here are added, but none is taken out: devices whose clocks differ would take each other's
+  // marks out without end.
   const newer = (await callCommand('km_safety_marks', { userId })).filter(
     ({ person, updatedAt }) => updatedAt > (carried.get(person)?.updatedAt ?? -1),
   )
