@@ -1,6 +1,6 @@
 import { CircleAlert } from 'lucide-react'
 import { useEffect, useState, type ReactNode } from 'react'
-import { useNavigate } from 'react-router'
+import { useLocation, useNavigate } from 'react-router'
 
 import { useStartupSplashStore } from '../startup-splash'
 import { Button } from '@/ui/button'
@@ -28,6 +28,11 @@ export function ProtectedLayout({ children }: { children: ReactNode }) {
     void runGuard()
     return stopGuard
   }, [])
+  // Somebody was sent to another screen, and is back before these pages have faded.
+  const { key: visit } = useLocation()
+  useEffect(() => {
+    if (useGuard.getState().stage.name === 'redirect') void runGuard()
+  }, [visit])
   useEffect(() => {
     if (stage.name === 'redirect') void navigate(stage.to, { replace: true })
     const { account } = useAccount.getState()
