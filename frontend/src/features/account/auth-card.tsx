@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 
-/** One step in front of the open vault. */
+/** One step on the way to the open vault. */
 export function AuthCard({
   title,
   text,
@@ -21,7 +21,7 @@ export function AuthCard({
   )
 }
 
-/** The other ways that a step offers, in a line below it. It has its height before they are known. */
+/** The other ways that a step offers, in a line below it. The line keeps its height while they aren't known yet. */
 export function OtherWays({ children }: { children: ReactNode }) {
   return (
     <nav

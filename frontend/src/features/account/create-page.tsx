@@ -25,7 +25,8 @@ export function CreatePage() {
   if (!made)
     return (
       <Details
-        // Who comes back while the last visit's page still fades gets that page, but not what was typed there.
+        // Somebody can come back while this page still fades out, and then gets it again: the new `key` empties its
+        // fields.
         key={visit}
         restores={restores}
         onCreate={async (name, password) => {

@@ -4,7 +4,7 @@ import { create } from 'zustand'
 export const useLoadingStore = create(() => ({
   progress: 0,
   statusText: 'Loading…',
-  /** It was made a moment ago, so nobody comes back to it. */
+  /** The vault was made a moment ago, so nobody is welcomed back to it. */
   isNew: false,
 }))
 

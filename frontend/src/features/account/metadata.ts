@@ -13,7 +13,7 @@ export const writeMetadataOnce = (key: string, value: string) => run(`${insert} 
 
 export const deleteMetadata = (key: string) => run('DELETE FROM cache_metadata WHERE key = ?1', key)
 
-/** All whose key begins so. */
+/** All facts whose key begins with the prefix. */
 export async function listMetadata(prefix: string): Promise<{ key: string; value: string }[]> {
   const sql = 'SELECT key, value FROM cache_metadata WHERE key >= ?1 AND key < ?2'
   const { rows } = await callCommand('cache_execute_sql', {

@@ -22,7 +22,7 @@ export function useNewPassword(
   return {
     password,
     isGood,
-    /** When it won't do, the fields say why. */
+    /** Whether the password will do. When it won't, the fields say why. */
     check() {
       if (!isGood) refuse()
       return isGood

@@ -9,7 +9,7 @@ interface Permit {
   expiresAt: number
 }
 
-/** With a new permit, in place of the copy that is there. The vault must be open. */
+/** Stores the offline copy anew, with a new permit. The vault must be open. */
 export async function renewOfflineCopy(session: Session, data?: EncryptionData): Promise<void> {
   const userId = session.user.id
   data ??= await encryptionData(userId)

@@ -28,7 +28,7 @@ export function PasswordCard({
   const [password, setPassword] = useState('')
   const [staysOpen, setStaysOpen] = useState(account.autoUnlocks)
   const field = useRef<HTMLInputElement>(null)
-  // It stays busy while the screen fades.
+  // An `onDone` that does nothing keeps the form busy after a success, while the screen fades.
   const { saving, error, handleSubmit } = useDialogState({ isOpen: true, onDone: () => {} })
 
   const open = (event: FormEvent) => {

@@ -9,7 +9,7 @@ export const passwordFault = (password: string): string =>
 export const repeatFault = (password: string, repeated: string): string =>
   password === repeated ? '' : 'Passwords do not match'
 
-/** As it was written down, whatever the spaces and capitals. */
+/** The words of a recovery key that somebody has typed, whatever the spaces and capitals. */
 export const recoveryWords = (text: string) => text.toLowerCase().split(/\s+/).filter(Boolean)
 
 export function isRecoveryKey(text: string): boolean {

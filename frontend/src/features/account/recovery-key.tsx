@@ -13,7 +13,7 @@ import { changeAccount, hasServer, userOf, type Account } from './store'
 import { finishUpgradeFirst, hasHandedOverRecoveryKey } from './upgrade-state'
 import { confirmRecovery, wrongPassword } from './vaults'
 
-/** The words, once, and the promise that they are kept. */
+/** Shows the words of a recovery key, and has the person confirm that they are saved. */
 export function RecoveryKey({
   words,
   isSaved,

@@ -63,7 +63,10 @@ export async function uploadAgreementKey(userId: string): Promise<void> {
 const challengeFor = async (userId: string, purpose: string) =>
   (await postKeys<{ challenge: string }>(userId, 'recovery-challenge', { purpose })).challenge
 
-/** Gives its words once the server has it. A set-up that has just ended stands for the password. */
+/**
+ * Makes a recovery key, and gives its words once the server has it. Right after the set-up its flow stands for the
+ * password.
+ */
 export async function newRecoveryKey(
   user: User,
   by: { password: string } | { setupFlowId: string },
@@ -113,7 +116,10 @@ export async function recoverVault(userId: string, flowId: string, words: string
   await postKeys(userId, 'complete-recovery', { challenge, proof, ...wrapTexts(wrap) })
 }
 
-/** Password and wrap change in one request: whatever is cut, the password that the server has opens the vault. */
+/**
+ * The password and the vault's key, sealed under it, change in one request: even if the connection breaks off, the
+ * password that the server has opens the vault.
+ */
 export async function changePassword(user: User, current: string, next: string): Promise<void> {
   const post = <T>(step: string, body: object) =>
     ask<T>(`/api/auth/opaque/register/change/${step}`, { userId: user.id, body })
@@ -137,7 +143,7 @@ export function warnOfOfflineCopy(failure: unknown) {
   })
 }
 
-/** A server that holds another proof key would refuse the recovery when it is needed. */
+/** Warns if the server holds another proof key than this vault: it would refuse the recovery when that is needed. */
 export async function checkRecoveryProofKey(userId: string): Promise<void> {
   const theirs = (await askIfThere<EncryptionData>('/api/encryption/data', { userId }))
     ?.recoveryProofPublicKey

@@ -49,7 +49,7 @@ export async function beginFlow(exportKey: string): Promise<string> {
 interface Options {
   /** For a step-up, should one be needed. */
   password?: string
-  /** Where the person was asked along with the password. */
+  /** What the person chose, if they were asked along with the password. */
   autoUnlock?: boolean
 }
 
@@ -66,7 +66,7 @@ export const signInWithPassword = (email: string, password: string, options?: Op
 /** Ends every sign-in, once the server has given a session. */
 export const finishSignIn = (userId: string, flow: string, options: Options = {}) =>
   openVault(userId, flow, options).catch(async failure => {
-    // What led here is spent, a code or the export key itself: the next try begins with the password.
+    // The code or export key works only once, so the next try begins with the password.
     useSigningIn.setState({ flowId: undefined })
     await callCommand('pending_export_key_clear', { flowId: flow })
     throw failure
@@ -99,7 +99,7 @@ async function openVault(userId: string, flow: string, options: Options): Promis
     await endUpgrade(userId)
     data = await loadKeyPairs(user, data, options.password)
   } catch (failure) {
-    // No screen that shows a failed sign-in stands over an open vault.
+    // The sign-in has failed, so the vault must not stay open behind its screens.
     await callCommand('km_logout')
     if (hasCode(failure, 'STEP_UP_REQUIRED') && options.password === undefined) return '/encryption-setup'
     throw failure
@@ -115,7 +115,7 @@ async function openVault(userId: string, flow: string, options: Options): Promis
 
 let typedPassword: string | undefined
 
-/** Of the sign-in that has just ended, for the recovery key that comes next. It is given once. */
+/** The password of the sign-in that has just ended, for the recovery key that is made next. It is given only once. */
 export function takeTypedPassword() {
   const password = typedPassword
   typedPassword = undefined
@@ -150,7 +150,10 @@ export async function endSession(userId: string): Promise<void> {
   await callCommand('keychain_delete_token', { userId })
 }
 
-/** It moves the vault's old session key, so it comes before a new one is made. */
+/**
+ * Ends the move of a local vault to this server, if one was begun. This moves the key that keeps the vault's session on
+ * this device, so it comes before a new one is made.
+ */
 async function endUpgrade(userId: string) {
   if (!(await hasBegunUpgrade(userId))) return
   try {
@@ -162,7 +165,10 @@ async function endUpgrade(userId: string) {
   }
 }
 
-/** Makes those that are missing. What counts is what the server has afterwards: another device may have been first. */
+/**
+ * Makes the account's key pairs that are missing. What counts is what the server has afterwards: another device may
+ * have been first.
+ */
 async function loadKeyPairs(user: User, data: EncryptionData, password?: string): Promise<EncryptionData> {
   const uploads = [!data.signingPublicKey && uploadSigningKey, !data.x25519PublicKey && uploadAgreementKey]
   for (const upload of uploads.filter(upload => upload !== false))

@@ -39,7 +39,7 @@ export function primeActiveUser(account: Account | null) {
 
 useAccount.subscribe(({ account }) => primeActiveUser(account))
 
-/** What the screens in front of a server account hand on to each other. Nothing in it is secret. */
+/** What the screens of the sign-in to a server account hand on to each other. Nothing in it is secret. */
 export const useSigningIn = create(() => ({
   user: undefined as User | undefined,
   /** The flow whose export key waits in the back end. */
@@ -48,7 +48,7 @@ export const useSigningIn = create(() => ({
   wantsSignIn: false,
 }))
 
-/** Only while it is still the open one. */
+/** Changes the open account, if it still is this one. */
 export const changeAccount = (userId: string, part: Partial<Account>) =>
   useAccount.setState(({ account }) =>
     account?.userId === userId ? { account: { ...account, ...part } } : {},

@@ -60,15 +60,15 @@ export const ownOf = <T extends { teamId?: string | null }>(records: Iterable<T>
   [...records].filter(record => (record.teamId ?? null) === teamId)
 
 /**
- * Whether a record may use another one that it names. A team's uses only the team's own, as when it connects: its
- * members may write any id there, also that of somebody's own password.
+ * Whether a record may use another one that it names. A team's record uses only the same team's, and the back end holds
+ * to that when it connects: members may write any id there, also that of somebody's own password.
  */
 export const mayUse = (record: { teamId?: TeamId }, named: { teamId?: TeamId }) =>
   !record.teamId || named.teamId === record.teamId
 
 export const canWrite = (teamId: TeamId) => !teamId || (teamOf(teamId)?.role ?? 'viewer') !== 'viewer'
 
-/** This device may lack the team's present key. What it can't read is then whole for everybody else. */
+/** Whether this device may lack the team's present key. What it can't read is then whole for everybody else. */
 export const mayLackKey = (teamId: TeamId) => teamOf(teamId)?.refusal !== undefined
 
 /** Whether an entry that can't be read may be deleted. */
@@ -91,7 +91,7 @@ export function chooseTeam(userId: string, teamId: string | null) {
 export const canCopyFrom = ({ role, policy }: Team) =>
   policy !== undefined && isAtLeast(role, policy.egressToPersonalMinRole)
 
-/** Sorted. */
+/** The ids of the teams whose policy meets the condition, sorted. */
 export const teamIdsWhere = (holds: (policy: Policy | undefined) => unknown) =>
   useTeamStore
     .getState()

@@ -7,8 +7,8 @@ const longestPaint = 700
 const arrivalTakes = 700
 
 /**
- * The unlock screen lies above the shell until that may arrive. A quick unlock shows nothing but the mark, and a
- * screen that has said something stays long enough to be read.
+ * The unlock screen covers the page until that is ready to be shown. If the vault opens quickly, only velith's mark is
+ * seen; once there is a text, it stays long enough to be read.
  */
 export function useUnlockTiming(isGating: boolean, isMarkMoving: boolean) {
   const [shownAt, setShownAt] = useState<number>()
@@ -52,7 +52,7 @@ export function useUnlockTiming(isGating: boolean, isMarkMoving: boolean) {
 
   return {
     isQuiet: shownAt === undefined,
-    /** Nothing once the shell is there alone. */
+    /** Undefined once the unlock screen has gone. */
     arrival: ({ covered: 'from', free: 'from', arriving: 'to', arrived: undefined } as const)[step],
   }
 }

@@ -230,7 +230,8 @@ async function handOver({ account: { userId }, flowId }: Upgrade, step: Step) {
         recoveryProofKeySignature,
       }),
     )
-  // The server may hold a key from an earlier try, whose words nobody has saved.
+  // The server may hold another recovery key from an earlier try, whose words nobody has saved. That one isn't
+  // confirmed.
   if (vault.recoveryConfirmed && (!theirs || theirs.recoveryBlob === recoveryBlob))
     await step(confirmRecoveryKey(userId))
 

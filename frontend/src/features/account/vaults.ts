@@ -94,7 +94,7 @@ export async function asAccountChange<T>(work: () => Promise<T>): Promise<T> {
   }
 }
 
-/** For an account without a password. */
+/** Opens the vault of an account without a password. False when that fails. */
 export async function opensWithDevice(account: Account): Promise<boolean> {
   try {
     await unlock(account, null)
@@ -133,7 +133,8 @@ export async function createAccount(name: string, password: string | null) {
       )
     },
   )
-  // The account exists, and its words come only once. The guard tries again and says what is wrong.
+  // The account exists, and its words are shown only once, so a failure here ends nothing. Opening the account
+  // activates it again, and says what is wrong.
   await activate({ userId }).catch(failure =>
     console.error('[LocalAccount] Could not activate the account:', failure),
   )
@@ -141,7 +142,9 @@ export async function createAccount(name: string, password: string | null) {
   return { userId, words: recoveryKeyMnemonic.split(' ') }
 }
 
-/** With all that this device keeps of it. The last account takes the old copies of the cache along. */
+/**
+ * Removes an account with all that this device keeps of it, and with the last account also the old copies of the cache.
+ */
 export async function removeAccount(userId: string) {
   await callCommand('accounts_remove', { userId })
   await callCommand('accounts_list')
@@ -186,7 +189,9 @@ export async function setAutoUnlock(userId: string, on: boolean): Promise<void> 
     await changeSetting('autoUnlockByUser', { ...autoUnlockByUser, [userId]: on })
 }
 
-/** After a vault was opened with its password. It is open either way; the answer says whether it worked. */
+/**
+ * Sets auto-unlock after a vault was opened with its password. False when that fails: the vault is open all the same.
+ */
 export const rememberAutoUnlock = (userId: string, on: boolean) =>
   setAutoUnlock(userId, on).then(
     () => true,
