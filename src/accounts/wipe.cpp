@@ -20,7 +20,7 @@ Result<bool, std::string> cache_wipe_local_data(KeyManagerState& keys, cache::De
     const auto device_keys = get_device_keys(device.keys);
     if (!device_keys)
         return Fail(device_keys.error().user_message());
-    // Nobody signs in, opens the cache or uses it before the files are gone.
+    // These locks keep everybody from signing in, opening the cache or using it until the files are gone.
     const auto manager = keys.lock();
     const auto opening = device.opening.lock();
     const auto open = device.slot.write();

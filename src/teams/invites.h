@@ -44,7 +44,7 @@ BOOST_DESCRIBE_STRUCT(ReceivedInvite, (crypto::InviteBlob),
                        inviterUserId))
 
 struct AcceptTeamInviteInput : ReceivedInvite {
-    std::optional<OwnKeyWrap> anchor; // of an earlier key of the team, which vouches for the chain
+    std::optional<OwnKeyWrap> anchor; // an earlier key of the team, which vouches for the chain
     json::Defaulted<bool> trustOnFirstUse;
     std::optional<crypto::SignedKeyList> inviterSignedKeyList;
     std::optional<kt::KeyTransparencyLookup> inviterKeyTransparency;

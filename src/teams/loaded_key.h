@@ -7,7 +7,7 @@
 // What the team commands ask of the account and of the loaded keys. Failures are texts for the page.
 namespace velith::teams {
 
-// For commands that name no account. The caller is named in the log.
+// The session of whoever is signed in, for commands that name no account. The caller is named in the log.
 Result<const account_scope::KeySession*, std::string> signed_in(const account_scope::KeyManager& account,
                                                                 std::string_view caller);
 

@@ -15,7 +15,7 @@ struct RotateTeamTekEntryInput {
     std::string id;
     std::string encryptedCek;
     std::string cekNonce;
-    // Of a "fingerprint", whose lookup hash follows from its payload and the team's key.
+    // Only for a "fingerprint", whose lookup hash follows from its payload and the team's key.
     std::optional<std::string> encryptedPayload;
     std::optional<std::string> payloadNonce;
     std::optional<std::string> payloadAad;

@@ -30,7 +30,7 @@ struct PayloadFault {
     Step step;
     std::string detail;
 
-    // For the page.
+    // The text for the page.
     operator std::string() const;
 };
 

@@ -8,8 +8,8 @@
 // WebKit end the whole program when they get none.
 namespace velith {
 
-// To the most that the system allows. Programs that this one starts for the user get the old limit back: some
-// go through all numbers up to it.
+// Raises the limit to the most that the system allows. Programs that this one starts for the user get the old
+// limit back: some go through all numbers up to it.
 void raise_descriptor_limit();
 // Only makes calls to the system, so it can run between a fork and the start of the other program.
 void give_old_descriptor_limit();

@@ -37,9 +37,9 @@ Result<WipedString, UnreadFile> read_regular_file(const std::filesystem::path& p
 // its real name, it is removed again.
 class StagedFile {
   public:
-    // Under a free name beside `path`.
+    // Writes the file under a free name beside `path`.
     static Result<StagedFile, IoError> beside(const std::filesystem::path& path, std::string_view content);
-    // Under a name of the caller's, which must be free.
+    // Writes the file under the given name, which must be free.
     static Result<StagedFile, IoError> at(const std::filesystem::path& temporary, std::string_view content);
 
     StagedFile(StagedFile&& other) noexcept : temporary_(std::exchange(other.temporary_, {})) {}

@@ -49,7 +49,7 @@ class Response {
 
     // At least one byte, or 0 at the end of the body.
     Result<std::size_t, std::string> read(std::span<std::uint8_t> buffer, const std::stop_token& stop = {});
-    // The rest of the body. Fails when it is longer than this.
+    // The rest of the body. Fails when it is longer than `most` bytes.
     Result<Bytes, std::string> read_all(std::size_t most, const std::stop_token& stop = {});
 
     Response(Response&&) noexcept;

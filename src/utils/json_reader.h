@@ -59,7 +59,7 @@ class Reader {
 
     // Passes over one value and gives its text.
     bool skip(std::string_view* text = nullptr);
-    // Only white space may be left.
+    // Ends the reading: fails unless only white space is left.
     bool finish();
 
     bool fail(std::string error);

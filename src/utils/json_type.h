@@ -17,7 +17,7 @@ struct Type {
         anything,
         bytes,     // Uint8Array, of events that carry no JSON
         list,      // of what `parts` holds, as are the next four
-        map,       // from texts
+        map,       // with texts as keys
         nullable,  // may be absent from what is read
         omitted,   // absent instead of null
         defaulted, // may be absent from what is read, is never null

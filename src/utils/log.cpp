@@ -97,7 +97,7 @@ class Queue {
                     line(Level::warn, fmt::format("[Log] {} lines were lost: too many at once", dropped));
             if (file >= 0)
                 append(file, lines);
-            (void)write_all(STDOUT_FILENO, lines); // there is nobody left to tell
+            (void)write_all(STDOUT_FILENO, lines); // a failure can't be reported anywhere else
 
             lock.lock();
             writing_ = false;

@@ -47,7 +47,7 @@ bool is_unreachable(int error) {
     return error == ENETUNREACH || error == EHOSTUNREACH || error == EADDRNOTAVAIL;
 }
 
-// Answers 0, EINPROGRESS or why it failed.
+// Begins to connect. Gives 0, EINPROGRESS or the error's number.
 int begin(Descriptor& socket, const SocketAddress& address) {
     socket = Descriptor(::socket(address.value.ss_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
     if (socket && connect(socket.get(), reinterpret_cast<const sockaddr*>(&address.value), address.size) == 0)

@@ -16,7 +16,7 @@ Array sized(Convert convert) {
     status = U_ZERO_ERROR;
     convert(result.data(), result.size(), &status);
     if (U_FAILURE(status))
-        throw std::bad_alloc(); // no other failure is left
+        throw std::bad_alloc(); // nothing else can fail here
     return result;
 }
 

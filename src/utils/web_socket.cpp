@@ -48,7 +48,7 @@ Tcp make_layer(asio::io_context& io, std::type_identity<Tcp>) {
     return Tcp(io);
 }
 
-// The stream keeps what it needs of the context.
+// The stream keeps what it needs of the context, which may go when this returns.
 Tls make_layer(asio::io_context& io, std::type_identity<Tls>) {
     tls::install_crypto_provider();
     asio::ssl::context context(asio::ssl::context::tls_client);

@@ -12,7 +12,7 @@
 
 #include <algorithm>
 
-// What pages have this device remember of its accounts. While it is written, nobody signs in or out.
+// Commands for what this device remembers of its accounts. While one of them writes, nobody signs in or out.
 namespace velith::account_scope {
 
 namespace {

@@ -21,7 +21,7 @@ using Password = std::optional<SecureString>;
 Password optional_password(Password password);
 
 struct LocalVaultSeal {
-    const crypto::Argon2Params& cost; // of new password seals; old ones keep theirs
+    const crypto::Argon2Params& cost; // for new passwords; an existing one keeps its cost
     crypto::KeyView device_key;       // wraps the key of a vault without a password
 };
 

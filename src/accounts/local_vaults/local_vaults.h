@@ -59,7 +59,7 @@ struct LocalVaultRestoreResult {
 BOOST_DESCRIBE_STRUCT(LocalVaultRestoreResult, (), (success, reason))
 
 struct LocalVaultSetting {
-    crypto::Argon2Params cost{262144, 3, 2}; // of every new password seal
+    crypto::Argon2Params cost{262144, 3, 2}; // for new passwords
     const Clock& clock = system_time();
     std::function<void()> key_work_begins = [] {};
 };

@@ -40,7 +40,7 @@ Result<void, std::string> cache_clear_active_user(DeviceCache& device) {
     });
 }
 
-// Never on the main thread: the keyring may have to ask the user first.
+// Must not run on the main thread, since the keyring may have to ask the user first.
 Result<std::string, std::string> cache_get_device_id(DeviceCache& device) {
     const auto keys = get_device_keys(device.keys);
     if (!keys)

@@ -21,7 +21,7 @@ Result<std::string, std::string> cache_init(DeviceCache& device, const std::stri
     return open_device_cache(device);
 }
 
-// Never waits, since it runs on the main thread. While the cache is being wiped, there is none.
+// Never waits, since it runs on the main thread. While the cache is being wiped, the answer is no.
 Result<bool, std::string> cache_is_initialized(DeviceCache& device) {
     const auto cache = device.slot.try_read();
     return cache && **cache;

@@ -34,7 +34,7 @@ struct SqlError {
     // The file is damaged, or isn't a database that this key opens.
     bool is_unreadable() const;
 
-    // The same failure for the cache's callers, with a text that says more than SQLite's.
+    // Turns this error into one for the cache's callers, with a text that says more than SQLite's.
     CacheError described_as(std::string description) const;
 
     operator CacheError() const { return described_as(text); }

@@ -96,7 +96,7 @@ Result<CarryOutcome, CacheError> carry_rows(const path& copy, const Groups& grou
     return write_device_rows(cache, rows, true);
 }
 
-// Carries the rows that the copy's note lists into the cache. Gives the groups of which that failed.
+// Carries the rows that the copy's note lists into the cache. Gives the groups for which that failed.
 Groups carry_what_is_owed(const path& copy, const PendingNote& note, Database& cache, const CacheKey& key) {
     Groups known;
     Groups unknown;
@@ -195,7 +195,7 @@ bool is_of_another_key(const path& copy, const CacheKey& key) {
     std::error_code failure;
     const auto size = std::filesystem::file_size(copy, failure);
     if (failure || size == 0 || size % page_size != 0)
-        return false; // no database of any key
+        return false; // no encrypted database at all
     const auto database = open_existing_with_key(copy, key);
     return !database && database.error().kind() == CacheError::Kind::Corruption;
 }

@@ -13,7 +13,7 @@ RowSql::RowSql(std::string_view table, const std::vector<std::string_view>& cove
     for (const std::string_view column : columns) {
         places.push_back(fmt::format("?{}", places.size() + 1));
         if (places.size() == 1)
-            continue; // the key stays
+            continue; // an update never changes the row's key
         from_new_row.push_back(fmt::format("{0} = excluded.{0}", column));
         from_places.push_back(fmt::format("{} = {}", column, places.back()));
     }

@@ -22,7 +22,7 @@ struct SealedText {
     std::string nonce;
 };
 
-// Opens only with the same additional data.
+// A sealed text opens only with the additional data that it was sealed with.
 Result<SealedText, CacheError> seal_text(crypto::KeyView key, std::string_view additional_data,
                                          std::string_view text);
 Result<std::string, CacheError> open_text(crypto::KeyView key, std::string_view additional_data,

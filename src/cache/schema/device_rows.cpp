@@ -20,7 +20,7 @@ constexpr std::string_view record_tables[] = {
     "cache_encrypted_host",     "cache_encrypted_folder", "cache_encrypted_fingerprint",
 };
 
-// Each is a group by itself.
+// Each of these tables is a group by itself.
 constexpr std::string_view device_only_tables[] = {
     "local_vault",
     "sync_queue",

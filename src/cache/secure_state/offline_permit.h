@@ -31,7 +31,7 @@ BOOST_DESCRIBE_STRUCT(OfflinePermitRecord, (),
                       (version, algorithm, userId, deviceId, expiresAt, dekVersion, sessionId, issuedAt,
                        signingPublicKey, signature))
 
-// What its signature covers.
+// The bytes that the permit's signature covers.
 Bytes build_offline_permit_message(const OfflinePermitRecord& permit);
 
 // The values that the permit must name.

@@ -35,7 +35,7 @@ tm_encrypt_team_payload(KeyManagerState& account, TeamKeyManagerState& teams, co
 constexpr std::string_view decrypting = "[Teams] tm_decrypt_team_payload:";
 
 std::unexpected<Refusal> refuse_payload(const PayloadFault& fault, const Text& team_id) {
-    // By step: {0} is the team and {1} the detail.
+    // The log line for each step that can fail: {0} is the team and {1} the detail.
     constexpr std::string_view lines[] = {
         "STEP1 FAILED - base64 decode of encrypted_payload failed for team {0}: {1}",
         "STEP2 FAILED - base64 decode of payload_nonce failed for team {0}: {1}",

@@ -22,7 +22,7 @@ constexpr bool is_item(std::string_view kind) {
     return kind == host || kind == key || kind == identity;
 }
 
-// What the vault stores.
+// The kinds of records that the vault stores.
 constexpr bool is_record(std::string_view kind) {
     return is_item(kind) || kind == folder || kind == fingerprint;
 }

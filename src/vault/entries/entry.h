@@ -60,7 +60,7 @@ Result<json::Value, VaultError> parse_payload(std::string_view text);
 Result<DecryptedVaultEntry, VaultError> parse_ssh_key_payload(const json::Value& payload);
 Result<DecryptedVaultEntry, VaultError> parse_identity_payload(const json::Value& payload);
 
-// What lists show.
+// What lists show of an entry.
 struct EntryMetadata {
     std::string entryId;
     std::string entryType;

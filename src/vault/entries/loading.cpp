@@ -93,7 +93,7 @@ BulkLoadResult store_for_bulk(VaultManager& manager, OpenedEntry opened) {
     return metadata ? loaded(id, std::move(*metadata)) : not_loaded(id, metadata.error());
 }
 
-// For a command that loads one entry alone.
+// Opens a record for a command that loads only this one.
 Result<OpenedEntry, Refusal> open_one(std::string_view task, std::string_view noun, const Keyrings& keyrings,
                                       RecordKind kind, const EncryptedRecord& record) {
     if (record.teamId)
