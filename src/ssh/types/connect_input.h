@@ -21,11 +21,11 @@ BOOST_DESCRIBE_STRUCT(ContinuedSession, (), (sessionId, divider))
 // What a page asks for when it opens a terminal.
 struct SshConnectInput {
     std::string hostEntryId;
-    std::optional<std::string> connectionId; // names the attempt, and sessionId what comes of it
+    std::optional<std::string> connectionId; // names the attempt; sessionId names the terminal that it opens
     std::optional<std::string> sessionId;
     std::optional<std::string> overrideIdentityId;
-    json::Defaulted<std::map<std::string, std::string>> jumpOverrideIdentityIds; // by jump host
-    json::Defaulted<std::map<std::string, std::string>> loginDigests;            // see ssh/connect
+    json::Defaulted<std::map<std::string, std::string>> jumpOverrideIdentityIds; // by the jump hosts' ids
+    json::Defaulted<std::map<std::string, std::string>> loginDigests;            // see ssh::LoginDigests
     json::Defaulted<std::vector<std::string>> hardwareKeyTeamIds;
     std::optional<SessionLogChoice> sessionLog; // for this host; otherwise the general setting counts
     json::Defaulted<std::vector<std::string>> sessionLogAllowedTeamIds;

@@ -14,7 +14,7 @@ struct Stop {
     std::string address;
     std::uint16_t port = 0;
     std::string username;                    // that the vault's records name
-    std::optional<std::string> signed_in_as; // on a connection: somebody may have chosen another login
+    std::optional<std::string> signed_in_as; // on a connection: who signed in, perhaps with another login
     bool is_user_known = true;               // false while the identity isn't loaded that names the user
 
     const std::string& user() const { return signed_in_as ? *signed_in_as : username; }
@@ -26,8 +26,8 @@ struct Destination {
 
     const Stop& host() const { return stops.back(); }
 
-    // Whether the records of another moment mean the same. They may name the user who has signed in: a login
-    // is often saved once it has worked.
+    // Whether the records, looked up at another moment, lead to the same machines as the same users. They may
+    // also name the user who has signed in here: a login is often saved once it has worked.
     bool agrees_with(const Destination& records) const;
 };
 

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-// What pages hear of connections. Names that end with {} go on with the whole id.
+// The events that tell pages of connections. In their names {} stands for an id.
 namespace velith::ssh {
 
 // The place of a jump host on its route.
@@ -21,7 +21,7 @@ BOOST_DESCRIBE_STRUCT(HopPosition, (), (index, count))
 
 enum class JumpStage : std::uint8_t { connecting, verified, signed_in };
 
-// "ssh-jump-progress"
+// Event "ssh-jump-progress"
 struct JumpProgress {
     std::string connectionId;
     std::optional<HopPosition> hop; // nothing for the target
@@ -33,7 +33,7 @@ BOOST_DESCRIBE_STRUCT(JumpProgress, (), (connectionId, hop, hostId, hostName, st
 
 enum class HostKeyQuestionKind : std::uint8_t { first_use, credential, changed };
 
-// "ssh-fingerprint-question-{}" and, for a changed key, "ssh-fingerprint-mismatch-{}", by connection id
+// Event "ssh-fingerprint-question-{}" or, for a changed key, "ssh-fingerprint-mismatch-{}", by connection id
 struct HostKeyQuestion {
     std::string connectionId;
     std::string hostId;
@@ -51,7 +51,7 @@ BOOST_DESCRIBE_STRUCT(HostKeyQuestion, (),
                       (connectionId, hostId, hostName, hostname, port, hop, keyType, fingerprint, expected,
                        kind, identityId))
 
-// "ssh-fingerprint-saved-{}" and "ssh-fingerprint-updated-{}", by host id, and "ssh-fingerprint-seen"
+// Events "ssh-fingerprint-saved-{}" and "ssh-fingerprint-updated-{}", by host id, and "ssh-fingerprint-seen"
 struct HostKeyTrusted {
     std::string hostId;
     std::string hostname;
@@ -61,13 +61,13 @@ struct HostKeyTrusted {
 };
 BOOST_DESCRIBE_STRUCT(HostKeyTrusted, (), (hostId, hostname, port, keyType, fingerprint))
 
-// "ssh-key-decrypt-start" and "ssh-key-decrypt-complete"
+// Events "ssh-key-decrypt-start" and "ssh-key-decrypt-complete"
 struct KeyDecryption {
     std::string sessionId;
 };
 BOOST_DESCRIBE_STRUCT(KeyDecryption, (), (sessionId))
 
-// "ssh-disconnected-{}", by session id
+// Event "ssh-disconnected-{}", by session id
 struct SessionEnd {
     std::optional<std::uint32_t> exitStatus;
     std::optional<ConnectionLoss> lost;

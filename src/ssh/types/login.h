@@ -39,7 +39,7 @@ struct IdentityLogin {
 struct SecurityKeyLogin {
     std::string key_handle;
     std::string public_key_line;
-    std::string key_type; // of OpenSSH
+    std::string key_type; // OpenSSH's name for it
     std::string application_id;
     bool verify_required = false;
     std::string device_name;
