@@ -9,7 +9,8 @@ namespace velith::ssh {
 
 namespace {
 
-// The window shows one question at a time: those behind it would run out of time unseen.
+// Held while the user is asked about a key: the window shows one question at a time, and those behind it
+// would run out of time unseen.
 Guarded<std::monostate>& turn_to_ask() {
     static Guarded<std::monostate> turn(Rank::host_key_question);
     return turn;
@@ -84,11 +85,11 @@ Result<void, std::string> InteractiveHostKeyVerifier::remember(const Case& prese
     if (!updated && updated.error().account_changed)
         return Fail(updated.error().text);
     if (!updated)
-        return {}; // it is asked for again next time
+        return {}; // the key wasn't stored, so the next connection judges it anew
     auto hosts = hosts_->lock();
     if (const auto* now = hosts->find(host.host_id);
         now && (now->host != host.hostname || now->port != host.port))
-        return {}; // its record means another machine by now, and this key isn't that one's
+        return {}; // the host was edited meanwhile, and this isn't the key of its new address
     const auto cached = hosts->update_host_fingerprint(host.host_id, key.fingerprint);
     hosts.unlock();
     if (!cached)

@@ -25,8 +25,8 @@ struct Judgement {
     bool operator==(const Judgement&) const = default;
 };
 
-// What to do about the key that a server presents. An identity is named when somebody signs in with it in
-// place of what the host's record says.
+// What to do about the key that a server presents. `identity_id` is the identity that somebody uses in place
+// of the login in the host's record.
 Judgement judge(const known_hosts::KnownHosts& known, const HostKeyContext& host, HostKeyPolicy policy,
                 const std::optional<std::string>& identity_id, std::string_view fingerprint);
 

@@ -5,7 +5,7 @@
 namespace velith::ssh {
 
 HostKeyPolicy HostKeyPolicy::from_settings(const shell::App& app) {
-    // What can't be read may have been stricter than the usual choice.
+    // Settings that can't be read may have held a stricter choice than the usual one.
     if (!local_settings::can_be_read(app))
         return {always_ask};
     return parse(local_settings::read(app, "sshHostKeyPolicy"));
