@@ -15,13 +15,13 @@ using hosts::SshHostAuthType;
 constexpr char ssh_key[] = "SSH Key";
 constexpr char identity[] = "Identity";
 
-// Finds what a host names, in the vault that it may be taken from.
+// Finds the keys and identities that a host names. A team's host may use only those of its own team.
 class Entries {
   public:
     Entries(const vault::VaultManager& vault, std::optional<std::string> team_id)
         : vault_(vault), team_id_(std::move(team_id)) {}
 
-    // Of that kind, or the fault if the record names none.
+    // Finds an entry of the type `Entry`. `when_not_named` is the fault if the record names none.
     template <class Entry>
     Result<const Entry*, CredentialFault> find(const std::optional<std::string>& id, Kind when_not_named,
                                                const char* kind) const {

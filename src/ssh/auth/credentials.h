@@ -39,7 +39,7 @@ struct CredentialFault {
 
 std::string describe(const CredentialFault& fault);
 
-// As whom an identity signs in. Nothing when it isn't open.
+// As whom an identity signs in. Nothing when the identity isn't loaded.
 std::optional<std::string> username_of(const vault::VaultManager& vault, const std::string& identity_id);
 // As whom the host's own login signs in.
 std::string username_of(const vault::VaultManager& vault, const hosts::DecryptedSshHost& host);

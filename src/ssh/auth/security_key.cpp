@@ -15,7 +15,8 @@ using fido2::Fido2Error;
 using fido2::Fido2SignResult;
 using fido2::SigningDevice;
 
-// One login at a time has it. Otherwise the questions and touches of two would mix, and some run out unseen.
+// Held by the login that uses a security key. The questions and touches of two logins would mix, and some
+// would run out of time unseen.
 auto& turn = *new Guarded<std::monostate>(Rank::security_key_turn);
 
 template <class T>
@@ -41,7 +42,8 @@ class Signing {
     }
 
   private:
-    // Of several keys, only the PIN tells which one holds a protected credential.
+    // Of several connected security keys, only the PIN tells which one holds a protected credential, so they
+    // are tried one after the other.
     Result<Fido2SignResult, Fido2Error> with_any_key() {
         fido2::CredentialSearch search{
             {}, login_.key_handle, login_.application_id, login_.verify_required, login_.device_name};
@@ -55,14 +57,14 @@ class Signing {
     }
 
     Result<Fido2SignResult, Fido2Error> with_key(const SigningDevice& key) {
-        // Some keys want their PIN for everything.
+        // Some security keys want their PIN also for a credential that doesn't require it.
         if (!login_.verify_required)
             if (auto result = sign(key, {}); !ended_in(result, Fido2Error::Kind::PinRequired))
                 return result;
         const auto pin = TRY(ask_for_pin(key));
         if (auto result = sign(key, pin); !ended_in(result, Fido2Error::Kind::PinAttemptTooSoon))
             return result;
-        // The key hasn't seen this PIN yet.
+        // velith held the PIN back, since the last attempt was too recent: the key hasn't seen it yet.
         tasks::wait_for(stop_, worker_.pin_guard().time_to_wait());
         return sign(key, pin);
     }
@@ -81,7 +83,7 @@ class Signing {
     }
 
     Result<Fido2SignResult, Fido2Error> sign(const SigningDevice& key, std::optional<SecureString> pin) {
-        // A job can't be called back, and this one would make the key blink for nobody.
+        // The worker's job can't be called back once it is posted, and the key would blink for nobody.
         if (stop_.stop_requested())
             return Fail(Fido2Error::UserCancelled());
         return fido2::sign_on_hid_worker(worker_,

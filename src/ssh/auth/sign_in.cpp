@@ -23,7 +23,8 @@ SignInError reason_of(const SshConnection& connection, const ConnectionError& er
     case ConnectionError::Kind::cancelled:
     case ConnectionError::Kind::timed_out: return {Kind::lost, error.text};
     case ConnectionError::Kind::lost: {
-        // A server that hangs up on a login may lock the account when the same one comes again.
+        // If the server itself hung up on the login, it may lock the account when the same login comes again,
+        // so the user has to decide.
         const auto loss = connection.loss();
         return {loss && loss->kind == LossKind::ClosedByHost ? Kind::told : Kind::lost, error.text};
     }
@@ -50,7 +51,7 @@ const SecureString* password_of(const AuthMethodParams& method) {
     return security_key && security_key->password ? &*security_key->password : nullptr;
 }
 
-// Its certificate goes first: a server may know nothing but who signs them.
+// The key's certificate is offered first: a server may know only the authority that signs certificates.
 SigningKeys signing_keys(const keys::ParsedKey& key, const std::optional<SecureString>& certificate) {
     const auto sign = [key](ByteView data, std::uint32_t flags, const std::stop_token&) {
         return key.sign(key.signature_algorithm(flags), data);
@@ -112,8 +113,8 @@ Result<void, SignInError> sign_in(SshConnection& connection,
 
     for (;;) {
         if (!keys.empty() && (!methods || takes("publickey"))) {
-            // Without asking for the methods first: that would cost a round trip, and a refusal tells them
-            // too.
+            // The key is offered without asking for the methods first: that would cost a round trip, and a
+            // refusal tells them too.
             if (TRY(is_in(connection.sign_in_with_key(keys.front(), stop))))
                 return {};
             if (last == SignInAnswer::Kind::partial) {
@@ -122,11 +123,11 @@ Result<void, SignInError> sign_in(SshConnection& connection,
             } else if (takes("publickey") || methods->empty()) {
                 keys = keys.subspan(1);
                 refusal = "Public key authentication failed";
-            } // else the server hasn't looked at it, and may want it later
+            } // else the server hasn't looked at the key, and may want it later
             if (methods->empty())
                 methods.reset();
         } else if (!methods) {
-            // A server that lets everybody in needs no more.
+            // Some servers let everybody in without credentials; the others answer with their methods.
             if (TRY(is_in(connection.sign_in_with_nothing(stop))))
                 return {};
         } else if (password && (takes("password") || takes("keyboard-interactive"))) {
@@ -139,7 +140,7 @@ Result<void, SignInError> sign_in(SshConnection& connection,
         } else
             break;
     }
-    // The page then asks for the password alone, and goes on offering the key.
+    // At these texts the page asks for the password alone, and goes on offering the key.
     if (has_accepted_key && (takes("password") || takes("keyboard-interactive")))
         return Fail(SignInError{Kind::told, refusal.empty() ? key_and_password : key_not_password});
     if (refusal.empty())
