@@ -58,7 +58,7 @@ void cache_parsed_keys(vault::VaultManagerState& vault, std::uint64_t epoch, jum
     }
 }
 
-// What the user has to mend before it is worth another try.
+// Marks a failure as one that the user has to mend: another try alone would fail again.
 template <class T>
 Result<T, ConnectFailure> needing_user(Result<T, std::string> result) {
     if (result)

@@ -21,12 +21,12 @@ struct ConnectOptions {
     Keepalive keepalive_when_off = {};
     // For the whole connect, where no user can cancel it.
     std::optional<std::chrono::milliseconds> timeout = {};
-    // Where nobody can touch a security key: a route that needs one is refused with this, before anything
-    // connects.
+    // For callers where nobody can touch a security key: a route that needs one is refused with this text,
+    // before anything connects.
     std::optional<std::string> advice_for_touch = {};
     bool tells_causes = false; // of a refused sign-in
-    // What somebody has allowed or chosen a login for: where the records mean something else by now, nothing
-    // connects.
+    // The destination that somebody has allowed, or has chosen a login for. If the records lead elsewhere by
+    // now, nothing connects.
     std::optional<Destination> expected = {};
 };
 
@@ -42,7 +42,7 @@ struct ConnectedHost {
     Destination destination;
 };
 
-// What the open records say by now. Nothing for a host that isn't there or has no whole route.
+// Where the loaded records lead now. Nothing if the host isn't loaded, or its route can't be followed.
 std::optional<Destination> find_destination(const shell::App& app, const std::string& host_id);
 
 // Connects to a host of the vault for the account of that epoch, and signs in there. Everything is looked up

@@ -15,11 +15,12 @@ struct HostChoice {
     std::string host_id;
     std::optional<std::string> override_identity_id; // in place of the host's own login
     ConnectAs jump_override_identity_ids;            // the same for jump hosts, by their ids
-    LoginDigests login_digests;                      // for which these serve
+    LoginDigests login_digests;                      // of the hosts for which these logins were chosen
     std::vector<std::string> hardware_key_team_ids;  // whose hosts take security keys only
 };
 
-// Fails when one of these hosts was changed since. What was meant for one server never goes to another.
+// Fails when a host of the route was changed since somebody chose a login for it: what was meant for one
+// server never goes to another.
 Result<void, std::string> require_unchanged_logins(const LoginDigests& digests, const std::string& host_id,
                                                    const hosts::DecryptedSshHost& host,
                                                    const jump::Route& route);
