@@ -42,7 +42,10 @@ export function addressFault(text: string): string {
   return /\s/.test(text.trim()) ? 'An address has no blanks.' : ''
 }
 
-/** One that the back end doesn't take would keep all forwards of its host from starting. */
+/**
+ * Whether the back end takes this as the target of a forward. One that it doesn't take would keep all forwards of the
+ * host from starting.
+ */
 export const isForwardTarget = (host: string) => /^[\w.:-]{1,253}$/.test(host)
 
 /** root@10.0.0.5, with the port only when it isn't the usual one. */

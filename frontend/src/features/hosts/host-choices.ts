@@ -10,7 +10,7 @@ type Choices<T> = Record<string, Record<string, T>>
 
 const choiceOf = <T>(all: Choices<T>, hostId: string) => memberOf(memberOf(all, currentUserId()), hostId)
 
-/** Nothing: as in the settings. */
+/** Undefined while the host does as the settings say. */
 export const sessionLogOf = (hostId: string) => choiceOf(useSettingsStore.getState().hostSessionLogs, hostId)
 
 export async function setSessionLog(hostId: string, choice: 'on' | 'off' | undefined) {
@@ -30,7 +30,7 @@ export async function setStickyForwards(hostId: string, ids: string[], routes: F
   await changeSetting('tunnelStickToSessionByUser', withChoice(all, hostId, ids.length > 0 ? ids : undefined))
 }
 
-/** By the ids of the forwards. */
+/** Where forwards lead, by their ids. */
 export type ForwardRoutes = Record<string, string>
 
 /** In the notation of OpenSSH. */
@@ -55,7 +55,7 @@ export async function setStickyRoutes(hostId: string, routes: ForwardRoutes) {
   await changeSetting('stickyForwardRoutes', withChoice(all, hostId, choice))
 }
 
-/** For a copy of the host. */
+/** Gives a copy of the host the same choices. */
 export async function copyChoices(hostId: string, copyId: string) {
   await setSessionLog(copyId, sessionLogOf(hostId))
   await setStickyForwards(copyId, stickyForwardsOf(hostId), stickyRoutesOf(hostId))

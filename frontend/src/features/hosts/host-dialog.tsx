@@ -59,7 +59,7 @@ export function HostDialog({
   onClose: () => void
 }) {
   const folders = useShownFolders()
-  // A host is offered only the folders, keys and jump hosts of its own vault.
+  // The fields offer the folders, keys and jump hosts of the vault that is shown, so that has to be the host's own.
   useEffect(() => host && chooseTeam(currentUserId(), host.teamId ?? null), [])
   const [first] = useState(() =>
     host

@@ -15,7 +15,7 @@ export interface Draft {
   username: string
   folderId: string | null
   authType: SignIn
-  /** Null while the stored one stays. So are the notes. */
+  /** Null while the stored password stays. The same holds for the notes. */
   password: string | null
   notes: string | null
   sshKeyId: string
@@ -29,7 +29,7 @@ export interface Draft {
 }
 
 export interface ForwardDraft {
-  /** It may have members that a later version wrote. */
+  /** The forward as it was stored, perhaps with members that a later version wrote. */
   stored?: PortForward
   id: string
   name: string
@@ -122,7 +122,7 @@ export const faultsOf = (draft: Draft) => ({
   fido2KeyId: draft.authType === 'fido2Key' && !draft.fido2KeyId ? 'Choose a security key.' : '',
 })
 
-/** An identity brings its own user, and so does whoever is asked. */
+/** Whether a user has to be named. An identity brings its own, and so does a person who is asked when connecting. */
 export const needsUser = ({ authType }: Draft) => authType !== 'identity' && authType !== 'none'
 
 export function payloadOf(draft: Draft): HostPayload {

@@ -25,10 +25,10 @@ export function HostFinder({
   onOpenFiles,
 }: {
   heading?: ReactNode
-  /** The host that Enter alone opens. */
+  /** The host that Enter opens before anything is typed. */
   firstId?: string | null
   onOpen: Opener
-  /** Where opening a host means its terminal. */
+  /** The other way to open a host, where `onOpen` opens a terminal. */
   onOpenFiles?: Opener
 }) {
   const { status, hosts, folders } = useHosts()

@@ -48,13 +48,16 @@ export function itemsIn({ hosts, folders, unreadable }: Records, folderId: strin
 export const hostsAmong = (items: readonly Item[]) =>
   items.flatMap(item => (item.kind === 'host' ? item.host : []))
 
-/** The ids of those that have a place. */
+/** The ids of the hosts and folders among them: what can't be read can't be moved. */
 export const movableAmong = (items: readonly Item[]) =>
   items.flatMap(({ kind, key }) => (kind === 'unreadable' ? [] : key))
 
 export const teamIdOf = (item: Item) =>
   (item.kind === 'host' ? item.host : item.kind === 'folder' ? item.folder : item).teamId
 
-/** Not what others share, and nothing of a team in which the account only views. */
+/**
+ * Whether all of them may be changed: neither what others share, nor anything of a team in which the account only
+ * views.
+ */
 export const canChange = (items: readonly Item[]) =>
   items.every(item => (item.kind === 'unreadable' ? canDiscard : canWrite)(teamIdOf(item)))

@@ -26,14 +26,17 @@ interface Row {
   beforeStored: number
 }
 
-/** Its record has no login, so that somebody is asked. */
+/** Whether the host's record has no login, so that somebody is asked for one. */
 export const needsLogin = ({ authType, passwordLength }: Pick<Host, 'authType' | 'passwordLength'>) =>
   authType === 'none' || (authType === 'password' && !passwordLength)
 
-// Each change of a host makes a new object of it.
+// By the host's object: each change of a host makes a new one.
 const hashes = new WeakMap<object, string>()
 
-/** For what a login was remembered, without telling it to whoever reads the rows of a locked vault. */
+/**
+ * A hash of the user, address and port for which a login was remembered. Whoever reads the rows of a locked vault
+ * learns nothing from it.
+ */
 async function addressHash(host: Pick<Host, 'username' | 'host' | 'port'>): Promise<string> {
   const known = hashes.get(host)
   if (known) return known
@@ -91,8 +94,8 @@ export const remembering = async (host: SignsIn, identityId: string): Promise<St
 const identityTable = 'cache_encrypted_identity'
 
 /**
- * What the record of a host says becomes a login that is remembered for another one, or for itself elsewhere. It goes
- * to the server that has had it before, so nobody is asked whether it may.
+ * Turns the sign-in in the first host's record into a login that this device remembers for the second, which may be the
+ * same host in another vault. The login goes to the server that has had it before, so nobody is asked whether it may.
  */
 export async function rememberingSignIns(
   hosts: readonly (readonly [from: SignsIn, to: SignsIn])[],

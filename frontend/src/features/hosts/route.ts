@@ -2,9 +2,9 @@ import { longestRoute } from './machine'
 import type { Host } from './types'
 
 /**
- * The ids of all hosts that a connection passes, the target's last. The first jump host of each is itself reached
- * through its own. It ends where one would come twice, or soon after there are too many: the back end refuses such a
- * route.
+ * The ids of all hosts that a connection passes, the target's last. The first jump host is itself reached through its
+ * own jump hosts. The list ends where a host would come twice, or soon after there are too many: the back end refuses
+ * such a route.
  */
 export function routeOf(target: Host, hosts: ReadonlyMap<string, Host>): string[] {
   const route = [target.id]

@@ -71,7 +71,7 @@ export function SignInFields(props: DraftProps) {
   )
 }
 
-/** It stands before what the fields say. */
+/** A login that this device remembers for the host. It is used in place of what the fields say. */
 function RememberedLogin({ host }: { host: Host }) {
   const [identityId, setIdentityId] = useState<string>()
   const identity = useVault(({ entries }) => entries.get(identityId ?? ''))
@@ -115,7 +115,7 @@ function PasswordField({ host, draft, change }: DraftProps) {
       <PasswordInput
         value={text ?? dot.repeat(host?.passwordLength ?? 0)}
         placeholder="Ask when connecting"
-        // The dots only stand for it: whoever types begins anew.
+        // The dots only stand for the stored password: whoever types begins anew.
         onChange={({ target: { value } }) =>
           change({ password: text === undefined ? value.replaceAll(dot, '') : value })
         }

@@ -107,7 +107,7 @@ export const folderOf = (row: SealedRow, name: string): Folder => ({
   sortOrder: row.sortOrder ?? 0,
 })
 
-/** Where the hosts stand that others share with the account. No row stands for it. */
+/** The folder with the hosts that others share with the account. It has no row in the cache. */
 export const sharedFolder: Folder = {
   id: 'shared',
   name: 'Shared with you',
@@ -119,7 +119,10 @@ export const sharedFolder: Folder = {
 
 type Summary = Omit<Host, keyof Place>
 
-/** One more than a route can have, so that connecting refuses it. A teammate can write thousands. */
+/**
+ * A teammate can write thousands of jump hosts into a host. One more than a route can have is kept, so that connecting
+ * is refused all the same.
+ */
 const mostJumps = longestRoute + 1
 
 const summaryOf = ({ portForwards, ...summary }: SshHostMetadata): Summary => ({
@@ -146,8 +149,8 @@ const openHost = async (row: SealedRow) =>
   )
 
 /**
- * As the back end holds them by now, or all when no ids are given. It opens nothing: that is the writer's work, and
- * could undo an edit that is under way.
+ * Reads the hosts with these ids, or all, as the back end holds them by now. It opens none: the window that changed
+ * them does that, and opening could undo an edit that is under way.
  */
 export async function readHostsAnew(ids?: readonly string[]): Promise<void> {
   const [rows, summaries] = await sameAccount('reading hosts', () =>
@@ -292,7 +295,10 @@ export function changed<T>(
   return next
 }
 
-/** The next connection meets the server as a stranger. It may be another system by then, too. */
+/**
+ * Forgets a server's host key: the next connection asks about the key as if the server were new. By then it may run
+ * another system, so that is forgotten too.
+ */
 export async function forgetHostKey({ host, port }: Pick<Host, 'host' | 'port'>): Promise<void> {
   for (const id of await callCommand('host_forget_host_key', { hostname: host, port }))
     if (canWrite(useHosts.getState().hosts.get(id)?.teamId)) await updateHost(id, { os: null })

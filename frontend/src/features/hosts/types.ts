@@ -40,12 +40,12 @@ export interface Host extends Place, Origin {
   tags?: string[]
   jumpHostIds?: string[]
   portForwards: PortForward[]
-  /** What else stands among them. Another program may have written it, so it stays. */
+  /** What else stands in the record's list of forwards. Another program may have written it, so it stays. */
   otherForwards: unknown[]
   icon?: string
   os?: DetectedOs
   passwordLength?: number
-  /** Another one whenever something changes that decides where its login goes or what it is. */
+  /** A digest of what decides where the host's login goes and what it is: when any of that changes, so does this. */
   loginDigest: string
   createdAt: number
 }
