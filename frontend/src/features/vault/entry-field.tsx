@@ -27,7 +27,7 @@ export function EntryField({
   entryType: keyof typeof kinds
   value: string
   onChange: (id: string) => void
-  /** For a form that can do without one. */
+  /** The option for no entry, in a form that can do without one. */
   none?: Option<string>
   error?: string | undefined
 }) {

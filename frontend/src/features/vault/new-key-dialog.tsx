@@ -113,7 +113,7 @@ export function NewKeyDialog({
     return (
       <Dialog
         {...frame}
-        // Once the key is asked, its answer must not be lost by a slip.
+        // While the security key is at work, a slip must not close the dialog and lose the new key.
         onOpenChange={() => (step.name === 'form' || step.name === 'done') && onClose()}
         error={'error' in step ? step.error : ''}
         onSubmit={() => void securityKey.submit()}
@@ -207,7 +207,7 @@ function SecurityKeyButtons({
       <Button disabled={isBusy} onClick={onClose}>
         {isUnstored ? 'Discard the key' : 'Cancel'}
       </Button>
-      {/* It takes the focus over from the fields that go with the form. */}
+      {/* A new button takes the focus over from the fields, which go with the form. */}
       <Button
         key={String(isBusy)}
         autoFocus={isBusy || isUnstored}

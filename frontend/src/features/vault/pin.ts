@@ -6,7 +6,7 @@ export const pinFault = (pin: string) =>
     ? 'A security key PIN is 4 to 63 characters long.'
     : ''
 
-/** What a key allows before it blocks its PIN. */
+/** How many wrong PINs in a row a security key allows before it blocks its PIN. */
 export const allTries = 8
 
 /** Nothing while no try has been lost. */

@@ -8,7 +8,7 @@ import { sameAccount } from '../records/records'
 import { createEntry, type Entry } from '../records/vault-store'
 
 export interface SecurityKeyDraft {
-  /** Empty for the first one. */
+  /** Empty for the first security key that is found. */
   devicePath: string
   keyType: 'sk-ed25519' | 'sk-ecdsa'
   verifyRequired: boolean
@@ -31,7 +31,7 @@ interface Attached {
 }
 
 const lookAgainAfter = 2000
-/** The back end lets PINs through this far apart. */
+/** For so long after a PIN the back end refuses another one. */
 const restAfterPin = 2000
 
 async function lookForKeys(devicePath: string): Promise<Attached> {
@@ -47,7 +47,7 @@ async function lookForKeys(devicePath: string): Promise<Attached> {
   return found
 }
 
-/** Looks each time that it becomes active, and goes on until a key answers. */
+/** Looks for security keys whenever it becomes active, and goes on until one answers. */
 function useAttachedKeys(isActive: boolean, devicePath: string) {
   const [attached, setAttached] = useState<Attached>()
   useEffect(() => {
