@@ -153,7 +153,7 @@ function Scopes({
           </RadioGroup.Item>
           <span className="min-w-0">
             <bdi className="block truncate font-medium">{name}</bdi>
-            {/* It has its place before it has its number. */}
+            {/* The text keeps its place while the entries are still being counted. */}
             <span
               id={id + scope}
               className={`block text-sm text-muted-foreground ${counts ? '' : 'invisible'}`}

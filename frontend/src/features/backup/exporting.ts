@@ -12,7 +12,7 @@ import { isOpen, refreshStatus } from './status'
 import { noteExport } from './export-folder'
 import { backupFiles, entries } from './words'
 
-/** A backup that is ready, and nowhere yet. */
+/** A backup that is ready, but not yet saved anywhere. */
 export interface SealedBackup {
   userId: string
   name: string
@@ -32,7 +32,7 @@ export async function sealBackup(
   const isComplete = scope !== 'workspace'
   const input = { expectedUserId: userId, account, password, complete: isComplete, ...contents }
   const sealed = await callCommand('vault_backup_export', { input }).catch(reworded)
-  // As the dialog has counted them.
+  // The dialog counts neither folders nor fingerprints.
   const count = contents.entries.filter(({ kind }) => kind !== 'folder' && kind !== 'fingerprint').length
   return { userId, name: fileNameOf(new Date()), isComplete, contents: sealed.contents, count }
 }

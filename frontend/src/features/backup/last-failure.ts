@@ -1,4 +1,5 @@
-// A notice can lie behind the settings, and is gone in seconds. So the section keeps saying what went wrong last.
+// A notice can lie behind the settings, and is gone in seconds. So the settings' section on backups keeps saying what
+// went wrong last.
 import { create } from 'zustand'
 
 import { AccountChangedError, errorText } from '@/bridge'

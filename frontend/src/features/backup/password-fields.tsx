@@ -45,7 +45,7 @@ export function usePasswordFields({ hasPassword }: Account, texts: Texts) {
   const { shown, refuse } = useLeftFields()
   const fault = hasPassword && !accountPassword ? texts.accountPasswordMissing : ''
   return {
-    /** Nothing when they won't do; the fields then say why. */
+    /** Gives the passwords, or nothing when they won't do: the fields then say why. */
     take(): Passwords | undefined {
       const isGood = chosen.check()
       if (fault) refuse()

@@ -46,7 +46,7 @@ export function dismissReminder({ userId }: Reminder) {
   clearReminder()
 }
 
-// A backup that is newer than the one it spoke of ends it.
+// The reminder ends when there is a newer backup than the one it was about.
 useBackupStatus.subscribe(({ status }) => {
   const { reminder } = useReminder.getState()
   if (!reminder || status?.lastBackupAt === reminder.lastBackupAt) return

@@ -13,7 +13,7 @@ const firstCheck = 30_000
 const betweenChecks = 60 * 60 * 1000
 const beforeReminder = 45_000
 
-/** Runs them for whichever account is open, until what it gives is called. */
+/** Runs the timers for whichever account is open. Gives the function that ends them. */
 export function keepBackups(): () => void {
   if (!isMainWindow()) return () => {}
   let leave = enter(openUserId())
@@ -43,7 +43,9 @@ function enter(userId: string | undefined): () => void {
 
 let checks: AbortController | undefined
 
-/** Anew, if they run already: a check that hangs on a folder of the past then holds up nothing. */
+/**
+ * Starts the checks, anew if they run already: a check that still waits for an earlier folder then holds up nothing.
+ */
 export function startChecks(userId: string) {
   checks?.abort()
   clearFailure()

@@ -39,7 +39,7 @@ export default function BackupSection() {
   useEffect(() => {
     if (!userId) return
     void refreshStatus(userId)
-    // The one that is shown may have counted long ago.
+    // The reminder that is shown may have counted the entries long ago.
     void considerReminder(userId)
   }, [userId])
   useEffect(() => void callCommand('local_get_home_dir').then(setHome, () => {}), [])

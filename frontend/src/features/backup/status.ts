@@ -27,7 +27,7 @@ export async function readStatus(userId: string): Promise<BackupStatus> {
   }
 }
 
-/** For whoever only shows it: a failure shows in its place. */
+/** Reads the status only to have it shown: a failure shows in its place. */
 export const refreshStatus = (userId: string) => void readStatus(userId).catch(() => {})
 
 /** How long ago that was. A time in the future comes from a wrong clock and counts as never. */

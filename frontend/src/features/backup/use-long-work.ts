@@ -26,7 +26,7 @@ export function useLongWork(failureTitle: string, onClose: () => void) {
     error,
     setError,
     isShown: () => shown.current,
-    /** Never another dialog that was opened since. */
+    /** Closes this dialog if it is still there, and never another one that was opened since. */
     close: () => shown.current && onClose(),
     run(work: () => Promise<unknown>) {
       const user = openUserId()
