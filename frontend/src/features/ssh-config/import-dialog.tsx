@@ -33,7 +33,7 @@ const nothingEntered: Entered = {
   refusals: new Map(),
 }
 
-/** Without a path, of the user's own configuration. */
+/** Reads the SSH configuration at that path, or without one the user's own. */
 function useScan(file: { path?: string }) {
   const [read, setRead] = useState<{ file: object; scan?: SshConfigScan; failure?: string }>()
   useEffect(() => {
@@ -117,7 +117,7 @@ export default function ImportDialog({
       open
       onOpenChange={close}
       title="Import from an SSH configuration"
-      // From the top down: in the middle it would move when remarks unfold.
+      // The dialog hangs from the top: centred, it would move when remarks unfold.
       className="top-[calc(var(--header-height)+16px)]! w-220 translate-y-0!"
       error={error}
       onSubmit={submit}

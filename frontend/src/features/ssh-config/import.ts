@@ -78,7 +78,9 @@ async function openNewRows(keyIds: string[], hostIds: string[]) {
   await reopenHosts(await findAll(hostTable, hostIds), [])
 }
 
-/** The sealing holds the records too: while a team's key is being replaced, it could use one that never counts. */
+/**
+ * The sealing is locked too: while a team's key is being replaced, it could use a new key that the server then refuses.
+ */
 export const runImport = (
   plan: Plan,
   passphrases: ReadonlyMap<string, string>,

@@ -38,7 +38,7 @@ export interface Row extends Login {
   /** Another host jumps through it, so it comes along. */
   isNeeded: boolean
   isKnown: boolean
-  /** The name before it in the same "Host" line, when both lead to the same. */
+  /** An earlier name in the same "Host" line, when both mean the same host. */
   otherNameOf: string | undefined
   /** It is reached by a ProxyCommand, or its first jump host is. */
   needsCommand: boolean
@@ -51,7 +51,7 @@ export interface Plan {
   hosts: PlannedHost[]
   /** The key files that the hosts would bring, also those that are left out. */
   keys: ScannedKey[]
-  /** What the vault has no place for, and the hosts that have it. */
+  /** The settings that the vault has no place for, each with the hosts that have it. */
   behind: Map<string, string[]>
 }
 
@@ -95,7 +95,10 @@ function sortOptions(host: ScannedHost) {
   return { forwards, behind: [...behind, ...host.unusedIdentityFiles.map(path => `IdentityFile ${path}`)] }
 }
 
-/** A host is asked about for each that jumps through it, and a file can have thousands of both. */
+/**
+ * Keeps the answers of `find`, which is asked about a host for each other one that jumps through it. A file can have
+ * thousands of both.
+ */
 function remembering<Answer>(find: (host: ScannedHost) => Answer): (host: ScannedHost) => Answer {
   const found = new Map<ScannedHost, Answer>()
   return host => {
@@ -104,11 +107,14 @@ function remembering<Answer>(find: (host: ScannedHost) => Answer): (host: Scanne
   }
 }
 
-/** Gives the hosts that one jumps through: entries of the scan, or hosts of their own that are made once each. */
+/**
+ * Gives a function that finds the jump hosts of a host. Where "ProxyJump" names no entry of the scan, or another port
+ * or user than the entry's, a host of its own is made, once for all that name it so.
+ */
 function jumpFinder(entries: readonly ScannedHost[]) {
   const byAlias = new Map(entries.map(entry => [entry.alias, entry]))
   const made = new Map<string, ScannedHost>()
-  // A host of its own is reached the way that its entry is.
+  // Each host that was made from an entry, with that entry: both go through the same jump hosts.
   const origins = new Map<ScannedHost, ScannedHost>()
   const find = (written: string, naming: ScannedHost): ScannedHost => {
     const { host, port, username } = parseAddress(written)
@@ -155,7 +161,7 @@ function knownFinder({ hosts }: Known, jumpsOf: (host: ScannedHost) => ScannedHo
   return remembering(host => ids.get(sameness(machineOf(host, loginOf, scannedJumps), host.user ?? '')))
 }
 
-/** For each further name in a "Host" line that leads where one before it does, that one. */
+/** The hosts that differ from one before them only in their name, each with that one's name. */
 function otherNames(hosts: readonly ScannedHost[]) {
   const firsts = new Map<string, string>()
   const others = new Map<ScannedHost, string>()
