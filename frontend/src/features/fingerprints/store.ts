@@ -31,7 +31,7 @@ export interface FingerprintRow extends Sealed {
   id: string
   userId: string | null
   teamId: string | null
-  /** Of address and port, under the vault's key. An account has one row for each. */
+  /** A hash of address and port under the vault's key. A vault has one row for each. */
   hostnameHash: string
   cekVersion: number
   dekVersion: number
@@ -147,8 +147,8 @@ const day = 24 * 60 * 60 * 1000
 const beingNoted = new Set<string>()
 
 /**
- * A server was let in by a key that was trusted before. Each note of it is a record that goes to the other devices,
- * so there is one a day at most.
+ * Notes that a server has shown a key that was trusted before. Each note is a change that goes to the other devices, so
+ * there is one a day at most.
  */
 export async function noteSeenKey({ hostname, port, fingerprint }: HostKeyTrusted): Promise<void> {
   const userId = currentUserId()
@@ -193,7 +193,7 @@ export async function addingNew(keys: readonly NewKey[], syncMode?: SyncMode): P
     requireAccount(userId, 'sealing fingerprints')
     return callCommand('fingerprint_encrypt', { input: { expectedUserId: userId, ...key } })
   })
-  // Each vault makes other hashes.
+  // The hashes of two vaults always differ, so one set serves for all.
   const taken = new Set((await query<FingerprintRow>(owned, [userId])).map(row => row.hostnameHash))
   requireAccount(userId, 'sealing fingerprints')
   return records.flatMap(record => {
@@ -203,7 +203,7 @@ export async function addingNew(keys: readonly NewKey[], syncMode?: SyncMode): P
   })
 }
 
-/** Those that give a vault records of its own for keys that another one has. */
+/** The statements that give a vault records of its own for keys that another vault has. */
 export const addingTo = (teamId: string | null, keys: readonly FingerprintInfo[]) =>
   addingNew(
     keys.map(({ id: _id, ...key }) => ({
