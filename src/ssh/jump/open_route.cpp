@@ -11,24 +11,24 @@ namespace {
 using namespace std::chrono_literals;
 using Connected = Result<std::shared_ptr<SshConnection>, ConnectionError>;
 
-// A moment between 300 and 1000 ms: those who were sent away together come back one by one.
+// A random pause of 300 to 1000 ms: connections that a server turned away together come back one by one.
 std::chrono::milliseconds some_time() {
     const auto [high, low] = random::os_random<2>();
     return 300ms + 700ms * (high << 8 | low) / 0xffff;
 }
 
-// Through the last jump host, if there is one.
+// Connects to a host, through the last jump host if there is one.
 Connected reach(const JumpChain& jump_hosts, const HostKeyContext& host, const std::string& user,
                 std::chrono::milliseconds timeout, const std::stop_token& stop) {
     const auto in_time = [&] { return std::chrono::steady_clock::now() + timeout; };
-    Deadline handshake; // one for all tries: what isn't SSH may take its time to hang up
+    Deadline handshake; // one for all tries: a server that isn't SSH may hang up slowly each time
     for (int tries = 1;; ++tries) {
         auto socket = TRY(jump_hosts.size() == 0
                               ? dial_tcp(host.hostname, host.port, stop, in_time())
                               : jump_hosts.last()->dial({host.hostname, host.port}, stop, in_time()));
         handshake = handshake.value_or(in_time());
         auto connection = SshConnection::connect(std::move(socket), user, stop, handshake);
-        // Servers turn some away when many come at once.
+        // Servers turn some connections away when many come at once.
         const bool was_turned_away = !connection && connection.error().kind == ConnectionError::Kind::lost &&
                                      !connection.error().was_identified;
         const auto pause = some_time();

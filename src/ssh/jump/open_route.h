@@ -42,7 +42,7 @@ struct ConnectFailure {
 using ParsedKeys = std::vector<std::pair<std::string, keys::ParsedKey>>;
 
 struct OpenedRoute {
-    HostConnection connection; // its host trusted, but not signed in
+    HostConnection connection; // the host's key is trusted, but nobody has signed in yet
     RouteNames names;
     ParsedKeys parsed_keys; // of the jump hosts
 };

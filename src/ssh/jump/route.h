@@ -53,7 +53,7 @@ Result<std::vector<std::string>, RouteError> expand_route(const std::string& hos
 
 using Route = std::vector<std::pair<std::string, hosts::DecryptedSshHost>>;
 
-// The same with copies of their records.
+// The same route, with copies of the hosts' records.
 Result<Route, RouteError> resolve_route(const std::unordered_map<std::string, hosts::DecryptedSshHost>& hosts,
                                         const std::string& host_id);
 
