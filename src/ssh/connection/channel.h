@@ -69,7 +69,7 @@ class Channel : public Stream {
     void close() override;
 
     Result<void, std::string> resize(int columns, int rows);
-    // By its name without SIG.
+    // Sends a signal, named without SIG.
     Result<void, std::string> signal(const std::string& name);
     // For a command that mustn't outlive the connection: a server lets it go on when this side hangs up.
     void signal_at_hangup(const std::string& name);

@@ -63,7 +63,8 @@ bool ChannelPump::read() {
         return false;
     const auto sizes = held_sizes_;
     hand_on_held();
-    // One read takes everything: each opens the server's window anew, whatever still lies there.
+    // One read takes everything, since the library opens the server's window anew after each read, however
+    // much still lies there.
     const auto scratch = std::make_unique_for_overwrite<std::uint8_t[]>(std::max(sizes[0], sizes[1]));
     for (const int stream : {0, 1})
         if (sizes[stream])
@@ -88,7 +89,7 @@ std::size_t ChannelPump::write(std::size_t most) {
         const auto bytes = sink_->outgoing(std::min(most - sent, piece));
         if (bytes.empty())
             break;
-        // It may take less than asked, and nothing at all while new keys are exchanged.
+        // The library may take less than asked, and takes nothing at all while new keys are exchanged.
         const int taken = ssh_channel_write(channel_, bytes.data(), static_cast<std::uint32_t>(bytes.size()));
         if (taken <= 0)
             return sent;
@@ -151,8 +152,8 @@ void ChannelPump::hand_on_held() {
     held_sizes_ = {};
 }
 
-// The library's own window is small for a line with a long way. A read with a buffer of some size, where
-// there is nothing to read, makes it that large.
+// The library's default window is too small for connections with high latency. Reading into a large buffer
+// while there is nothing to read raises the window to the buffer's size.
 void ChannelPump::raise_window() {
     const auto window = sink_->receive_window();
     if (window == 0 || is_closed_ || (window == window_ && received_ < window / 4))

@@ -22,11 +22,11 @@ class ChannelPump {
 
     // Passes on the data that was held back, if the sink has room by now. True when there was some.
     bool read();
-    // The library keeps whatever a server sends, also far beyond the window that it was given.
+    // Whether the server has sent far more than its window allows: the library would keep all of it.
     bool is_overrun() const;
     // Sends at most this much and tells how much it was.
     std::size_t write(std::size_t most);
-    // The connection was lost, or this side ends it.
+    // Tells the sink that the connection was lost, or that this side ends it.
     void end(ChannelEvent::Kind how);
 
   private:

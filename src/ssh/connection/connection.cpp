@@ -44,7 +44,7 @@ std::optional<Answer<SignInAnswer>> read_answer(ConnectionThread& thread, int an
     }
 }
 
-// Repeats one of the library's ways to sign in.
+// Repeats one of the library's sign-in calls until the server has answered.
 template <class Try>
 Answer<SignInAnswer> sign_in(ConnectionThread& thread, const std::stop_token& stop, Try attempt) {
     auto answer = thread.call<SignInAnswer>(stop, {}, [&thread, attempt = std::move(attempt)]() mutable {
@@ -68,7 +68,7 @@ SecureString terminated(const SecureString& text) {
     return copy;
 }
 
-// Answers the first question, if that is a hidden one.
+// Answers the first question with the password, if the server wants the answer hidden.
 struct PasswordForQuestions {
     SecureString password;
     bool is_answered = false;
@@ -111,9 +111,10 @@ struct Opening {
         if (!pump)
             pump = std::make_unique<ChannelPump>(thread.session().get(), std::move(sink));
         for (; next < questions.size(); ++next) {
-            // Opened it has to be also for nobody: the server would keep half a channel for ever.
+            // The first question opens the channel and is asked to its end even when the caller has given up:
+            // else the server keeps half a channel.
             if (next > 0 && given_up.stop_requested())
-                return Fail(ConnectionError{Kind::cancelled, "Cancelled"}); // which nobody hears
+                return Fail(ConnectionError{Kind::cancelled, "Cancelled"}); // nobody waits for this
             const int answer = questions[next].ask(pump->channel());
             if (answer == SSH_AGAIN)
                 return std::nullopt;
@@ -208,7 +209,7 @@ Answer<SignInAnswer> SshConnection::sign_in_with_key(std::shared_ptr<const Signi
     signer->set_key(std::move(key));
     std::stop_callback on_stop(stop, [&] { signer->cancel(); });
     auto answer = sign_in(*thread_, stop, [signer](ssh_session session, const char* user) {
-        // The library takes it once, and for good.
+        // The library takes its end of the socket pair once, and keeps it.
         if (const int end = signer->take_library_end(); end >= 0)
             ssh_set_agent_socket(session, end);
         return ssh_userauth_agent(session, user);
@@ -222,7 +223,7 @@ void SshConnection::keep_alive(std::chrono::milliseconds interval) {
     thread_->keep_alive(interval);
 }
 
-// How long a server may take with a question that it need not know.
+// How long a server may take to answer the request for a language, which it need not know.
 constexpr std::chrono::seconds locale_patience{5};
 
 SshConnection::Opened SshConnection::open_shell(const Terminal& terminal, const std::stop_token& stop,
@@ -243,7 +244,7 @@ SshConnection::Opened SshConnection::open_shell(const Terminal& terminal, const 
                                    deadline ? std::min(*deadline, soon) : soon);
         if (opened || opened.error().kind != ConnectionError::Kind::timed_out)
             return opened;
-        // A server that doesn't know variables may leave the question without an answer.
+        // A server that doesn't know environment variables may never answer: the next try sends none.
     }
     return open_channel(*thread_, {open_session, std::move(ask_terminal), ask_shell}, stop, deadline);
 }

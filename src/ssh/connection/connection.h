@@ -33,7 +33,7 @@ struct Terminal {
     std::string type = "xterm-256color";
     int columns = 80;
     int rows = 24;
-    // What the server's programs are told of the language and the letters. Empty for the server's own.
+    // The language and character set for the server's programs, as in LANG. Empty for the server's own.
     std::string locale;
 };
 
@@ -55,8 +55,8 @@ class SshConnection {
     // Each of these is one attempt and never repeats itself. Cancelling one ends the connection.
     Answer<SignInAnswer> sign_in_with_nothing(const std::stop_token& stop);
     Answer<SignInAnswer> sign_in_with_password(const SecureString& password, const std::stop_token& stop);
-    // The password answers the first question, if that is a hidden one; rounds without one are answered
-    // empty. Any further question ends it as denied.
+    // The password answers the first question, if the server wants the answer hidden. Rounds without a
+    // question are answered empty, and any further question ends the attempt as denied.
     Answer<SignInAnswer> sign_in_by_questions(const SecureString& password, const std::stop_token& stop);
     Answer<SignInAnswer> sign_in_with_key(std::shared_ptr<const SigningKey> key, const std::stop_token& stop);
 
@@ -76,11 +76,12 @@ class SshConnection {
         int origin_port = 0;
     };
 
-    // Lets the server connect on to an address, and passes everything between there and the socket until both
-    // are through, or the token is asked to stop.
+    // Lets the server connect on to an address, and relays between that and the socket until both sides have
+    // ended, or the token is asked to stop.
     Answer<void> forward(const Route& route, Descriptor socket, const std::stop_token& stop,
                          Deadline deadline = {});
-    // A socket that leads there: another connection can run inside this one, for as long as this one lives.
+    // Gives a socket that leads to such an address. Another connection can run through it for as long as this
+    // one lives.
     Answer<Descriptor> dial(const Route& route, const std::stop_token& stop, Deadline deadline = {});
 
     bool is_running() const;

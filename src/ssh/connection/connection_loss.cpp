@@ -34,7 +34,7 @@ ConnectionLoss ConnectionLoss::from_reason(std::string_view reason) {
     auto cause = reason.substr(socket.size());
     if (cause == "disconnected")
         return {LossKind::Ended, {}};
-    // The system's texts follow the user's language.
+    // The cause is a text of the system in the user's language, so it is compared with the system's texts.
     for (int error :
          {ECONNRESET, ECONNABORTED, ENOTCONN, EPIPE, EHOSTUNREACH, ENETUNREACH, ENETDOWN, ETIMEDOUT})
         if (cause == IoError::from_code(error).text)

@@ -33,7 +33,7 @@ void read_refusal(std::string_view text, ConnectionError& error) {
     error.text = text::without_controls(text.substr(std::min(end + 2, text.size())), 200);
 }
 
-// The library writes to signers that are gone, and that signal ends the program.
+// Blocks SIGPIPE for the thread: the library writes to signers that are gone, which would end the program.
 class NoPipeSignal {
   public:
     NoPipeSignal() {
@@ -101,7 +101,7 @@ ConnectionThread::Answer<std::shared_ptr<Signer>> ConnectionThread::signer() {
 }
 
 void ConnectionThread::drop_signer() {
-    std::shared_ptr<Signer> dropped; // which waits for its thread, and must not do that under the lock
+    std::shared_ptr<Signer> dropped; // its destructor waits for a thread, so it runs without the lock
     std::swap(shared_.lock()->signer, dropped);
 }
 
@@ -171,7 +171,8 @@ bool ConnectionThread::take_orders() {
     return !shared->goodbye;
 }
 
-// True when there may be more to do at once: any packet may have been for anybody.
+// Does all that can be done without waiting. True when there may be more to do at once, since a received
+// packet may be for any step or channel.
 bool ConnectionThread::turn() {
     const auto received = session_->received_packets();
     std::erase_if(steps_, [&](auto& step) { return is_alive() && step->advance(); });
@@ -180,7 +181,7 @@ bool ConnectionThread::turn() {
     is_busy |= !session_->pump();
     is_busy |= was_full && !session_->has_pending_output();
     std::erase_if(pumps_, [](auto& pump) { return pump->sink().is_released(); });
-    // The last step before waiting: a sink that is full now will wake the thread when it has room.
+    // Reading comes last before the wait: a sink that is full now will wake the thread when it has room.
     for (auto& pump : pumps_)
         is_busy |= pump->read();
     if (is_alive() && std::ranges::any_of(pumps_, [](auto& pump) { return pump->is_overrun(); })) {
@@ -191,8 +192,8 @@ bool ConnectionThread::turn() {
     return is_busy || session_->received_packets() != received;
 }
 
-// Beginning where the last turn stopped, and only while the line takes it: what the library has to keep goes
-// ahead of everybody else's.
+// Lets the channels write in turn, beginning after the one that wrote last. It stops when the socket is full:
+// what the library has to keep would go ahead of the other channels' data.
 bool ConnectionThread::write_in_turn() {
     bool wrote = false;
     for (std::size_t i = 0; i < pumps_.size() && is_alive() && !session_->has_pending_output(); ++i) {
@@ -232,7 +233,7 @@ void ConnectionThread::wait() {
         case Heartbeat::Due::nothing: break;
         case Heartbeat::Due::request:
             session_->send_keepalive();
-            return; // the library may have read packets for anybody meanwhile
+            return; // the library may have read packets too, which the next turn handles
         case Heartbeat::Due::end:
             loss_ = {LossKind::TimedOut, {}};
             reason_ = "The server stopped responding";
@@ -280,7 +281,7 @@ void ConnectionThread::end() {
     shared_.notify();
 }
 
-// The library's text for the loss is gone with the next call that fails.
+// Keeps the reason of a loss as soon as it is seen, since the library's next error replaces the text.
 bool ConnectionThread::is_alive() {
     if (!loss_ && !session_->is_alive()) {
         const auto reason = session_->error();

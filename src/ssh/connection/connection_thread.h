@@ -55,7 +55,8 @@ class ConnectionThread {
 
     const std::shared_ptr<Waker>& waker() const { return waker_; }
 
-    // While it signs, the library keeps the thread waiting: closing has to end that too.
+    // Signs the logins of this connection. The library keeps the thread waiting meanwhile, so closing the
+    // connection cancels the signer.
     Answer<std::shared_ptr<Signer>> signer();
     void drop_signer();
     void keep_alive(std::chrono::milliseconds interval);
@@ -88,7 +89,7 @@ class ConnectionThread {
         void fail(const ConnectionError& error) override { finish(Fail(error)); }
 
         void finish(Answer<T> found) {
-            work = nullptr; // what it holds belongs to this thread
+            work = nullptr; // destroyed here, since what it holds belongs to this thread
             auto held = answer.lock();
             *held = std::move(found);
             answer.notify();
@@ -102,7 +103,7 @@ class ConnectionThread {
         std::vector<std::shared_ptr<Step>> posted;
         std::optional<std::chrono::milliseconds> keep_alive;
         std::shared_ptr<Signer> signer;
-        std::optional<std::string> goodbye; // this side ends the connection
+        std::optional<std::string> goodbye; // set when this side ends the connection
         bool is_running = true;
         bool is_released = false; // nothing is open any more
         std::optional<ConnectionLoss> loss;

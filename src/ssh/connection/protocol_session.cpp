@@ -54,7 +54,7 @@ ProtocolSession::ProtocolSession(Descriptor socket, Descriptor library_socket, s
     set_non_blocking(socket_.get());
     const int yes = 1;
     setsockopt(socket_.get(), IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
-    // What waits in the system's buffer is ahead of every key that is pressed later.
+    // What waits in the system's send buffer goes out before anything typed later, so little may wait.
     const int most_unsent = 16 * 1024;
     setsockopt(socket_.get(), IPPROTO_TCP, TCP_NOTSENT_LOWAT, &most_unsent, sizeof most_unsent);
 
@@ -68,7 +68,7 @@ ProtocolSession::ProtocolSession(Descriptor socket, Descriptor library_socket, s
     const std::uint32_t most_seconds = 3600;
     const int its_socket = library_socket_.get();
     set(SSH_OPTIONS_FD, &its_socket);
-    set(SSH_OPTIONS_HOST, "server"); // a real name would be taken apart
+    set(SSH_OPTIONS_HOST, "server"); // a placeholder: the library would take a real name apart
     // Each sign-in names its user. The library would ask the system who runs velith, and refuse to connect
     // while the directory that knows it is away.
     set(SSH_OPTIONS_USER, "user");
@@ -152,7 +152,7 @@ pollfd ProtocolSession::wish() const {
     return {socket_.get(), static_cast<short>(POLLIN | output), 0};
 }
 
-// The library spends every second call on the answer to the one before, and doesn't say so.
+// Every second call only takes in the answer to the one before: it sends nothing, and reports no failure.
 void ProtocolSession::send_keepalive() {
     const auto sent = packets_.out_packets;
     for (int call = 0; call < 2 && packets_.out_packets == sent; ++call)

@@ -13,9 +13,9 @@ constexpr std::size_t piece = 32 * 1024;
 
 bool QueueSink::has_room() {
     auto state = state_->lock();
-    // Whoever lets the server send megabytes ahead reads them as they come.
+    // A reader that lets the server send megabytes ahead takes them as they come, so more may be queued.
     const auto most = std::max(most_queued, state->receive_window / 4);
-    // Once full, half of it must go first: otherwise every piece would wake both threads.
+    // A full queue has room again once half of it was taken: otherwise every piece would wake both threads.
     const bool is_full = state->queued >= (state->wake_below ? state->wake_below : most);
     state->wake_below = is_full && !state->released ? most / 2 : 0;
     return !state->wake_below;

@@ -96,12 +96,14 @@ void RelaySink::add_polls(std::vector<pollfd>& polls) {
         events |= POLLIN;
     if (has_incoming())
         events |= POLLOUT;
-    // A hang-up is reported for ever, also without a wish: only where it ends the relay may it be waited for.
+    // poll() reports a hang-up again and again, even if no events are asked for. So without events the socket
+    // is polled only when a hang-up ends the relay.
     if (events || ends_writing())
         polls.push_back({socket_.get(), events, 0});
 }
 
-// How much is done with. Whoever closed his socket still gets said what he wrote before.
+// Returns how many bytes are done with: sent, or dropped because the program behind the socket has closed it.
+// What that program wrote before still goes to the server.
 std::size_t RelaySink::send_now(ByteView bytes) {
     std::size_t size = 0;
     while (!is_shut_ && size < bytes.size()) {

@@ -43,7 +43,7 @@ class RelaySink : public Sink {
     Bytes outgoing_; // from the socket, for the server
     std::size_t outgoing_at_ = 0;
     std::size_t outgoing_size_ = 0;
-    bool socket_ended_ = false;  // nothing more comes from there
+    bool socket_ended_ = false;  // nothing more comes from the socket
     bool channel_ended_ = false; // nothing more comes from the server
     bool is_shut_ = false;       // nothing more goes to the socket
     std::stop_source end_;

@@ -27,7 +27,7 @@ class Sink {
 
     virtual std::optional<ChannelRequest> next_request() { return std::nullopt; }
 
-    // For when this side ends the connection. Empty for none.
+    // The signal to send when this side ends the connection. Empty for none.
     virtual std::string last_signal() { return {}; }
 
     // How much the server may send ahead; 0 for the library's default.
