@@ -38,7 +38,7 @@ class ConnectionManager {
         Result<std::uint64_t, std::string> arm_fingerprint_prompt(std::string host_id) const;
         Answer wait_for_answer(std::uint64_t question, std::chrono::steady_clock::duration timeout) const;
 
-        // It can't be cancelled any more. False when it was.
+        // Takes the attempt off the list: it can't be cancelled any more. False when it was cancelled before.
         bool complete();
 
       private:
