@@ -36,7 +36,7 @@ export async function attend<T>(
     listenEvent('ssh-jump-progress', ({ payload: step }) => {
       if (step.connectionId !== connectionId) return
       hostName = step.hostName
-      if (step.stage === 'signedIn') dropPromptsOf(connectionId) // a jump host has had its touch
+      if (step.stage === 'signedIn') dropPromptsOf(connectionId) // the jump host's security key was touched
       onStep(step)
     }),
     listenEvent(`ssh-fingerprint-question-${connectionId}`, askAboutKey),
@@ -83,13 +83,16 @@ async function storeTrustedKey({ hostId, hostname, port, keyType, fingerprint }:
   }
 }
 
-/** With the questions on its way. One that has ended already is no failure. */
+/** Cancels an attempt and drops its questions. It is no failure when the attempt has ended already. */
 export function cancelAttempt(connectionId: string) {
   dropPromptsOf(connectionId)
   callCommand('ssh_cancel_connection', { connectionId }).catch(ignore)
 }
 
-/** With its jump hosts, and what it signed in with: its own entries, unless another identity was chosen. */
+/**
+ * Notes when the host, its jump hosts and what it signed in with were used last: its own entries, unless another
+ * identity was chosen.
+ */
 export function recordUse(host: Host, identityId: string | undefined) {
   const { hosts } = useHosts.getState()
   const ids = routeOf(host, hosts).filter(id => hosts.has(id))
@@ -113,10 +116,10 @@ const refusal =
 /** A host can want a password after the key. */
 const acceptedKey = (failure: string) => failure.includes('Authentication failed: The host accepted the key')
 
-/** By the target or by a jump host. */
+/** Whether the target or a jump host has refused the login. */
 export const wasRefused = (failure: string) => refusal.test(failure)
 
-/** With what to sign in instead, where the host has refused it. */
+/** The question with what to sign in instead, after a host has refused the login. */
 export const questionAfterRefusal = (
   target: Host,
   failure: string,
@@ -129,7 +132,7 @@ export const questionAfterRefusal = (
   return { host, target, login, refusal: { identityId, acceptedKey: acceptedKey(failure) } }
 }
 
-/** It has none of its own, and nobody was asked. */
+/** Whether the host has no login of its own, and nobody was asked for one. */
 export const lacksLogin = (failure: string) =>
   /Authentication failed: (This host has no default credentials|Password required)/.test(failure)
 

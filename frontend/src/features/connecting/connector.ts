@@ -43,7 +43,7 @@ interface SessionKind {
   open: (attempt: Attempt) => Promise<void>
   /** Ends the session of a tab that closes. */
   end: (tab: Tab) => void
-  /** Ends that of an attempt, and leaves the tab what it had before. */
+  /** Ends the session of an attempt, and leaves the tab the one that it had before. */
   abandon?: (tab: Tab) => Promise<void>
 }
 
@@ -146,7 +146,7 @@ function noteStep(tabId: string, step: JumpStep) {
   connections.setJumpRoute(tabId, [...passed, step])
 }
 
-/** Whatever the tab is connecting to, with the questions on the way. */
+/** Cancels whatever the tab is connecting to, and drops its questions. */
 function giveUp(tabId: string) {
   const connections = useConnectionStore.getState()
   const connectionId = connections.getConnectionId(tabId)

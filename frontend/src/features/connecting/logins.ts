@@ -18,16 +18,21 @@ export interface Asked {
   target: Host
   /** What was typed for other hosts on the way there. */
   others: Login[]
-  /** As it was when the question was asked. The answer is for no other address or user that it gets meanwhile. */
+  /**
+   * The host as it was when the question was asked. The answer is for no other address or user that it gets meanwhile.
+   */
   host: Host
   username: string
   /** The host has refused what was tried. */
   wasRefused: boolean
-  /** With this key. */
+  /** The key that the host has refused. */
   refusedKey: string | undefined
-  /** The host wants a password after it. */
+  /** The key that the host has accepted, after which it wants a password as well. */
   acceptedKey: Entry | undefined
-  /** Where the login lies that is to be replaced. None where it is a team's: nobody gives it a password of their own. */
+  /**
+   * Where the login is stored that the answer may replace. Undefined for a team's: nobody gives it a password of their
+   * own.
+   */
   storedIn: Entry | 'host' | undefined
   keep: boolean
 }
@@ -36,13 +41,13 @@ export interface Login extends Pick<Asked, 'host' | 'target' | 'others' | 'store
   identityId?: string
   username: string
   password: string
-  /** It is offered before the password. */
+  /** The key that is offered before the password. */
   key?: Entry | undefined
-  /** It is to serve the next time too: in place of what is stored, where something is. */
+  /** Whether the login is to serve the next time too, in place of the stored one if there is one. */
   keep: boolean
 }
 
-/** With what to sign in to a host. */
+/** Asks with what to sign in to a host. */
 export interface Question {
   host: Host
   target: Host
@@ -56,7 +61,7 @@ export interface Question {
   }
 }
 
-/** What waits for somebody to say with what to sign in, by the id of its tab. */
+/** The tabs that wait for somebody to say with what to sign in, by their ids. */
 export const useLogins = create<{ asked: Readonly<Record<string, Asked>> }>(() => ({ asked: {} }))
 
 export async function questionFor({ host, target, login, refusal }: Question): Promise<Asked> {
@@ -80,7 +85,7 @@ export async function questionFor({ host, target, login, refusal }: Question): P
   }
 }
 
-/** For all hosts of one attempt. */
+/** The logins that were typed for all hosts of one attempt. */
 const allTyped = (login: Login | undefined) => (login ? [login, ...login.others] : [])
 
 export async function askForLogin(tabId: string, about: Question) {
@@ -102,7 +107,7 @@ function keyOf(host: Host, identityId = ownIdentity(host)): Entry | undefined {
   return host.authType === 'fido2Key' ? usableEntry(host, host.fido2KeyId) : undefined
 }
 
-/** The identity with which the host signs in, in place of what its record says. */
+/** The identity that signs in to the host in place of what its record says. */
 export async function chosenIdentity(host: Host): Promise<string | undefined> {
   const typed = forNow.get(host.id)
   return typed && typed.loginDigest === host.loginDigest ? typed.identityId : rememberedLogin(host)
@@ -118,7 +123,10 @@ export async function firstWithoutLogin(target: Host): Promise<Host | undefined>
   return undefined
 }
 
-/** The logins on the way to a host that stand in for those of the hosts' records, and for which records they do. */
+/**
+ * The identities that sign in to the jump hosts in place of what their records say. The digests show the back end for
+ * which state of the records they were chosen.
+ */
 export async function chosenOnRoute(host: Host, identityId: string | undefined) {
   const { hosts } = useHosts.getState()
   const identityIds = new Map<string, string>()
@@ -136,7 +144,10 @@ export async function chosenOnRoute(host: Host, identityId: string | undefined) 
   }
 }
 
-/** What is typed or chosen for one address and login of a host is nothing for the next. */
+/**
+ * Fails when the host's address or login has changed since somebody typed or chose a login for it: that must not go
+ * elsewhere.
+ */
 function requireUnchanged({ id, name, loginDigest }: Host) {
   if (useHosts.getState().hosts.get(id)?.loginDigest !== loginDigest)
     throw new Error(`The address or login of "${name}" was changed meanwhile. Try again.`)
@@ -183,7 +194,7 @@ function saveLogin(login: Login) {
       storedIn === 'host'
         ? useHosts.getState().hosts.get(host.id)
         : useVault.getState().entries.get(storedIn.entryId)
-    // It was moved into a team meanwhile, where everybody would read the password.
+    // The host or identity was moved into a team meanwhile, where everybody would read the password.
     if (place?.teamId)
       return rememberLogin(
         host,
@@ -207,7 +218,9 @@ function saveLogin(login: Login) {
  */
 const forNow = new Map<string, { identityId: string; loginDigest: string }>()
 
-/** Always the same, so that what was said about the host's key for it holds the next time. */
+/**
+ * Always the same for a host: the back end remembers by it that the person lets the host's server have such a login.
+ */
 const onceId = (hostId: string) => `once-${hostId}`
 
 async function forgetForNow(hostId: string) {
@@ -216,7 +229,7 @@ async function forgetForNow(hostId: string) {
   if (entryId === onceId(hostId)) await callCommand('vm_unload_entry', { entryId }).catch(() => {})
 }
 
-/** A tab of the host, or of one behind it. */
+/** Whether there is a tab of the host, or of one that is reached through it. */
 function hasTab({ tabs }: SessionState, hostId: string) {
   const { hosts } = useHosts.getState()
   return Object.values(tabs).some(tab => {
@@ -230,7 +243,7 @@ function forgetUnusedLogin(hostId: string) {
   if (!hasTab(useSessionStore.getState().state, hostId)) void forgetForNow(hostId)
 }
 
-/** For forwards that end: they may have been all that used them. */
+/** Called when forwards end, which may have been all that still used these logins. */
 export function forgetUnusedLogins(targetId: string) {
   const { hosts } = useHosts.getState()
   const target = hosts.get(targetId)
@@ -241,13 +254,13 @@ useSessionStore.subscribe((_, before) => {
   for (const hostId of forNow.keys()) if (hasTab(before.state, hostId)) forgetUnusedLogin(hostId)
 })
 
-// Also when another device or a teammate has changed it.
+// These logins go when the host's address or login changes, also when another device or a teammate has changed it.
 useHosts.subscribe(({ hosts }) => {
   for (const [hostId, { loginDigest }] of forNow)
     if ((hosts.get(hostId)?.loginDigest ?? loginDigest) !== loginDigest) void forgetForNow(hostId)
 })
 
-// The back end has dropped them with the account.
+// The back end has dropped these identities with the account.
 useAccount.subscribe((now, before) => {
   if (now.account?.userId !== before.account?.userId) forNow.clear()
 })
