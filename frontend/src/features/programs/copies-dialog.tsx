@@ -18,7 +18,7 @@ export default function CopiesDialog({ sessionId, onClose }: { sessionId: string
   const copies = useCopies(useShallow(() => copiesVia(sessionId)))
   const closeButton = useRef<HTMLButtonElement>(null)
   useEffect(() => void (copies.length === 0 && onClose()), [copies.length])
-  // The button that was pressed goes away.
+  // The button that was pressed goes away, so "Done" gets the focus.
   const andFocus = (action: () => void) => () => {
     closeButton.current?.focus()
     action()

@@ -43,7 +43,7 @@ const getCopy = (watchId: string): Copy | undefined => useCopies.getState().copi
 
 const isUnsent = ({ save }: Copy) => save?.state === 'uploading' || save?.state === 'failed'
 
-/** Of one session or of all. */
+/** The copies whose last save isn't on the server, of one session or of all. */
 export const unsentCopies = (sessionId?: string) =>
   allCopies().filter(copy => isUnsent(copy) && (!sessionId || copy.via === sessionId))
 
@@ -75,7 +75,8 @@ export async function openInProgram(via: string, remotePath: string, programPath
   const user = openUserId()
   try {
     await init()
-    // A save that isn't on the server is what to go on with, and only its own session has it.
+    // If the last save of this file isn't on the server, the program opens the local copy that has it. Only the session
+    // of its watcher finds that copy.
     const unsent = unsentCopies(via).find(
       copy => [copy.remotePath, copy.link].includes(remotePath) && !copy.hasEnded,
     )
@@ -140,7 +141,10 @@ async function sendUntilCurrent(watchId: string) {
   }).catch(failure => console.error('[Programs] Could not announce the save:', failure))
 }
 
-/** A step that fails before the upload has emptied the server's file says which one it was. */
+/**
+ * Whether the upload may have left half a file on the server. A failure from before it emptied the file says "Failed
+ * to".
+ */
 const mayHaveCutOff = (failure: string) => meansLost(failure) || /^IO error: (?!Failed to )/.test(failure)
 
 /** The person is in another program and takes the file for saved, so the notice stays until they come back. */
@@ -178,7 +182,10 @@ export async function stopCopy(watchId: string) {
   if (isUnsent(copy)) tellWhereItStays(copy)
 }
 
-/** An upload that is cut off leaves the server without a whole file. One that hangs isn't waited for. */
+/**
+ * Waits for the uploads, since one that is cut off leaves the server without a whole file. One that hangs is waited for
+ * ten seconds.
+ */
 export async function savesUnderWay(sessionId?: string) {
   const underWay = unsentCopies(sessionId).flatMap(({ watchId }) => uploads.get(watchId) ?? [])
   if (underWay.length > 0)
@@ -197,7 +204,10 @@ export async function stopCopiesVia(sessionId: string) {
   await Promise.allSettled(copies.map(({ watchId }) => callCommand('sftp_stop_file_watcher', { watchId })))
 }
 
-/** In place of closing a lost session, which would remove its copies under the hands of their programs. */
+/**
+ * Gives the copies of a lost session to the one in its place. Closing the lost one would remove them under the hands of
+ * their programs.
+ */
 export function handOverCopies(oldId: string, newId: string) {
   const copies = copiesVia(oldId)
   for (const copy of copies) {
@@ -275,7 +285,7 @@ function onStopped(watchId: string) {
 
 let listening: Promise<unknown> | undefined
 
-/** Once a page. */
+/** Begins to listen, once for each page. */
 function init() {
   if (!listening) useSessionStore.subscribe(leaveToOtherWindows)
   return (listening ??= Promise.all([

@@ -24,7 +24,7 @@ export default function OpenWithDialog({
 }: {
   sessionId: string
   path: string
-  /** The program for its ending. */
+  /** The program that was saved for the file's ending. */
   saved: string | undefined
   /** Missing where the built-in editor has refused the file. */
   onBuiltIn?: () => void
