@@ -29,7 +29,7 @@ struct ForwardSpec {
 };
 BOOST_DESCRIBE_STRUCT(ForwardSpec, (), (id, name, localPort, targetHost, targetPort))
 
-// The forwards that somebody wants for one host.
+// Checks the forwards that somebody wants for one host.
 Result<void, std::string> check_request(std::span<const ForwardSpec> forwards);
 
 // One of the rules that a host's record keeps, when it is a local forward that could be started.

@@ -41,7 +41,7 @@ const sockaddr* raw(const SocketAddress& address) {
 }
 
 std::uint16_t port_of(const SocketAddress& address) {
-    // Both families have it at the same place.
+    // IPv4 and IPv6 addresses have the port at the same place.
     return ntohs(reinterpret_cast<const sockaddr_in*>(&address.value)->sin_port);
 }
 
@@ -56,7 +56,8 @@ std::string host_of(const SocketAddress& address) {
     return text;
 }
 
-// Binding alone would succeed beside a program that listens on all addresses.
+// Whether something takes connections on the port already. Trying to bind it misses a port that the system
+// redirects elsewhere, where nobody would reach the forward.
 bool answers(std::uint16_t port) {
     const auto address = loopback(AF_INET, port);
     const auto socket = dial_tcp(std::span(&address, 1), {}, std::chrono::steady_clock::now() + 500ms);
@@ -64,7 +65,7 @@ bool answers(std::uint16_t port) {
         return false;
     SocketAddress own{.value = {}, .size = sizeof own.value};
     getsockname(socket->get(), reinterpret_cast<sockaddr*>(&own.value), &own.size);
-    return port_of(own) != port; // otherwise it has reached itself
+    return port_of(own) != port; // equal ports: the socket has connected to itself
 }
 
 Result<Descriptor, IoError> listen_on(int family, std::uint16_t port) {
@@ -95,16 +96,16 @@ std::string bind_error(std::uint16_t port, const IoError& error) {
     return fmt::format("velith could not listen on port {}: {}", port, error.text);
 }
 
-// Everybody on this computer can connect here, and whoever holds very many connections must not get the
-// descriptors without which the program ends, nor all of its memory. The system gives the lowest number that
-// is free.
+// Whether there are descriptors left for another connection. Everybody on this computer can connect here, and
+// must not use up the descriptors and the memory that the program needs. A new descriptor has the lowest free
+// number, which tells how many are in use.
 bool has_room(const Descriptor& listener) {
     constexpr long most = 2048;
     const Descriptor next(::fcntl(listener.get(), F_DUPFD_CLOEXEC, 0));
     return next && next.get() < std::min(::sysconf(_SC_OPEN_MAX) / 2, most);
 }
 
-// Its thread is free again once the host has connected on.
+// Returns once the host has connected on: from then on the SSH connection's own thread relays the data.
 void pass_on(TunnelManager& tunnels, HostTunnel& host, const ForwardSpec& forward, Descriptor client,
              const SocketAddress& origin, const std::stop_token& stop) {
     const auto connection = host.usable_connection(stop);

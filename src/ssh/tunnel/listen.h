@@ -7,8 +7,8 @@ namespace velith::ssh::tunnel {
 
 class TunnelManager;
 
-// On 127.0.0.1 and, where there is one, on [::1]: nobody but this computer reaches a forward. A failure is
-// the text for the user.
+// Listens on 127.0.0.1 and, where there is one, on [::1]: nobody but this computer reaches a forward. A
+// failure is the text for the user.
 Result<std::vector<Descriptor>, std::string> bind_loopback(std::uint16_t port);
 
 // Takes connections until the token is asked to stop, and passes each on through the host.

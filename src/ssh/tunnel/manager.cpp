@@ -50,7 +50,7 @@ void TunnelManager::stop_forward(const std::string& host_id, const std::string& 
     announce();
 }
 
-// Doesn't wait for a start request: that ends with its host.
+// Doesn't wait for a start request that is under way: the request ends with its host.
 void TunnelManager::stop_host(const std::string& host_id) {
     if (const auto host = find(host_id)) {
         remove(host);

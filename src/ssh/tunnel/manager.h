@@ -9,7 +9,7 @@ namespace velith::ssh::tunnel {
 struct StartRequest {
     std::string host_id;
     std::string host_name;
-    std::vector<ForwardSpec> forwards;     // beside those that run; none: only the connection
+    std::vector<ForwardSpec> forwards;     // to add to those that run; none: only reconnects the host
     std::optional<std::string> session_id; // the terminal with which they end
     std::uint64_t owner_epoch = 0;         // of the account that wants them
     Opener open;

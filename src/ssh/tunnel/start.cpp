@@ -46,7 +46,7 @@ Result<StartOutcome, std::string> TunnelManager::start(const StartRequest& reque
     return StartOutcome{snapshot(), std::move(failed), *opened};
 }
 
-// Up to the listeners. There is no host when nothing is left to connect for.
+// Opens the local ports, but no connection yet. The plan has no host when nothing is left to connect for.
 Result<TunnelManager::Plan, std::string> TunnelManager::begin(const StartRequest& request,
                                                               std::uint64_t number) {
     const auto turn = changing_.lock(tasks::program_end());
@@ -142,7 +142,7 @@ Result<TunnelManager::Plan, std::string> TunnelManager::register_request(const S
     return plan;
 }
 
-// Whether it took a new connection.
+// Connects to the host unless it has a usable connection. True when it made a new one.
 Result<bool, std::string> TunnelManager::connect(const Host& host, const StartRequest& request) {
     const auto stop = host->end();
     const auto turn = host->connecting.lock(stop);
@@ -158,8 +158,8 @@ Result<bool, std::string> TunnelManager::connect(const Host& host, const StartRe
     if (stop.stop_requested())
         return Fail(stopped);
     if (!opened) {
-        // While it is our turn: whoever connects next has the last word.
-        if (host->live()) // to where the host was before
+        // The state is set before the next attempt gets its turn, so that the last one has the last word.
+        if (host->live()) // a connection to the host's old destination
             host->set_state(TunnelState::open);
         else
             host->set_state(TunnelState::lost, opened.error().text);
@@ -169,7 +169,7 @@ Result<bool, std::string> TunnelManager::connect(const Host& host, const StartRe
     return true;
 }
 
-// A connection that comes too late is closed.
+// Keeps a new connection, or closes it when the host was stopped or the account has changed meanwhile.
 Result<void, std::string> TunnelManager::install(const Host& host, OpenedHost opened) {
     auto latest = std::make_unique<jump::HostConnection>(std::move(opened.connection));
     const auto registry = registry_.lock();

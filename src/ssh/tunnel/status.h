@@ -30,7 +30,7 @@ struct ForwardStatus {
 BOOST_DESCRIBE_STRUCT(ForwardStatus, (),
                       (id, name, localPort, targetHost, targetPort, sticksToSession, error))
 
-// "tunnels-changed" has one for each host.
+// The event "tunnels-changed" has one of these for each host.
 struct HostTunnels {
     std::string hostId;
     std::string hostName;

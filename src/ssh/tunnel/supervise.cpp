@@ -20,7 +20,7 @@ void TunnelManager::supervise(const Host& host) {
         {
             const auto inner = host->inner.lock();
             if (!inner->connection || inner->connection->host != connection)
-                continue; // somebody was faster
+                continue; // it was replaced or closed already
             lost.swap(inner->connection);
             inner->set_state(TunnelState::reconnecting);
         }

@@ -20,7 +20,7 @@ struct TunnelStartInput {
     std::optional<std::string> connectionId; // names the attempt to connect
     std::optional<std::vector<ForwardSpec>> forwards;
     std::optional<std::string> overrideIdentityId;
-    std::optional<std::map<std::string, std::string>> jumpOverrideIdentityIds; // by jump host
+    std::optional<std::map<std::string, std::string>> jumpOverrideIdentityIds; // by the jump hosts' ids
     json::Defaulted<LoginDigests> loginDigests;
     std::optional<std::vector<std::string>> hardwareKeyTeamIds;
     std::optional<std::string> sessionId; // the terminal with which the forwards end
@@ -60,7 +60,7 @@ Result<StartOutcome, std::string> tunnel_start(const shell::App& app, SshSession
     log::info("[Tunnel] Starting {} forward(s) on host {}", request.forwards.size(), request.host_id);
     auto outcome = TRY(tunnels.start(request));
     if (has_ended()) {
-        // Its end may have come before there was anything to stop.
+        // The terminal may have ended before there were forwards to stop with it.
         tunnels.session_ended(*input.sessionId);
         outcome.tunnels = tunnels.snapshot();
     }

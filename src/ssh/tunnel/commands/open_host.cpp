@@ -25,7 +25,7 @@ Opener open_interactive(shell::App app, std::string connection_id, HostChoice ch
                 },
             .report = jump::jump_progress_reporter(app, id),
             .security_key_prompts = SecurityKeyPrompts{app, id},
-            // Nobody looks at a forward: only this tells when its line is dead.
+            // Nobody watches a forward, so only keepalives show that its connection is dead.
             .keepalive_when_off = {std::chrono::seconds(30)},
         };
         auto connected = connect_host(app, epoch, choice, options, attempt.stop_token());

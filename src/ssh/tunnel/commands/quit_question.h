@@ -5,8 +5,8 @@
 
 namespace velith::ssh::tunnel {
 
-// Asks before the program quits while forwards run. It serves a page without a question of its own: ours
-// names the forwards beside all else that ends.
+// Asks before the program quits while forwards run. Only pages without a question of their own need it:
+// velith's own page names the forwards when it asks about quitting.
 class QuitQuestion {
   public:
     using Ask = std::function<std::size_t(const shell::Question&, const shell::Window&)>;
@@ -16,7 +16,7 @@ class QuitQuestion {
     // Whether the window may close; waits for the user when they have to be asked.
     bool confirm(const shell::Window& window);
 
-    // Whether the program ends with this window. Not every other one counts.
+    // Whether the program ends with this window. A hidden spare window may still be open.
     std::function<bool(const shell::Window&)> is_last_window = [](const shell::Window&) { return true; };
 
   private:
