@@ -11,7 +11,7 @@ using State = SessionRecord::State;
 
 constexpr std::size_t most_ended = 8;
 
-// Its reader would close it too, but that may be waiting for a disk.
+// Closes a session in the background. The session's reader would close it too, but may be waiting for a disk.
 void drop(const std::shared_ptr<SshSession>& session, State why) {
     session->release(why);
     tasks::spawn([session] { session->close(); });
@@ -52,7 +52,7 @@ SshSessionManager::add_session_for_owner(std::uint64_t epoch, const std::string&
 
 void SshSessionManager::read(const std::shared_ptr<SshSession>& session, SessionLog log) {
     const auto end = read_output(*session, std::move(log));
-    // Also one that was removed can have a successor by now.
+    // A newer session may have taken the id by now, also after this one was removed.
     if (const auto present = find(session->id()); present && present != session)
         session->release(State::replaced);
     const bool has_its_id = session->finish(end);
@@ -66,7 +66,7 @@ void SshSessionManager::end_session(const SshSession& session, const SessionEnd&
     auto table = table_.lock();
     const auto found = table->live.find(session.id());
     if (found == table->live.end() || found->second.get() != &session)
-        return; // somebody was faster
+        return; // it was removed or replaced already
     table->live.erase(found);
     table->forget_ended(session.id());
     while (table->ended.size() >= most_ended)

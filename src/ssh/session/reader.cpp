@@ -10,9 +10,10 @@ using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 using Kind = ChannelEvent::Kind;
 
-// What a host has said of the end. Some say all of it and then nothing more, some only a part.
+// What a host has said about the end of its shell. Some hosts send the end of the output and the exit status,
+// but never close the channel; others send only one of these.
 struct Ending {
-    std::optional<Clock::time_point> deadline; // from the first sign on
+    std::optional<Clock::time_point> deadline; // set at the first sign of the end
     bool has_no_more_output = false;
     bool was_killed = false;
     std::optional<std::uint32_t> status;
@@ -29,8 +30,8 @@ struct Ending {
 
     bool is_complete() const { return has_no_more_output && (status || was_killed); }
 
-    // Whatever waits here when the time is over is still shown: it is no more than the buffers on the way
-    // hold, unless something goes on printing behind the shell's back.
+    // Output that has arrived when the time is over is still shown. It is no more than the buffers on the way
+    // hold, unless a background process goes on printing.
     bool is_overdue() const { return late_output > 4 * 1024 * 1024 && Clock::now() > *deadline; }
 };
 
@@ -42,13 +43,14 @@ SessionEnd read_output(SshSession& session, SessionLog log) {
     Ending ending;
     std::optional<ConnectionLoss> lost;
     while (!ending.is_complete() && !ending.is_overdue()) {
-        // The rest is little, and must not miss its time.
+        // Once the host has begun to end the shell, the rest is little and must be read in time, so nothing
+        // waits for the page.
         if (!ending.deadline &&
             !session.credit().wait(released, Clock::now() + session.credit().timeout.load()) &&
             !released.stop_requested() && !std::exchange(has_warned, true))
             log::warn("[SSH] Terminal of session {} stopped acknowledging output; reading on", session.id());
         auto event = session.channel().next(released, ending.deadline);
-        // A host that prints without end always has a next event.
+        // The stop is checked beside the event: a host that prints without end always has a next one.
         if (!event || released.stop_requested() || event->kind == Kind::closed)
             break;
         if (event->kind == Kind::lost) {

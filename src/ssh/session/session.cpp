@@ -59,7 +59,8 @@ void SshSession::show(Bytes output) {
     record->history.push(std::move(output));
 }
 
-// To a host behind jump hosts, a line that has failed further out looks as if that host had hung up.
+// When the connection to a jump host is lost, the one that runs through it looks as if the host itself had
+// hung up. So the jump host's loss is reported.
 ConnectionLoss SshSession::loss() const {
     const auto own = connection().loss().value_or(ConnectionLoss());
     if (own.kind == LossKind::ClosedByHost)

@@ -82,7 +82,7 @@ class SshSession {
     void show(Bytes output);
     // Why its connection was lost.
     ConnectionLoss loss() const;
-    // Tells the pages. False when the id is a newer session's by now.
+    // Tells the pages that the session has ended. False when its id belongs to a newer session by now.
     bool finish(const SessionEnd& end);
 
   private:
