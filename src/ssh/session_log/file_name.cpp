@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::size_t most_bytes = 80;
 
-// Windows takes "con.txt" for a device: logs are copied there.
+// Windows takes "con.txt" for a device, and people copy logs to Windows.
 bool is_device_name(std::string_view name) {
     const auto is = [&](std::string_view device) { return text::equal_ignoring_ascii_case(name, device); };
     if (is("CON") || is("PRN") || is("AUX") || is("NUL"))

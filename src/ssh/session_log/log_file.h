@@ -38,7 +38,7 @@ class LogFile {
   private:
     LogFile() = default;
 
-    // With a name that is free; gives the stem that it has got.
+    // Opens a file under a name that is free, and gives the stem of that name.
     Result<std::string, IoError> begin(const std::string& stem);
 
     std::filesystem::path folder_;

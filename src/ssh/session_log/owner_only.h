@@ -10,10 +10,10 @@
 // Files that nobody but their owner may read.
 namespace velith::ssh::session_log::owner_only {
 
-// Whether a folder is accepted when its file system keeps no permissions.
+// What create_new makes in a folder whose file system keeps no permissions.
 enum class Strictness : std::uint8_t {
     owner_only,  // no file
-    best_effort, // one that others may read
+    best_effort, // a file that others may read
 };
 
 struct NewFile {
@@ -23,7 +23,7 @@ struct NewFile {
 
 inline const IoError not_private = IoError::other("the folder cannot keep the log private");
 
-// For writing. Fails when there is such a file.
+// Creates a file for writing. Fails when it exists already.
 Result<NewFile, IoError> create_new(const std::filesystem::path& path, Strictness strictness);
 
 // True when the folder's file system keeps no permissions.

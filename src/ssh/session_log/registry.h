@@ -13,10 +13,10 @@ enum class LogState : std::uint8_t {
     on,
     failed,
     stopped, // by a team's rule
-    closed,  // with its session: it is announced, but never stored
+    closed,  // ended with its session: pages are told, but the registry keeps no such log
 };
 
-// "ssh-session-log"
+// Event "ssh-session-log"
 struct SessionLogStatus {
     std::string sessionId;
     LogState state{};
@@ -34,7 +34,7 @@ class Registry {
     // False for a host without a team.
     bool forbids(const std::optional<std::string>& team_id);
 
-    // Fails with a word for the log.
+    // Fails with a word for the program's own log.
     Result<void, std::string_view> insert(const SessionLogStatus& status, const std::string& host_id,
                                           const std::optional<std::string>& team_id, Control control);
     void update(const std::string& session_id, const WriterEvent& event);
@@ -44,7 +44,7 @@ class Registry {
     // don't come back by themselves.
     void forbid(const std::vector<std::string>& team_ids);
 
-    // A host can be moved to another vault while it is logged. From then on the rules of that one hold.
+    // A host can be moved to another vault while it is logged. From then on the new vault's rules hold.
     void host_belongs_to(const std::string& host_id, const std::optional<std::string>& team_id);
 
     std::vector<SessionLogStatus> list(); // by session id

@@ -11,7 +11,7 @@ namespace velith::ssh::session_log {
 
 using Kind = WriterEvent::Kind;
 
-// Between a session and its log's thread.
+// What a session shares with the thread that writes its log.
 struct LogQueue {
     static constexpr std::size_t most_chunks = 64;
 
@@ -135,7 +135,7 @@ Result<OpenLog, std::string> open(const std::filesystem::path& folder, std::stri
     const auto queue = std::make_shared<LogQueue>(std::move(events), setting.timeout);
     OpenLog opened{SessionLog(queue), file->path()};
     tasks::spawn([queue, file = std::move(*file)] mutable {
-        run(std::move(file), *queue); // closes it
+        run(std::move(file), *queue); // closes the file
         queue->done.set();
     });
     return opened;

@@ -27,7 +27,7 @@ class Control {
 
     void close() const; // once everything until now is written
     void stop() const;  // at once
-    // False when the log still isn't closed then.
+    // False when the log still isn't closed at the deadline.
     bool wait_closed(std::chrono::steady_clock::time_point deadline) const;
 
   private:
