@@ -38,7 +38,7 @@ Result<std::string, std::string> run_probe(SshConnection& connection, const char
     const auto& error = channel.error();
     if (error.kind == ConnectionError::Kind::timed_out)
         return Fail(std::string("The host did not open a channel in time"));
-    // A refused channel has a code. With a refused command the host has nothing to say.
+    // Without a code the host has refused the command, not the channel. That counts as an empty answer.
     if (error.kind == ConnectionError::Kind::refused && error.code == 0)
         return std::string();
     return Fail("Could not open a channel: " + error.text);
@@ -53,7 +53,7 @@ Result<std::optional<hosts::DetectedOs>, std::string> detect_os(SshConnection& c
         log::info("[OsDetect] Session {} runs {} ({})", session_id, os->id, os->prettyName.value_or("-"));
         return os;
     }
-    // Only a host without a shell of that kind prints nothing at all.
+    // Every host with a Unix shell prints something, so the Windows probe is for an empty answer only.
     const auto os = text::trim(output).empty()
                         ? parse_windows_probe(TRY(run_probe(connection, windows_probe)))
                         : std::nullopt;

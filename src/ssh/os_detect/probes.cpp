@@ -10,7 +10,7 @@ namespace {
 
 using hosts::DetectedOs;
 
-// By the start of their kernel's name, or all of it.
+// A system that is recognised by its kernel's name, or by the start of that name.
 struct Kernel {
     std::string_view name;
     const char* id;
