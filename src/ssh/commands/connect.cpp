@@ -30,7 +30,7 @@ struct Terminal {
     Destination destination;
 };
 
-// Up to the host's shell, with questions to the user.
+// Connects to the host and opens its shell, with questions to the user.
 Result<Terminal, std::string> open_terminal(const shell::App& app, std::uint64_t epoch,
                                             const HostChoice& choice, const std::string& session_id,
                                             const Attempt& attempt) {

@@ -58,7 +58,8 @@ struct SessionHistory {
 };
 BOOST_DESCRIBE_STRUCT(SessionHistory, (), (chunks, ended))
 
-// The page has heard what is in the history by the time the answer comes, and hears the rest afterwards.
+// The session stays locked until the answer is on its way. So the page has been sent all output of the
+// history before the answer, and gets all later output after it.
 Result<shell::Held<SessionHistory>, SshError> ssh_get_session_history(SshSessionManager& sessions,
                                                                       const std::string& session_id) {
     struct Guard {
