@@ -12,7 +12,7 @@ namespace {
 constexpr std::string_view blanks = " \t";
 constexpr std::string_view blanks_at_ends = " \t\r\f";
 
-// Their value is a line for a shell, which has quotes of its own.
+// Keywords whose value is a command line. Its quotes are for the shell, so it is kept whole.
 constexpr std::string_view commands[] = {"proxycommand", "localcommand", "remotecommand",
                                          "knownhostscommand"};
 

@@ -25,7 +25,8 @@ class Parser {
   public:
     Parser(ConfigFs& files, const ScanContext& context) : fs_(files), context_(context) {}
 
-    // Its first lines go on with the block around it.
+    // Reads a file. What comes before its first Host or Match line belongs to the block `around`, which
+    // includes the file.
     Result<void, std::string> read(const fs::path& path, std::string_view text, std::size_t around,
                                    int depth) {
         if ((text_size_ += text.size()) > most_text)
@@ -113,7 +114,7 @@ class Parser {
         if (paths->empty() && written.contains('['))
             warn(place, about(written, "velith knows only the wildcards * and ?"));
         else if (paths->empty() && !has_wildcard(written))
-            paths->push_back(*pattern); // reading tells whether something is there that is no file
+            paths->push_back(*pattern); // reading it reports a folder or a device of that name
         for (const auto& path : *paths)
             if (const auto text = fs_.read(path))
                 TRY(read(path, text->view(), block, depth));

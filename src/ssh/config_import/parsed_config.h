@@ -13,7 +13,7 @@ struct Place {
     auto operator<=>(const Place&) const = default;
 };
 
-// Without one of these a host leads somewhere else than it should.
+// Whether a keyword decides to which machine a host leads: without such a setting it may lead to another one.
 bool tells_the_way(std::string_view key);
 
 struct Setting {
@@ -30,7 +30,7 @@ struct Block {
         global,
         host,       // "Match all" too
         match,      // never applies: deciding that could take running a command
-        unreadable, // never applies either, or its lines would count for the block before it
+        unreadable, // never applies, but keeps its lines out of the block before it
     };
 
     Kind kind = Kind::global;

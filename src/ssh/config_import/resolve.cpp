@@ -21,7 +21,7 @@ constexpr std::size_t longest_hostname = 255;
 constexpr std::size_t most_options = 1'000'000;
 constexpr std::size_t most_option_text = 32 << 20;
 
-// Of every other keyword the first value wins.
+// The keywords whose values add up. Of every other keyword the first value wins.
 constexpr std::string_view adding_up[] = {"identityfile",  "certificatefile", "localforward",
                                           "remoteforward", "dynamicforward",  "sendenv",
                                           "setenv"};
@@ -43,8 +43,8 @@ bool matches(const auto& names, std::string_view alias) {
     return is_named;
 }
 
-// False only when the block's tests name hosts, and this one isn't among them. What else they test shows when
-// ssh connects, or takes running a command.
+// False only when the block's tests name hosts, and this one isn't among them. Its other tests can be decided
+// only while ssh connects, or by running a command.
 bool may_apply(const Block& match, std::string_view alias, std::string_view hostname) {
     for (std::size_t i = 0; i < match.tests.size(); ++i) {
         const auto test = text::ascii_lower(match.tests[i]);
@@ -71,7 +71,7 @@ Slot slot_of(const Setting& setting) {
     return {setting.key, ""};
 }
 
-// Of a jump and a command the first one shuts the other out. "ProxyJump none" only shuts out later jumps.
+// Of ProxyJump and ProxyCommand only the first one counts. "ProxyJump none" only rules out later jumps.
 std::optional<Slot> other_slot_of(const Setting& setting) {
     if (setting.key == "proxycommand")
         return Slot("proxyjump", "");
@@ -146,7 +146,8 @@ class Resolver {
         return {};
     }
 
-    // In ascending order. Only those that name the host or have a wildcard need a look.
+    // The blocks that apply to a host, in ascending order. Only those with its name or a wildcard need a
+    // look.
     std::vector<std::size_t> blocks_for(std::string_view alias) const {
         std::vector<std::size_t> candidates;
         std::ranges::set_union(naming_.at(alias), with_wildcards_, std::back_inserter(candidates));
@@ -162,7 +163,7 @@ class Resolver {
         const auto* under = &config_.blocks[block.parent];
         while (matches(under->names, alias))
             under = &config_.blocks[under->parent];
-        // The line may be huge, and is told again for each of thousands of names.
+        // Only the start of the line is kept: it may be huge, and is repeated for each of thousands of names.
         return {std::string(alias),
                 text::without_controls(under->keyword + ' ' + under->criteria.substr(0, 4096), 1000),
                 config_.files[block.place.file], block.place.line};
@@ -207,7 +208,7 @@ class Resolver {
     // No Match block is applied. Where one may lead the host somewhere else, the person has to know.
     Result<void, std::string> warn_of_matches(ScannedHost& host, const std::vector<std::size_t>& applying,
                                               std::map<Slot, std::size_t>& taken) {
-        // An address may be far longer than the alias.
+        // The work is counted again, since the host's address may be far longer than its alias.
         if ((match_work_ += std::min(host.hostname.size(), longest_hostname) * match_bytes_) >
             most_pattern_work)
             return too_much(complex_patterns);
@@ -231,7 +232,7 @@ class Resolver {
                 const auto [first, is_free] = taken.emplace(slot_of(setting), way);
                 if (!is_free && first->second < way)
                     continue;
-                first->second = 0; // told once
+                first->second = 0; // before every other setting, so that nothing warns of this one again
                 if (const auto other = other_slot_of(setting))
                     taken.insert_or_assign(*other, 0);
                 auto warning =
@@ -244,7 +245,8 @@ class Resolver {
         return {};
     }
 
-    // The first settings of a block that tell the way, one for each slot.
+    // The settings of a block that decide where a host leads (see tells_the_way), only the first of each
+    // slot.
     const std::vector<std::size_t>& ways_of(std::size_t block) {
         const auto [known, is_new] = ways_.try_emplace(block);
         if (is_new)

@@ -17,7 +17,8 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::size_t most_key_path_text = 16 << 20;
-// A path can name the same large file in endless ways. Looking for one that isn't there takes time too.
+// Reading key files must not take for ever: paths can name the same large file in endless ways, and looking
+// for a missing file takes time too.
 constexpr std::size_t most_key_text = 64 << 20;
 constexpr std::size_t least_for_each_key = 1024;
 
@@ -115,7 +116,7 @@ class KeyFiles {
     std::size_t key_text_ = 0;
 };
 
-// Those of a file that is included several times come once.
+// Reports the blocks with patterns and tests, those of a file that is included several times only once.
 void report_blocks(const ParsedConfig& config, SshConfigScan& found) {
     std::set<Place> reported;
     for (const auto& block : config.blocks) {

@@ -38,7 +38,8 @@ BOOST_DESCRIBE_STRUCT(SealedKey, (),
                        payloadNonce, payloadAad))
 
 struct LoadedKey : keys::ImportedKey {
-    // The one beside its file, which ssh would use too: a server may know nothing but who signs them.
+    // The certificate beside the key file, which ssh would use too: a server may know only the authority that
+    // signs certificates.
     std::optional<SecureString> certificate;
 };
 
