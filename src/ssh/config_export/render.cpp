@@ -12,8 +12,8 @@ namespace velith::ssh::config_export {
 
 namespace {
 
-// Stands where a jump host can't be named. Without any, ssh would connect directly, and from here the same
-// address may be another machine.
+// Stands in ProxyJump when the jump hosts can't be named. Without a ProxyJump ssh would connect directly, and
+// from here the same address may be another machine.
 constexpr char missing_jump_host[] = "missing-jump-host";
 
 bool has_only(std::string_view text, std::string_view others) {
