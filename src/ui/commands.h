@@ -4,7 +4,7 @@
 
 namespace velith::ui {
 
-// Those of the windows on the screen. The session model and the drags register their own.
+// The commands of the windows on the screen. The session model and the drags register their own.
 void register_commands(shell::Commands& commands);
 
 } // namespace velith::ui

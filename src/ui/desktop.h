@@ -30,7 +30,7 @@ class Desktop {
     virtual std::optional<shell::WindowReport> report(Label label) const;
 
     virtual void move(Label label, shell::Point corner);
-    // Where it is, without a corner.
+    // Without a corner the window appears where it was.
     virtual void show(Label label, std::optional<shell::Point> corner);
     virtual void hide(Label label);
     virtual Result<void, std::string> focus(Label label);
@@ -44,7 +44,7 @@ class Desktop {
     virtual void adopt(const DeferredWindowParams& plan);
     virtual void destroy(Label label);
 
-    // To all windows, without a label.
+    // Without a label the event goes to all windows.
     virtual void send(const std::optional<std::string>& label, std::string_view event, JsonText payload);
 
     template <class Event>

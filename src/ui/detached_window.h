@@ -13,7 +13,7 @@ namespace velith::ui {
 
 class Desktop;
 
-// Without an id that of the main window.
+// Without an id it is the main window's label.
 std::string window_label(const std::optional<std::string>& window_id);
 // Nothing for a label that isn't a detached window's.
 std::optional<std::string> detached_window_id(std::string_view label);

@@ -50,16 +50,16 @@ class SpareWindow {
 
     // Sees to it that a spare is there or on its way, unless a drag is under way. Never waits.
     void ensure();
-    // The page of this window can hear of its adoption from now on.
+    // The page of this window has loaded, and can be told from now on that a tab moves in.
     void mark_ready(const std::string& label);
-    // Only one that is ready.
+    // Hands the spare out, if there is one that is ready.
     std::optional<TakenSpare> take();
     void discard();
 
     bool is_spare(const std::string& label);
     // Whether no other window is open, the spare aside.
     bool is_last_window(const std::string& label);
-    // The spare must not keep the program alive.
+    // Discards the spare when the last other window has gone, since it must not keep the program alive.
     void window_destroyed(const std::string& label);
 
   private:

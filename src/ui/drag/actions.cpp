@@ -35,7 +35,7 @@ void show_or_build(Drags& drags, Point corner, TickState& memory) {
     const auto floating = floating_of(drags);
     if (floating.is_opened) {
         drags.desktop.show(floating.label(), corner);
-        focus_window(drags.desktop, floating.label()); // the keys go with the tab
+        focus_window(drags.desktop, floating.label()); // what is typed goes on to the tab
         drags.coordinator.lock()->floating.is_show_pending = false;
     } else if (!build(drags, floating, corner, true)) {
         return;

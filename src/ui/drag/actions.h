@@ -2,7 +2,7 @@
 
 #include "ui/drag/drags.h"
 
-// Carries out what the coordinator answers. All of it needs the drag's turn.
+// Carries out what the coordinator answers. Whoever calls these functions holds Drags::turn.
 namespace velith::ui::drag {
 
 // What was done last, so that a pointer at rest costs nothing.

@@ -12,7 +12,8 @@ namespace velith::ui::drag {
 
 namespace {
 
-// Only forgetting it would leave its tab in a window that is hidden, or was never built.
+// Cancels an earlier drag that is still under way. Just forgetting it would leave its tab in a window that is
+// hidden, or was never built.
 void end_earlier_drag(Drags& drags) {
     if (const bool is_dragging = drags.coordinator.lock()->is_dragging(); is_dragging)
         cancel_drag(drags);

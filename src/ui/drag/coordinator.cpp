@@ -44,7 +44,8 @@ DragAction DragCoordinator::update_position_over_panes(const std::optional<sessi
     last_pointer_ = pointer;
     if (!is_dragging())
         return {};
-    // What has to be taken back when the tab goes anywhere else.
+    // The window that shows the tab in its strip or over its panes has to stop that when the tab goes
+    // anywhere else.
     DragAction action{.ghost_to_exit = state_ == Ghost ? std::optional(target_) : std::nullopt,
                       .pane_to_exit = state_ == PaneDock ? std::optional(target_) : std::nullopt};
 
@@ -106,7 +107,7 @@ EndedDrag DragCoordinator::finish(DragEndPayload payload) {
             .placement = std::move(ended.placement_)};
 }
 
-// It names no dragged tab: the window that holds that one is no candidate anyway.
+// The question names no dragged tab: the window that holds the tab is no candidate anyway.
 session::DragState DragCoordinator::query(Point pointer) const {
     return {.pointer_x = pointer.x,
             .pointer_y = pointer.y,

@@ -57,9 +57,9 @@ struct Carrier {
     std::optional<std::string> id;                // none for the main window
     Point tab_offset;                             // from its corner to the pointer
     std::optional<DeferredWindowParams> deferred; // for one that was made for this drag
-    bool is_opened = false;                       // it is more than a window of the model
+    bool is_opened = false;                       // it exists as a real window, not only in the model
     bool is_show_pending = false;                 // it is hidden, and shows with its next move
-    std::optional<shell::WindowReport> at_start;  // of one that was there before
+    std::optional<shell::WindowReport> at_start;  // its state before the drag, unless it was made for it
 
     std::string label() const { return window_label(id); }
 
@@ -89,7 +89,7 @@ class DragCoordinator {
     // `corner` is that of the drop target's window.
     DragAction update_position_over_panes(const std::optional<session::DropTarget>& target, Point corner,
                                           const std::optional<PaneHover>& hover, Point pointer);
-    // Only from the window over whose panes the tab is.
+    // Counts only when it comes from the window over whose panes the tab is.
     void set_pane_placement(const std::string& label, std::optional<session::PanePlacement> placement);
 
     // Leaves the coordinator idle, and asks the poll task to stop.

@@ -34,7 +34,8 @@ bool apply_drop(session::SessionManager& sessions, const EndedDrag& ended) {
     return moved || !sessions.get_tab(*ended.tab_id);
 }
 
-// It was hidden when the tab went over another window, and unlike the others it can't close when it is empty.
+// The main window was hidden when its tab went over another window. Unlike the others it can't close when it
+// is empty.
 void bring_back_main_window(Desktop& desktop, const EndedDrag& ended, std::optional<Point> corner) {
     if (!ended.ghost_window && !ended.pane_window)
         return;
@@ -52,7 +53,7 @@ bool keeps_a_tab(Drags& drags, const Carrier& floating) {
     const auto sessions = drags.model.lock();
     if (!sessions->get_window_tabs(floating.id).empty())
         return true;
-    // One that has a page closes itself, once it has handed over what it knows of the tab.
+    // A window that has a page closes itself, once it has handed over what it knows of the tab.
     if (floating.deferred && !floating.is_opened)
         if (const auto closed = sessions->close_window(*floating.id); !closed)
             log::error("[drag::poll] Failed to close unopened window: {}", closed.error().debug());
@@ -78,7 +79,7 @@ void settle_floating_window(Drags& drags, const EndedDrag& ended, std::optional<
     drags.desktop.make_ordinary(floating.label());
 }
 
-// The next key belongs to the tab that was dropped. The focus has wandered with the pointer.
+// What is typed next belongs to the tab that was dropped, and the focus has wandered with the pointer.
 void focus_holder(Drags& drags, const EndedDrag& ended) {
     const auto owner = session::find_owner(drags.model.lock()->state(), ended.tab_id.value_or(""));
     if (!owner)
@@ -100,7 +101,7 @@ void handle_drag_end(Drags& drags, Point pointer) {
     bool& applied = ended.payload.applied;
     if (ended.ghost_window)
         applied = target && target->isOverTabBar;
-    else if (ended.pane_window) // a closed main window still has its panes
+    else if (ended.pane_window) // a closed main window has panes too, but only in the model
         applied = ended.placement && std::ranges::count(drags.shown_labels(), *ended.pane_window);
 
     withdraw_feedback(drags.desktop, ended);

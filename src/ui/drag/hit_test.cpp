@@ -11,7 +11,7 @@ namespace {
 using namespace session;
 using Labels = std::vector<std::string>;
 
-// Otherwise a tab would be dropped into a window, only to be moved out of it again.
+// Whether a window of this type may hold the tab.
 bool takes(WindowType window, TabType tab) {
     return window == WindowType::mixed ||
            (window == WindowType::file_editor) == (tab == TabType::file_editor);

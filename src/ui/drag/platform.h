@@ -6,7 +6,8 @@
 
 namespace velith::ui::drag {
 
-// The pointer anywhere on the screen. Pages only hear of it while it is theirs. For one thread.
+// The pointer anywhere on the screen. A page hears of it only while it is over its window, or was pressed
+// there. Each object is for one thread.
 class Pointer {
   public:
     virtual ~Pointer() = default;

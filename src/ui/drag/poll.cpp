@@ -41,7 +41,7 @@ static void poll(Drags& drags, double scale, const std::stop_token& drag, const 
         }
         if (!is_down)
             return;
-        // A late reading isn't made up for.
+        // Readings that were missed are left out, not made up for.
         const auto now = steady_clock::now();
         deadline = std::max(deadline + drags.poll_interval, now);
         tasks::wait_for(program, deadline - now);

@@ -8,7 +8,7 @@ namespace velith::ui::drag {
 // `scale` is the number of physical pixels in a logical one.
 void spawn_poll_thread(Drags& drags, double scale);
 
-// One reading of the pointer, in logical pixels. Needs the drag's turn.
+// One reading of the pointer, in logical pixels. The caller holds Drags::turn.
 void follow_pointer(Drags& drags, Point pointer, bool is_button_down, TickState& memory);
 
 } // namespace velith::ui::drag

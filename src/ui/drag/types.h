@@ -68,7 +68,7 @@ struct DragPaneExitPayload {
 };
 BOOST_DESCRIBE_STRUCT(DragPaneExitPayload, (), (dropped, tabId, targetWindow))
 
-// To all windows, after everything else that belongs to the drag.
+// Goes to all windows, after everything else that belongs to the drag.
 struct DragEndPayload {
     static constexpr std::string_view name = "drag-end";
     bool applied = false;
@@ -77,14 +77,14 @@ struct DragEndPayload {
 };
 BOOST_DESCRIBE_STRUCT(DragEndPayload, (), (applied, dropTarget, cancelled))
 
-// To all windows.
+// Tells all windows that a drag has taken the last tab out of one of them.
 struct DragSourceEmptyPayload {
     static constexpr std::string_view name = "drag-source-empty";
     std::string windowId; // "main" for the main window
 };
 BOOST_DESCRIBE_STRUCT(DragSourceEmptyPayload, (), (windowId))
 
-// To the spare window, with null.
+// Tells the spare window that a tab moves into it. The payload is null.
 inline constexpr std::string_view spare_adopted = "spare-adopted";
 
 } // namespace velith::ui::drag

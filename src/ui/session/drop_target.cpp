@@ -48,8 +48,8 @@ std::optional<std::size_t> insert_index(const Candidate& target, const DragState
     if (drag.previous_window != *target.key || !drag.previous_index || *drag.previous_index > centres.size())
         return nearest;
 
-    // Only well past a tab's middle: else the gap would flicker under a hand that isn't quite still. It goes
-    // step by step with the pointer, and catches up with one that has come to rest.
+    // The gap moves only when the pointer is well past a tab's middle, or it would flicker under a hand that
+    // isn't quite still. It moves tab by tab with the pointer, and catches up once the pointer rests.
     constexpr double margin = 6;
     const auto index = *drag.previous_index;
     const double moved = drag.previous_pointer_x ? drag.pointer_x - *drag.previous_pointer_x : 0;

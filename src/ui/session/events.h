@@ -5,8 +5,8 @@
 
 #include <string_view>
 
-// What every window hears of a change. All events of one change carry its version. A null window is the main
-// one.
+// What every window hears of a change. All events of one change carry its version. A null window id means the
+// main window.
 namespace velith::ui::session {
 
 struct WindowCreated {
@@ -49,7 +49,7 @@ BOOST_DESCRIBE_STRUCT(TabUpdated, (), (tab, version))
 struct TabClosed {
     static constexpr std::string_view name = "session-tab-closed";
     std::string tabId;
-    json::Omitted<std::optional<std::string>> windowId; // of a pane that went with its owner there is none
+    json::Omitted<std::optional<std::string>> windowId; // absent for a pane that was closed with its tab
     std::uint64_t version = 0;
 };
 BOOST_DESCRIBE_STRUCT(TabClosed, (), (tabId, windowId, version))

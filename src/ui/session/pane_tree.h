@@ -36,7 +36,7 @@ std::size_t count_along(const PaneNode& node, SplitOrientation orientation);
 
 void swap_leaves(PaneNode& root, const std::string& a, const std::string& b);
 bool replace_leaf(PaneNode& root, std::string_view target, PaneNode replacement);
-// The two share the target's place half and half.
+// The target and the incoming pane share the target's place half and half.
 bool insert_beside(PaneNode& root, std::string_view target, PaneNode incoming, DropSide side,
                    std::string split_id);
 // The incoming pane gets what an equal division among all panes in that line would give it.

@@ -242,7 +242,8 @@ Result<PaneChange, UiError> dock(SessionState& state, const std::string& dragged
 
     Window& source = state.windows.at(from);
     Window& home = state.windows.at(owner.window);
-    // Found once: in a swap with the owner the dragged tab stands in the strip twice for a moment.
+    // Looked up before the strip changes: in a swap with the owner the dragged tab stands there twice for a
+    // moment.
     const auto position = position_in(source, dragged);
     PaneChange change;
     auto new_owner = owner.tab_id;

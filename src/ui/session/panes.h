@@ -43,7 +43,7 @@ Result<PaneChange, UiError> split_pane(SessionState& state, const std::string& t
 
 struct Extraction {
     PaneChange change;
-    Owner owner;          // before
+    Owner owner;          // of the pane, before it was taken out
     std::size_t position; // of the owner in the strip
 };
 
@@ -56,7 +56,7 @@ Result<PaneChange, UiError> move_pane_to_tab(SessionState& state, const std::str
 Result<PaneChange, UiError> place_pane(SessionState& state, const std::string& tab_id,
                                        const PanePlacement& placement, std::string split_id);
 
-// Any pane of a layout stands for the whole.
+// `tab_id` may be any pane of the layout that is meant.
 Result<PaneChange, UiError> set_pane_name(SessionState& state, const std::string& tab_id,
                                           const std::optional<std::string>& name);
 Result<PaneChange, UiError> set_pane_ratio(SessionState& state, const std::string& tab_id,
