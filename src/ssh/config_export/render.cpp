@@ -21,7 +21,7 @@ bool has_only(std::string_view text, std::string_view others) {
         text, [&](char c) { return text::is_letter(c) || text::is_digit(c) || others.contains(c); });
 }
 
-// Empty for one that can be written.
+// Why the address can't be written to the file; empty when it can.
 std::string_view fault_of_address(std::string_view address) {
     if (address.empty())
         return "it has no address";
@@ -147,7 +147,7 @@ class Writer {
             comment(note);
     }
 
-    // Empty for a direct connection. Fails with the reason.
+    // The value for ProxyJump; empty for a direct connection. Fails with the reason why there is none.
     Result<std::string, std::string> proxy_jump(const Jumps& jumps) const {
         if (const auto* unavailable = std::get_if<JumpsUnavailable>(&jumps))
             return Fail(unavailable->reason);

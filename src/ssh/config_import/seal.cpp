@@ -34,7 +34,7 @@ BOOST_DESCRIBE_STRUCT(KeyPayload, (),
                       (type, label, keyType, publicKey, privateKey, hasPassphrase, fingerprint, createdAt,
                        schemaVersion, originalPrivateKey, originalFormat, passphrase, comment, certificate))
 
-// Nothing when there is none for this key.
+// Nothing when there is no certificate for this key.
 std::optional<SecureString> certificate_beside(const std::filesystem::path& key_file,
                                                const std::string& public_key) {
     const auto found = keys::find_companion_certificate(key_file);

@@ -41,7 +41,7 @@ Result<std::string, std::string> take_variable(std::string_view& rest, const Env
 Result<std::string, std::string> expand(std::string_view rest, std::span<const Token> tokens,
                                         const Environment* environment, std::size_t limit) {
     std::string expanded;
-    // Behind the limit the text is still checked.
+    // Behind the limit nothing is added, but the text is still checked for faults.
     const auto add = [&](std::string_view piece) { expanded += expanded.size() > limit ? "" : piece; };
     while (!rest.empty())
         if (rest[0] == '%') {

@@ -37,7 +37,7 @@ std::string not_made(const IoError& error) {
     return "The folder for session logs could not be made: " + describe(error);
 }
 
-// One that is there already stays as it is.
+// Makes a folder that only its owner can open. One that is there already keeps its permissions.
 Result<void, std::string> make_private(const fs::path& folder) {
     if (::mkdir(folder.c_str(), S_IRWXU) < 0) {
         if (errno == EEXIST)
