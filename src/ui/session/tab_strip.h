@@ -10,7 +10,7 @@
 namespace velith::ui::session {
 
 bool lists(const Window& window, const std::string& tab_id);
-// Of a tab that the window lists.
+// The place of a tab that the window lists.
 std::size_t position_in(const Window& window, const std::string& tab_id);
 // At the end without an index, or with one past it.
 void insert_into(Window& window, const std::string& tab_id, std::optional<std::size_t> index);
