@@ -34,7 +34,7 @@ const wholeTime = new Intl.DateTimeFormat('en-GB', { dateStyle: 'medium', timeSt
 
 export function Activity() {
   const [{ entries, error }, setRead] = useState<{ entries?: ActivityEntry[]; error?: string }>({})
-  // Whose list was shown when somebody asked to clear it.
+  // The id of the account whose list was shown when somebody asked to clear it: no other's is cleared.
   const [clearingFor, setClearingFor] = useState<string>()
   const read = useMemo(
     () =>
@@ -92,7 +92,7 @@ async function save() {
 
 /** The newest first. The list is one stop of the Tab key, and the arrows go through it. */
 function Rows({ entries }: { entries: ActivityEntry[] }) {
-  // Entries have no id, and their places shift once the log is full.
+  // React needs a key for each row. Entries have no id, and their places shift once the log is full.
   const counts = new Map<number, number>()
   const rows = entries.map(entry => {
     const number = counts.get(entry.at) ?? 0

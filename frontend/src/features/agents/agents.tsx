@@ -8,7 +8,7 @@ import { followTree } from './tree'
 const Question = lazy(() => import('./question'))
 const ShareDialog = lazy(() => import('./share-dialog'))
 
-/** The main window's half of the bridge, for as long as an account is open. */
+/** Serves AI agents while an account is open: answers the back end's requests for them, and shows their dialogs. */
 export function Agents() {
   useEffect(serveAgents, [])
   const questionId = useAgents(({ state }) => state?.approvals[0]?.id)
@@ -26,7 +26,7 @@ function serveAgents() {
   const state = followState()
   const stopTree = followTree()
   const listeners = [...state.listeners, ...answerRequests()]
-  // No agent gets in before the window can answer for it.
+  // The first reading of the state lets agents connect, so it waits until this window can answer their requests.
   void Promise.allSettled(listeners).then(readState)
   return () => {
     state.stop()

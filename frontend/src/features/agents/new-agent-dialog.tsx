@@ -11,7 +11,7 @@ import { useDialogState } from '@/ui/use-dialog-state'
 
 export const endpointOf = (port: number) => `http://127.0.0.1:${port}/mcp`
 
-/** In the form that most agents read. As a command line it would show the key to all users of the computer. */
+/** Settings in the form that most agents read. A command line would show the key to all users of the computer. */
 const settingsOf = (port: number, token: string) =>
   JSON.stringify(
     {

@@ -31,7 +31,7 @@ const purposes: Partial<Record<NonNullable<ApprovalRequest['action']>, string>> 
   writeFile: 'To write this file as root',
 }
 
-/** Whether an agent may do something. It is mounted anew for each question, so each has its own pauses. */
+/** Asks whether an agent may do something. It mounts anew for each question, so that a late click answers no other. */
 export default function Question({ id }: { id: string }) {
   const state = useAgents(({ state }) => state)
   const request = state?.approvals.find(open => open.id === id)
@@ -75,7 +75,7 @@ function Asking({ state, request }: { state: AgentsSnapshot; request: ApprovalRe
             <span className="font-medium text-foreground">1 of {state.approvals.length}</span>
           )}
           <TimeLeft until={request.expiresAt} />
-          {/* An agent that asks again and again would keep the person from the settings. */}
+          {/* Offered here too: an agent that asks without end would keep the person from the settings. */}
           <button type="button" className="underline hover:text-foreground" onClick={() => setRevoking(true)}>
             Revoke key…
           </button>
@@ -146,7 +146,7 @@ function Asking({ state, request }: { state: AgentsSnapshot; request: ApprovalRe
   )
 }
 
-/** An agent can have several terminals on one server, and one of them can be a root shell. */
+/** Names the tab of the terminal: an agent can have several on one server, and one of them can be a root shell. */
 function TabName({ id }: { id: string }) {
   const sessionId = useAgents(({ state }) => state?.terminals.find(one => one.terminalId === id)?.sessionId)
   const tab = useSessionStore(({ getTabs }) => getTabs().find(tab => tab.sshSessionId === sessionId))
@@ -165,7 +165,7 @@ function TabName({ id }: { id: string }) {
   )
 }
 
-/** What is written. It has a preview when it is text, and "…" ends one that shows only the start. */
+/** What the agent would write. Only text has a preview, and "…" ends one that shows no more than the start. */
 function Content({ request: { preview, size, append } }: { request: ApprovalRequest }) {
   const what = `${append ? 'Added to the end of the file' : 'Replaces what the file holds'}: ${counted(size ?? 0, 'byte')}`
   if (preview === undefined) return <Warning>{what}. It isn't text, and can't be shown.</Warning>
@@ -181,7 +181,7 @@ const Warning = ({ children }: { children: ReactNode }) => (
   </p>
 )
 
-/** The address is that of the question: by now the host's record may name another one. */
+/** The server in question. The address is the request's own: by now the host's record may name another one. */
 const Place = ({ request: { hostName, address, username, asRoot } }: { request: ApprovalRequest }) => (
   <span className="flex flex-wrap items-center gap-x-2">
     <bdi className="font-medium text-foreground">{hostName}</bdi>
@@ -194,7 +194,7 @@ const Place = ({ request: { hostName, address, username, asRoot } }: { request: 
   </span>
 )
 
-/** A rule goes to the share that applies, and that can be a whole folder's. */
+/** Where "Always allow" would hold: the rule is added to the share that applies, which can be a whole folder's. */
 function reachOf({ resolved, folders }: AgentsSnapshot, { hostId, hostName }: ApprovalRequest): ReactNode {
   const source = memberOf(resolved, hostId)?.source
   if (source?.kind !== 'folder') return <bdi>{hostName}</bdi>
@@ -205,7 +205,10 @@ function reachOf({ resolved, folders }: AgentsSnapshot, { hostId, hostName }: Ap
   )
 }
 
-/** Whoever runs commands as an account can change what its shell starts. The suggested rules only look. */
+/**
+ * Whether agents can put a trap in sudo's place here: whoever runs commands as a user can change what that user's
+ * shell starts. The suggested rules allow only commands that read.
+ */
 function canSetTraps({ resolved, suggestedRules }: AgentsSnapshot, hostId: string) {
   const { commands = 'ask', rules = [] } = memberOf(resolved, hostId)?.effective ?? {}
   return (

@@ -20,7 +20,7 @@ import { useScreens } from '../terminal/screens'
 
 const sessions = () => useSessionStore.getState()
 
-/** For so long an agent waits for its terminal. */
+/** How many milliseconds an agent waits for its terminal to connect. */
 const longestOpening = 120_000
 
 export const answerRequests = () => [
@@ -87,7 +87,7 @@ function close(tab: Tab) {
   else closeTabs([tab])
 }
 
-/** So many tabs stay whose terminals agents have closed. One agent could open and close them without end. */
+/** How many tabs of agents' ended terminals stay open: one agent could open and close terminals without end. */
 const mostEnded = 20
 /** The sessions of agents' terminals, by their tabs. */
 const opened = new Map<string, string | null | undefined>()
@@ -97,14 +97,14 @@ function closeOldest() {
   const ended: Tab[] = []
   for (const [id, sessionId] of opened) {
     const tab = getTab(id)
-    // Whoever has connected it anew may still want to read it.
+    // Somebody has connected this tab anew since, and may still want to read it.
     if (!tab || tab.sshSessionId !== sessionId) opened.delete(id)
     else if (tab.status === 'disconnected' && id !== getActiveTab()?.id) ended.push(tab)
   }
   ended.slice(0, -mostEnded).forEach(close)
 }
 
-/** No agent closes what somebody has taken over, also not once its session has ended. */
+/** Forgets a terminal that somebody has taken over, so that its tab stays open after its session has ended. */
 function handOver(sessionId: string) {
   for (const [id, its] of opened) if (its === sessionId) opened.delete(id)
 }
@@ -114,7 +114,7 @@ const tooLate = () =>
     setTimeout(() => fail(new Error('Nobody signed in to the server in time.')), longestOpening)
   })
 
-/** A tab goes on connecting while its sign-in card waits. */
+/** Waits until the tab has connected. While its sign-in card is open, its status stays "connecting". */
 async function sessionOf(tabId: string): Promise<string> {
   await until(useSessionStore, ({ getTab }) => getTab(tabId)?.status !== 'connecting')
   const tab = sessions().getTab(tabId)

@@ -98,7 +98,7 @@ export function RightsFields({
           )}
           <div role="group" aria-label="Suggested rules" className="flex flex-wrap gap-1">
             {suggested.map(rule => (
-              // One that was added stays, and so does the focus.
+              // The button of a rule stays when the rule was added, so that it keeps the focus.
               <button
                 key={rule}
                 type="button"

@@ -51,7 +51,7 @@ function Sharing({ state, target }: { state: AgentsSnapshot; target: ShareTarget
   const inherited = isSet ? undefined : grant
   const stored = share.own ?? inherited
 
-  // Until somebody changes it, the form follows what is stored.
+  // Until somebody changes the form, it shows the stored rights.
   const [draft, setDraft] = useState<Rights>()
   const rights = draft ?? rightsOf(stored ?? least)
   const [rule, setRule] = useState({ text: '', error: '' })
@@ -73,7 +73,7 @@ function Sharing({ state, target }: { state: AgentsSnapshot; target: ShareTarget
     const wanted = rights.commands === 'allowlist' && rule.text.trim() ? await addTypedRule() : rights
     if (!wanted) return
     await handleSubmit(async () => {
-      // Each save closes the agents' connections.
+      // Each save closes the agents' connections, so unchanged rights aren't saved again.
       if (!share.own || JSON.stringify(wanted) !== JSON.stringify(rightsOf(share.own)))
         await share.save(wanted)
     })
@@ -194,7 +194,7 @@ function TeamLimits({ teamId, rights }: { teamId: string | undefined; rights: Ri
   )
 }
 
-/** The nearest one decides. */
+/** The share or block that comes from a folder above. Of several such folders the nearest decides. */
 function grantAbove(state: AgentsSnapshot, { kind, id }: ShareTarget) {
   const { hosts, folders } = useHosts.getState()
   const parentId = (kind === 'host' ? hosts.get(id)?.folderId : folders.get(id)?.parentId) ?? null

@@ -22,7 +22,7 @@ export interface Share {
   stop(): Promise<void>
 }
 
-/** One that can't be read, or isn't read yet, is still there. */
+/** Whether the record was deleted. One that can't be read, or isn't read yet, is still there. */
 function isGone(id: string): boolean {
   const { status, hosts, folders, unreadable } = useHosts.getState()
   return status === 'ready' && !hosts.has(id) && !folders.has(id) && !unreadable.some(row => row.id === id)
@@ -59,7 +59,7 @@ function folderShare(state: AgentsSnapshot, folderId: string): Share {
   const grant = memberOf(state.folders, folderId)
   const label: FolderLabel = folder ? folderLabel(folder) : (grant?.label ?? { name: 'A deleted folder' })
   const set = async (given?: Rights | { blocked: true }) => {
-    // The servers that the back end finds in the folder at this moment count as confirmed.
+    // The servers that the back end knows in the folder now count as confirmed, so it gets the current tree first.
     await tellTree()
     await applyChange(
       callCommand('agents_set_folder_grant', { folderId, grant: given ? { ...given, label } : null }),

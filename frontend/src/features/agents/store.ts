@@ -21,7 +21,7 @@ export const useAgents = create(() => ({
 
 export const editShare = (sharing: ShareTarget | undefined) => useAgents.setState({ sharing })
 
-/** The time for which one account is followed. What answers after its end is dropped. */
+/** A new object for each time that an account is open. An answer that comes after that time is dropped. */
 let following: { closedQuestions: Set<string> } | undefined
 
 function show(state: AgentsSnapshot) {
@@ -31,7 +31,7 @@ function show(state: AgentsSnapshot) {
   useAgents.setState({ state: { ...state, approvals }, error: '' })
 }
 
-/** The first reading also starts the endpoint. */
+/** Reads the state from the back end. The first reading for an account also lets agents connect. */
 export const readState = paced(async () => {
   const during = following
   if (!during) return
@@ -45,7 +45,7 @@ export const readState = paced(async () => {
   }
 })
 
-/** Shows the answer of a change at once. It may have overtaken a newer reading, so another one follows. */
+/** Shows the state that a change answers. A reading can have shown a newer one meanwhile, so another follows. */
 export async function applyChange(change: Promise<AgentsSnapshot>): Promise<void> {
   const during = following
   const state = await change
@@ -53,7 +53,7 @@ export async function applyChange(change: Promise<AgentsSnapshot>): Promise<void
   readState()
 }
 
-/** It leaves at once, and no reading that was under way brings it back. */
+/** Removes a question from the screen at once. A reading that was under way doesn't bring it back. */
 export function closeQuestion(id: string) {
   following?.closedQuestions.add(id)
   const { state } = useAgents.getState()

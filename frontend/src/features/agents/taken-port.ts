@@ -5,8 +5,8 @@ import { readMark, writeMark } from '@/ui/stored-marks'
 import { openSettingsAt } from '../settings/dialog-store'
 
 /**
- * Agents send their keys to whoever listens, and another user of the computer can have taken the port while velith
- * didn't. It is told once for each port, since it may be a colleague's velith.
+ * Agents send their keys to whoever listens on velith's port, and another user of the computer can have taken it
+ * while velith didn't listen. The warning comes once for each port, as it may be a colleague's velith.
  */
 export function tellTakenPort({ enabled, port, keys, listenError }: AgentsSnapshot) {
   const mark = `agentsPortTaken.${port}`

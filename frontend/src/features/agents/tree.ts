@@ -33,7 +33,10 @@ const hasPort = ({ port }: Host) => Number.isInteger(port) && port >= 1 && port 
 
 let expected: ReadonlyMap<string, Host> = new Map()
 
-/** Until it is called again, these hosts count as they are about to be: what agents may do on them changes first. */
+/**
+ * Until the next call, these hosts count as they will be after a move: agents are held to the limits of a host's new
+ * team before the host is there.
+ */
 export function expectHosts(hosts: readonly Host[]): Promise<void> {
   expected = new Map(hosts.map(host => [host.id, host]))
   return tellTree()
@@ -54,7 +57,7 @@ function treeNow(): Required<Tree> {
   }
 }
 
-/** For the account that is open. */
+/** For the open account: the tree as it was told last, and the hosts to confirm together with the next one. */
 let told: { tree: string; placedHosts: Set<string> } | undefined
 let telling: Promise<unknown> = Promise.resolve()
 
@@ -70,7 +73,7 @@ async function tell() {
   const { state } = useAgents.getState()
   if (!sent || !state || useHosts.getState().status !== 'ready') return
   const tree = treeNow()
-  // Those that are placed from now on aren't in this tree yet.
+  // Hosts that are placed from now on aren't in this tree yet, so they wait for the next one.
   const hostIds = [...sent.placedHosts]
   sent.placedHosts.clear()
   try {
@@ -83,7 +86,7 @@ async function tell() {
     const text = JSON.stringify(tree)
     if (text !== sent.tree || !state.treeLoaded) {
       await callCommand('agents_set_tree', { tree })
-      readState() // somebody else may have led a server elsewhere
+      readState() // somebody else may have changed where a server leads
     }
     sent.tree = text
     if (sent !== told) return
@@ -100,7 +103,9 @@ async function tell() {
   if (labels.length > 0) await callCommand('agents_update_labels', { labels: Object.fromEntries(labels) })
 }
 
-/** On hosts that are leaving their team, without whose limits agents might do more at once, or anything at all. */
+/**
+ * Lowers the shares of hosts that are leaving their team to what the team's limits allow, as those end with the move.
+ */
 async function keepInEffect(hostIds: readonly string[]) {
   if (hostIds.length === 0) return
   const shares = await callCommand('agents_get_state')
@@ -131,7 +136,7 @@ function announce(hostIds: string[]) {
 const reportTelling = (failure: unknown) =>
   console.error('[Agents] Could not tell the hosts and folders:', failure)
 
-/** Gives the function that ends it. */
+/** Tells the back end of every change of hosts and folders. Gives the function that ends this. */
 export function followTree(): () => void {
   const { placedHosts } = (told = { tree: '', placedHosts: new Set<string>() })
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -153,7 +158,7 @@ export function followTree(): () => void {
           placedHosts.add(id)
       tellSoon()
     },
-    // Agents would go on listing a server by the label of its share.
+    // If the share of a deleted server stayed, agents would still see the server by the name in that share.
     removed(ids) {
       for (const hostId of ids.filter(id => memberOf(useAgents.getState().state?.hosts, id)))
         applyChange(callCommand('agents_set_host_share', { hostId, share: null })).catch(
@@ -162,12 +167,13 @@ export function followTree(): () => void {
     },
   }
   ownChangeListeners.add(listener)
-  // This window may still be reading what the other one has changed.
+  // Another window has placed these hosts, and this one may still be reading their records.
   const listening = listenEvent('hosts-placed', ({ payload }) => {
     void readInOrder(async () => listener.placed(payload))
   })
 
-  // A share goes on when the person leads its server elsewhere. Somebody else's change waits for their word.
+  // A share stays in force when this person changes where its server leads. After a change by somebody else, agents
+  // must ask for everything until this person confirms it.
   const edited = (ids: readonly string[]) => {
     const { hosts } = useHosts.getState()
     const changed = new Set(ids)

@@ -3,7 +3,7 @@ import { counted } from '@/ui/words'
 
 export type Rights = Omit<HostShare, 'label'>
 
-/** From the lowest up, as are the levels of files. */
+/** From the least right to the greatest, like the levels of files: team limits are compared by this order. */
 export const commandLevels: Record<Rights['commands'], string> = {
   ask: 'Ask every time',
   allowlist: 'Ask, except for these',
