@@ -21,7 +21,7 @@ export async function renewOfflineCopy(session: Session, data?: EncryptionData):
   await store(session, data, offlinePermit)
 }
 
-/** The same for a locked vault, which may not use the permit's own route: the permit comes with its keys. */
+/** The same for a locked vault. That may not ask for a permit alone, so the permit comes with the account's keys. */
 export async function renewLockedOfflineCopy(session: Session, options: RequestOptions): Promise<void> {
   const path = `/api/encryption/data?deviceId=${await callCommand('cache_get_device_id')}`
   const { offlinePermit, ...data } = await ask<EncryptionData & { offlinePermit: Permit }>(path, {
@@ -61,7 +61,7 @@ async function store({ user, session }: Session, encryptionData: EncryptionData,
   })
 }
 
-/** Afterwards only its password and its server open the account. */
+/** Deletes the offline copy: from then on only the password and the server open the account. */
 export async function forgetOfflineCopy(userId: string): Promise<void> {
   await callCommand('sek_clear_session', { userId })
   await callCommand('cache_delete_remembered_session', { userId })

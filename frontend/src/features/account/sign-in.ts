@@ -47,7 +47,7 @@ export async function beginFlow(exportKey: string): Promise<string> {
 }
 
 interface Options {
-  /** For a step-up, should one be needed. */
+  /** The password that was typed, in case the server wants it proved again before it takes keys. */
   password?: string
   /** What the person chose, if they were asked along with the password. */
   autoUnlock?: boolean
@@ -142,7 +142,7 @@ async function admit(userId: string): Promise<boolean> {
   throw new Error(deviceIsFull)
 }
 
-/** Works without the server too, whose session then runs out by itself. */
+/** Signs out. Without the server the device only forgets the session, which then runs out by itself. */
 export async function endSession(userId: string): Promise<void> {
   await request('/api/auth/sign-out', { method: 'POST', userId, timeout: 5000 }).catch(failure =>
     console.warn('[Auth] The server did not hear of the sign-out:', errorText(failure)),

@@ -28,7 +28,7 @@ export const userOf = ({ userId, server, displayName }: ServerAccount): User => 
   name: displayName,
 })
 
-/** The one that is open in this program. */
+/** The account that is open in this program. */
 export const useAccount = create<{ account: Account | null }>(() => ({ account: null }))
 
 /** From now on requests are for this account, or refused when it has no server. */
@@ -62,7 +62,7 @@ export const accountName = (account: Account) =>
 
 export const openUserId = () => useAccount.getState().account?.userId
 
-/** For work that only an open vault can want. */
+/** The open account's id. Fails when no vault is open. */
 export function currentUserId(): string {
   const { account } = useAccount.getState()
   if (!account) throw new Error('No vault is open')

@@ -55,7 +55,7 @@ export const isShared = (teamId: TeamId) => teamId?.startsWith(sharedBy('')) ?? 
 export const liesInVault = (teamId: TeamId, vault: string | null) =>
   (teamId && !isShared(teamId) ? teamId : null) === vault
 
-/** The records of that vault. What others share may be taken back, so nothing is built on it. */
+/** The records that belong to the vault itself, without those that others share: they can be taken back. */
 export const ownOf = <T extends { teamId?: string | null }>(records: Iterable<T>, teamId: string | null) =>
   [...records].filter(record => (record.teamId ?? null) === teamId)
 

@@ -29,7 +29,8 @@ export async function listAccounts(): Promise<Account[]> {
       console.error('[LocalAccount] Could not read the list of accounts:', failure),
     ),
   ])
-  // The setting only says what was last wished for: its file can be damaged, and a save of it can fail.
+  // The setting only says what the person last chose, so it serves only where the list can't be read: its file can be
+  // damaged, and a save of it can fail.
   const isRemembered = (userId: string) =>
     entries ? entries.some(entry => entry.userId === userId && entry.remembered) : isWishedFor(userId)
   const local = vaults.map(({ userId, displayName, hasPassword, recoveryConfirmed }) => ({
@@ -116,7 +117,7 @@ export const wrongPassword = (text: string) => (failure: unknown) => {
   throw isWrong ? new Error(text) : failure
 }
 
-/** Without it the next start doesn't find the vault. */
+/** Makes this the account that velith opens at its next start. */
 export const activate = ({ userId }: Pick<Account, 'userId'>) =>
   callCommand('cache_set_active_user_verified', { userId })
 

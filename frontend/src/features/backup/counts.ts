@@ -17,7 +17,7 @@ export const workspaceOf = (row: Origin, userId: string) => row.personalWorkspac
 export const currentWorkspaceId = (userId: string) =>
   useWorkspaceStore.getState().currentPersonalWorkspaceId ?? userId
 
-/** For a personal row. */
+/** Whether a personal row is part of a backup of that scope. */
 export function isInScope(row: Origin, scope: BackupScope, userId: string): boolean {
   if (scope === 'device') return row.source === 'device'
   return scope === 'all' || workspaceOf(row, userId) === currentWorkspaceId(userId)

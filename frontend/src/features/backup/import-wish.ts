@@ -1,4 +1,7 @@
 import { create } from 'zustand'
 
-/** Somebody has made their vault for a backup: the section of backups opens the import by itself, once. */
+/**
+ * Set when somebody has made their vault in order to restore a backup: the settings' section on backups then opens the
+ * import by itself, once.
+ */
 export const useImportWish = create(() => ({ isWanted: false }))

@@ -26,7 +26,7 @@ export async function openBackup(userId: string, path: string, password: string)
   return { ...result, userId, workspaceId, canSync: !(await keepsAllOnDevice(userId)) }
 }
 
-/** All of it or nothing. */
+/** Stores the whole backup or nothing of it. */
 export const storeImport = (opened: OpenedBackup, syncMode: SyncMode) =>
   whileWorking(() => store(opened, syncMode))
 

@@ -10,7 +10,7 @@ import { useServerStore } from '../account/server-stores'
 import type { Account } from '../account/store'
 
 export interface Passwords {
-  /** Of the backup. */
+  /** The password of the backup. */
   password: string
   /** Null for an account that has none. */
   accountPassword: string | null
@@ -75,7 +75,7 @@ export function usePasswordFields({ hasPassword }: Account, texts: Texts) {
   }
 }
 
-/** For `onOpenAutoFocus`: what stands above the passwords is mostly right as it is. */
+/** For `onOpenAutoFocus`: the focus begins in the first password, since what stands above is mostly right as it is. */
 export function focusPassword(event: Event) {
   event.preventDefault()
   ;(event.target as HTMLElement).querySelector<HTMLElement>('input[type=password]')?.focus()

@@ -7,7 +7,7 @@ import { useAccount } from '../account/store'
 
 export const day = 24 * 60 * 60 * 1000
 
-/** Of the open account, as the back end told it last. */
+/** The backup status of the open account, as the back end told it last. */
 export const useBackupStatus = create<{ status?: BackupStatus; error?: string }>(() => ({}))
 
 export const isOpen = (userId: string) => useAccount.getState().account?.userId === userId

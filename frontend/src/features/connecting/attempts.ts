@@ -113,7 +113,7 @@ export function hostOfFailure(target: Host, failure: string): Host {
 const refusal =
   /Authentication failed($|: (Password|Public key) authentication failed$|: The (server takes none of|host accepted the key))/
 
-/** A host can want a password after the key. */
+/** Whether the host has accepted the key and wants a password as well. */
 const acceptedKey = (failure: string) => failure.includes('Authentication failed: The host accepted the key')
 
 /** Whether the target or a jump host has refused the login. */

@@ -62,7 +62,7 @@ export function connectorOf(kind: SessionKind) {
       await connect(tabId, host)
     },
 
-    /** With what somebody has typed or chosen in the tab. */
+    /** Connects with what somebody has typed or chosen in the tab. */
     signIn: (tabId: string, login: Login) => connectTab(kind, tabId, login.target, login),
 
     async reconnect(tab: Tab): Promise<void> {

@@ -182,7 +182,10 @@ export async function identityFor(login: Login): Promise<string> {
   return id
 }
 
-/** Only once they have worked: what is stored is never replaced by a guess. */
+/**
+ * Stores the logins that are to be kept. Called only once they have worked: what is stored is never replaced by a
+ * guess.
+ */
 export const saveLogins = (login: Login | undefined) => allTyped(login).forEach(saveLogin)
 
 function saveLogin(login: Login) {

@@ -21,7 +21,10 @@ export class Existing {
     )
   }
 
-  /** Gives the id there of a host for the same machine and user, of the same key, or of an equal identity. */
+  /**
+   * Gives the id that the vault has for a host of the same machine and user, for the same key, or for an equal
+   * identity.
+   */
   async like(record: Stored): Promise<string | undefined> {
     const mark = this.#markOf(record)
     const others = (mark && this.#lists.get(mark)) || []

@@ -14,7 +14,7 @@ import { peopleByEmail } from '../transparency/own-keys'
 
 export interface Recipient {
   email: string
-  /** Missing while nothing tells who has that email. */
+  /** The id of the person with that email. Missing while this device doesn't know it. */
   userId?: string | undefined
 }
 

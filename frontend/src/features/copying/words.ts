@@ -43,7 +43,7 @@ export function whoLoses(team: string, to: Vault): string | undefined {
     : everybodyElse
 }
 
-/** Who will be able to read what goes there. Whoever is invited has the key already. */
+/** Who will be able to read what goes there. Invited people count, since they have the team's key already. */
 export function readersOf(vault: Vault, isOne: boolean): string {
   const them = isOne ? 'it' : 'them'
   if (!vault) return `Only you can read ${them}.`

@@ -184,8 +184,8 @@ const adding = (record: FingerprintRow, syncMode?: SyncMode) =>
 type NewKey = Omit<FingerprintEncryptInput, 'expectedUserId' | 'id'>
 
 /**
- * The statements that store those of the keys whose server has none yet in their vault. Of two for one server the
- * first counts.
+ * The statements that store keys in their vaults, for servers of which the vault has no key yet. Of two keys for one
+ * server the first counts.
  */
 export async function addingNew(keys: readonly NewKey[], syncMode?: SyncMode): Promise<Statement[]> {
   const userId = currentUserId()

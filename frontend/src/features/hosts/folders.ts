@@ -59,7 +59,7 @@ export async function favourFolder(id: string, favorite: boolean): Promise<void>
 export const canMove = (ids: readonly string[], target: string | null) =>
   target !== sharedFolder.id && !ids.some(id => liesIn(useHosts.getState().folders, target, id))
 
-/** Hosts and folders alike, all or none. */
+/** Moves hosts and folders into a folder: all of them or none. */
 export async function moveRecords(ids: readonly string[], target: string | null): Promise<void> {
   if (!canMove(ids, target)) throw new Error("A folder can't move into itself.")
   const { folders } = useHosts.getState()
@@ -78,7 +78,10 @@ export async function moveRecords(ids: readonly string[], target: string | null)
   tellOwnChange('placed', ids)
 }
 
-/** Hosts, folders and what can't be read, all or none. What lies in a folder moves up to the next one that stays. */
+/**
+ * Deletes hosts, folders and what can't be read: all of them or none. What lies in a folder moves up to the next one
+ * that stays.
+ */
 export async function removeRecords(ids: readonly string[]): Promise<void> {
   const { hosts, folders, unreadable } = useHosts.getState()
   const gone = new Set(ids)

@@ -20,7 +20,10 @@ const hostItem = (host: Host): Item => ({ kind: 'host', key: host.id, host })
 export const itemsFound = ({ hosts, folders }: Records, text: string) =>
   searchHosts(hosts, folders, text).map(hostItem)
 
-/** Folders first. What has lost its parent stands at the top level, and what can't be read at its end. */
+/**
+ * The rows of a folder, or of the top level: folders first. What has lost its folder is at the top level, and what
+ * can't be read at its end.
+ */
 export function itemsIn({ hosts, folders, unreadable }: Records, folderId: string | null): Item[] {
   const isHere = (parent: string | null) => (parent && folders.has(parent) ? parent : null) === folderId
   const counts = new Map<string, number>()

@@ -21,7 +21,7 @@ export const useDragged = create<Dragged>(() => ({ ids: [], isPlaceable: false }
 export const setDragged = (ids: readonly string[], isPlaceable = false) =>
   useDragged.setState({ ids, isPlaceable })
 
-/** For whatever stands for a folder: hosts and folders can be dropped on it. */
+/** Lets hosts and folders be dropped on whatever stands for this folder. */
 export const useFolderTarget = (folderId: string | null) =>
   useDropTarget(
     () => {

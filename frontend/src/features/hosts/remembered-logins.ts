@@ -22,7 +22,7 @@ interface Row {
   identityId: string
   /** Missing in rows of older versions. */
   addressHash: string | null
-  /** It was chosen although the host had a login: that one had been refused. */
+  /** 1 when the login was chosen although the host's record has one, since the host had refused that. */
   beforeStored: number
 }
 
@@ -65,7 +65,7 @@ export async function rememberedLogin(host: Host): Promise<string | undefined> {
   return row.identityId
 }
 
-/** The same for all hosts, by their ids. */
+/** The remembered logins of all hosts, by the hosts' ids. */
 export async function rememberedLogins(): Promise<Map<string, string>> {
   const { hosts } = useHosts.getState()
   const rows = await query<Row>(`SELECT * FROM ${overridesTable} WHERE "cacheOwnerUserId" = ?1`, [

@@ -17,7 +17,7 @@ import type { Host, SignIn } from './types'
 
 /** What each part of the host dialog works with. */
 export interface DraftProps {
-  /** As it is stored, unless it is new. */
+  /** The host as it is stored. Undefined for a new one. */
   host: Host | undefined
   draft: Draft
   change: (part: Partial<Draft>) => void

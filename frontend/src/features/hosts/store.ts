@@ -86,7 +86,7 @@ const byId = <T extends { id: string }>(records: T[]) => new Map(records.map(rec
 
 const openHosts = (rows: SealedRow[]) => openEach({ kind: 'host' as const }, rows, openHost)
 
-/** All at once. That fails as a whole when one of them can't be read, and then each has its own try. */
+/** Opens all folders at once. If that fails, since one of them can't be read, each is opened by itself. */
 async function openFolders(rows: SealedRow[]) {
   const known = byId(
     await callCommand('folder_decrypt_batch', { encryptedEntries: rows.map(envelope) }).catch(() => []),
@@ -240,7 +240,7 @@ async function storeChanges(hostId: string, changes: Partial<HostPayload>): Prom
       keepWrap: { encryptedCek: row.encryptedCek, cekNonce: row.cekNonce },
     })
     const { metadata } = await callCommand('host_get_data', { hostId, includePassword: false })
-    // What was remembered for the old address, user or login is nothing for the new one.
+    // A login that was remembered for the old address, user or login must not go to the new one.
     const isOtherLogin = metadata.loginDigest !== knownHost(hostId).loginDigest
     await batch([
       resealing(hostTable, hostId, sealed),

@@ -10,7 +10,7 @@ const readForward = record<Omit<PortForward, 'name'>, { name: string }>(
   { name: text },
 )
 
-/** The fields of thousands would keep the window busy. */
+/** A record can hold thousands of forwards, and the fields for them would keep the window busy. */
 const mostForwards = 200
 
 /** The forwards of a host's record, which the back end passes on as they were written. */

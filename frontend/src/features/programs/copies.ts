@@ -35,7 +35,7 @@ export interface Copy extends ActiveWatcher {
   link?: string
 }
 
-/** By the ids of their watchers. */
+/** The copies by the ids of their watchers. */
 export const useCopies = create<{ copies: Readonly<Record<string, Copy>> }>(() => ({ copies: {} }))
 
 const allCopies = () => Object.values(useCopies.getState().copies)
@@ -109,7 +109,10 @@ export function send(watchId: string) {
   else if (getCopy(watchId)) uploads.set(watchId, sendUntilCurrent(watchId))
 }
 
-/** A lost session comes back first, and whatever isn't on the server goes up with that. */
+/**
+ * Uploads a copy again. A lost session is connected again first, and everything of it that isn't on the server goes up
+ * then.
+ */
 export function retry(watchId: string) {
   const { via = '' } = getCopy(watchId) ?? {}
   if (getSession(via)?.isLost) bringBack(via).catch(reportFailure('Could not reconnect'))
@@ -192,7 +195,7 @@ export async function savesUnderWay(sessionId?: string) {
     await Promise.race([Promise.all(underWay), new Promise(resolve => setTimeout(resolve, 10_000))])
 }
 
-/** For a file tab that closes. */
+/** Ends the session's copies when its file tab closes. */
 export async function stopCopiesVia(sessionId: string) {
   await savesUnderWay(sessionId)
   const copies = copiesVia(sessionId)
@@ -200,7 +203,7 @@ export async function stopCopiesVia(sessionId: string) {
     forget(copy)
     if (isUnsent(copy)) tellWhereItStays(copy)
   }
-  // An editor's tab can keep the session open, but nobody would upload any more.
+  // An editor's tab can keep the session open, but nobody would upload any more, so the watchers end.
   await Promise.allSettled(copies.map(({ watchId }) => callCommand('sftp_stop_file_watcher', { watchId })))
 }
 
@@ -294,7 +297,7 @@ function init() {
   ]))
 }
 
-// The back end removes the copies by itself.
+// The back end removes the files itself when the account closes.
 useAccount.subscribe(({ account }, before) => {
   if (account?.userId !== before.account?.userId) useCopies.setState({ copies: {} })
 })

@@ -3,16 +3,18 @@ import type { JobStatusPayload } from '@/bridge/commands.gen'
 
 import { isFinished } from '../transfers/types'
 
-/** Puts a copy over its file on the server, past the transfer panel. Fails with the reason. */
+/**
+ * Writes a local copy over its file on the server, without showing that in the transfer panel. Fails with the reason.
+ */
 export async function uploadCopy(place: { sessionId: string; localPath: string; remotePath: string }) {
   const jobId = await callCommand('sftp_enqueue_upload', { ...place, conflictPolicy: 'overwrite' })
   const end = await endOf(place.sessionId, jobId)
-  // Somebody has cleared the finished jobs just then, and nobody knows how it went.
+  // The list of finished jobs was cleared just then, so nobody knows how this one went: it runs again.
   if (!end) return uploadCopy(place)
   if (end.status !== 'completed') throw new Error(end.errorMessage ?? 'The upload was cancelled.')
 }
 
-/** Nothing for a job that the back end no longer lists. */
+/** How the job has ended. Undefined if the back end no longer lists it. */
 async function endOf(sessionId: string, jobId: string): Promise<JobStatusPayload | undefined> {
   let tell: (end: JobStatusPayload) => void
   const heard = new Promise<JobStatusPayload>(resolve => (tell = resolve))

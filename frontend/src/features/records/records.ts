@@ -125,7 +125,7 @@ export async function findAll(table: RecordTable, ids: readonly string[]): Promi
   return query<SealedRow>(owned, [currentUserId(), ...wanted])
 }
 
-/** All of them or none. */
+/** Runs all of the statements or none. */
 export const batch = (statements: Statement[]) => withRecords(() => runBatch(statements))
 
 /** An edit of a copy that still waits for the server is queued with the id of the copy's original, too. */

@@ -39,7 +39,7 @@ export interface Entry extends Origin {
   createdAt: number
   hasCertificate?: boolean
   certValidBefore?: number
-  /** Of an identity. */
+  /** The key of an identity. */
   sshKeyId?: string
   tags?: string[]
 }
@@ -165,7 +165,10 @@ async function open(entryType: EntryType, row: SealedRow): Promise<Entry> {
   return entry
 }
 
-/** What an entry holds. A sync round that brings a change of it closes it for a moment, so it is opened then. */
+/**
+ * What an entry holds. A sync round that changes an entry closes it for a moment. If that is why it can't be read, it
+ * is opened again.
+ */
 export async function readEntry(entryId: string, includeSensitive: boolean) {
   const read = () => callCommand('vm_get_entry_data', { entryId, includeSensitive })
   return read().catch(async failure => {
@@ -241,7 +244,7 @@ export const updateEntry = (
   inTurn(entryId, async () => {
     const row = await find(tables[entryType], entryId)
     const changed = await amend(tables[entryType], row, changes, rotateCek).catch(async failure => {
-      // The back end has unloaded the entry before it looked at the change.
+      // The back end unloads the entry before it looks at the change, so a refused one has to be opened again.
       await open(entryType, row).catch(() => {})
       throw failure
     })

@@ -8,7 +8,7 @@ export const isWorking = () => useRunning.getState() > 0
 
 export const useIsWorking = () => useRunning(running => running > 0)
 
-/** Not for work that waits for a folder: a drive that has gone would hold up the update for ever. */
+/** Not for work that waits for a folder: a drive that has gone would keep velith from ever restarting for an update. */
 export async function whileWorking<T>(work: () => Promise<T>): Promise<T> {
   useRunning.setState(running => running + 1)
   try {

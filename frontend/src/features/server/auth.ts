@@ -101,7 +101,7 @@ export const sendCode = (email: string, type: 'email-verification' | 'forget-pas
 
 export async function verifyEmail(email: string, otp: string): Promise<User> {
   const verified = await post<{ user: User }>('auth/email-otp/verify-email', { email, otp })
-    // No other code would come for an email that is verified by now.
+    // If the server has taken the code, the email is verified, and it would send no other one.
     .catch(orUnanswered('may have taken the code. If it is refused now, begin again with your password.'))
     .catch(wrongCode)
   return verified.user

@@ -52,7 +52,7 @@ export const useServerCompatibilityStore = create<Compatibility>((set, get) => (
 
 export const liftGate = () => useServerCompatibilityStore.setState({ status: 'unknown', verdict: undefined })
 
-/** For another server than the one that was checked. */
+/** Forgets what was found out about the last server, and checks the one that is chosen now. */
 export function checkAnew(): Promise<void> {
   liftGate()
   return useServerCompatibilityStore.getState().check()

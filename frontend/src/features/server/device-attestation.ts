@@ -8,7 +8,7 @@ const longestWait = 15_000
 
 interface Outcome {
   pending: Promise<void>
-  /** Without it the outcome holds for the rest of the run. */
+  /** Until when the outcome holds. Without a time it holds until velith ends. */
   until?: number
 }
 

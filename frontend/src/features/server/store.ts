@@ -40,5 +40,8 @@ export function watchAccount(operation: string): () => void {
   }
 }
 
-/** For whoever has heard it from `getSession`. The window then closes the account and shows the sign-in page. */
+/**
+ * To be called when `getSession` says that the session has ended. The window then closes the account and shows the
+ * sign-in page.
+ */
 export const reportSessionEnded = () => useServerStore.setState({ hasSessionEnded: true })

@@ -15,7 +15,7 @@ export const sharedTables = {
 export const nameOf = (id: string) =>
   useHosts.getState().hosts.get(id)?.name ?? useVault.getState().entries.get(id)?.label
 
-/** Seals it under a new content key, which those who had the old one don't know. */
+/** Seals the entry under a new content key, which people who had the old one don't know. */
 export const renewKey = (type: SharedType, id: string) =>
   type === 'host' ? renewHostKey(id) : renewEntryKey(type, id)
 

@@ -108,7 +108,7 @@ export async function rekey(run: SyncRun, sent: Sent) {
   await deleteMetadata(rekeyNote(run, sent.entryId))
 }
 
-/** Gives the entry's next list. */
+/** Seals the entry's key for a person who has accepted. Gives the entry's next list. */
 export async function seal(run: SyncRun, sent: Sent, { id, email }: Sent['shares'][number]) {
   const person = await recipientOf(run, id)
   const sealed = await callCommand('share_seal_for_recipient', {

@@ -156,7 +156,7 @@ let current: Shares | undefined
 export const startShares = (...given: ConstructorParameters<typeof Shares>) =>
   (current = new Shares(...given))
 
-/** For the screens of the account that is open. */
+/** The shares of the open account, for its screens. */
 export function currentShares(): Shares {
   if (!current) throw new Error('This account has no server')
   return current

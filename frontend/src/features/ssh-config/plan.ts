@@ -70,8 +70,8 @@ function setting({ options }: ScannedHost, key: string) {
 }
 
 /**
- * The elements of its ProxyJump. A file can give thousands of them to thousands of hosts; those that are left out lie
- * beyond the longest route, so that connecting is refused all the same.
+ * The elements of the host's ProxyJump. A file can give thousands of them to thousands of hosts; those that are left
+ * out lie beyond the longest route, so that connecting is refused all the same.
  */
 function jumpNames(host: ScannedHost): string[] {
   const tokens = { '%%': '%', '%h': host.hostname, '%n': host.alias, '%p': host.port, '%r': host.user ?? '' }
@@ -79,7 +79,7 @@ function jumpNames(host: ScannedHost): string[] {
   return expanded?.split(',', longestRoute + 1) ?? []
 }
 
-/** Sorts its options into forwards and what stays behind. */
+/** Sorts the host's options into forwards and what stays behind. */
 function sortOptions(host: ScannedHost) {
   const hasGatewayPorts = /^(yes|true)$/i.test(setting(host, 'gatewayports') ?? '')
   const forwards: Forward[] = []

@@ -65,12 +65,12 @@ export function stopSync() {
   for (const id of Object.values(notices)) toast.dismiss(id)
 }
 
-/** Ends when the rounds have come to rest. */
+/** Syncs at once. Ends when no round is left to run. */
 export async function syncNow(): Promise<void> {
   if (engine) await Promise.all([recount(engine.run), engine.rounds.wish()])
 }
 
-/** For the screens of the account that is being synced. */
+/** The run of the account that is being synced, for its screens. */
 export function currentRun(): SyncRun {
   if (!engine) throw new Error('This account is not being synced')
   return engine.run

@@ -52,7 +52,7 @@ export const arriving = (run: SyncRun, { id, entityId }: Queued, stamp: number |
   ),
 ]
 
-/** No change of the entry waits any more. */
+/** Deletes all changes of the entry that wait for the server. */
 export const emptyingQueue = (run: SyncRun, entityId: string) => [
   statement(`DELETE FROM sync_queue WHERE ${ofEntry}`, run.userId, entityId),
   statement(`DELETE FROM sync_quarantine WHERE ${ofEntry} AND ${isWaiting}`, run.userId, entityId),
@@ -184,7 +184,7 @@ export async function tellOfUntakenMoves(run: SyncRun): Promise<boolean> {
     const { teamId }: SealedRow = JSON.parse(former.payload)
     const target: Target = JSON.parse(former.recoveryAction!)
     const row = present.get(former.entityId)
-    // The answer to a move that the server has taken may have been lost.
+    // The server may have taken the move and its answer been lost: then there is nothing to tell.
     if (row?.teamId !== target.teamId) {
       const outcome = JSON.stringify([target.vault, former.lastError])
       untaken.set(outcome, [...(untaken.get(outcome) ?? []), former])

@@ -13,12 +13,12 @@ import { ask, failureOf, readSnapshot, type ServerRecord, type Snapshot } from '
 
 const longestPull = 600_000
 
-/** Nothing when the server has nothing new. */
+/** Fetches the server's snapshot, or gives nothing when the server has nothing new. */
 export async function pull(run: SyncRun): Promise<Snapshot | undefined> {
   const { cursor, pullTimeout: timeout } = run
   const path = `/api/sync${cursor === undefined ? '' : `?cursor=${cursor}`}`
   const answer = await ask(run.userId, path, { timeout }).catch(failure => {
-    // On a slow line a large vault takes its time, and no try would ever get it.
+    // On a slow line a large vault takes its time, and with the same limit no try would ever get it.
     if (failure instanceof UnreachableError && failure.timedOut)
       run.pullTimeout = Math.min(2 * timeout, longestPull)
     throw failure
@@ -46,7 +46,7 @@ export async function apply(run: SyncRun, snapshot: Snapshot, rows: Rows): Promi
 
   for (const table of recordTables) {
     const { list } = kinds[table]
-    // Only a verified team's records are taken. One that was refused keeps the rows that it had.
+    // Only a verified team's records are taken. A team that was refused keeps the rows that it had.
     snapshot[list] = snapshot[list].filter(
       ({ teamId }) => !teamId || (teamOf(teamId) && !teamOf(teamId)!.refusal),
     )
@@ -93,7 +93,7 @@ export async function apply(run: SyncRun, snapshot: Snapshot, rows: Rows): Promi
       keepLocalIds: [...kept].sort(),
     },
   }).catch(async failure => {
-    // The rows are still there, so their copies would only alarm.
+    // The snapshot wasn't applied, so the rows are still there, and copies of them would only alarm.
     const justParked = `"cacheOwnerUserId" = ?1 AND "reason" = 'server_behind' AND "quarantinedAt" = ?2`
     await run.write([statement(`DELETE FROM sync_quarantine WHERE ${justParked}`, userId, now)])
     throw failure
@@ -108,7 +108,7 @@ const isWanted = (table: RecordTable, { teamId, userId, hostnameHash }: ServerRe
   Boolean(teamId || userId === owner) &&
   (table !== 'cache_encrypted_fingerprint' || /^[0-9a-f]{64}$/.test(hostnameHash ?? ''))
 
-/** Whether the server's record is this row or a later version of it, which opens. */
+/** Whether the server's record is this row, or a later version of it that can be opened. */
 async function follows(table: RecordTable, record: ServerRecord, row: SealedRow): Promise<boolean> {
   if ((record.syncedAt ?? 0) < row.syncedAt!) return false
   if (JSON.stringify(pickSealed(record)) === JSON.stringify(pickSealed(row))) return true

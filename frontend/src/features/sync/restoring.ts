@@ -21,7 +21,7 @@ export const restoringElsewhere = (table: RecordTable, copy: Envelope, present: 
 const storing = (table: RecordTable, present: SealedRow, sealed: Envelope) =>
   resealing(table, present.id, sealed, { cekVersion: present.cekVersion + 1 })
 
-/** Keys and identities are secrets themselves: who has moved one there has shared it. */
+/** Keys and identities go whole into a team that has them now: whoever moved one there has shared its secrets. */
 async function restoringEntry(table: RecordTable, copy: Envelope, present: SealedRow): Promise<Statement[]> {
   const sealed = { ...present, ...(await resealedFor(present.teamId, table, copy)) }
   if (table !== 'cache_encrypted_identity') return [storing(table, present, sealed)]

@@ -34,7 +34,7 @@ export class Rounds {
 
   constructor(
     private readonly run: SyncRun,
-    /** The server answers again. */
+    /** Called when the server answers again. */
     private readonly onRecovery: () => void,
   ) {
     run.atEnd(() => clearTimeout(this.#retry))

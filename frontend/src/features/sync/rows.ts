@@ -40,7 +40,8 @@ function differenceOf(before: SealedRow[], after: SealedRow[], unreadable: Reado
   for (const row of after) {
     const was = earlier.get(row.id)
     earlier.delete(row.id)
-    // A new key of the team changes how all of its records are wrapped. Only what couldn't be read is opened for that.
+    // A new key of the team changes how all of its records are wrapped. Of those only the ones that couldn't be read
+    // are opened again.
     if (
       was?.encryptedPayload !== row.encryptedPayload ||
       (unreadable.has(row.id) && sealedText(was) !== sealedText(row))

@@ -6,11 +6,11 @@ import { runBatch, type Statement } from '../records/records'
 import { ServerError } from '../server/request'
 import { ask, type ServerRecord } from './wire'
 
-/** What the features that stand on sync add to a round. */
+/** What features that build on the sync add to a round. */
 interface Extensions {
   /** Ends with the run's `teamsStamp` set. */
   loadTeams(): Promise<void>
-  /** Hears the settings record, and gives the members that are to change in it. */
+  /** Gets the content of the settings record, and gives the members that are to change in it. */
   exchange(content: object): Promise<object>
 }
 
@@ -28,7 +28,7 @@ export class SyncRun {
   hasOldTeamKey = false
   /** The record of the settings in the last snapshot; nothing before the first. */
   settings: ServerRecord | null | undefined
-  /** The entries whose delete lost, until a snapshot has brought them back. */
+  /** The entries whose delete the server refused, until a snapshot has brought them back. */
   readonly lostDeletes = new Map<string, RecordTable>()
 
   constructor(

@@ -30,7 +30,9 @@ const oldestOfEachEntry = (userId: string) =>
 
 const sentFirst: EntityType[] = ['vault_key', 'identity', 'folder', 'host']
 
-/** What others stand on goes first. Else a line that is cut leaves colleagues with a host whose key they lack. */
+/**
+ * What other entries need goes first. Else colleagues could get a host without its key when the connection breaks off.
+ */
 function nextToSend(waiting: Queued[]): Queued[] {
   const putsOf = (type: EntityType) =>
     waiting.filter(({ operation, entityType }) => operation === 'put' && entityType === type)
@@ -148,7 +150,9 @@ const boundToTeamKey = (run: SyncRun, queueId: number, teamId: string) =>
 const isDecidedAgainst = (answer: Answer) =>
   isConflict(answer) || answer.status === 413 || (!answer.ok && answer.body?.code === 'REFUSED')
 
-/** What the answer means for the cache; nothing when it decides nothing. */
+/**
+ * What the server's answer changes in the cache. Undefined when it decides nothing, and the change stays in the queue.
+ */
 async function settle(run: SyncRun, queued: Queued, answer: Answer): Promise<Statement[] | undefined> {
   const table = tableOf(queued.entityType)
   const forEntry = (sql: string, ...more: Statement['params']) =>
@@ -193,7 +197,7 @@ async function settle(run: SyncRun, queued: Queued, answer: Answer): Promise<Sta
         Date.now(),
       ),
       ...emptyingQueue(run, queued.entityId),
-      stampRow(0), // no longer protected, so the pull replaces it
+      stampRow(0), // with this stamp the next pull replaces the row
     ]
   }
   if (isDecidedAgainst(answer))

@@ -4,7 +4,7 @@ import { counted } from '@/ui/words'
 
 import type { SyncStatus } from './status'
 
-/** The first state that holds. */
+/** What the sync's sign shows: the first of these states that holds. */
 export function stateOf({ kept, unreadable, failure, isSyncing, mode, pending }: SyncStatus) {
   const waiting = pending > 0 ? `${counted(pending, 'change waits', 'changes wait')} for the server.` : ''
   if (kept > 0)
@@ -13,7 +13,7 @@ export function stateOf({ kept, unreadable, failure, isSyncing, mode, pending }:
       icon: CloudAlert,
       detail: `${counted(kept, 'copy was', 'copies were')} kept aside.`,
     }
-  // Such as on a full disk. The server has no part in it.
+  // The cache could not be written, as on a full disk. The server has no part in it.
   if (failure.startsWith('Cache operation failed.'))
     return { name: 'Sync needs attention', icon: CloudAlert, detail: "This device can't store what changes." }
   if (failure)

@@ -1,6 +1,6 @@
 import { AccountChangedError } from '@/bridge'
 
-/** Work on something that a server keeps, one piece at a time, and reading it anew after each. */
+/** Does work on something that a server keeps, one piece at a time, and reads it anew after each. */
 export class Turns {
   #last: Promise<unknown> = Promise.resolve()
   #waiting: Promise<void> | undefined
@@ -19,7 +19,7 @@ export class Turns {
     )
   }
 
-  /** All who ask while a reading waits for its turn get that one. */
+  /** Reads anew. All who ask while such a reading waits for its turn share it. */
   refresh(): Promise<void> {
     return (this.#waiting ??= this.#take(() => {
       this.#waiting = undefined

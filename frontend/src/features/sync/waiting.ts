@@ -19,7 +19,7 @@ export interface Former {
   entityId: string
   payload: string
   quarantinedAt: number
-  /** The move is the first change with a higher number. */
+  /** The last number in the queue before the move. The move is the entry's first change with a higher one. */
   originalQueueId: number
   lastError: string | null
   /** Once the move has failed: its `Target` as JSON. */

@@ -13,10 +13,10 @@ export type ServerRecord = Commands['cache_apply_full_sync_snapshot']['args']['s
 export type Snapshot = Record<(typeof kinds)[RecordTable]['list'], ServerRecord[]> & {
   cursor: number
   deletedIds: string[]
-  /** Nothing when it can't be read. */
+  /** Null when the server has none, and undefined when its record can't be read. */
   settings: ServerRecord | null | undefined
   teamsStamp?: number
-  /** The ids of the entries that can't be read. One that has none is there as an empty text. */
+  /** The ids of the entries that can't be read. An entry without an id is in it as an empty text. */
   unreadable: string[]
 }
 
@@ -122,7 +122,7 @@ export async function putRecord(
 export const deleteRecord = (userId: string, route: string, record: ServerRecord) =>
   ask(userId, `${pathOf(route, record)}?syncedAt=${record.syncedAt ?? 0}`, { method: 'DELETE' })
 
-/** The stamp of a write that was accepted. */
+/** The stamp that the server gave a write. Undefined when it didn't accept the write. */
 export const stampOf = ({ ok, body }: Answer): number | undefined =>
   ok && Number.isSafeInteger(body?.syncedAt) && body.syncedAt > 0 ? body.syncedAt : undefined
 

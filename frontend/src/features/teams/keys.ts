@@ -6,7 +6,7 @@ import { recordTables } from '../records/kinds'
 import type { SyncRun } from '../sync/run'
 import { storingTeam, type StoredTeam } from './cache'
 
-/** Verifies the chain, and gives the team's name. A failure loads nothing. Nothing is pinned yet. */
+/** Loads a team's key if its chain can be verified, and gives the team's name. It pins nothing yet. */
 export async function openTeam({
   id: teamId,
   role,
@@ -76,7 +76,7 @@ async function rewrapping(run: SyncRun, { id: teamId, role }: StoredTeam): Promi
 async function rewrappingAll({ userId }: SyncRun, teamId: string): Promise<Statement[]> {
   const changesOf = async (record: Wrapped): Promise<Record<string, string> | undefined> => {
     const old = { teamId, expectedUserId: userId, ...pickSealed(record) }
-    // One that no key opens is left as it is.
+    // A record that no key opens is left as it is.
     const { encryptedCek, cekNonce } = (await callCommand('tm_bind_team_write', old).catch(() => {})) ?? {}
     if (!encryptedCek || !cekNonce) return undefined
     const wrap = { encryptedCek, cekNonce }

@@ -75,7 +75,10 @@ async function safetyNumber({ userId }: SyncRun, member: Member, fault?: string)
   }
 }
 
-/** A number over other keys than the team's chain holds would vouch for somebody else. */
+/**
+ * A safety number is refused if it is of other keys than the team's chain has for the person: it would vouch for
+ * somebody else.
+ */
 function judged(number: SafetyNumber, chain: KeyChain): SafetyNumber {
   const listed = headOf(chain).members.find(({ userId }) => userId === number.userId)
   if (number.state !== 'ready' || number.status === 'changed') return number
@@ -84,7 +87,7 @@ function judged(number: SafetyNumber, chain: KeyChain): SafetyNumber {
   return { state: 'refused', userId: number.userId, reason }
 }
 
-/** With the names that the server gave them last. */
+/** The members when the server can't be asked, with the names that it gave them last. */
 export const membersOffline = async ({ userId }: SyncRun, teamId: string, chain: KeyChain) =>
   membersIn(chain, JSON.parse((await readMetadata(namesKey(userId, teamId))) ?? '[]'))
 

@@ -22,7 +22,7 @@ export interface DirectoryWork {
 export const useTeamDetails = create(() => ({
   /** The key chain that was verified last, by the team's id. */
   chains: {} as Readonly<Record<string, KeyChain>>,
-  /** Why the last try at a new key failed, by the team's id. */
+  /** Why the team's key could not be replaced at the last try, by the team's id. */
   rotationFailures: {} as Readonly<Record<string, string | undefined>>,
   invitations: [] as readonly Invitation[],
   /**

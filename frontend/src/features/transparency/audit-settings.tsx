@@ -22,7 +22,7 @@ export default function AuditSettings() {
   const { saving, error, handleSubmit } = useDialogState({ isOpen: true })
   const status = useRef<HTMLDivElement>(null)
   const hasWarnings = warningsOf(audits).length > 0
-  // Whoever comes for the warning finds it, also in a small window.
+  // Somebody who comes for the warning sees it at once, also in a small window.
   useEffect(() => {
     if (hasWarnings) status.current?.scrollIntoView({ block: 'center' })
   }, [hasWarnings])

@@ -68,14 +68,15 @@ export function prepareKeys(run: SyncRun): Promise<OwnKey> {
 }
 
 async function pinLog(run: SyncRun) {
-  // The program knows its cloud's log.
+  // The log of velith Cloud is built into the program.
   if (currentServer()?.mode === 'cloud') return
   const { userId } = run
   let announced
   try {
     announced = (await run.ask<{ keyTransparency?: unknown }>('/api/health')).keyTransparency
   } catch (failure) {
-    // A server that keeps silent about its log would pass for one without.
+    // Without an answer a pinned log stays. If none is pinned yet, this fails: a server that keeps silent about its log
+    // would pass for one without.
     if (await callCommand('km_kt_log_pinned', { userId })) return
     throw failure
   }

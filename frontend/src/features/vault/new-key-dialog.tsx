@@ -38,7 +38,7 @@ export function NewKeyDialog({
 }: {
   /** The file whose drop on the window has opened the dialog. */
   dropped?: { path: string } | undefined
-  /** For a form that can use just one of the two kinds. */
+  /** Offers just this kind of key, for a form that can't use the other. */
   only?: 'ssh-key' | 'security-key'
   onAdded: (entry: Entry) => void
   onClose: () => void
@@ -82,7 +82,7 @@ export function NewKeyDialog({
     onAdded(await createEntry('ssh-key', { ...key, label: name }))
   }
 
-  // Both ways begin alike, and React keeps these fields and their focus when the source changes.
+  // Both dialogs below begin with the same fields, so React keeps those and their focus when the source changes.
   const frame = {
     open: true,
     title: only === 'security-key' ? 'New security key' : 'New key',
