@@ -23,7 +23,7 @@ export default function BufferView({
     onFindClosed()
     view.focus()
   }
-  // The dialog around a local file stays while Escape closes the bar.
+  // With this attribute, Escape closes the find bar and not the dialog around a local file.
   useEffect(() => void view.contentDOM.toggleAttribute('data-takes-escape', !!finding), [view, finding])
 
   const press = (event: KeyboardEvent) => {

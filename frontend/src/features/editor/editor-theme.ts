@@ -54,5 +54,5 @@ const syntax = HighlightStyle.define([
   { tag: tags.emphasis, fontStyle: 'italic' },
 ])
 
-/** Tokens alone, so a change of the theme needs nothing of the editor. */
+/** The look and the colours name CSS variables only, so the editor needs no update when the theme changes. */
 export const editorTheme = [surfaces, syntaxHighlighting(syntax)]

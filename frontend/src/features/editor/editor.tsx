@@ -31,7 +31,7 @@ export function Editor({
   file: EditorFile
   title: ReactNode
   closeButton?: ReactNode
-  /** What remains for a file that can't be edited. */
+  /** Offered when the file can't be edited. */
   onDownload?: () => void
   onOpenWith?: () => void
   /** While the file is out of reach: the button that leads to it again. */
@@ -43,7 +43,7 @@ export function Editor({
   const reason = failure && [reasonOf(failure.text), advice].filter(Boolean).join('. ')
   const [finding, setFinding] = useState<FindRequest>()
 
-  // A band that goes takes its button along, and the focus with it.
+  // When a band above the text goes, its button may have had the focus: the text gets it then.
   useEffect(() => {
     if (isFocusLost()) buffer?.view.focus()
   }, [failure, file.isBehind])

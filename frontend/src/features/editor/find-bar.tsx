@@ -15,7 +15,7 @@ import { useEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react'
 import { Button, IconButton } from '@/ui/button'
 import { TextInput } from '@/ui/field'
 
-/** A new one for each press of the keys, so that a bar that is open takes the focus again. */
+/** A new object each time that somebody asks to find, so that a bar that is open takes the focus again. */
 export interface FindRequest {
   text: string
 }

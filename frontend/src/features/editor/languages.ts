@@ -32,7 +32,7 @@ function boundLines(language: StreamLanguage<unknown>) {
   }
 }
 
-/** With a whole paragraph of Markdown it grows with the square. */
+/** The time to colour Markdown grows with the square of a paragraph's length, so longer files stay without colours. */
 const longestMarkdown = 100_000
 
 export const canHaveColours = (path: string, length: number) =>

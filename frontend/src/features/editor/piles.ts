@@ -4,7 +4,7 @@ import { beyondPile } from '@/ui/shown-text'
 
 const matcher = new MatchDecorator({ regexp: beyondPile, decoration: Decoration.replace({}) })
 
-/** Leaves out of the view, but not of the text, what is stacked on a letter without end. */
+/** Hides the marks that are piled on one letter beyond any use. The text keeps them. */
 export const withoutPiles = ViewPlugin.fromClass(
   class {
     decorations

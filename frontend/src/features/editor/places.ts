@@ -31,7 +31,7 @@ export async function changeSince(stamp: Stamp, place: Place): Promise<'changed'
   const now = await stampOf(place)
   if (now === stamp) return undefined
   if (now !== null) return 'changed'
-  // A lost connection answers null as well. Then the folder is missing too, and the write names the reason.
+  // With a lost connection the stamp is null as well. The folder's is too then, and the write fails with the reason.
   return (await stampOf({ ...place, path: parentOf(place.path) })) === null ? undefined : 'gone'
 }
 

@@ -19,11 +19,11 @@ export const editorWindowId = () =>
         id !== null && id !== sessions().currentWindowId && windowType === 'file-editor' && tabIds.length > 0,
     )?.id
 
-/** No window could be built for these: they stay, instead of going to and fro. */
+/** The editor tabs for which no window could be opened: they stay here, and aren't tried again. */
 const stuck = new Set<string>()
 let isSeparating = false
 
-/** Answers how to stop. */
+/** Keeps editors out of this window while it has terminals or files. Gives the function that ends this. */
 export function keepEditorsApart(): () => void {
   const stops = [useSessionStore.subscribe(check), useSettingsStore.subscribe(check)]
   check()
@@ -59,7 +59,7 @@ async function separate(editors: Tab[]) {
   } else {
     await withNewWindow('file-editor', moved, openEditorWindow)
   }
-  // Or it would go on taking editors that are dropped on it.
+  // With any other type, this window would go on taking editors that are dropped on it.
   if (sessions().getCurrentWindow()?.windowType !== 'connection') await sessions().setWindowType('connection')
 }
 

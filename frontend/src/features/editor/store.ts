@@ -23,7 +23,7 @@ export interface EditorFile extends Place {
   isDirty: boolean
   busy?: 'loading' | 'saving'
   failure?: { of: 'loading' | 'saving'; text: string }
-  /** What a save found on the server; it waits for an answer. */
+  /** What has happened to the file on the server, as a save found: the save waits for the person's answer. */
   question?: 'changed' | 'gone'
   /** Another editor has saved the file while this one held changes. */
   isBehind?: boolean
@@ -34,7 +34,7 @@ export const useFileEditorStore = create<{ files: Readonly<Record<string, Editor
   files: {},
 }))
 
-/** In place of a tab's id: a local file opens in a dialog, as a tab could leave for a window that may not write it. */
+/** The id of a local file, which opens in a dialog: a tab could be moved to a window that may not write the file. */
 export const localFileId = 'local'
 
 const sessions = () => useSessionStore.getState()
@@ -80,10 +80,10 @@ async function showTab(sessionId: string, remotePath: string) {
     }))
   const window = sessions().getWindowOf(tab.id)
   const isHere = window?.id === sessions().currentWindowId
-  // A new one that is kept apart is on its way to a window of its own.
+  // A new editor that may not stand beside terminals is on its way to a window of its own.
   if (!window || (isHere && !known && !allowMixedTabs)) return
   await sessionCommands.setActiveTab(window.id, tab.id)
-  // A window that is only being built gets the focus anyway.
+  // This fails for a window that is still being built, which gets the focus anyway.
   if (!isHere) await bringForward(window.id).catch(() => {})
 }
 
@@ -149,11 +149,11 @@ export async function load(id: string) {
   const before = file.buffer?.view.state.doc
   const isStillOpen = () => getFile(id)?.path === file.path && getFile(id)?.busy === 'loading'
   try {
-    // The stamp comes first: a change between the two then leads to a question, not to a loss.
+    // The stamp is read before the text: if the file changes in between, the next save asks before it overwrites.
     const stamp = await stampOf(file)
     const [content, { TextBuffer }] = await Promise.all([readText(file), import('./text-buffer')])
     if (!isStillOpen()) return
-    // Somebody has typed while it was on its way.
+    // Somebody has typed while the file was being read.
     if (file.buffer?.view.state.doc !== before) return change(id, { busy: undefined, isBehind: true })
 
     file.buffer?.load(content)
@@ -167,7 +167,7 @@ export async function load(id: string) {
 /** Saves that were asked for while another one was on its way. */
 const savesToCome = new Set<string>()
 
-/** A file without changes isn't written. Unless told to overwrite, it stops at a file that has changed. */
+/** Writes changed text. Unless told to overwrite, it asks first when the file on the server has changed too. */
 export async function save(id: string, { overwrite = false } = {}) {
   const file = getFile(id)
   if (file?.busy === 'saving') savesToCome.add(id)
@@ -237,7 +237,7 @@ function onFileSaved({ sessionId, remotePath, originTabId }: SavedFile) {
 
 let isListening = false
 
-/** Once a page, also when it is called again. */
+/** Further calls in the same page do nothing. */
 export function initFileSavedListener() {
   if (isListening) return
   isListening = true
@@ -256,14 +256,14 @@ export function initFileSavedListener() {
   })
 }
 
-/** The record of its tab says through which session an editor saves: any window can have connected anew. */
+/** An editor saves through the session that its tab's record names: another window can have connected anew. */
 function followRecord({ id, metadata: { fileSessionId } }: Tab, file: EditorFile) {
   if (!fileSessionId || fileSessionId === file.sessionId) return
   change(id, { sessionId: fileSessionId, failure: undefined })
   if (!file.buffer) void load(id)
 }
 
-/** Those of these tabs that edit through a session that has ended go on with the new one. Their texts stay. */
+/** Editors that used a session that has ended go on with the new one, and keep their texts. */
 export function followSession(tabs: readonly Tab[], oldId: string, newId: string) {
   for (const { id, metadata } of tabs)
     if (metadata.fileSessionId === oldId)

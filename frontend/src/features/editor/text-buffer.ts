@@ -25,7 +25,7 @@ export interface Version {
   doc: Text
 }
 
-/** All that another page needs to go on with a text, but for its history. */
+/** All that another page needs to go on with a text, except for what can be undone. */
 export interface PackedText {
   /** The file as it was read or saved last. */
   content: string
@@ -64,7 +64,7 @@ export class TextBuffer {
       .catch(failure => console.error('[Editor] Could not load the language:', failure))
   }
 
-  /** In place of what is there. The cursor stays about where it was. */
+  /** Replaces the text by that of the file. The cursor stays about where it was. */
   load(content: string) {
     const { text, form } = takeApart(content)
     const cursor = this.view.state.selection.main.head
@@ -89,7 +89,7 @@ export class TextBuffer {
     return { content: putTogether(this.saved.toString(), this.form), changed, anchor, head }
   }
 
-  /** For a buffer that has just loaded the packed content. Undoing leads back to that. */
+  /** Puts back the unsaved changes, which can be undone, and the cursor, once the packed content is loaded. */
   unpack({ changed, anchor, head }: PackedText) {
     const { view } = this
     if (changed !== undefined)
@@ -97,13 +97,13 @@ export class TextBuffer {
     view.dispatch({ selection: { anchor, head }, effects: EditorView.scrollIntoView(head, { y: 'center' }) })
   }
 
-  /** What was typed while that version was on its way is still unsaved. */
+  /** What was typed while that version was being written is still unsaved. */
   markSaved({ doc }: Version) {
     this.saved = doc
     this.onDirty(!this.view.state.doc.eq(doc))
   }
 
-  /** Answers how to take it out again, which must happen while the parent is still in the document. */
+  /** Gives the function that takes the editor out again, which must run while the parent is still in the document. */
   showIn(parent: HTMLElement): () => void {
     parent.append(this.view.dom)
     if (this.scrollPosition) this.view.dispatch({ effects: this.scrollPosition })
@@ -130,7 +130,7 @@ export class TextBuffer {
       drawSelection(),
       bracketMatching(),
       history(),
-      // Matches are marked only while a panel is open; the fields are those of the find bar.
+      // CodeMirror marks matches only while its panel is open. That is empty: the find bar has the fields.
       search({ literal: true, createPanel: () => ({ dom: document.createElement('div') }) }),
       keymap.of([{ key: 'Tab', run: indent, shift: indentLess }, ...defaultKeymap, ...historyKeymap]),
       editorTheme,
@@ -172,7 +172,10 @@ export class TextBuffer {
   }
 }
 
-/** Selected lines move in; at a cursor the step is typed, as tables of hosts and mounts need it. */
+/**
+ * Indents the selected lines. Without a selection it types a step at the cursor, as tables of hosts or mounts need
+ * it.
+ */
 function indent(view: EditorView): boolean {
   const { state } = view
   if (!state.selection.main.empty) return indentMore(view)
