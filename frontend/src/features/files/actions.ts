@@ -46,7 +46,7 @@ export function edit(side: Side, path: string) {
   else toast.info('Files of this computer can be edited in the main window')
 }
 
-/** What it is called to bring entries from one side to the other; nothing between two servers. */
+/** The name of the action that brings entries from one side to the other. There is none between two servers. */
 export function wayBetween(from: Side, to: Side): 'Move' | 'Upload' | 'Download' | undefined {
   if (from.sessionId === to.sessionId) return 'Move'
   if (!from.sessionId) return 'Upload'
@@ -110,7 +110,7 @@ export async function remove(browser: Browser, entries: readonly Entry[]) {
   await whileLeaving(browser, entries, () => forEach('delete', entries, ({ path }) => side.remove(path)))
 }
 
-/** A folder can't go into itself, and what is there already needn't. */
+/** A folder can't go into itself, and entries that lie in the folder already needn't. */
 export const canMove = (entries: readonly Entry[], folder: string) =>
   entries.every(({ path }) => !liesIn(folder, path) && parentOf(path) !== folder)
 
@@ -156,7 +156,7 @@ async function whileLeaving<T>(
 const atOnce = 16
 const failuresListed = 5
 
-/** Does it to each entry, many at a time, and gives those where it worked. One notice lists the others. */
+/** Does the work for each entry, many at a time, and gives those where it succeeded. One notice lists the others. */
 export async function forEach(
   verb: string,
   entries: readonly Entry[],
@@ -178,10 +178,10 @@ export async function forEach(
     const lines = failures.slice(0, failuresListed)
     if (failures.length > lines.length) lines.push(`and ${formatCount(failures.length - lines.length)} more`)
     toast.error(`Could not ${verb} ${countOf(failures.length, 'item')}`, {
-      // Locking ends the work half-way. That is told, but no name.
+      // Locking the vault ends the work half-way. The notice then tells how many entries failed, but not their names.
       description: openUserId() === user ? lines.join('\n') : undefined,
       descriptionClassName: 'whitespace-pre-line',
-      // It lies over the rows, and those that are left tell it too.
+      // The notice covers rows, so it goes by itself: the entries that are still listed tell of the failure too.
       duration: 15_000,
     })
   }

@@ -6,7 +6,7 @@ import type { Entry } from './side'
 
 export type Format = 'zip' | 'tar.gz'
 
-/** Nothing while nobody has asked, and on this computer: then everything may be tried. */
+/** Undefined until the server has told its tools, and always on this computer: everything may be tried then. */
 export type Tools = SftpArchiveCapabilities | 'unknown' | undefined
 
 const kinds: [RegExp, keyof SftpArchiveCapabilities, string][] = [

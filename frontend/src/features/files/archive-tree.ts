@@ -3,12 +3,12 @@ import type { ArchiveContentEntry } from '@/bridge/commands.gen'
 import { joinPath } from '../sftp/paths'
 import type { Entry } from './side'
 
-/** A file is its size, where that is known. */
+/** The folder's members by name: a folder is another map, and a file is its size, where that is known. */
 type Folder = Map<string, Folder | number | undefined>
 
 const namesIn = (path: string) => path.split('/').filter(name => name !== '' && name !== '.')
 
-/** An archive's members as folders to walk through, also those that only show in the paths of others. */
+/** An archive's members as folders to walk through, also folders that the archive names only in the paths of files. */
 export function archiveTree(archivePath: string, members: readonly ArchiveContentEntry[]) {
   const top: Folder = new Map()
   for (const { path, isDir, size } of members) {

@@ -1,4 +1,4 @@
-// Packing and unpacking, on either side. The pane goes on meanwhile.
+// Packing and unpacking, on this computer or a server. The pane can be used meanwhile.
 import { reasonOf } from '@/bridge'
 import { toast } from '@/ui/notices'
 
@@ -51,13 +51,13 @@ async function attempt(browser: Browser, label: string, title: string, work: () 
     await browser.showingWork(label, work)
     return true
   } catch (failure) {
-    // Locking ends the work half-way, and no name is for whoever sees the window then.
+    // Locking the vault ends the work half-way, and whoever sees the window then is to see no names of files.
     if (openUserId() === user) tellFailure(title, reasonOf(failure))
     return false
   }
 }
 
-/** A tool can say much. Its last line shows, the rest on demand. */
+/** An archive tool can print much: the notice shows the last line, and the rest on demand. */
 function tellFailure(title: string, text: string) {
   const isIncomplete = text.includes('The archive was made, but')
   const tell = isIncomplete ? toast.warning : toast.error

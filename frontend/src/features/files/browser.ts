@@ -48,7 +48,7 @@ export interface BrowserState extends Selection, History {
   path: string
   /** The archive that the path lies in. Nothing can be changed there. */
   archive: string | undefined
-  /** The folder that it is on its way to. */
+  /** The folder that was asked for, until its listing comes. */
   wanted: string | undefined
   failure: string | undefined
   entries: readonly Entry[]
@@ -56,11 +56,11 @@ export interface BrowserState extends Selection, History {
   rows: readonly Entry[]
   /** The name that is being typed. */
   naming: Naming | undefined
-  /** Paths on their way out. */
+  /** Paths of entries that are being deleted or moved away. */
   leaving: ReadonlySet<string>
   work: readonly Work[]
   tools: Tools
-  /** While the session becomes root, or gives that back. */
+  /** While the session becomes root, or stops being root. */
   switching: 'elevate' | 'drop' | undefined
   /** A new object each time that the list is to scroll, to a position or to the focused row. */
   scrollWish: { top: number } | { toFocus: true }
@@ -76,7 +76,7 @@ export const writableFolder = ({ path, failure, archive }: BrowserState) =>
 
 const nothingSelected: Selection = { selected: new Set(), focused: undefined, anchor: undefined }
 
-/** A name that went must not be found selected when another file takes it. */
+/** The selected names that are still there: a new file with the name of a deleted one must not come up selected. */
 const namesLeft = (entries: readonly Entry[], selected: Selection['selected']) =>
   new Set(selectedRows(entries, selected).map(({ name }) => name))
 
@@ -278,7 +278,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
       const at = indexOf(get().rows, name)
       if (at >= 0) set({ ...only(name), selected: new Set([name, ...others]), scrollWish: { toFocus: true } })
     },
-    /** The pane's foot names it while it lasts. */
+    /** Shows the label at the pane's foot while the action runs. */
     async showingWork<T>(label: string, action: () => Promise<T>): Promise<T> {
       const mine = { label, since: performance.now() }
       set(({ work }) => ({ work: [...work, mine] }))
@@ -288,7 +288,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
         set(({ work }) => ({ work: work.filter(other => other !== mine) }))
       }
     },
-    /** What a server's tools allow depends on who uses them. */
+    /** Asks the server which archive tools it has. The answer can differ for root. */
     askForTools() {
       const mine = ++toolsTurn
       const take = (tools: Tools) => mine === toolsTurn && set({ tools })

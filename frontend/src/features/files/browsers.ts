@@ -8,12 +8,12 @@ import type { FileSession } from '../sftp/store'
 
 const ignore = () => {}
 
-/** By the ids of their tabs; the area has a local one of its own. */
+/** What the panes show, by the ids of their tabs. The files page has no tab, and its local pane has the id `area`. */
 const local = new Map<string, Browser>()
 const remote = new Map<string, Browser>()
 const area = 'area'
 
-/** A page that is loaded again finds the folders in the tab. */
+/** Keeps the folder in the tab's record, where a page that is loaded again finds it. */
 function keepFolder(tabId: string, key: 'currentDirectory' | 'localCurrentDirectory', path: string) {
   const { getTab, updateTab } = useSessionStore.getState()
   if (getTab(tabId)) void updateTab(tabId, { metadata: { [key]: path } }).catch(ignore)
@@ -61,7 +61,7 @@ function closeBrowsers(isOver: (id: string) => boolean) {
 
 export const closeAllBrowsers = () => closeBrowsers(() => true)
 
-// Not when a tab begins to close: it is drawn until it has gone, and would make a new one.
+// A tab's browsers close only once the tab has gone: until then it is still drawn, and would make new ones.
 useSessionStore.subscribe(({ getWindowSessionTabs, currentWindowId }) => {
   const here = new Set(getWindowSessionTabs(currentWindowId).map(({ id }) => id))
   closeBrowsers(id => id !== area && !here.has(id))

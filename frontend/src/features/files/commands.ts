@@ -50,7 +50,7 @@ export type Question =
 
 export interface Pane {
   browser: Browser
-  /** The side beside it, once there is one. */
+  /** The browser of the other side, once there is one. */
   other: Browser | undefined
   ask: (question: Question) => void
 }

@@ -44,8 +44,8 @@ export async function openFilesBeside(pane: Tab, host: Host): Promise<void> {
 }
 
 /**
- * A tab that had a session before hands on its transfers, unsaved texts and copies in other programs. The host may have
- * got another address meanwhile, also by somebody else, and what belongs to one server must not be written to another.
+ * A new session takes over the transfers, unsaved texts and copies in other programs of the tab's last one. If the
+ * host's address has changed meanwhile, this fails: what belongs to one server must not be written to another.
  */
 async function openSession({ tabId, host, input }: Attempt): Promise<SftpSessionInfo> {
   const { getTab } = useSessionStore.getState()
@@ -124,7 +124,7 @@ setReconnect(({ tabId }) => reconnectFiles(tabId))
 
 const ending = new Set<Promise<unknown>>()
 
-/** Resolves once the back end was told all that it has to end. This page may go then. */
+/** Resolves once the back end was told what ends with the closed tabs. Only then may this page go. */
 export const fileSessionsEnded = () => Promise.allSettled(ending)
 
 /** The transfers end with their file tab, the session with the last tab of any window that names it. */
@@ -136,7 +136,7 @@ function end(tab: Tab) {
     other => other.id !== tab.id && !isClosing(other.id) && fileSessionOf(other) === sessionId,
   )
   if (isShared && tab.type === 'file-editor') return
-  // In this order the jobs end as cancelled, not as failed.
+  // The transfers are cancelled before the session closes: otherwise they would end as failed.
   const ended: Promise<void> = Promise.allSettled([
     cancelUnfinished(sessionId),
     stopCopiesVia(sessionId),
@@ -148,7 +148,7 @@ function end(tab: Tab) {
   ending.add(ended)
 }
 
-/** Its session has gone on without this page: in another window, or before the page was loaded again. */
+/** For a tab whose session has gone on without this page: in another window, or before the page was loaded again. */
 export function takeOverFileTab(tab: Tab) {
   if (!tab.sftpSessionId || getSession(tab.sftpSessionId)) return
   restoreSession(tab)

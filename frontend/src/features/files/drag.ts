@@ -56,13 +56,13 @@ function drop({ source, entries }: Drag, { browser, folder }: DropTarget) {
   else transfer(from, entries, to, folder)
 }
 
-/** A hand that clicks is never quite still. */
+/** How many pixels the pointer may move in a click: a hand is never quite still. */
 const slack = 6
 
 /** From a press on a row to its release: a drag of the chosen rows, or a click when the pointer has stayed. */
 export function followPress(press: ReactPointerEvent, source: Browser, onClick: () => void) {
   const start = { x: press.clientX, y: press.clientY }
-  // Taken now: a slow folder can arrive under the pressed button, with other rows.
+  // What is dragged is decided now: a slow folder's rows can arrive while the button is down.
   const entries = stayingChoice(source.getState())
   const following = new AbortController()
   let drag: Drag | undefined
@@ -85,7 +85,7 @@ export function followPress(press: ReactPointerEvent, source: Browser, onClick: 
   const moved = ({ clientX: x, clientY: y, buttons }: PointerEvent) => {
     // The release went to something else, a dialog of the desktop perhaps.
     if (buttons === 0) return end()
-    // There is no way to a single member of an archive.
+    // Single members of an archive can't be extracted, so nothing can be dragged out of it.
     if (source.getState().archive) return
     if (!drag && Math.hypot(x - start.x, y - start.y) < slack) return
     drag = { source, entries, x, y }
@@ -114,7 +114,7 @@ export function followPress(press: ReactPointerEvent, source: Browser, onClick: 
 
 const edge = 20
 
-/** Says whether the list under the pointer has moved. */
+/** Scrolls the list under the pointer when that is near its top or bottom. Says whether the list has moved. */
 function scrollNearEdge({ x, y }: Drag): boolean {
   const list = document.elementFromPoint(x, y)?.closest('[data-file-scroller]')
   if (!list) return false
@@ -128,7 +128,7 @@ function scrollNearEdge({ x, y }: Drag): boolean {
 /** What the desktop drops anywhere on the element is uploaded; onto a folder of the server, into that folder. */
 export function useDesktopDrops(area: React.RefObject<HTMLElement | null>, server: Browser | undefined) {
   const targetOf = ({ x, y }: { x: number; y: number }): DropTarget | undefined => {
-    // The desktop counts the screen's pixels.
+    // The desktop counts the screen's pixels, and the page its own.
     const element = document.elementFromPoint(x / devicePixelRatio, y / devicePixelRatio)
     if (!server || !area.current?.contains(element)) return undefined
     const target = targetAt(element)

@@ -30,7 +30,7 @@ export default function ElevationDialog({ browser, onClose }: { browser: Browser
   return (
     <Dialog
       open
-      // Closing wouldn't stop it, and root would come as a surprise.
+      // Closing the dialog wouldn't stop the switch that is under way, and root would come as a surprise.
       onOpenChange={() => switching || onClose()}
       title="Elevate to root"
       description={

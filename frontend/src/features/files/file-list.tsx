@@ -70,7 +70,7 @@ export function FileList({
     paddingEnd: freeSpace,
   })
 
-  // A list that comes back into view stands where it stood.
+  // A list that comes back into view is scrolled to where it was.
   const grantedWish = useRef(scrollWish)
   useLayoutEffect(() => {
     const element = scroller.current!
@@ -88,7 +88,7 @@ export function FileList({
     if (!row) return event.ctrlKey || event.shiftKey || browser.setState({ selected: new Set() })
     if (event.button === 0 && (event.ctrlKey || event.shiftKey))
       return browser.pick(place, event.shiftKey ? 'range' : 'toggle')
-    // A press on one of many may be the start of dragging them all.
+    // A press on one of many selected rows may be the start of dragging them all, so they stay selected.
     browser.pick(place, selected.has(row.name) ? 'focus' : 'only')
     if (event.button === 0 && !leaving.has(row.path))
       followPress(event, browser, () => {
@@ -190,7 +190,7 @@ export function FileList({
   )
 }
 
-/** By as little as it takes; a row far away comes to the middle. */
+/** Scrolls by as little as it takes to show the row. A row far away comes to the middle. */
 function scrollIntoSight(scroller: HTMLElement, rowTop: number) {
   const { scrollTop, clientHeight } = scroller
   const nearest = Math.min(rowTop - padding, Math.max(scrollTop, rowTop + rowHeight + padding - clientHeight))

@@ -34,11 +34,11 @@ interface Props {
   browser: Browser
   other: Browser | undefined
   title: ReactNode
-  /** On a server's side. */
+  /** Only on a server's side. */
   session?: FileSession
   /** Stands between the path and the rows. */
   band?: ReactNode
-  /** Takes the place of reading again while there is nobody to ask. */
+  /** While the session is lost, F5 calls this instead of reading the folder again. */
   onReconnect?: () => void
   toOtherSide: () => void
 }
@@ -47,7 +47,7 @@ interface Props {
 export function FilePane({ browser, other, title, session, band, onReconnect, toOtherSide }: Props) {
   const { side, path, wanted, view, leaving } = useStore(browser)
   const isDropTarget = useDrag(({ target }) => target?.browser === browser && target.folder === path)
-  // The folder's menu offers their list while there are any.
+  // Draws the pane again when a file is opened or closed in another program: the folder's menu lists such files.
   useCopies(({ copies }) => Object.keys(copies).length)
   const [question, ask] = useState<Question>()
   const body = useRef<HTMLDivElement>(null)
@@ -55,7 +55,10 @@ export function FilePane({ browser, other, title, session, band, onReconnect, to
   const filterField = useRef<HTMLInputElement>(null)
   const pane: Pane = { browser, other, ask }
 
-  /** The list, or the name that is being typed in it. A menu calls this after its item has opened a dialog. */
+  /**
+   * Gives the keyboard to the list, or to the name that is being typed in it. Does nothing while a dialog is open: a
+   * menu calls this when it closes, and its item may have opened one.
+   */
   const focus = () => {
     if (isDialogOpen()) return
     const find = (selector: string) => body.current?.querySelector<HTMLElement>(selector)
@@ -70,7 +73,7 @@ export function FilePane({ browser, other, title, session, band, onReconnect, to
   }, [question])
 
   function keyDown(event: KeyboardEvent) {
-    // React hands on the keys of menus too, wherever those lie.
+    // React also reports keys that are pressed in this pane's menus, which lie elsewhere in the document.
     if (!event.currentTarget.contains(event.target as Node)) return
     const keys = pressedKeys(event)
     if (keys === 'Ctrl+V' && event.target instanceof HTMLInputElement) return // it is for text there

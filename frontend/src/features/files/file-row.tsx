@@ -78,7 +78,10 @@ const selectedLook = classes(
   'before:absolute before:inset-y-1.5 before:left-0 before:w-0.5 before:rounded-full before:bg-primary',
 )
 
-/** Without a selection the button at the foot takes this row: so it shows while the keyboard is elsewhere, too. */
+/**
+ * The outline of the focused row. Without a selection the button at the foot acts on this row, so the outline also
+ * shows while the keyboard is elsewhere.
+ */
 const focusedLook = classes(
   'group-focus/list:outline-2',
   'not-group-focus/list:outline-input group-data-nothing-selected/list:not-group-focus/list:outline-1',
@@ -122,7 +125,7 @@ export const FileRow = memo(function FileRow(props: RowProps) {
       aria-posinset={place + 1}
       data-place={place}
       data-drop-folder={isDir && !isLeaving ? path : undefined}
-      // It would lie over the folders that the drag aims at.
+      // The tooltip would lie over the folders that the drag aims at.
       title={isDragging ? undefined : exact.filter(Boolean).join('\n')}
       style={{ top }}
       className={classes(

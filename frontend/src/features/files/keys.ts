@@ -4,12 +4,12 @@ import { keysOf } from '../settings/shortcuts'
 import type { Browser } from './browser'
 import { findTyped, indexOf, type Picking } from './rows'
 
-/** "Alt+Up", "Ctrl+L". A key that has a name goes by it, wherever the keyboard has it. */
+/** The pressed keys, as in "Alt+Up" and "Ctrl+L". A key such as Up counts by its name, wherever the keyboard has it. */
 export function pressedKeys({ key, code, ctrlKey, altKey, shiftKey, metaKey }: KeyboardEvent): string {
   return keysOf({ key, code: key.length > 1 ? key : code, ctrlKey, altKey, shiftKey, metaKey }) ?? ''
 }
 
-/** Runs what the keys stand for, if anything, and keeps them from everybody else then. */
+/** Runs the action of the pressed keys, if there is one, and keeps the event from all other listeners then. */
 export function handle(event: KeyboardEvent, action: (() => void) | undefined) {
   if (!action) return
   event.preventDefault()

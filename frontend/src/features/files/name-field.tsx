@@ -48,7 +48,7 @@ export function NameField({
 
   useLayoutEffect(() => void note.current?.scrollIntoView({ block: 'nearest' }), [fault])
 
-  // Hidden and filtered entries have their names too.
+  // The names of hidden and filtered entries are taken too.
   const refusal = () =>
     nameRefusal(name, name => browser.getState().entries.some(other => other.name === name))
 
@@ -86,7 +86,7 @@ export function NameField({
           if (event.key === 'Escape') close()
         }}
         onBlur={() => {
-          // Another window takes the focus only for a while.
+          // While another window has the focus, the field stays as it is.
           if (!isCurrent() || isBusy || !document.hasFocus()) return
           if (fault || refusal()) close()
           else submit()

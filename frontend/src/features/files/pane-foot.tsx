@@ -17,7 +17,7 @@ import { selectedRows } from './rows'
 export function PaneFoot({ pane, focusList }: { pane: Pane; focusList: () => void }) {
   const { browser, ask } = pane
   const { side, rows, selected, path, failure, archive, work } = useStore(browser)
-  // The other side can be in an archive, which takes no files.
+  // Draws the button again when the other side enters or leaves an archive, which takes no files.
   useStore(pane.other ?? browser, state => state.archive)
   const count = useMemo(() => selectedRows(rows, selected).length, [rows, selected])
   const action = archive

@@ -20,7 +20,7 @@ const rights = ['Read', 'Write', 'Execute']
 const modeOfEntry = ({ permissions, isDir }: Entry) =>
   modeOf(permissions ?? (isDir ? 'rwxr-xr-x' : 'rw-r--r--'))
 
-/** A link is listed with all nine bits, but it is its target that changes: that must not be given them. */
+/** A link is listed with all nine bits, but a change applies to its target, so the dialog shows the target's bits. */
 export const withTargetModes = (sessionId: string, entries: readonly Entry[]) =>
   Promise.all(
     entries.map(async entry => {

@@ -1,4 +1,4 @@
-// A session's way to root and back. The password passes through here, and stays in no store.
+// Switches a session to root and back. sudo's password passes through here, and stays in no store.
 import { callCommand } from '@/bridge'
 import type { SftpSessionInfo } from '@/bridge/commands.gen'
 import { reportFailure } from '@/ui/notices'
@@ -23,11 +23,12 @@ export async function switchPrivilege(browser: Browser, askForPassword: () => vo
   if (offered === 'elevate' && (await elevate(browser)) === 'passwordRequired') askForPassword()
 }
 
-/** Nothing after a failure, which a notice tells. */
+/** Gives nothing after a failure, of which a notice tells. */
 export const elevate = (browser: Browser, password?: string) =>
   switching(browser, 'elevate', 'Could not elevate to root', async sessionId => {
     const { info, tabId } = getSession(sessionId)!
-    // Already now: this page may be gone once the session is root, and the next must not call it standard.
+    // The tab's record says "elevated" before the session is root: this page may go meanwhile, and the next must not
+    // show root as standard.
     await keepPrivilege(tabId, { privilegeMode: 'elevated' })
     const standard: SftpSessionInfo = { ...info, privilegeMode: 'standard', elevatedVia: undefined }
     const outcome = await callCommand('sftp_enable_elevation', { sessionId, password }).catch(failure => {
@@ -39,7 +40,7 @@ export const elevate = (browser: Browser, password?: string) =>
     return outcome.status
   })
 
-/** Asks again where the page that asked for root went before it had the answer. */
+/** Switches again if the last page went after it had asked for root, and before it had the answer. */
 export function finishElevation(browser: Browser) {
   const session = getSession(browser.getState().side.sessionId ?? '')
   if (!session || session.isLost) return
@@ -78,7 +79,7 @@ function takeOver(browser: Browser, info: SftpSessionInfo) {
   browser.askForTools()
 }
 
-/** False when its tab or its account has gone meanwhile. */
+/** Keeps what the back end says of a session. False when its tab or its account has gone meanwhile. */
 function takeInfo(info: SftpSessionInfo): boolean {
   const session = getSession(info.sessionId)
   if (!session) return false
@@ -87,7 +88,7 @@ function takeInfo(info: SftpSessionInfo): boolean {
   return true
 }
 
-/** In the tab, where the next page finds it. */
+/** Keeps it in the tab's record, where a page that is loaded again finds it. */
 const keepPrivilege = (
   tabId: string,
   { privilegeMode, elevatedVia }: Pick<SftpSessionInfo, 'privilegeMode' | 'elevatedVia'>,

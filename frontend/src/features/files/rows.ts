@@ -15,7 +15,7 @@ const sortKeys = {
   permissions: ({ permissions }: Entry) => permissions ?? '',
 }
 
-/** The rows of a listing, which comes in the order of names: that order needs no work, and it breaks ties. */
+/** The rows that show of a listing. That comes sorted by name, which needs no more work then, and which breaks ties. */
 export function rowsOf(
   entries: readonly Entry[],
   { column, isDescending, filter, showsHidden }: View,
@@ -85,7 +85,7 @@ export function chosenRows(rows: readonly Entry[], { selected, focused }: Select
   return chosen.length > 0 ? chosen : rows.filter(row => row.name === focused)
 }
 
-/** The row that begins with what was typed, from the focused one on. One letter again and again goes round. */
+/** The next row whose name begins with what was typed. The same letter again and again goes through all such rows. */
 export function findTyped(rows: readonly Entry[], focused: number, typed: string): number {
   const text = typed.toLowerCase()
   const findFrom = (start: number, beginning: string) => {

@@ -31,14 +31,14 @@ export interface Side {
 
 const isRoot = (sessionId = '') => getSession(sessionId)?.info.privilegeMode === 'elevated'
 
-/** For the end of a question. */
+/** For texts such as "Delete 2 items from web1 as root?". */
 export const asRoot = ({ sessionId }: Side) => (isRoot(sessionId) ? ' as root' : '')
 
 export const thisComputer: Side = {
   name: 'this computer',
   home: () => callCommand('local_get_home_dir'),
   async list(wanted) {
-    // Downloads into a folder that is reached through a link are refused.
+    // The links in the path are resolved, as downloads into a folder that is reached through a link are refused.
     const path = await callCommand('local_canonicalize', { path: wanted })
     return { path, entries: await callCommand('local_list_dir', { path }) }
   },
@@ -61,14 +61,14 @@ export const thisComputer: Side = {
     callCommand('local_create_archive', { baseDir, sourceNames, outputName, format }),
 }
 
-/** What stands at the path, or at the end of the links from there. */
+/** The entry at the path; for a link, the one to which it leads. */
 export const entryAt = (sessionId: string, path: string) =>
   askServer(sessionId, callCommand('sftp_check_exists', { sessionId, path }))
 
 export function serverSide({ info: { sessionId, remoteHome }, hostName }: FileSession): Side {
   const ask = <T>(answer: Promise<T>) => askServer(sessionId, answer)
 
-  /** A script goes on to its end on the server when the line drops. */
+  /** For work by a script on the server, which goes on to its end when the connection is lost: the failure says so. */
   async function script<T>(answer: Promise<T>) {
     const wasLost = getSession(sessionId)?.isLost
     return ask(answer).catch((failure: unknown) => {
@@ -94,7 +94,7 @@ export function serverSide({ info: { sessionId, remoteHome }, hostName }: FileSe
     home: async () => remoteHome,
     list: path =>
       ask(callCommand('sftp_list_dir', { sessionId, path })).catch(async (failure: unknown) => {
-        // Of a file the server only says "No such file".
+        // Asked to list a file, a server only says "No such file".
         const isFile = errorText(failure).endsWith('No such file') && (await entryAt(sessionId, path))
         throw isFile ? new Error(`This is a file, not a folder. ${errorText(failure)}`) : failure
       }),
@@ -102,7 +102,7 @@ export function serverSide({ info: { sessionId, remoteHome }, hostName }: FileSe
     createFile: path => ask(callCommand('sftp_create_file', { sessionId, path })).catch(explainTaken(path)),
     createFolder: path => ask(callCommand('sftp_mkdir', { sessionId, path })).catch(explainTaken(path)),
     async rename(from, to) {
-      // Where case doesn't count, the entry itself would be found in the way.
+      // On a server that ignores case, renaming "A" to "a" would find "A" in the way.
       if (from.toLowerCase() !== to.toLowerCase()) await refuseTaken(to)
       await ask(callCommand('sftp_rename', { sessionId, from, to }))
     },

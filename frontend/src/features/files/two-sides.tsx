@@ -37,12 +37,12 @@ interface Props {
   serverName: string
   /** What stands on the server's side. */
   children: (toOtherSide: () => void) => ReactNode
-  /** Changes when something else comes to stand there, which may then want the keyboard. */
+  /** Changes when the server's side shows something else, which may then want the keyboard. */
   stage?: string
   isFocused: boolean
   /** Something on the server's side waits for an answer. */
   needsPerson?: boolean
-  /** Stands on this computer's side while that hides the server's. */
+  /** Shows above this computer's files while those hide the server's side. */
   lostBand?: ReactNode
 }
 
@@ -78,7 +78,7 @@ export function TwoSides({
 
   const sideProps = (where: Where) => ({
     'data-files-side': where,
-    // Whoever hands the keyboard to this tab or page gives it to the side that had it.
+    // When this tab or page gets the keyboard, it goes to the side that had it last.
     ...(active === where && { 'data-pane-focus': true, ...focusHome }),
     tabIndex: -1,
     onFocus({ target, currentTarget }: FocusEvent<HTMLElement>) {
@@ -148,7 +148,7 @@ function useIsNarrow(area: RefObject<HTMLElement | null>) {
   const [isNarrow, setNarrow] = useState(false)
   useLayoutEffect(() => {
     const element = area.current!
-    // A page behind a tab has no width at all.
+    // While a tab hides the page, it has no width at all.
     const measure = () => element.clientWidth > 0 && setNarrow(element.clientWidth < widthForBoth)
     measure()
     const observer = new ResizeObserver(measure)
@@ -158,7 +158,7 @@ function useIsNarrow(area: RefObject<HTMLElement | null>) {
   return isNarrow
 }
 
-/** Other programs change local files while somebody is away from this window or this tab. */
+/** Reads the local folder again when somebody comes back to this window or tab: other programs can have changed it. */
 function useReadOnReturn(local: Browser) {
   useEffect(() => {
     const read = () => void local.readAgain()
@@ -189,7 +189,7 @@ function Divider({ area, share }: { area: RefObject<HTMLElement | null>; share: 
       onPointerMove={follow}
       onDoubleClick={() => moveTo(0.5)}
       onKeyDown={({ key }) => moveTo(share + ({ ArrowLeft: -0.05, ArrowRight: 0.05 }[key] ?? 0))}
-      // The room to grab it lies to the right: to the left is the list's scroll bar.
+      // The line can be grabbed a little to its right, but not to its left, where the list has its scroll bar.
       className="relative z-10 w-px shrink-0 cursor-col-resize bg-border outline-offset-0 before:absolute before:inset-y-0 before:left-0 before:w-2"
     />
   )
