@@ -5,7 +5,7 @@ export { useServerStore, type AccountKind } from '../server/store'
 export interface Workspace {
   id: string
   name: string
-  /** The one that every account has. Its id is the account's. */
+  /** The workspace that every account has. Its id is the account's. */
   isDefault: boolean
 }
 

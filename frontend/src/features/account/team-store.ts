@@ -12,7 +12,7 @@ export interface Policy {
   sessionLogs: boolean
   hardwareKeysOnly: boolean
   agents: { limits?: LimitsArgument | null } | null
-  /** The lowest role that may copy the team's entries into its own keeping. */
+  /** The lowest role that may copy the team's entries out of the team. */
   egressToPersonalMinRole: Role
 }
 

@@ -37,7 +37,7 @@ export interface PlannedEntry {
 
 export interface Plan {
   wish: Wish
-  /** Why none of it may happen. */
+  /** Why nothing may be copied or moved. */
   refusal?: string
   /** Folders with the outer ones first, keys, identities, then hosts, each after its jump hosts. */
   entries: readonly PlannedEntry[]

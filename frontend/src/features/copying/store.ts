@@ -15,7 +15,7 @@ export const useCopying = create(() => ({ asked: undefined as Asked | undefined 
 
 export const askToCopy = (asked: Asked | undefined) => useCopying.setState({ asked })
 
-// The dialog goes with the account, and doesn't come back in the next one.
+// The dialog closes with the account, and doesn't open again in the next one.
 useAccount.subscribe((now, before) => {
   if (now.account?.userId !== before.account?.userId) askToCopy(undefined)
 })

@@ -155,8 +155,8 @@ const forwardOf = ({ stored, id, name, localPort, targetHost, targetPort }: Forw
 })
 
 /**
- * Where the forwards lead that start with terminals. Those that were left as they were stay as the person last chose
- * them: whoever renames a host says nothing about what somebody else has changed in it.
+ * Where the forwards lead that start with terminals. A forward that wasn't edited here keeps the route that the person
+ * last chose: whoever renames a host says nothing about what somebody else has changed in it.
  */
 export function chosenRoutes(before: Draft, after: Draft, chosen: ForwardRoutes): ForwardRoutes {
   const routesIn = ({ forwards }: Draft) =>

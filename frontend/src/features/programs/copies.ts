@@ -240,7 +240,7 @@ export async function takeCopies(via: string) {
 
 /** Lets the programs that have the file open see what the built-in editor has saved. */
 export async function writeToCopies(sessionId: string, path: string, content: string) {
-  // The back end also knows those of other windows, and this page also those of a lost session.
+  // The back end also lists the watchers of other windows, and this page also knows those of a lost session.
   const watchers = [...(await callCommand('sftp_list_file_watchers', { sessionId })), ...copiesVia(sessionId)]
   const watchIds = new Set(
     watchers.flatMap(({ watchId, remotePath }) => (remotePath === path ? watchId : [])),

@@ -79,7 +79,7 @@ export const statement = (sql: string, ...params: Statement['params']): Statemen
 
 const quoted = (name: string) => `"${name}"`
 
-/** Fails when another account was opened meanwhile: the result belongs to the former one. */
+/** Does the work, and fails if another account was opened meanwhile: the result belongs to the former one. */
 export async function sameAccount<T>(operation: string, work: (userId: string) => Promise<T>): Promise<T> {
   const userId = currentUserId()
   const result = await work(userId)
@@ -343,7 +343,7 @@ export async function add(
   columns?: Columns,
 ): Promise<SealedRow> {
   const { teamId = useTeamStore.getState().currentTeamId } = (columns ?? {}) as { teamId?: string | null }
-  // The sealing is locked too: while a team's key is being replaced, it could use a new key that the server then
+  // The lock covers the sealing too: while a team's key is being replaced, it could use a new key that the server then
   // refuses.
   return withRecords(async () => {
     const sealed = await sealNew(teamId, table, id, payload)

@@ -8,7 +8,9 @@ export const keyStretching = { 'argon2id-custom': { memory: 262_144, iterations:
 
 let running: { worker: Worker; failed: Promise<never>; users: number } | undefined
 
-/** Keeps the worker for all steps of `work`, and ends it with the last of them: it never gives memory back. */
+/**
+ * Keeps the worker for all steps of `work`, and ends it with the last of them, since a worker never gives memory back.
+ */
 export async function withExchange<T>(work: () => Promise<T>): Promise<T> {
   const shared = (running ??= start())
   ++shared.users

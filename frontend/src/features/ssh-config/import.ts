@@ -30,7 +30,7 @@ async function sealKeys(
   const sealed: SealedKey[] = []
   const entryIds = new Map<string, string>()
   const reasons = new Map<string, string>()
-  // An encrypted PEM file tells its fingerprint only now.
+  // The fingerprint of an encrypted PEM file is known only once it is opened here. The vault may have that key already.
   const byFingerprint = new Map(
     ownOf(useVault.getState().entries.values(), teamId).map(entry => [entry.fingerprint, entry.entryId]),
   )
@@ -79,7 +79,8 @@ async function openNewRows(keyIds: string[], hostIds: string[]) {
 }
 
 /**
- * The sealing is locked too: while a team's key is being replaced, it could use a new key that the server then refuses.
+ * The lock covers the sealing too: while a team's key is being replaced, it could use a new key that the server then
+ * refuses.
  */
 export const runImport = (
   plan: Plan,

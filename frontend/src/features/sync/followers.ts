@@ -16,7 +16,10 @@ import { findDeletion, undoing, type Former } from './waiting'
 
 const identityTable = 'cache_encrypted_identity'
 
-/** Undoes that for entries that are back in their old vault. */
+/**
+ * Undoes what the moves of these entries have made and removed besides. The entries themselves are back in their old
+ * vault.
+ */
 export async function returningFollowers(run: SyncRun, formers: readonly Former[]): Promise<Statement[]> {
   const ids = [...new Set(formers.flatMap(({ payload }): string[] => JSON.parse(payload).followers ?? []))]
   const deletions = await eachOf(ids, 8, id => findDeletion(run, id))

@@ -30,8 +30,8 @@ async function restoringEntry(table: RecordTable, copy: Envelope, present: Seale
 }
 
 /**
- * Keys, identities and jump hosts stay those of the vault in which the host is. Nobody there gets a password that
- * was the person's own: it is remembered on this device.
+ * The host keeps the keys, identities and jump hosts that it has now. A password that was the person's own isn't given
+ * to the vault to which the host was moved: it is remembered on this device.
  */
 async function restoringHost(copy: Envelope, present: SealedRow): Promise<Statement[]> {
   const id = crypto.randomUUID()

@@ -58,7 +58,7 @@ export class SyncRun {
     return answer.body
   }
 
-  /** For the failure of work that nobody waits for. */
+  /** Gives a handler that logs the failure of work for which nobody waits. */
   warn(text: string) {
     return (failure: unknown) => void (this.isCurrent && console.warn(text, errorText(failure)))
   }

@@ -15,8 +15,8 @@ import { deleteRecord, failureOf, isConflict, putRecord, stampOf, type ServerRec
 
 const atOnce = 4
 
-// In the statements below ?1 is the account and ?2 the entry. They choose their rows themselves: an edit may have
-// been queued while the server was asked.
+// In the statements below ?1 is the account and ?2 the entry. They look for the entry's changes only when they run: an
+// edit may have been queued while the server was asked.
 const ofEntry = `"cacheOwnerUserId" = ?1 AND "entityId" = ?2`
 const newest = `"id" = (SELECT max("id") FROM sync_queue WHERE ${ofEntry})`
 const carried = `"cacheOwnerUserId", "userId", "source", "operation", "entityType", "entityId", "payload", "retryCount", "createdAt"`

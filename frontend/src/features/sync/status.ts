@@ -37,7 +37,10 @@ const sumOver = (tables: string[], condition: string) =>
     .map(table => `(SELECT count(*) FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND ${condition})`)
     .join(' + ')
 
-/** Neither restored nor waiting for a move to arrive. */
+/**
+ * Whether a version that was kept aside waits for the person's decision: some were restored, others belong to a move
+ * that is under way.
+ */
 export const isUndecided = `"status" = 'pending_manual_review'`
 
 const counting = `SELECT ${sumOver(['sync_queue'], 'true')} AS pending,

@@ -182,8 +182,8 @@ export class Teams {
       if (!wasLoaded) await reopenTeamRows(id)
       this.#show(shownAs(team, name))
       noteChain(team)
-      // After a try to replace the key whose answer was lost, this may show that the server took the new one. The next
-      // try then needs no pause.
+      // If the answer to the last try to replace the team's key was lost, this shows that the server has the new one.
+      // The next try then needs no pause.
       if (!isRotationDue(team.keyChain)) this.#rotations.delete(id)
       return team
     })

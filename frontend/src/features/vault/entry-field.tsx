@@ -33,7 +33,7 @@ export function EntryField({
 }) {
   const { label, create } = kinds[entryType]
   const securityKeys = useEntryOptions('security-key')
-  // An identity that was stored after a sign-in with a security key holds that one.
+  // This may be the field of an identity that was stored after a sign-in with a security key, and holds that one.
   const held = none ? securityKeys.filter(option => option.value === value) : []
   const options = [...useEntryOptions(entryType), ...held]
   const [isCreating, setCreating] = useState(false)
