@@ -3,7 +3,7 @@
 #include "agents/runtime/runtime.h"
 #include "sftp/elevation/command_line.h"
 
-// What the window says while agents work.
+// The commands by which the window answers agents' questions and takes over their terminals.
 namespace velith::agents {
 
 namespace {

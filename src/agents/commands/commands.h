@@ -6,7 +6,7 @@ namespace velith::agents {
 
 void register_commands(shell::Commands& commands);
 
-// The two groups of commands that it registers.
+// `register_commands` calls these two.
 void register_settings_commands(shell::Commands& commands);
 void register_share_commands(shell::Commands& commands);
 

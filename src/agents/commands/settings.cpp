@@ -5,7 +5,7 @@
 
 #include <fmt/format.h>
 
-// The switch, the port, the access keys and the activity log.
+// The commands for the agents' switch, their port, their access keys and the activity log.
 namespace velith::agents {
 
 namespace {
@@ -16,7 +16,7 @@ using State = Result<AgentsSnapshot, Refusal>;
 constexpr std::size_t longest_name = 64;
 constexpr std::size_t most_keys = 20;
 
-// After a start or an unlock, nothing but this starts the endpoint.
+// Also starts the endpoint for agents: after a start or an unlock, nothing else does.
 State agents_get_state(AgentsRuntime& runtime) {
     runtime.apply();
     return runtime.snapshot();

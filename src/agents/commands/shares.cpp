@@ -3,7 +3,8 @@
 #include "agents/policy/share_checks.h"
 #include "agents/runtime/runtime.h"
 
-// What is shared with agents, and what the window knows of hosts, folders and teams.
+// The commands that share hosts and folders with agents, and those by which the window tells what it knows of
+// hosts, folders and teams.
 namespace velith::agents {
 
 namespace {
@@ -11,7 +12,8 @@ namespace {
 using Done = Result<void, std::string>;
 using State = Result<AgentsSnapshot, Refusal>;
 
-// Whatever it says, the agents connect anew under it.
+// Stores or removes a host's share. Agents' connections to the host are closed, so that they connect anew
+// under the new share.
 Done store_share(AgentsRuntime& runtime, const SignedIn& who, const std::string& host_id,
                  const std::optional<HostShare>& share) {
     TRY(runtime.update_access(who, [&](AgentAccess& access) -> Done {
@@ -48,7 +50,7 @@ State agents_set_host_share(AgentsRuntime& runtime, const std::string& host_id,
     return runtime.snapshot();
 }
 
-// The block comes first: without it and without its own share, the host would have its folder's grant.
+// The host is blocked before its own share is removed: in between, its folder's grant would apply.
 State agents_set_host_blocked(AgentsRuntime& runtime, const std::string& host_id, bool blocked) {
     const auto who = TRY(runtime.signed_in());
     TRY(store_block(runtime, who, host_id, blocked));
@@ -92,7 +94,7 @@ Result<void, Refusal> agents_update_labels(AgentsRuntime& runtime,
             return !labels.contains(host.first) || labels.at(host.first) == host.second.label.value;
         }))
         return {};
-    std::vector<std::string> moved; // to another team, whose policy counts from now on
+    std::vector<std::string> moved; // hosts that went to another team, whose policy counts from now on
     TRY(runtime.update_access(who, [&](AgentAccess& access) -> Done {
         for (auto& [id, share] : access.hosts.value)
             if (const auto label = labels.find(id); label != labels.end()) {
