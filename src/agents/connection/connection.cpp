@@ -116,7 +116,7 @@ Result<ExecOutput, std::string> AgentConnection::exec(const Permit&, const std::
     CappedOutput out, err;
     ExecOutput result;
     for (bool has_ended = false; !has_ended;) {
-        // A command that prints without end always has a next event.
+        // `next` alone wouldn't see the deadline: a command that prints without end always has a next event.
         const auto event = Time::now() < deadline ? channel->next(stop, deadline) : std::nullopt;
         if (!event) {
             result.timed_out = !stop.stop_requested();

@@ -12,7 +12,7 @@ using SharedSftp = std::shared_ptr<sftp::SftpClient>;
 // The agents' own SSH connection to one host. All agents and all their calls share it.
 class AgentConnection : public std::enable_shared_from_this<AgentConnection> {
   public:
-    // Every operation holds one of four while it runs.
+    // Every operation on the connection holds a permit while it runs. There are four.
     class Permit {
       public:
         explicit Permit(AgentConnection& owner) : owner_(&owner) {}
@@ -25,8 +25,8 @@ class AgentConnection : public std::enable_shared_from_this<AgentConnection> {
         AgentConnection* owner_;
     };
 
-    // Connects without the user: a host key that isn't confirmed and a login that needs a touch are refused,
-    // and so is a host that doesn't lead to the destination any more.
+    // Connects without the user: a host key that isn't confirmed and a login that needs a touch of a security
+    // key are refused, and so is a host that doesn't lead to the destination any more.
     static Result<std::shared_ptr<AgentConnection>, std::string>
     open(const shell::App& app, const std::string& host_id, std::uint64_t epoch, const PreparedHost& prepared,
          const std::optional<ssh::Destination>& destination, const Clock& clock, const std::stop_token& stop);
@@ -35,7 +35,7 @@ class AgentConnection : public std::enable_shared_from_this<AgentConnection> {
 
     const std::string host_id;
     const std::string username;
-    const std::vector<std::string> teams; // of its route
+    const std::vector<std::string> teams; // of the host and its jump hosts
     const ssh::Destination destination;
 
     ssh::SshConnection& ssh() const { return *connection_.host; }
@@ -45,29 +45,30 @@ class AgentConnection : public std::enable_shared_from_this<AgentConnection> {
 
     // For one call: the connection is in use for as long as this pointer lives. Null when it is closing.
     std::shared_ptr<AgentConnection> lease();
-    // True when it has ended, or no call has had it for so long. Then no call gets it any more.
+    // True when the connection has ended, or no call has used it for that time. Then no call gets it any
+    // more.
     bool retire_if_idle(std::chrono::milliseconds time);
 
-    // Waits while all are taken.
+    // Waits while all four permits are taken.
     Result<Permit, std::string> take_permit(const std::stop_token& stop);
     // A command that fails or runs out of time is no failure here.
     Result<ExecOutput, std::string> exec(const Permit&, const std::string& command,
                                          std::chrono::milliseconds timeout, const std::stop_token& stop);
 
-    // Both are opened at their first use, and kept.
+    // Both file sessions are opened at their first use, and kept.
     Result<SharedSftp, std::string> sftp(const std::stop_token& stop);
     Result<SharedSftp, std::string> root_sftp(const std::function<Result<SharedSftp, std::string>()>& open,
                                               const std::stop_token& stop);
-    // So that the next call opens a new one.
+    // Forgets a file session if the error says that it has ended, so that the next call opens a new one.
     void forget_if_gone(const SharedSftp& session, const sftp::SftpError& error);
-    // Waits for an opening that is under way.
+    // Closes the file session as root. One that is being opened is waited for.
     void drop_root();
 
-    // Until no call has it any more.
+    // Waits until no call uses the connection any more.
     void wait_for_calls();
-    // Gives no more leases or permits, from now on.
+    // From now on the connection gives no more leases or permits.
     void refuse_operations();
-    // Once. What still runs on it fails. Takes some seconds at most.
+    // Call it once. Operations that still run on the connection fail. It takes some seconds at most.
     void close();
 
   private:
@@ -84,8 +85,8 @@ class AgentConnection : public std::enable_shared_from_this<AgentConnection> {
     ssh::jump::HostConnection connection_;
     Watched<Use> use_{Rank::agent_connections, opened_at_};
     Guarded<SharedSftp> sftp_{Rank::agent_files};
-    Guarded<SharedSftp> root_sftp_{
-        Rank::agent_root_files}; // held while the user is asked for sudo's password
+    // Locked while the user is asked for sudo's password.
+    Guarded<SharedSftp> root_sftp_{Rank::agent_root_files};
 };
 
 } // namespace velith::agents

@@ -12,15 +12,17 @@ class Connections {
     using Connection = std::shared_ptr<AgentConnection>;
     using Turn = Guarded<std::monostate>;
 
-    // Held while a host's connection is looked up or opened, so that calls that come together share one.
+    // The lock that a call holds while it looks up or opens a host's connection, so that calls that come
+    // together share one.
     std::shared_ptr<Turn> slot(const std::string& host_id);
 
-    // Both give a lease. Null when there is none to use; one that has had its time is retired.
+    // Both lease the host's connection to a call. Null when there is none to use. `reusable` retires one that
+    // has ended or mustn't be used any longer.
     Connection reusable(const std::string& host_id, std::uint64_t epoch);
     Connection add(const Connection& connection);
 
-    // The host's connection gets no new calls. It is closed when its last one has ended, and can be closed
-    // earlier like any other.
+    // The host's connection gets no new calls. It is closed when its last call has ended, and can be closed
+    // earlier like any other connection.
     void retire(const std::string& host_id);
 
     void close(const Connection& connection);
@@ -28,7 +30,7 @@ class Connections {
     void close_teams(const std::set<std::string>& team_ids);
     void close_all();
     void close_idle(std::chrono::milliseconds time);
-    // Closes their file sessions as root.
+    // Closes the file sessions as root of the connections that lead to or through a host of these teams.
     void drop_root_teams(const std::set<std::string>& team_ids);
 
   private:

@@ -11,7 +11,7 @@ void CappedOutput::push(ByteView bytes) {
     const auto for_head = std::min(bytes.size(), head_size_ - head_.size());
     head_ += as_text(bytes.first(for_head));
     tail_ += as_text(bytes.subspan(for_head));
-    if (tail_.size() > 2 * tail_size_) // not each time: it moves all that stays
+    if (tail_.size() > 2 * tail_size_) // not at each push: erasing moves all that stays
         tail_.erase(0, tail_.size() - tail_size_);
 }
 

@@ -35,7 +35,7 @@ struct ExecOutput {
     std::optional<std::string> exit_signal;
     bool timed_out = false;
 
-    // For the agent.
+    // The text that the agent gets.
     std::string render(std::chrono::seconds timeout) const;
 };
 
