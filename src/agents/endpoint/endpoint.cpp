@@ -15,7 +15,8 @@ namespace {
 
 using mcp::Response;
 
-// A busy agent must not cause a sealed write with each request.
+// The time of a key's last use is saved once a minute at most: a busy agent mustn't cause a write to the disk
+// with each request.
 constexpr std::int64_t last_use_precision_ms = 60'000;
 
 struct Catalogue {
@@ -24,8 +25,8 @@ struct Catalogue {
 };
 BOOST_DESCRIBE_STRUCT(Catalogue, (), (instructions, tools))
 
-// A page in a browser can reach the loopback address too: it sends an Origin, or by DNS rebinding a foreign
-// Host.
+// Refuses pages in browsers, which can reach the loopback address too: they send an Origin, or by DNS
+// rebinding a foreign Host.
 std::optional<Response> refusal(const mcp::Head& head, std::uint16_t port) {
     if (head.path != "/mcp")
         return Response::plain(404, "velith's agent server answers on /mcp.");

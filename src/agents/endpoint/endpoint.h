@@ -4,7 +4,7 @@
 
 namespace velith::agents {
 
-// What answers on the port. Every request shows its access key, also inside a session of the protocol.
+// Answers agents on the port. Every request must carry an access key, also within a session of the protocol.
 mcp::Handler endpoint(AgentsRuntime& runtime, std::uint16_t port);
 
 } // namespace velith::agents
