@@ -44,13 +44,15 @@ bool reads_files(const Words& command) {
            (program == "ps" && !lists_processes({command.begin() + 1, command.end()}));
 }
 
-// The blanks in a quoted word belong to it, and a rule has only single ones.
+// Whether the command is another one when its words are joined by single blanks: within quotes, all blanks
+// count.
 bool is_changed_by_joining(std::string_view command, const Words& words) {
     return command.find_first_of("'\"") != command.npos && command != joined(words);
 }
 
-// "--host" and "--machine" let systemctl work on other machines. They may be cut short, quoted or made of a
-// file's name, and their letters stand among others.
+// Whether an argument could be "--host" or "--machine", which let systemctl work on other machines. Both can
+// be shortened ("--ho"), stand among other letters ("-lH"), or be put together by the shell from quotes or a
+// file's name.
 bool may_lead_elsewhere(std::string_view argument) {
     constexpr std::string_view made_by_the_shell = "'\"?*[";
     if (!argument.starts_with('-'))
@@ -82,8 +84,8 @@ Decision decide_by_rules(const HostShare& share, std::string_view command) {
         return Ask();
     if (std::ranges::any_of(share.rules.value, [&](const auto& rule) { return matches(rule, words); }))
         return Allow();
-    // As a rule, a star would either mean more than the user has read or be refused when the share is saved
-    // again.
+    // No rule is offered for a command with a star: in a rule it would mean more than the user has read, or
+    // be refused when the share is saved again.
     return command.contains('*') ? Ask() : Ask{.rule = joined(words)};
 }
 

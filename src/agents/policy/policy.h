@@ -11,8 +11,8 @@ bool is_invisible(char32_t character);
 // Whether a shell could make more of the text than a command and its words.
 bool has_shell_syntax(std::string_view text);
 
-// A rule is the words of a command; a last word "*" stands for any arguments. Gives them with single spaces
-// between.
+// A rule is the words of a command; a last word "*" stands for any arguments. Gives the rule with single
+// spaces between its words.
 Result<std::string, std::string> normalize_rule(std::string_view rule);
 
 HostShare capped(HostShare share, const std::optional<Limits>& limits);
@@ -30,7 +30,7 @@ struct Allow {
 };
 
 struct Ask {
-    std::optional<std::string> rule; // that would allow the command
+    std::optional<std::string> rule; // a rule that would allow the command
     std::optional<AskReason> reason;
 
     bool operator==(const Ask&) const = default;
@@ -44,7 +44,7 @@ struct Refuse {
 
 using Decision = std::variant<Allow, Ask, Refuse>;
 
-// The share is the effective one.
+// Takes the effective share, which is lowered to its team's caps.
 Decision decide(const HostShare& share, const AgentAction& action);
 
 } // namespace velith::agents

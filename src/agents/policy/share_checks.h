@@ -2,7 +2,7 @@
 
 #include "agents/records/access.h"
 
-// From what the window's form sends to what is stored. A refusal is shown beside the form.
+// Turns what the window's form sends into what is stored. A refusal is shown beside the form.
 namespace velith::agents {
 
 inline constexpr std::size_t most_rules = 200;

@@ -8,7 +8,7 @@ namespace velith::agents {
 
 namespace {
 
-// A user who isn't known may be the same.
+// Whether two routes lead to the same machines as the same users. A user who isn't known counts as the same.
 bool lead_alike(const Route& a, const Route& b) {
     return std::ranges::equal(a, b, [](const RouteStop& one, const RouteStop& other) {
         return one.hostname == other.hostname && one.port == other.port &&

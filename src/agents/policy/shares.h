@@ -27,16 +27,16 @@ struct Shares {
 
     // A share of a team's host counts only while the team allows agents.
     bool share_active(const HostShare& share) const;
-    // Lowered to its team's caps.
+    // The share, lowered to its team's caps.
     HostShare effective_share(HostShare share) const;
-    // The same, and to "ask" without files while the user hasn't seen where the host came from, or where it
-    // leads. None of these three asks whether a share counts.
+    // These three also lower it to "ask" without files while the user doesn't know yet that a folder's grant
+    // shares the host, or where the host leads now. They don't check `share_active`.
     HostShare effective(const Resolved& resolved) const;
     std::optional<HostShare> effective_on(const std::string& host_id) const;
     ShareMap effective_map() const;
 
-    // What to note of where shared hosts lead, once the user has shared or confirmed these. One of which
-    // nothing is noted yet counts as confirmed.
+    // The routes to store for the shared hosts when the user has shared or confirmed the given ones. A host
+    // without a stored route counts as confirmed.
     std::map<std::string, Route> routes_after(const std::set<std::string>& confirmed) const;
 
   private:

@@ -6,7 +6,8 @@ namespace velith::agents {
 
 namespace {
 
-// It also ends the walk through folders that name each other as parents.
+// The most folders above a host that count. This limit also ends the walk through folders that name each
+// other as parents.
 constexpr std::size_t longest_chain = 32;
 
 template <class T>
@@ -35,10 +36,10 @@ std::optional<std::string> first_granted(const std::vector<std::string>& chain, 
     return std::nullopt;
 }
 
-// A folder's hosts have been seen only where its grant decides. Somebody else may take one out of a folder
-// below, which allowed less.
+// Forgets the acknowledged hosts for which a folder's grant doesn't decide now. If somebody else moved such a
+// host out of a lower folder that allows less, agents could do more there without the user's knowledge.
 void forget_undecided(AgentGrants& grants, const Tree& tree) {
-    // A host that the tree doesn't have may only not be loaded yet.
+    // A host that the tree lacks stays acknowledged: it may just not be loaded yet.
     for (auto& [folder_id, seen] : grants.acknowledged.value)
         std::erase_if(seen, [&](const std::string& id) {
             return tree.hosts.value.contains(id) && tree.deciding_folder(id, grants) != folder_id;

@@ -23,22 +23,23 @@ struct Tree {
     json::Defaulted<std::map<std::string, TreeHost>> hosts;
     json::Defaulted<std::map<std::string, TreeFolder>> folders;
 
-    // The folders above a host, the nearest first. It ends before one of another team, and after 32.
+    // The folders above a host, the nearest first. The list ends before a folder of another team, and after
+    // 32 folders.
     std::vector<std::string> chain(const std::string& host_id) const;
     std::set<std::string> hosts_below(const std::string& folder_id) const;
     std::optional<std::string> deciding_folder(const std::string& host_id, const AgentGrants& grants) const;
-    // The one that would decide for a folder's hosts if the folder had no grant.
+    // The folder whose grant would decide for this folder's hosts if this one had no grant.
     std::optional<std::string> deciding_folder_above(const std::string& folder_id,
                                                      const AgentGrants& grants) const;
 };
 BOOST_DESCRIBE_STRUCT(Tree, (), (hosts, folders))
 
-// A share before any cap.
+// The share that applies to a host, before any cap lowers it.
 struct Resolved {
     HostShare share;
     Source source;
     bool provisional = false;     // the host came into the folder, and the user hasn't seen that yet
-    bool leads_elsewhere = false; // than when the user shared it, by somebody else's change
+    bool leads_elsewhere = false; // somebody else has changed where the host leads
 };
 
 using ShareMap = std::map<std::string, HostShare>;
@@ -49,17 +50,17 @@ std::optional<Resolved> resolve(const std::string& host_id, const AgentAccess& a
 std::map<std::string, Resolved> resolve_all(const AgentAccess& access, const AgentGrants& grants,
                                             const Tree* tree);
 
-// Those that came or went, or have other levels or another team. Rules and names don't count.
+// The hosts whose share came, went, or has other levels or another team now. Rules and names don't count.
 std::vector<std::string> changed_hosts(const ShareMap& before, const ShareMap& after);
 
-// A new grant acknowledges the hosts that are below the folder now. Without a grant the folder is no longer
-// shared.
+// Shares a folder, or without a grant no longer shares it. With a new grant, the hosts that are below the
+// folder now count as acknowledged by the user.
 void apply_folder_grant(AgentGrants& grants, const Tree* tree, const std::string& folder_id,
                         std::optional<FolderGrant> grant);
-// Hosts for which a folder's grant no longer decides lose their acknowledgement there, and grants take their
-// folders' names.
+// Fits the grants to a new tree: hosts for which a folder's grant no longer decides lose their
+// acknowledgement there, and the grants take their folders' present names.
 AgentGrants follow_tree(AgentGrants grants, const Tree& tree);
-// Gives those that weren't acknowledged before.
+// Notes that the user knows that their folders' grants share these hosts. Gives those that are newly noted.
 std::vector<std::string> acknowledge(AgentGrants& grants, const AgentAccess& access, const Tree& tree,
                                      const std::vector<std::string>& host_ids);
 

@@ -11,9 +11,10 @@ namespace velith::agents {
 
 namespace {
 
-// From so many on, a run is counted.
+// From this length on, a run of invisible characters or combining marks is counted instead of spelled out.
 constexpr std::size_t long_run = 4;
-// About one line of the question. More of them would push the rest of a command out of sight.
+// Blanks beyond this width, about one line of the question, are counted instead of shown: they would push the
+// rest of a command out of sight.
 constexpr std::size_t most_blank_columns = 64;
 
 std::string marker(char32_t character) {
@@ -37,13 +38,14 @@ std::string rewrite(std::string_view text, auto is_chosen, auto write_run, auto 
     return out;
 }
 
-// "^U" stands for a key when one of these follows the caret.
+// Whether the character behind a caret makes the two look like a key, as in "^U" for Ctrl-U.
 bool makes_caret_form(std::string_view rest) {
     const auto next = text::take(rest);
     return (next >= '@' && next <= '_') || (next < 0x20 && next != '\t' && next != '\r');
 }
 
-// What is written like a marker or a key is spelled out: "rm -rf ~ ^U" would look as if it were taken back.
+// Spells out characters that the agent has written to look like a marker or a key: "rm -rf ~ ^U" would look
+// as if Ctrl-U deleted the command again.
 std::string without_imitations(std::string_view text, std::u32string_view symbols) {
     std::string out;
     while (!text.empty()) {
