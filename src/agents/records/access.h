@@ -16,7 +16,7 @@ bool operator==(const Defaulted<T>& a, const Defaulted<T>& b) {
 
 namespace velith::agents {
 
-// Both are ranked, the lowest first.
+// The values of both enums are ranked: a later one allows more.
 enum class CommandLevel : std::uint8_t { ask, allowlist, full };
 enum class FileAccess : std::uint8_t { none, read, read_write };
 
@@ -62,7 +62,7 @@ struct HostShare {
 
     const std::optional<std::string>& team() const { return label.value.teamId; }
 
-    // Root counts only together with files.
+    // File access as root counts only while files are shared at all.
     Limits levels() const { return {commands, files, {filesAsRoot && files != FileAccess::none}}; }
 
     bool operator==(const HostShare&) const = default;
@@ -70,7 +70,7 @@ struct HostShare {
 BOOST_DESCRIBE_STRUCT(HostShare, (), (commands, files, rules, filesAsRoot, label))
 
 struct FolderGrant {
-    json::Defaulted<bool> blocked; // what lies below isn't shared through folders above either
+    json::Defaulted<bool> blocked; // hosts below aren't shared through folders above either
     json::Defaulted<CommandLevel> commands;
     json::Defaulted<FileAccess> files;
     json::Defaulted<std::vector<std::string>> rules;
@@ -126,9 +126,10 @@ using Route = std::vector<RouteStop>;
 struct AgentGrants {
     json::Defaulted<std::map<std::string, FolderGrant>> folders;
     json::Defaulted<std::set<std::string>> blockedHosts;
-    // By folder, the hosts that the user has seen under its grant. Others are provisional.
+    // By folder, the hosts of which the user knows that the folder's grant shares them. Its other hosts are
+    // provisional: there agents get no files, and must ask for every command.
     json::Defaulted<std::map<std::string, std::set<std::string>>> acknowledged;
-    // Where shared hosts led when the user last had a word on it.
+    // By host, the route to it when the user last shared or confirmed it.
     json::Defaulted<std::map<std::string, Route>> routes;
 
     bool operator==(const AgentGrants&) const = default;

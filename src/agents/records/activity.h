@@ -43,10 +43,10 @@ struct ActivityEntry {
     json::Omitted<bool> asRoot;
     ActivityOutcome outcome = ActivityOutcome::allowed;
     json::Omitted<bool> asked;      // whether the user was asked about it
-    json::Omitted<bool> unanswered; // and said neither yes nor no
+    json::Omitted<bool> unanswered; // whether the user was asked, but said neither yes nor no
     json::Omitted<std::int64_t> exitCode;
     json::Omitted<std::string> message;
-    json::Omitted<std::int64_t> count; // of refusals that are alike: the rest tells of the last one
+    json::Omitted<std::int64_t> count; // how many similar refusals there were; this is the last one
 };
 BOOST_DESCRIBE_STRUCT(ActivityEntry, (),
                       (at, agentId, agentName, hostId, hostName, kind, detail, truncated, terminalId, asRoot,

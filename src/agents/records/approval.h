@@ -7,7 +7,7 @@ namespace velith::agents {
 
 enum class ApprovalKind : std::uint8_t { command, terminal_input, write_file, sudo_password };
 enum class ApprovalAnswer : std::uint8_t { once, always, deny };
-// Why the user is asked although the share may allow it.
+// Why the user is asked although the share may allow the action.
 enum class AskReason : std::uint8_t { files_not_shared, leads_elsewhere };
 
 // A question to the user. What comes from the agent is in its visible form.
@@ -17,8 +17,8 @@ struct ApprovalRequest {
     std::string agentName;
     std::string hostId;
     std::string hostName;
-    json::Omitted<ServerAddress> address;  // whatever the host's record says by now
-    json::Omitted<std::string> terminalId; // for input
+    json::Omitted<ServerAddress> address;  // where the action goes, even if the host was edited meanwhile
+    json::Omitted<std::string> terminalId; // the terminal that the input is for
     ApprovalKind kind = ApprovalKind::command;
     std::string detail; // the command, the input or the path
     json::Omitted<bool> asRoot;
@@ -29,8 +29,8 @@ struct ApprovalRequest {
     // These three are for a write.
     json::Omitted<std::string> preview;
     json::Omitted<std::uint64_t> size;
-    json::Omitted<bool> append;      // to what the file holds, which otherwise goes
-    json::Omitted<std::string> rule; // that the answer "always" adds
+    json::Omitted<bool> append;      // the write adds to the file; otherwise it replaces the content
+    json::Omitted<std::string> rule; // the rule that the answer "always" adds to the share
     json::Omitted<AskReason> reason;
     std::int64_t createdAt = 0;
     std::int64_t expiresAt = 0;

@@ -10,7 +10,7 @@ namespace velith::agents {
 inline constexpr char changed_event[] = "agents://changed";
 inline constexpr char approval_requested_event[] = "agents://approval-requested";
 inline constexpr char approval_resolved_event[] = "agents://approval-resolved";
-// With the session of a terminal that was an agent's, and is the user's from now on.
+// Carries the session id of a terminal that was an agent's and belongs to the user from now on.
 inline constexpr char terminal_handed_over_event[] = "agents://terminal-handed-over";
 inline constexpr char prepare_host_event[] = "agents://prepare-host";
 inline constexpr char open_terminal_event[] = "agents://open-terminal";
@@ -24,7 +24,8 @@ struct ApprovalResolved {
 };
 BOOST_DESCRIBE_STRUCT(ApprovalResolved, (), (id))
 
-// To prepare a host, or to confirm its route.
+// Asks the main window which logins lead to a host (prepare_host_event), or whether agents may still use its
+// route (confirm_route_event).
 struct HostQuestion {
     std::string hostId;
     std::string agentName;
@@ -57,7 +58,7 @@ struct OpenedTerminal {
 };
 BOOST_DESCRIBE_STRUCT(OpenedTerminal, (), (sessionId))
 
-// The window vouches for a route through a team's hosts for five minutes at a time.
+// The main window checks that the teams on a route allow agents. Its answer counts for five minutes.
 inline bool is_vouched_for(const std::vector<std::string>& teams, std::chrono::milliseconds age) {
     return teams.empty() || age < std::chrono::minutes(5);
 }

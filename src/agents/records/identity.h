@@ -9,7 +9,7 @@ namespace velith::agents {
 struct AgentIdentity {
     std::string key_id;
     std::string key_name;
-    std::uint64_t owner_epoch = 0; // of the account that accepted the key
+    std::uint64_t owner_epoch = 0; // the key manager's epoch when the key was accepted
 };
 
 // What an agent is told at the end of a call.
