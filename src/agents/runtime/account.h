@@ -10,7 +10,7 @@ class Account {
   public:
     static Result<Account, std::string> open(AgentStore store);
 
-    // Readers keep them without a lock; a change replaces them whole.
+    // Readers may keep these records without a lock: a change replaces them whole.
     const std::shared_ptr<const AgentAccess>& access() const { return access_; }
 
     const std::shared_ptr<const AgentGrants>& grants() const { return grants_; }
@@ -32,7 +32,7 @@ class Account {
     std::shared_ptr<const AgentAccess> access_;
     std::shared_ptr<const AgentGrants> grants_;
     ActivityLog activity_;
-    bool has_stored_activity_ = false; // the file is read when it is first needed
+    bool has_stored_activity_ = false; // whether activity_ includes the file's entries
 };
 
 } // namespace velith::agents

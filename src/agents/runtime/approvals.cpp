@@ -18,7 +18,8 @@ Approvals::Ending Approvals::wait(const Ticket& ticket) {
     if (!ticket.ending.wait(tasks::program_end(), ticket.deadline))
         end_if([&](const Pending& one) { return one.request.id == ticket.id; },
                tasks::program_end().stop_requested() ? Unanswered::withdrawn : Unanswered::expired);
-    // Whoever took the question out has sent its ending under the lock: an answer that was accepted counts.
+    // Whoever removed the question from the table has sent its ending too: an answer that was accepted at the
+    // last moment counts.
     return ticket.ending.peek().value_or(Fail(Unanswered::withdrawn));
 }
 

@@ -26,20 +26,22 @@ class Approvals {
 
     explicit Approvals(const Clock& clock) : clock_(clock) {}
 
-    // It stays open until it expires. Nothing for another account than the present one.
+    // Opens a question. Nothing when the account has changed since that epoch.
     std::optional<Ticket> open(std::uint64_t epoch, ApprovalRequest request);
     Ending wait(const Ticket& ticket);
 
-    // After a refusal that isn't about its being gone, the question stays open.
+    // Both fail when the question is no longer open, or when it wants the other kind of answer and stays
+    // open.
     Result<void, std::string> answer(const std::string& id, ApprovalAnswer answer);
     Result<void, std::string> answer_password(const std::string& id, SecureString password);
 
     // The oldest first.
     std::vector<ApprovalRequest> open_requests();
-    // Timed waits don't advance while the computer sleeps, but a question's deadline does.
+    // Ends the questions whose time is over. `wait` alone would be late, since its clock stops while the
+    // computer sleeps.
     void expire_overdue();
 
-    // Each gives the ids of those that it took out.
+    // Each gives the ids of the questions that it has withdrawn.
     Ids withdraw(const std::string& id);
     Ids withdraw_agent(const std::string& key_id);
     Ids withdraw_passwords(const std::string& host_id);

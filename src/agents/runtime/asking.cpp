@@ -15,7 +15,7 @@ Approvals::Ending put_question(AgentsRuntime& runtime, const AgentIdentity& agen
     if (!ticket)
         return Fail(Unanswered::withdrawn);
     auto app = runtime.app();
-    // A key that was revoked a moment ago has found no question to withdraw.
+    // If the agent's key was revoked just before the question was opened, nobody has withdrawn the question.
     if (runtime.still_valid(agent)) {
         (void)app.emit(approval_requested_event, request);
         runtime.notices.call_attention(app, agent.owner_epoch, request);
@@ -37,7 +37,7 @@ Verdict verdict_of(const Approvals::Ending& ending) {
     return *answer == ApprovalAnswer::always ? Verdict::always : Verdict::once;
 }
 
-// One rule too many, and the share could never be saved again.
+// Adds a rule unless the share is full: with one rule too many, the share could never be saved again.
 void append_rule(std::vector<std::string>& rules, const std::string& rule) {
     if (std::ranges::count(rules, rule) > 0)
         return;

@@ -7,7 +7,7 @@ namespace velith::agents {
 
 enum class Verdict : std::uint8_t { once, always, deny, expired, withdrawn };
 
-// For a command; the asker fills in the rest.
+// A question about a command. The caller fills in the rest.
 ApprovalRequest new_request(const AgentsRuntime& runtime, const AgentIdentity& agent, std::string host_id,
                             std::string host_name);
 

@@ -1,4 +1,4 @@
-// The runtime's changes, and what each of them takes from the agents at once.
+// How the account's settings for agents change, and what each change takes from the agents at once.
 #include "agents/runtime/runtime.h"
 #include "key_manager/stale_owner.h"
 #include "utils/log.h"
@@ -49,7 +49,8 @@ Done AgentsRuntime::set_tree(const SignedIn& who, Tree tree) {
         after.grants = account.grants();
         return {};
     }));
-    // The new tree counts even when the grants couldn't follow it: a host that left a shared folder is gone.
+    // The new tree counts even when the grants couldn't be saved: agents lose a host that has left a shared
+    // folder.
     const auto shared_before = before.effective_map(), shared_after = after.effective_map();
     settle(shared_before, shared_after);
     if (!before.tree || shared_before != shared_after || before.grants != after.grants)
@@ -60,7 +61,7 @@ Done AgentsRuntime::set_tree(const SignedIn& who, Tree tree) {
 
 Done AgentsRuntime::confirm_routes(const SignedIn& who, const std::set<std::string>& host_ids) {
     const auto now = TRY(shares(who));
-    auto routes = now.routes_after(host_ids); // not under the lock of the records: it asks for the hosts'
+    auto routes = now.routes_after(host_ids); // outside the records' lock, since it takes the hosts'
     if (routes == now.grants->routes.value)
         return {};
     TRY(with_account(who, [&](Account& account) -> Done {
@@ -148,7 +149,9 @@ void AgentsRuntime::apply() {
         server->stop();
         log::info("[Agents] Agent server stopped");
     }
-    if (!port) // also when it wasn't running: what agents hold outlives a move to a port that is taken
+    // Also when no server was running: if the port was changed to one that is taken, agents kept their
+    // terminals and connections.
+    if (!port)
         return wind_down(std::nullopt);
     if (server->port)
         return;

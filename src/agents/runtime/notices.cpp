@@ -78,7 +78,7 @@ void Notices::call_attention(const shell::App& app, std::uint64_t epoch, const A
         if (const auto shown = desktop->show(id, notice.title, notice.body); !shown) {
             log::warn("[Agents] Could not show the notification: {}", shown.error());
             table_.lock()->shown.erase(id);
-        } else if (!is_shown(id)) { // the question went while the desktop took its time
+        } else if (!is_shown(id)) { // the question ended before the desktop showed the notice
             desktop->take_back({&id, 1});
         }
     });

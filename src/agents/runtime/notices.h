@@ -6,14 +6,14 @@
 
 namespace velith::agents {
 
-// A name as one short line. The fallback stands for one of which nothing would show.
+// A name as one short line. The fallback replaces a name of which nothing would show.
 std::string shown_name(std::string_view name, std::string_view fallback);
 
-// The desktop's notices for the questions of a user who looks at another program.
+// The desktop notifications that tell of agents' questions when the user looks at another program.
 class Notices {
   public:
-    // Marks the main window, and shows a notice when that is closed or no window has the focus. It doesn't
-    // wait for the desktop.
+    // Makes the main window ask for attention, and shows a notice when that window is closed or no window of
+    // velith has the focus. It doesn't wait for the desktop.
     void call_attention(const shell::App& app, std::uint64_t epoch, const ApprovalRequest& request);
     void take_back(const shell::App& app, const std::string& request_id);
     void reset_for_owner(const shell::App& app, std::uint64_t epoch);
@@ -24,7 +24,7 @@ class Notices {
     struct Table {
         std::uint64_t owner = 0;
         std::int32_t last_id = 0;
-        std::map<std::int32_t, std::string> shown; // the requests' ids by those of their notices
+        std::map<std::int32_t, std::string> shown; // the ids of requests, by those of their notices
     };
 
     void take_back_if(const shell::App& app,

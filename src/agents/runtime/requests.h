@@ -9,7 +9,8 @@
 
 namespace velith::agents {
 
-// Actions that may take longer than an agent waits for one answer. It collects their outcome by an id.
+// Actions that may take longer than an agent waits for one answer. The agent collects their outcomes by the
+// requests' ids.
 class Requests {
     struct Entry;
 
@@ -21,7 +22,7 @@ class Requests {
     };
 
     using Waited = std::variant<Outcome, Progress, Unknown>;
-    // The request itself, for who has started it: it may be cleared before they begin to wait.
+    // The request itself. Whoever has started it waits with this: by its id it may not be found any more.
     using Ticket = std::shared_ptr<Entry>;
 
     // Held by the action's task. Dropping it without an outcome ends the request too.
@@ -50,25 +51,28 @@ class Requests {
 
     explicit Requests(const Clock& clock) : clock_(clock) {}
 
-    // Of one agent. Each holds a thread, for ten minutes and more, also when the agent has hung up.
+    // The most unfinished requests of one agent. Each holds a thread, for ten minutes and more, also when the
+    // agent has hung up.
     static constexpr std::size_t most_under_way = 200;
-    // All of it is shown to the user, and a window that has to read much more doesn't react.
+    // The most text in one agent's unfinished requests, in bytes. The window shows it to the user, and would
+    // stop reacting with much more.
     static constexpr std::size_t most_text = 1'048'576;
 
-    // Of the outcomes that an agent hasn't collected.
+    // The most bytes of outcomes that are kept for one agent until it collects them.
     static constexpr std::size_t most_uncollected = 16 * 1024 * 1024;
 
-    // Gives the request's id, or nothing when the agent has too many under way, or too much text in them. It
-    // forgets those that ended 35 minutes ago and weren't collected, and the agent's oldest when their
-    // outcomes are too long.
+    // Gives the request's id, or nothing when the agent has too many under way, or too much text in them.
+    // Outcomes that nobody has collected are forgotten after 35 minutes, and the agent's oldest earlier when
+    // there is too much of them.
     std::optional<std::pair<std::string, Reporter>> start(Progress progress, std::string owner,
                                                           std::size_t text_size = 0);
-    // All who wait when it ends get the outcome, and nobody after them. Another agent's request is unknown.
+    // All who wait when the request ends get its outcome, and nobody after them. Another agent's request is
+    // unknown.
     Waited wait(const std::string& id, const std::string& owner, std::chrono::milliseconds timeout);
     Waited wait(const std::string& id, const Ticket& ticket, std::chrono::milliseconds timeout);
     void clear();
 
-    // Those that only wait for the user don't count.
+    // Requests that only wait for the user don't count.
     std::size_t count_running();
 
   private:

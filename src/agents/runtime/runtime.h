@@ -26,8 +26,9 @@ struct SignedIn {
     std::string user_id;
 };
 
-// All that the bridge holds for the signed-in account. Whatever is done for an account names its epoch, and
-// is refused once that is over. Failures are texts for the window or the agent.
+// All that velith holds for the agents of the signed-in account. The key manager's epoch changes with every
+// change of account: whatever is done for an account names its epoch, and is refused once that is over.
+// Failures are texts for the window or the agent.
 class AgentsRuntime {
   public:
     // Makes what answers agents on a port.
@@ -45,10 +46,10 @@ class AgentsRuntime {
     Connections connections;
     Terminals terminals;
 
-    // Once, on the main thread. Until then nobody counts as signed in.
+    // Call it once, on the main thread. Until then nobody counts as signed in.
     void attach(shell::App app, Endpoint endpoint);
 
-    // Valid once an account is signed in.
+    // Call it only after `attach`.
     shell::App app() const { return *app_; }
 
     // Tells the windows to read the state again.
@@ -56,9 +57,9 @@ class AgentsRuntime {
     void emit_resolved(const Approvals::Ids& ids);
 
     Result<SignedIn, std::string> signed_in();
-    // Fails when the account of that epoch is no longer the one.
+    // Like `signed_in`, but fails when the account has changed since that epoch.
     Result<SignedIn, std::string> signed_in_as(std::uint64_t epoch);
-    // Asked to stop when the agent loses its key or its account, and when the program ends.
+    // The token is asked to stop when the agent loses its key or its account, and when the program ends.
     std::stop_token work_token(const AgentIdentity& agent);
 
     // Runs the work under the lock of the records, which are read at their first use.
@@ -70,34 +71,36 @@ class AgentsRuntime {
     }
 
     Result<Shares, std::string> shares(const SignedIn& who);
-    // The same for an agent whose account is still signed in, with agents on and its key not revoked.
+    // The shares for an agent. Fails when its account isn't signed in any more, agents are switched off or
+    // its key was revoked.
     Result<Shares, std::string> still_valid(const AgentIdentity& agent);
     Result<AgentsSnapshot, std::string> snapshot();
-    // Never fails the action. An entry of an earlier account is dropped.
+    // Adds an entry to the activity log. If that fails, the agent's action doesn't. An entry of an earlier
+    // account is dropped.
     void log(std::uint64_t epoch, ActivityEntry entry);
 
-    // A change is made on a copy and saved. Only then it counts, what it ends is ended, and the windows are
-    // told.
+    // Each changes a copy of the stored records and saves it. Only then does the change count: agents lose
+    // what it takes from them, and the windows are told.
     Result<void, std::string>
     update_access(const SignedIn& who, const std::function<Result<void, std::string>(AgentAccess&)>& change);
     Result<void, std::string>
     update_grants(const SignedIn& who, const std::function<void(AgentGrants&, const Shares& before)>& change);
     Result<void, std::string> set_tree(const SignedIn& who, Tree tree);
-    // The user knows where these shared hosts lead.
+    // Notes that the user knows where these shared hosts lead now.
     Result<void, std::string> confirm_routes(const SignedIn& who, const std::set<std::string>& host_ids);
     Result<void, std::string> set_team_policy(const SignedIn& who, TeamPolicies teams);
 
     // Starts, moves or stops the endpoint, as the stored switch and port say.
     void apply();
-    // Ends the questions, the work and the terminals of one agent. Without one those of all, and the
-    // connections too.
+    // Ends the questions, the work and the terminals of the agent with that key. Without a key it ends those
+    // of all agents, and the connections too.
     void wind_down(const std::optional<std::string>& key_id);
-    // Those to which a yes would lead nowhere: the server isn't shared any more, or the terminal is the
-    // user's.
+    // Withdraws the questions to which a yes would lead nowhere: the server isn't shared any more, or the
+    // terminal is the user's.
     void withdraw_idle_questions();
     // Closes a host's connections and withdraws the questions for its sudo's password.
     void drop_host(const std::string& host_id);
-    // Under the key manager's lock.
+    // Forgets the earlier account. Called at every change of account, under the key manager's lock.
     void reset_for_owner(std::uint64_t epoch);
     // Clears away what has expired. Runs once a minute.
     void keep_house();
@@ -127,7 +130,7 @@ class AgentsRuntime {
         Work work;
     };
 
-    // The epoch also counts while nobody is signed in.
+    // The epoch, and the user's id when somebody is signed in.
     std::pair<std::uint64_t, std::optional<std::string>> read_key_manager();
     Result<void, std::string> open_account(AccountSlot& slot, const SignedIn& who);
     Shares shares_of(const SignedIn& who, const Account& account);
@@ -137,7 +140,7 @@ class AgentsRuntime {
 
     std::optional<shell::App> app_;
     Endpoint endpoint_;
-    std::atomic<bool> is_attached_ = false; // the two above never change after that
+    std::atomic<bool> is_attached_ = false; // once it is true, app_ and endpoint_ never change
     Guarded<Server> server_{Rank::agent_server};
     Guarded<AccountSlot> account_{Rank::agent_records};
     Guarded<SignIn> sign_in_{Rank::agent_tree};
