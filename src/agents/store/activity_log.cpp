@@ -9,12 +9,12 @@ namespace velith::agents {
 
 namespace {
 
-constexpr std::ptrdiff_t most_entries = 500; // of each part
+constexpr std::ptrdiff_t most_entries = 500; // in each of the log's three parts
 constexpr std::size_t longest_detail = 10'000;
 constexpr std::size_t longest_message = 500;
 constexpr std::size_t longest_name = 60;
-constexpr std::size_t most_bytes = 256 * 1024; // of each part as well
-constexpr std::size_t longest_start = 60;      // of what had to make room
+constexpr std::size_t most_bytes = 256 * 1024; // in each part as well
+constexpr std::size_t longest_start = 60;      // of a detail or message that was shortened to make room
 
 std::string refusal_of(const ActivityEntry& entry) {
     if (entry.outcome != ActivityOutcome::refused || entry.asked)

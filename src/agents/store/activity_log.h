@@ -6,37 +6,37 @@
 
 namespace velith::agents {
 
-// At most so many characters, and "…" behind them when there were more.
+// The first characters of a text, and "…" behind them when it has more.
 std::string cut(std::string_view text, std::size_t characters);
 
-// The newest 500 actions about which the user has answered a question, the newest 500 whose questions nobody
-// answered, and the newest 500 others: what an agent can do without the user pushes out nothing that it
-// needed them for. Refusals that differ only in their details are one entry. All three are bounded in bytes
-// too, since each action rewrites the file: of the oldest long ones only the start stays. The oldest comes
-// first.
+// What agents did, the oldest action first. It has three parts of at most 500 entries: actions about which
+// the user has answered a question, those whose question nobody answered, and all others. So the many actions
+// without a question don't push out those that the user has decided on. Refusals that differ only in their
+// details are one entry. Each part is bounded in bytes too, since each action rewrites the file: of the
+// oldest long entries only the start stays.
 class ActivityLog {
   public:
     ActivityLog() = default;
     explicit ActivityLog(const std::vector<ActivityEntry>& stored);
 
-    // Cuts its detail and its message.
+    // Adds an entry, with its detail and its message cut to their longest lengths.
     void push(ActivityEntry entry);
     void append(const ActivityLog& newer);
 
     std::vector<ActivityEntry> entries() const;
-    // As it is stored.
+    // The content of the log's file.
     JsonText text() const;
 
   private:
     enum class Part : std::uint8_t { answered, unanswered, others };
 
-    // Each new action rewrites the whole file, so they are kept as finished JSON.
+    // An entry, kept as finished JSON since each new action rewrites the whole file.
     struct Kept {
         std::string text;
         Part part;
-        std::string refusal; // what it shares with those that are alike; empty for all other outcomes
+        std::string refusal; // the same for refusals that become one entry; empty for other outcomes
         std::int64_t count;
-        bool is_start; // it had to make room
+        bool is_start; // its texts were shortened to make room
     };
 
     void add(ActivityEntry entry);
