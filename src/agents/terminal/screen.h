@@ -9,7 +9,8 @@ struct tsm_vte;
 
 namespace velith::agents {
 
-// What a terminal shows, followed from its output. It never answers the host: the user's tab does that.
+// What a terminal shows, followed from its output. It never answers the server's queries: the terminal in the
+// user's tab does that.
 class Screen {
   public:
     struct Cursor {

@@ -4,7 +4,7 @@
 
 namespace velith::agents {
 
-// A sequence that is longer isn't waited for.
+// Readers don't wait for the end of an escape sequence that is longer than this.
 static constexpr std::size_t longest_unfinished = 4096;
 
 bool Tap::State::has_news() const {
@@ -21,7 +21,7 @@ void Tap::feed(ByteView output) {
     const auto state = state_.lock();
     state->screen.feed(output);
     state->unread += as_text(output);
-    if (state->unread.size() > 2 * most_unread) // not each time: it moves all that stays
+    if (state->unread.size() > 2 * most_unread) // not at each feed: erasing moves all that stays
         state->drop_oldest();
     state_.notify();
 }
@@ -60,7 +60,7 @@ TerminalRead Tap::read(bool with_screen, std::chrono::milliseconds wait, const s
         .alternateScreen = state->screen.is_alternate(),
         .closed = state->is_closed,
     };
-    state.unlock(); // the user's tab gets no output while it is held
+    state.unlock(); // while this lock is held, the user's tab gets no output
     read.output = strip_terminal_codes(output);
     return read;
 }

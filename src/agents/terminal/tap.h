@@ -11,7 +11,7 @@ namespace velith::agents {
 
 struct TerminalRead {
     std::string output;        // since the last read, as plain text
-    std::uint64_t dropped = 0; // bytes that went unread
+    std::uint64_t dropped = 0; // bytes of output that were dropped before they were read
     json::Omitted<std::string> screen;
     std::uint16_t cursorRow = 0;
     std::uint16_t cursorCol = 0;
@@ -28,12 +28,12 @@ class Tap {
 
     void feed(ByteView output);
     void resize(std::uint32_t columns, std::uint32_t rows);
-    // Nothing more will come. It wakes the readers.
+    // Notes that no more output will come, and wakes the readers.
     void close();
     bool is_closed();
 
-    // Waits for output or the end, at most that long. An unfinished character or sequence stays for the next
-    // read.
+    // Waits for output or the session's end, at most that long. An unfinished character or escape sequence
+    // stays for the next read.
     TerminalRead read(bool with_screen, std::chrono::milliseconds wait, const std::stop_token& stop = {});
 
   private:
@@ -50,14 +50,16 @@ class Tap {
     Watched<State> state_{Rank::terminal_tap};
 };
 
-// The taps by session id. All output of all terminals comes by here: without a tap that is one atomic read.
+// The taps by session id. `tap_of` is asked for all output of all terminals: while there is no tap, that is
+// one atomic read.
 class Taps {
   public:
-    // The output so far is the tap's first unread output. It takes the place of a tap that the session had.
+    // Adds a tap to a session. The session's output so far is its first unread output. An earlier tap of the
+    // session is replaced.
     std::shared_ptr<Tap> attach(const std::string& session_id, const std::vector<Bytes>& history,
                                 std::uint32_t columns, std::uint32_t rows);
     void detach(const std::string& session_id);
-    // Null when there is none.
+    // Null when the session has none.
     std::shared_ptr<Tap> tap_of(const std::string& session_id);
 
   private:

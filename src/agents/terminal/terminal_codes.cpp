@@ -44,7 +44,7 @@ const char* skip_string(const char* at, const char* end) {
     return nullptr;
 }
 
-// From behind the escape.
+// Skips an escape sequence from behind its escape character.
 const char* skip_sequence(const char* at, const char* end) {
     if (at == end)
         return nullptr;

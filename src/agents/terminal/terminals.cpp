@@ -4,7 +4,8 @@
 
 namespace velith::agents {
 
-// Each takes descriptors, memory and a tab, and an agent opens them without a question.
+// The most terminals of one agent. Each takes descriptors, memory and a tab, and the user isn't asked before
+// it opens.
 static constexpr std::size_t most_terminals = 20;
 
 std::shared_ptr<void> Terminals::make_room(const std::string& agent_id, const std::string& terminal_id) {
@@ -98,7 +99,8 @@ std::vector<std::string> Terminals::take_handed_over() {
 }
 
 void Terminals::cut_off(Table& terminals, AgentTerminal& terminal, bool is_taken_over) {
-    // Before the readers wake: they must not hand out what they find.
+    // `taken_over` is set before `close` wakes the readers: agents mustn't get what is in the user's
+    // terminal.
     if (is_taken_over && !terminal.taken_over.exchange(true))
         terminals.handed_over.push_back(terminal.session_id);
     taps.detach(terminal.session_id);

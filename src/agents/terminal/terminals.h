@@ -15,7 +15,7 @@ struct AgentTerminal {
     const std::string host_name;
     const std::string agent_id;
     const std::string agent_name;
-    const std::vector<std::string> teams; // of its route
+    const std::vector<std::string> teams; // of the host and its jump hosts
     const ssh::Destination destination;
     const std::shared_ptr<Tap> tap;
     std::atomic<std::chrono::milliseconds> confirmed_at; // by Clock::since_boot
@@ -30,30 +30,31 @@ class Terminals {
   public:
     Taps taps;
 
-    // Room for one more terminal of an agent, as long as the result lives. Null when it has as many as it
-    // may.
+    // Reserves room for one more terminal of an agent, as long as the result lives. Null when the agent has
+    // as many as it may.
     std::shared_ptr<void> make_room(const std::string& agent_id, const std::string& terminal_id);
-    // Takes the room that was made for it.
+    // Adds a terminal in the room that `make_room` has reserved for it.
     void add(std::shared_ptr<AgentTerminal> terminal);
     // Another agent's terminal is as unknown as one that never was.
     Result<std::shared_ptr<AgentTerminal>, std::string> get(const std::string& terminal_id,
                                                             const std::string& agent_id);
     std::vector<TerminalInfo> list();
-    // False once it has ended or belongs to the user.
+    // False once the terminal has ended or belongs to the user.
     bool is_an_agents(const std::string& terminal_id);
 
     void remove(const std::string& terminal_id);
-    // Removes those that have ended or were taken over.
+    // Removes the terminals that have ended or were taken over by the user.
     std::size_t prune();
-    // The terminal stays listed until it is pruned. False when the session is no agent's.
+    // Gives an agent's terminal to the user. It stays listed until it is pruned. False when the session is no
+    // agent's.
     bool take_over(const std::string& session_id);
 
-    // The agents lose them, and their tabs go on as the user's. Each gives how many there were.
-    std::size_t release(const std::optional<std::string>& agent_id); // without one, all
+    // Agents lose these terminals, whose tabs go on as the user's. Each function gives how many there were.
+    std::size_t release(const std::optional<std::string>& agent_id); // without an id, those of all agents
     std::size_t release_host(const std::string& host_id);
     std::size_t release_teams(const std::set<std::string>& team_ids);
 
-    // The sessions of those that have become the user's since the last call.
+    // The sessions of the terminals that have become the user's since the last call.
     std::vector<std::string> take_handed_over();
 
   private:
@@ -63,7 +64,7 @@ class Terminals {
 
     struct Table {
         std::map<std::string, std::shared_ptr<AgentTerminal>> open;
-        std::map<std::string, std::string> opening; // their agents
+        std::map<std::string, std::string> opening; // by terminal id, the agents for which they open
         std::vector<std::string> handed_over;
     };
 
