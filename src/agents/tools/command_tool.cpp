@@ -11,7 +11,8 @@ Result<Call, std::string> run_command(AgentsRuntime& runtime, const AgentIdentit
         return Fail("The command is empty.");
     if (command.size() > 65'536)
         return Fail("The command is too long.");
-    // The server would run what stands before it, and that isn't the command that the user has read.
+    // The server would run only what stands before the NUL, and that isn't the command that the user has
+    // read.
     if (command.contains('\0'))
         return Fail("The command contains a NUL character.");
     const std::chrono::seconds timeout(std::clamp<std::uint64_t>(args.timeout_seconds.value_or(60), 1, 600));

@@ -49,7 +49,7 @@ Tool tool(Result<Given, std::string> (*entry)(AgentsRuntime&, const AgentIdentit
 
 Outcome dispatch(AgentsRuntime& runtime, const AgentIdentity& agent, const std::string& name,
                  const json::Value& arguments) {
-    // What agents are told of them stands in config/agent_tools.json.
+    // Agents get the tools' descriptions from config/agent_tools.json.
     const std::map<std::string_view, Tool> tools{
         {"list_servers", tool(list_shared_servers)},
         {"run_command", tool(run_command)},

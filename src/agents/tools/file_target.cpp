@@ -50,7 +50,7 @@ Result<SecureString, std::string> ask_for_password(const Mandate& mandate, Activ
 
 Result<SharedSftp, std::string> open_as_root(const Mandate& mandate, ActivityKind kind,
                                              AgentConnection& connection) {
-    TRY(root_still_shared(mandate)); // it may have waited behind another call's question
+    TRY(root_still_shared(mandate)); // this call may have waited while another one asked the user
     const auto probe = elevation::probe_host(connection.ssh());
     if (!probe)
         return Fail(probe.error().user_message());

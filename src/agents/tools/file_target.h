@@ -4,7 +4,7 @@
 
 namespace velith::agents::tools {
 
-// A file session on the target, as the account that signed in or as root, with the turn to use it.
+// A file session on the target, as the account that signed in or as root, with the permit to use it.
 struct FileTarget {
     Connections::Connection connection;
     SharedSftp sftp;

@@ -57,14 +57,15 @@ ListedEntry listed(const sftp::DirEntry& entry) {
     };
 }
 
-// On its way to the agent a control character takes up to eight bytes, and in base64 less than two.
+// Whether the agent gets the content as text. With many control characters Base64 is shorter: in JSON each of
+// them takes up to eight bytes.
 bool reads_as_text(std::string_view content) {
     const auto controls = std::ranges::count_if(
         content, [](char c) { return c >= 0 && c < ' ' && c != '\t' && c != '\n' && c != '\r'; });
     return text::is_utf8(content) && static_cast<std::size_t>(controls) <= content.size() / 8;
 }
 
-// One operation on the path of an action. Each gives the text for the agent.
+// Works on the file or folder that an action names. Each function gives the text for the agent.
 class Operation {
   public:
     using Text = Result<std::string, std::string>;
@@ -113,7 +114,7 @@ class Operation {
             TRY(require_regular(found));
         const auto mode = appends ? sftp::OpenMode::create_or_append : sftp::OpenMode::create_or_truncate;
         auto file = TRY(step("open", target_.sftp->open(path_, mode, {}, stop_)));
-        if (appends && found) // some servers go by the offset all the same
+        if (appends && found) // some servers write at the offset even when appending
             file.start_at(found->size.value_or(0));
         TRY(step("write", file.write_all(bytes, stop_)));
         TRY(step("write", file.close(stop_)));
@@ -134,7 +135,7 @@ class Operation {
             return std::move(*answer);
     }
 
-    // Opening a named pipe would stop the server for all later requests, and all agents share the session.
+    // Opening a named pipe would block the server's side of the file session, which all agents share.
     Result<void, std::string> require_regular(const sftp::Answer<sftp::Attributes>& found) {
         if (!TRY(step("open", found)).is_regular())
             return Fail(fmt::format("Could not open {}: not a regular file", path_));
@@ -151,7 +152,7 @@ class Operation {
 Result<Call, std::string> file_call(AgentsRuntime& runtime, const AgentIdentity& agent,
                                     const std::string& server, ActivityKind kind, std::string path,
                                     bool as_root, std::function<Operation::Text(Operation&)> operate) {
-    if (path.contains('\0')) // OpenSSH's file server ends over it
+    if (path.contains('\0')) // OpenSSH's SFTP server exits when it gets one
         return Fail("The path contains a NUL character.");
     return Call{
         .target = TRY(find_target(runtime, agent, server)),

@@ -29,7 +29,8 @@ class Action {
         if (request)
             mandate_.note_answer(verdict);
         const auto held = mandate_.recheck();
-        // A question is also withdrawn because its server isn't shared any more, and that says why.
+        // A question is also withdrawn when its server isn't shared any more. Then the agent is told that
+        // reason, which is in `held`.
         const bool is_refused = verdict == Verdict::withdrawn && !held && !held.error().is_the_agents;
         if (const auto refusal = refusal_of(verdict); refusal && !is_refused)
             return fail(ActivityOutcome::denied, *refusal);
@@ -37,7 +38,8 @@ class Action {
             const auto& [text, is_the_agents] = held.error();
             return is_the_agents ? Outcome::error(text) : fail(ActivityOutcome::refused, text);
         }
-        // Only now: what was allowed for one machine must not become a rule for another.
+        // Not before the recheck: what the user has allowed for one machine mustn't become a rule for
+        // another.
         if (verdict == Verdict::always)
             widen_share(mandate_.runtime, mandate_.agent, *request);
         reporter.running();
@@ -103,7 +105,7 @@ Outcome pending_result(const std::string& request_id, Requests::Progress progres
         waits ? "The user is asked in velith." : "It is still running."));
 }
 
-// What came of it is nothing for an agent that has lost its key meanwhile.
+// An agent that has lost its key meanwhile doesn't get the outcome.
 Outcome answer(AgentsRuntime& runtime, const AgentIdentity& agent, const std::string& request_id,
                const Requests::Waited& waited) {
     if (const auto* outcome = std::get_if<Outcome>(&waited)) {

@@ -4,7 +4,7 @@
 
 namespace velith::agents::tools {
 
-// How an action went that was carried out. A command that exits with an error is one of those.
+// How an action went that was carried out. A command that exits with an error counts as carried out.
 struct ActionReport {
     std::string text; // for the agent
     std::optional<std::uint32_t> exit_code = {};
@@ -18,7 +18,7 @@ struct Call {
     AgentAction action;
     ActivityKind kind;
     std::optional<std::string> terminal_id = {};
-    std::optional<std::string> preview = {}; // these three of a write
+    std::optional<std::string> preview = {}; // this and the next two are for a write
     std::optional<std::uint64_t> size = {};
     bool appends = false;
     std::function<Result<ActionReport, std::string>(const Mandate&)> body;

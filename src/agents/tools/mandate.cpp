@@ -32,7 +32,7 @@ Result<PreparedHost, std::string> prepare(const Mandate& mandate) {
 Result<Connections::Connection, std::string> open_connection(const Mandate& mandate, const Shares& before) {
     auto& [runtime, agent, target, action, stop, asked] = mandate;
     const auto prepared = prepare(mandate);
-    TRY(mandate.recheck()); // also after a failure: "withdrawn" and "cancelled" say less than why
+    TRY(mandate.recheck()); // even if `prepared` failed: lost rights are the better reason
     if (!prepared)
         return Fail(prepared.error());
     const auto opened = AgentConnection::open(runtime.app(), target.id, agent.owner_epoch, *prepared,
@@ -42,7 +42,8 @@ Result<Connections::Connection, std::string> open_connection(const Mandate& mand
         return opened;
     }
 
-    // In this order: a change that the check doesn't see yet finds the connection, and closes it.
+    // The connection is listed before the rights are checked: a change that comes after the check finds the
+    // connection and closes it.
     const auto connection = runtime.connections.add(*opened);
     const auto held = mandate.recheck_route(before, connection->teams);
     if (held)
@@ -60,9 +61,11 @@ Result<Shares, Lapse> Mandate::recheck() const {
     const auto now = shares->effective_on(target.id);
     if (!now)
         return Fail(Lapse{no_longer_shared});
-    if (auto text = no_longer_held(*shares, target.share, *now)) // a team's caps lower the user's share too
+    // These two come before `is_lowered`: a team's caps or another destination also lower the share, and the
+    // agent would be told that the user did it.
+    if (auto text = no_longer_held(*shares, target.share, *now))
         return Fail(Lapse{std::move(*text)});
-    if (!target.still_leads_there(runtime.app())) // which also lowers the share
+    if (!target.still_leads_there(runtime.app()))
         return Fail(Lapse{ssh::destination_changed});
     if (is_lowered(target.share, *now, action))
         return Fail(
@@ -86,7 +89,7 @@ Result<void, std::string> Mandate::find_login() {
     const auto connection = runtime.connections.reusable(target.id, agent.owner_epoch);
     if (connection && connection->destination.agrees_with(*target.destination)) {
         login = connection->username;
-    } else if (runtime.app().window("main")) { // without it, the question waits until somebody opens it
+    } else if (runtime.app().window("main")) { // a closed window can't answer
         const auto prepared = TRY(prepare(*this));
         if (prepared.overrideIdentityId)
             login = ssh::username_of(*runtime.app().state<vault::VaultManagerState>()->lock(),

@@ -10,16 +10,16 @@ inline constexpr char team_forbids[] = "This server's team does not allow AI age
 struct Target {
     std::string id;
     std::string name;
-    HostShare share;              // the effective one
-    bool leads_elsewhere = false; // than when the user shared it
-    // Absent for a server that velith doesn't hold any more.
+    HostShare share;              // the effective share: lowered to its team's caps
+    bool leads_elsewhere = false; // somebody else has changed where the server leads
+    // Nothing when the server's record is gone or its route is incomplete.
     std::optional<ssh::Destination> destination;
 
-    // False once its records mean another machine, or another account there.
+    // False once the server's records mean another machine, or another account there.
     bool still_leads_there(const shell::App& app) const;
 };
 
-// By its id, or else by its name.
+// Finds a server by its id, or else by its name.
 Result<Target, std::string> find_target(AgentsRuntime& runtime, const AgentIdentity& agent,
                                         const std::string& server);
 

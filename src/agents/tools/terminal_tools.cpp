@@ -50,7 +50,7 @@ Result<TerminalRead, std::string> read_tap(const AgentTerminal& terminal, bool w
     return read;
 }
 
-// A route that doesn't resolve counts as a direct one.
+// The teams of a host and its jump hosts. A route that doesn't resolve counts as a direct one.
 std::vector<std::string> teams_of(const shell::App& app, const std::string& host_id) {
     const auto hosts = app.state<hosts::HostManagerState>()->lock();
     const auto* host = hosts->find(host_id);
@@ -82,12 +82,13 @@ std::shared_ptr<AgentTerminal> attach_terminal(const Mandate& mandate, const std
     return terminal;
 }
 
-// Whether the agent may have what the window has opened for it.
+// Whether the agent may have the terminal that the window has opened for it.
 Done check_opened(const Mandate& mandate, const Shares& before, const AgentTerminal& terminal) {
     const auto& expected = mandate.target.destination;
     if (!expected || !terminal.destination.agrees_with(*expected))
         return Fail(ssh::destination_changed);
-    // From here on the terminal's own: the host's record may hold the login by now that the user has typed.
+    // The recheck uses the terminal's own destination: the user may have typed another login than the host's
+    // record had, and have saved it there since.
     auto opened = mandate;
     opened.target.destination = terminal.destination;
     return opened.recheck_route(before, terminal.teams);
@@ -100,7 +101,8 @@ Result<ActionReport, std::string> open_tab(const Mandate& mandate, const std::st
         runtime.app(), open_terminal_event,
         TerminalQuestion{target.id, agent.key_name, target.share.levels(), terminal_id},
         runtime.timeouts.open_terminal, stop));
-    // In this order: a change that the check doesn't see yet finds the terminal, and releases it.
+    // The terminal is listed before the rights are checked: a change that comes after the check finds the
+    // terminal and releases it.
     const auto terminal = attach_terminal(mandate, terminal_id, session_id);
     if (const auto held =
             terminal ? check_opened(mandate, before, *terminal) : mandate.recheck_route(before, {});
@@ -138,7 +140,8 @@ Result<Target, std::string> target_of(AgentsRuntime& runtime, const AgentIdentit
     return target;
 }
 
-// What the window no longer vouches for, no agent keeps.
+// Asks the window again whether the teams on the route allow agents, if its last answer is too old. Without a
+// yes, agents lose their terminals on the host.
 Done reconfirm_terminal(AgentsRuntime& runtime, const AgentIdentity& agent, AgentTerminal& terminal) {
     if (!terminal.needs_reconfirm(runtime.clock.since_boot()))
         return {};

@@ -29,13 +29,13 @@ struct TerminalArgs {
 };
 BOOST_DESCRIBE_STRUCT(TerminalArgs, (), (terminal_id))
 
-// The text with Enter for each line break, then the key, then Enter.
+// The bytes to type: the text with Enter for each line break, then the key, then Enter.
 Result<std::string, std::string> compose_input(const TerminalSendArgs& args);
 
 Result<Call, std::string> open_terminal(AgentsRuntime& runtime, const AgentIdentity& agent, ServerArgs args);
 Result<Call, std::string> terminal_send(AgentsRuntime& runtime, const AgentIdentity& agent,
                                         TerminalSendArgs args);
-// Nobody is asked about these two.
+// The user isn't asked before these two run.
 Result<Outcome, std::string> terminal_read(AgentsRuntime& runtime, const AgentIdentity& agent,
                                            TerminalReadArgs args);
 Result<Outcome, std::string> close_terminal(AgentsRuntime& runtime, const AgentIdentity& agent,

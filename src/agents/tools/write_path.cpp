@@ -20,7 +20,8 @@ struct Account {
     std::uint32_t uid = 0;
     std::vector<std::uint32_t> gids;
 
-    // Whether it can put something else in the entry's place. Access lists don't count.
+    // Whether the account can put something else in the entry's place. Access control lists aren't
+    // considered.
     bool can_replace(const Attributes& entry, const Attributes& folder) const {
         const auto owns = [&](const Attributes& one) { return !one.owner || one.owner->uid == uid; };
         if (uid == 0)
@@ -47,8 +48,8 @@ Result<Account, std::string> account_of(AgentConnection& connection) {
     return Account{connection.username, ids[0], {ids.begin() + 1, ids.end()}};
 }
 
-// "/srv/app" gives "/", "/srv" and "/srv/app". None has a slash behind it, with which a server would follow a
-// link.
+// "/srv/app" gives "/", "/srv" and "/srv/app". Apart from the root, none ends with a slash: a server would
+// follow a link there.
 std::vector<std::string> parts_of(const std::string& path) {
     std::vector<std::string> parts;
     if (path.starts_with('/'))
@@ -60,7 +61,8 @@ std::vector<std::string> parts_of(const std::string& path) {
     return parts;
 }
 
-// With an account, it must not be able to put a link on the way after this look.
+// Fails when the path leads through a link, or when the given account could still put one there after this
+// check.
 Done check_way(sftp::SftpClient& sftp, const std::string& path, const std::optional<Account>& account,
                const std::stop_token& stop) {
     std::string folder;
@@ -80,7 +82,7 @@ Done check_way(sftp::SftpClient& sftp, const std::string& path, const std::optio
                             "file from there. Write there without as_root, or run a command with sudo.",
                             account->name, folder));
         if (is_missing)
-            return {}; // it leads nowhere else
+            return {}; // what doesn't exist is no link, and nothing is behind it
         folder = part;
         in_folder = *found;
     }

@@ -11,7 +11,7 @@ Result<void, std::string> refuse_links(sftp::SftpClient& sftp, const std::string
                                        const std::stop_token& stop);
 
 // The same for a write as root. It also fails where the account that signed in could put a link in the way
-// after this look: agents act as that account, and would choose which file root overwrites.
+// after this check: agents act as that account, and would choose which file root overwrites.
 Result<void, std::string> refuse_links_as_root(AgentConnection& connection, sftp::SftpClient& root_sftp,
                                                const std::string& path, const std::stop_token& stop);
 
