@@ -4,8 +4,8 @@
 
 namespace velith::agents {
 
-// Gives the program's runtime its endpoint, and lets it follow terminals and the account. For the main
-// thread, before any terminal is open.
+// Connects the agents' runtime with the endpoint that agents call, with the terminals and with the account.
+// Call it on the main thread, before any terminal is open.
 void set_up(const shell::App& app);
 
 } // namespace velith::agents
