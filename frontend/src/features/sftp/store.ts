@@ -31,7 +31,7 @@ export const putSession = (session: FileSession) =>
 export const getSession = (sessionId: string): FileSession | undefined =>
   useFileSessions.getState().sessions[sessionId]
 
-/** Learns of a session from its tab, which outlives the page. */
+/** Learns of a session from its tab's record, which outlives the page. */
 export function restoreSession({ id, title, status, hostId, sftpSessionId, metadata }: Tab) {
   if (!sftpSessionId || !hostId || getSession(sftpSessionId)) return
   putSession({
@@ -51,11 +51,11 @@ export function restoreSession({ id, title, status, hostId, sftpSessionId, metad
   })
 }
 
-/** It stays open for another window. */
+/** Forgets the session in this window. It stays open for another one. */
 export const dropSession = (sessionId: string) =>
   useFileSessions.setState(({ sessions: { [sessionId]: _, ...sessions } }) => ({ sessions }))
 
-/** Hangs up. A dead host takes its time, so nobody waits. */
+/** Closes the session. A dead host takes its time, so nobody waits. */
 export function closeSession(sessionId: string) {
   dropSession(sessionId)
   void callCommand('sftp_close_session', { sessionId }).catch(ignore)
@@ -63,7 +63,7 @@ export function closeSession(sessionId: string) {
 
 export const lostText = 'The connection to the server was lost'
 
-/** At the end only: further in front stand names of files, which can be anything. */
+/** Only the end of a failure's text counts: before it stand names of files, which can be anything. */
 export const meansLost = (text: string) =>
   text.endsWith(lostText) || /Not found: SFTP session [\w-]+$/.test(text)
 
@@ -74,10 +74,10 @@ function noteLoss(sessionId: string) {
   void useSessionStore.getState().updateTab(session.tabId, { status: 'disconnected' }).catch(ignore)
 }
 
-/** For the sessions that nobody asks anything. */
+/** Notes the loss of sessions that are idle: on others a failed request tells of it. */
 export const followLosses = () => listenEvent('sftp-session-lost', ({ payload }) => noteLoss(payload))
 
-/** A server that was asked something can tell sooner that the session is gone. */
+/** A failed request can tell sooner than the event above that the session is gone. */
 export function noteFailure(sessionId: string, text: string) {
   if (meansLost(text)) noteLoss(sessionId)
 }
@@ -96,7 +96,7 @@ type Reconnect = (session: FileSession) => Promise<void>
 
 let reconnect: Reconnect = async () => {}
 
-/** For the feature that opens the sessions: the ones that only use them come further down. */
+/** Called by the feature that opens sessions: this file can't import it, since it imports this one. */
 export const setReconnect = (way: Reconnect) => void (reconnect = way)
 
 const returning = new Map<string, Promise<void>>()
@@ -104,7 +104,7 @@ const returning = new Map<string, Promise<void>>()
 export const isReturning = (sessionId: string) => returning.has(sessionId)
 
 /**
- * For what can't be tried again without the session. Nothing happens to one that isn't lost. It may still be lost
+ * Reconnects a session that is lost, for what can't be tried again without it. The session may still be lost
  * afterwards, and its tab then says why.
  */
 export async function bringBack(sessionId: string): Promise<void> {
