@@ -43,7 +43,7 @@ export function HostForwards({ hostId }: { hostId: string }) {
   const state = live?.state ?? (outcome?.error ? 'failed' : 'stopped')
   const stored = host ? forwardsOf(host) : []
   const running = new Map(live?.forwards.map(forward => [forward.id, forward]))
-  // One that runs shows as it runs, also when it has been changed or deleted since.
+  // A forward that runs shows as it runs, also when its record has been changed or deleted since.
   const forwards = new Map<string, ForwardSpec>([
     ...stored.map(forward => [forward.id, forward] as const),
     ...running,

@@ -33,14 +33,14 @@ import type { Host } from '../hosts/types'
 import { useSessionStore } from '../session/store'
 import { forwardRoutes, setStickyRoutes, stickyForwardsOf, stickyRoutesOf } from '../hosts/host-choices'
 
-/** How the last start of a host went. The back end forgets what did not start. */
+/** How the last start of a host's forwards went. The back end forgets those that did not start. */
 export interface Outcome {
   error?: string
   failed: ForwardFailure[]
 }
 
 interface Request {
-  /** None: the host is only connected anew. */
+  /** None when the host is only to be connected again. */
   forwards: ForwardSpec[]
   /** The terminal with which they end. */
   sessionId?: string
@@ -68,7 +68,7 @@ useAccount.subscribe((now, before) => {
   if (now.account?.userId !== before.account?.userId) set(nothing)
 })
 
-/** The list and its changes come in the order in which they were made. */
+/** Lists arrive in the order in which the back end has made them, so the last one is the latest. */
 export async function followTunnels(): Promise<Release> {
   const release = await listenEvent('tunnels-changed', ({ payload }) => take(payload))
   await callCommand('tunnel_list').then(take, reportFailure('Could not read the port forwards'))
@@ -88,10 +88,10 @@ function take(running: HostTunnels[]) {
       )
 }
 
-/** The back end brings its connection back by itself, as it was made first. */
+/** Whether the back end reconnects this host by itself, with the login that it was connected with. */
 const isUnattended = ({ state }: HostTunnels) => state === 'open' || state === 'reconnecting'
 
-/** A host that has gone to a team without its login since is signed in to with the one that is remembered for it. */
+/** Reconnects a host that has been moved to a team since, without its login, with the one that is remembered for it. */
 async function reconnectAsRemembered(hostId: string, failure: string) {
   const host = useHosts.getState().hosts.get(hostId)
   if (host && lacksLogin(failure) && (await chosenIdentity(host))) reconnectHost(host)
@@ -114,7 +114,7 @@ export const routeText = ({ localPort, targetHost, targetPort }: ForwardSpec) =>
 
 export const isSticky = (host: Host, { id }: ForwardSpec) => stickyForwardsOf(host.id).includes(id)
 
-/** Those that somebody else has changed since the person chose them to start with terminals. */
+/** The forwards that somebody else has changed since this person chose them to start with terminals. */
 export function changedForwards(host: Host): ForwardSpec[] {
   const forwards = forwardsOf(host).filter(forward => isSticky(host, forward))
   const now = forwardRoutes(forwards)
@@ -132,7 +132,7 @@ const terminalsOf = (host: Host) =>
     .filter(({ type, hostId, status }) => type === 'ssh' && hostId === host.id && status === 'connected')
     .flatMap(({ sshSessionId }) => sshSessionId ?? [])
 
-/** Those that stick to terminals can only run while there is one. */
+/** Forwards that stick to terminals can only run while there is a terminal of their host. */
 export const canStart = (host: Host, forward: ForwardSpec) =>
   !isSticky(host, forward) || terminalsOf(host).length > 0
 
@@ -152,7 +152,7 @@ export function startStickyForwards(host: Host, sessionId: string) {
   const changed = new Set(changedForwards(host).map(({ id }) => id))
   const forwards = forwardsOf(host).filter(forward => isSticky(host, forward) && !changed.has(forward.id))
   if (forwards.length === 0) return
-  void noteRoutes(host, forwards) // of one that was chosen before routes were kept
+  void noteRoutes(host, forwards) // for a forward that was chosen before routes were kept
   void start(host, { forwards, sessionId })
 }
 
@@ -188,7 +188,7 @@ async function start(host: Host, request: Request, login?: Login): Promise<boole
     const identityId = await chosenIdentity(host)
     chosen = await connectInput(host, connectionId, identityId)
     const input = { ...chosen, ...request }
-    // The answer's list is no newer than the last event, and may be older.
+    // The list in the answer can be older than that of the last event, so it isn't used.
     const { failed, opened } = await attend(host, connectionId, () => callCommand('tunnel_start', { input }))
     if (failed.length > 0) noteOutcome(host.id, { failed: [...otherFailures(), ...failed] })
     for (const { localPort, message } of failed)
@@ -201,7 +201,7 @@ async function start(host: Host, request: Request, login?: Login): Promise<boole
     if (wasGivenUp(error) || !attempts.has(connectionId)) return false
     noteOutcome(host.id, { error, failed: [] })
     if (wasRefused(error)) await askForLogin(questionAfterRefusal(host, error, login, chosen))
-    // The connection that was open led to where the host was before an edit.
+    // Nobody was asked for a login as a connection was open, but it led to where the host was before an edit.
     else if (lacksLogin(error)) await askForLogin({ host: hostOfFailure(host, error), target: host, login })
     else reportFailure(`Could not forward ports through ${host.name}`)(failure)
     return false
@@ -228,7 +228,7 @@ export async function stopHost(hostId: string) {
   forgetUnusedLogins(hostId)
 }
 
-/** From the list; the host keeps its forwards. */
+/** Removes the host from the list of forwards. Its record keeps them. */
 export async function removeHost(hostId: string) {
   await stopHost(hostId)
   const { running, used } = useTunnels.getState()

@@ -10,7 +10,7 @@ import { LoginCard } from '../connecting/login-card'
 import { HostForwards } from './host-forwards'
 import { answerLogin, followTunnels, stopHost, useTunnels } from './store'
 
-/** In the title bar, from the first use of a host for forwards on. */
+/** Stands in the title bar once a host has been used for forwards. */
 export function TunnelsPopover() {
   const { running, used } = useTunnels()
   useSubscription(followTunnels, [])
@@ -42,7 +42,7 @@ export function TunnelsPopover() {
       >
         <header className="flex h-12 shrink-0 items-center justify-between pr-2 pl-4">
           <h2 className="font-semibold">Port forwarding</h2>
-          {/* It stays, and so keeps the focus. */}
+          {/* The button stays when nothing runs any more, and so keeps the focus. */}
           <Button
             variant="ghost"
             aria-disabled={running.length === 0}
@@ -63,7 +63,7 @@ export function TunnelsPopover() {
   )
 }
 
-/** Forwards have no pane in which to ask. */
+/** Asks for the login that a start of forwards lacks, as those have no pane in which to ask. */
 function LoginDialog() {
   const waiting = useTunnels(({ waiting }) => waiting)
   if (!waiting) return null
