@@ -27,7 +27,7 @@ export function PinPrompt({ prompt }: { prompt: Prompt & { about: 'pin' } }) {
       description={<Purpose deviceName={deviceName} hostName={prompt.hostName} />}
       field={field}
       onCancel={() => answer(null)}
-      // The prompt is gone by the time that the back end would refuse it.
+      // A PIN that can't be right is refused here: the prompt would be gone by the time that the back end refuses it.
       onSubmit={() => (pinFault(pin) ? setFault(pinFault(pin)) : answer(pin))}
       accept={
         <Button type="submit" variant="primary" disabled={!pin}>
@@ -42,7 +42,7 @@ export function PinPrompt({ prompt }: { prompt: Prompt & { about: 'pin' } }) {
   )
 }
 
-/** Nothing tells of the touch itself: the prompt goes when its host has signed in or failed. */
+/** No event tells of the touch itself: the prompt goes when its host has signed in or failed. */
 export function TouchPrompt({ prompt }: { prompt: Prompt & { about: 'touch' } }) {
   const { connectionId, hostName, touch } = prompt
   const cancel = () => {

@@ -12,14 +12,14 @@ export type Prompt = Question & { number: number; connectionId: string }
 /** What connections need a person for, the oldest first. The window shows one at a time. */
 export const usePrompts = create<{ prompts: Prompt[] }>(() => ({ prompts: [] }))
 
-/** By then the connection has given up. */
+/** How long a prompt stays, in milliseconds. Its connection has given up by then. */
 const longest = 60_000
 let lastNumber = 0
 
 const dropWhere = (isGone: (prompt: Prompt) => boolean) =>
   usePrompts.setState(({ prompts }) => ({ prompts: prompts.filter(prompt => !isGone(prompt)) }))
 
-/** A connection asks one thing at a time. */
+/** Adds a question. A connection asks one thing at a time, so an older question of it goes. */
 export function ask(connectionId: string, question: Question) {
   const prompt = { ...question, connectionId, number: ++lastNumber }
   usePrompts.setState(({ prompts }) => ({
@@ -28,13 +28,13 @@ export function ask(connectionId: string, question: Question) {
   setTimeout(() => dropPrompt(prompt), longest)
 }
 
-/** False when it had gone already: only the first answer counts. */
+/** Removes a prompt. False when it had gone already: only the first answer counts. */
 export function dropPrompt({ number }: Prompt): boolean {
   const isOpen = usePrompts.getState().prompts.some(prompt => prompt.number === number)
   if (isOpen) dropWhere(prompt => prompt.number === number)
   return isOpen
 }
 
-/** Its connection has an answer, or nobody wants it any more. */
+/** For a connection whose questions are answered, or that nobody wants any more. */
 export const dropPromptsOf = (connectionId: string) =>
   dropWhere(prompt => prompt.connectionId === connectionId)
