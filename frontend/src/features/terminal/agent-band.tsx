@@ -7,7 +7,10 @@ import { reportFailure } from '@/ui/notices'
 
 import { Band } from './band'
 
-/** By session. It outlasts the band, so that a terminal that shows again has its size at once. */
+/**
+ * The agent that uses each session's terminal. It outlasts the band: when a terminal shows again, the band is there
+ * at once, and the terminal has its final size.
+ */
 const useAgentNames = create<Record<string, string | undefined>>(() => ({}))
 
 export const useAgentOf = (sessionId: string) => useAgentNames(names => names[sessionId])

@@ -59,7 +59,10 @@ export async function terminalOptions(): Promise<ITerminalOptions> {
   return { ...terminal, fontFamily, theme: terminalTheme(), drawBoldTextInBrightColors }
 }
 
-/** The colours are those of the root's classes, which the page puts on some time after the setting has changed. */
+/**
+ * Runs `restyle` when the look of terminals has changed. The colours come from the root element's classes, which the
+ * page sets some time after the setting has changed.
+ */
 export function onAppearanceChange(restyle: () => void): () => void {
   const stop = useSettingsStore.subscribe((now, before) => now.terminal !== before.terminal && restyle())
   const classes = new MutationObserver(restyle)

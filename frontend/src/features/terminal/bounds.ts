@@ -1,6 +1,6 @@
 import type { IMarker, Terminal } from '@xterm/xterm'
 
-/** What these bounds need, and the public interface hides. */
+/** The parts of xterm.js that these bounds need and that its public interface hides. */
 interface Core {
   buffer: Buffer
   buffers: { normal: Buffer; alt: Buffer }
@@ -45,20 +45,20 @@ interface LinkService {
   addLineToLink(id: number, row: number): void
 }
 
-/** A letter with its marks, in UTF-16 units. The longest of any script, and the flags of regions, have room in it. */
+/** The longest letter with its marks, in UTF-16 units: enough for every script, and for the flags of regions. */
 const longestLetter = 16
 const mostLinks = 2000
 const mostLinesOfLink = 16
 const longestAddress = 8192
-/** A number and a value for each of the 256. */
+/** Enough for a number and a value for each of the 256 colours. */
 const mostColourParts = 512
 const longestTurn = 50
-/** Even when each of its bytes asks for much, this takes less than a moment. */
+/** How many bytes are handled at a time: even when each of them asks for much, that takes less than a moment. */
 const sliceSize = 2048
 
 /**
- * xterm.js does whatever a server asks, however long that takes, and the page stands still meanwhile. What lies
- * beyond these bounds nobody could read or use.
+ * xterm.js does whatever a server asks, however long that takes, and the page stands still meanwhile. These bounds
+ * keep out only what nobody could read or use.
  */
 export function boundOutput(term: Terminal) {
   const core = (term as unknown as { _core: Core })._core
@@ -100,15 +100,15 @@ function boundRepeatCounts(core: Core) {
     for (const final of finals)
       core.registerCsiHandler({ final }, ({ params }) => {
         params[0] = Math.min(params[0]!, bound())
-        return false // its own handler follows
+        return false // then xterm.js's own handler runs
       })
 }
 
 const boundLines = new WeakSet<Line>()
 
-/** What the web view needs to draw or to select one letter grows faster than the square of its marks. */
+/** The time in which the web view draws or selects a letter grows faster than the square of the number of its marks. */
 function boundMarks(core: Core) {
-  const line = Object.getPrototypeOf(core.buffer.lines.get(0)) as Line // of all terminals
+  const line = Object.getPrototypeOf(core.buffer.lines.get(0)) as Line // all terminals share it
   if (!boundLines.has(line)) {
     const join = line.addCodepointToCell
     line.addCodepointToCell = function (column, code, width) {
@@ -117,7 +117,7 @@ function boundMarks(core: Core) {
     boundLines.add(line)
   }
 
-  // A mark behind a control sequence would get a cell of its own, which is never drawn, but is selected.
+  // A combining mark after a control sequence would get a cell of its own, which is never drawn, but is selected.
   const { _inputHandler: handler, unicodeService: unicode } = core
   const parser = handler._parser
   parser.setPrintHandler((codes, start, end) => {
@@ -138,7 +138,7 @@ function boundLinks(core: Core) {
   const isFull = () => core.buffer.markers.length >= mostLinks
   let refused = 0
 
-  // The number 0 stands for plain text.
+  // A text whose link has the number 0 has none.
   links.registerLink = data => {
     if (data.uri.length > longestAddress) return 0
     if (isFull() && refused++ % mostLinks === 0) forgetOverwritten(core)
@@ -151,7 +151,10 @@ function boundLinks(core: Core) {
   }
 }
 
-/** Only what scrolls out or is erased with its whole line frees its marker by itself. */
+/**
+ * Frees the markers of links whose text was overwritten. xterm.js frees only those of lines that scroll out or are
+ * erased whole.
+ */
 function forgetOverwritten({ buffer, _oscLinkService: links }: Core) {
   const here = new Set(buffer.markers)
   const shown = new Map<number, Set<number | undefined>>()
@@ -169,10 +172,10 @@ function linksOn(line: Line | undefined): Set<number | undefined> {
   return new Set(cells.map(({ extended }) => extended?.urlId))
 }
 
-/** A reset builds the terminal anew, and a change of colours its style sheet: each takes as long as much text. */
+/** A reset builds the terminal anew, and a change of colours its style sheet: each is as slow as printing much text. */
 function boundResets({ parser }: Terminal, { buffers }: Core) {
   parser.registerEscHandler({ final: 'c' }, () => {
-    // A link would keep the whole text from before the reset.
+    // The marker of a link would keep the whole text from before the reset.
     for (const buffer of [buffers.normal, buffers.alt]) buffer.clearAllMarkers()
     return giveWay()
   })
@@ -185,7 +188,7 @@ function boundResets({ parser }: Terminal, { buffers }: Core) {
 
 let lastTurn = 0
 
-/** Lets the page draw and hear its user between two of them, when they come by the thousand. */
+/** Lets the page draw and hear its user between two resets or changes of colours, when those come by the thousand. */
 function giveWay(): boolean | Promise<boolean> {
   const now = performance.now()
   if (now - lastTurn < 50) return false

@@ -24,8 +24,8 @@ export function listenersOf(sessionId: string): string[] {
 const mouseReport = /^\x1b\[<[\d;]+[mM]$/
 
 /**
- * What a terminal tells its own program comes the same way as typing, and its text can be that of a key: the cursor's
- * place of Shift+F3. In another shell it would be rubbish.
+ * Tells typing from reports: what a terminal reports to its own program, such as the cursor's place, comes the same
+ * way, and can have the same text as a key (Shift+F3). In another shell a report would be rubbish.
  */
 export function listenToInput(
   term: Terminal,
@@ -34,7 +34,7 @@ export function listenToInput(
   let isTyped = false
   const { coreService } = (term as unknown as { _core: Core })._core
   const listeners = [
-    coreService.onUserInput(() => (isTyped = true)), // just before its text
+    coreService.onUserInput(() => (isTyped = true)), // this comes just before the typed text
     term.onData(text => {
       const isReport = !isTyped || mouseReport.test(text)
       isTyped = false

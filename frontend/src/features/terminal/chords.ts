@@ -2,7 +2,7 @@ import type { Terminal } from '@xterm/xterm'
 
 type Press = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'altKey' | 'metaKey'>
 
-/** What Ctrl makes of signs and digits. The letters are xterm.js's own. */
+/** What Ctrl makes of signs and digits. xterm.js itself knows what it makes of letters. */
 const controls: Record<string, string> = {
   ...{ '@': '\x00', '2': '\x00', '`': '\x00' },
   ...{ '[': '\x1b', '3': '\x1b', '{': '\x1b' },
@@ -17,14 +17,14 @@ const controls: Record<string, string> = {
 export function chordOf({ key, code, ctrlKey, altKey, metaKey }: Press): string | undefined {
   if ((!ctrlKey && !altKey) || metaKey || code.startsWith('Numpad')) return undefined
   if ([...key].length !== 1 || /^[a-z ]$/i.test(key)) return undefined
-  // Ctrl+C lies where it lies on a Latin keyboard.
+  // With another script than Latin, xterm.js goes by the key's place: Ctrl+C is where a Latin keyboard has it.
   if (key > '~' && (ctrlKey || code.startsWith('Key'))) return undefined
   const sent = ctrlKey ? controls[key] : key
   if (!sent) return ''
   return altKey ? `\x1b${sent}` : sent
 }
 
-/** By what the keys write: xterm.js goes by where a sign lies on an American keyboard. */
+/** Sends signs and digits with Ctrl or Alt by what the keys write: xterm.js goes by an American keyboard. */
 export function takeOverChords(term: Terminal) {
   term.attachCustomKeyEventHandler(event => {
     const sent = event.type === 'keydown' ? chordOf(event) : undefined

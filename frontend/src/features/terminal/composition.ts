@@ -12,7 +12,8 @@ const takenByInputMethod = 229
  */
 export function takeOverComposition(term: Terminal) {
   const keyDown = (event: KeyboardEvent) => {
-    // After AltGr xterm.js leaves the next key to the web view, also when an input method has taken the one between.
+    // xterm.js must not see AltGr either: it would leave the next key that it sees to the web view, even if an input
+    // method has taken one in between.
     const isOurs = event.keyCode === takenByInputMethod || event.isComposing || event.key === 'AltGraph'
     if (isOurs) event.stopPropagation()
   }

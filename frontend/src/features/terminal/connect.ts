@@ -32,12 +32,13 @@ export async function openTerminals(hosts: Host[]): Promise<void> {
 }
 
 async function open({ tabId, host, input, isWanted }: Attempt): Promise<void> {
-  // One id for both, kept in the tab from the start: with it a page that is loaded again can end the attempt.
+  // The attempt and the session have one id. The tab has it from the start: with it a page that is loaded again can
+  // end the attempt.
   const sessionId = input.connectionId
   const screen = await openScreen(sessionId, sessions().getTab(tabId)?.sshSessionId ?? '')
   const { follows } = screen
   try {
-    // A page that is loaded again meanwhile finds the text of the last session by it.
+    // If the page is loaded again meanwhile, it finds the text of the last session by `followedSessionId`.
     const metadata = { followedSessionId: follows ?? null }
     await Promise.all([screen.ready(), sessions().updateTab(tabId, { sshSessionId: sessionId, metadata })])
     if (!isWanted()) return closeScreen(sessionId)
@@ -68,7 +69,10 @@ async function open({ tabId, host, input, isWanted }: Attempt): Promise<void> {
   void detectSystem(host, tabId, sessionId)
 }
 
-/** The tab has its last session again: any other page can read the text of that one, and go on below it. */
+/**
+ * Gives the tab its last session back when no new one came about: any page can read that one's text, and go on below
+ * it.
+ */
 async function returnTo(follows: string, tabId: string, failedId: string) {
   if (failedId in useScreens.getState().screens) await openScreen(follows, failedId, true)
   await sessions().updateTab(tabId, { sshSessionId: follows }).catch(ignore)
@@ -84,7 +88,7 @@ async function abandon({ id, sshSessionId: sessionId, metadata }: Tab) {
   await returnTo(follows, id, sessionId)
 }
 
-/** A dead host takes its time, so nobody waits. */
+/** Closes the screen, and the session in the back end. A dead host takes its time, so nobody waits. */
 function end({ sshSessionId: sessionId }: Pick<Tab, 'sshSessionId'>) {
   if (!sessionId) return
   const follows = followedBy(sessionId)
@@ -117,7 +121,7 @@ async function detectSystem({ id, os, teamId }: Host, tabId: string, sessionId: 
   detecting.delete(id)
 }
 
-/** The session has run on without this page: in another window, or before the page was loaded again. */
+/** For a tab whose session has run on without this page: in another window, or before the page was loaded again. */
 export async function takeOverTerminal(tab: Tab, size: TerminalSize | undefined, isHere: () => boolean) {
   const { id, status, sshSessionId } = tab
   if (!sshSessionId || status === 'connecting') return
@@ -127,13 +131,13 @@ export async function takeOverTerminal(tab: Tab, size: TerminalSize | undefined,
   try {
     await screen.attach(size)
   } catch (failure) {
-    // A tab that never was connected has no text.
+    // A tab whose first connection failed has no text.
     if (status === 'error') closeScreen(sshSessionId)
     else console.error('[Terminal] Could not read the history:', failure)
   }
 }
 
-/** The session runs on. Gives the size that its program draws for. */
+/** Closes this page's screen, while the session runs on. Gives the size that its program draws for. */
 export function leaveTerminal({ sshSessionId }: Tab): TerminalSize | undefined {
   const term = useScreens.getState().screens[sshSessionId ?? '']?.term
   if (sshSessionId) closeScreen(sshSessionId)

@@ -9,10 +9,10 @@ import { TextInput } from '@/ui/field'
 import { findMarks, onAppearanceChange } from './appearance'
 import type { TerminalScreen } from './screen'
 
-/** The search marks no more than these. */
+/** The search marks and counts at most this many matches. */
 const mostCounted = 1000
 
-/** That many lines are behind the field while it stands at the top. */
+/** How many lines the field hides while it stands at the top. */
 const coveredLines = 3
 
 /** Searches from the newest line upwards: what one looks for has mostly just gone by. */
@@ -29,7 +29,7 @@ export function FindField({
   const [caseSensitive, setCaseSensitive] = useState(false)
   const [{ resultIndex, resultCount }, setResults] = useState({ resultIndex: -1, resultCount: 0 })
 
-  // A match among the first lines would be behind the field.
+  // The field moves to the bottom when it would hide the match.
   const [isAtBottom, setIsAtBottom] = useState(false)
 
   const [decorations, setDecorations] = useState(findMarks)
@@ -60,7 +60,7 @@ export function FindField({
         role="search"
         onKeyDown={event => {
           if (event.key !== 'Escape') return
-          event.preventDefault() // the rest of this press would go to the shell
+          event.preventDefault() // or the shell, which gets the focus, would hear the rest of this press
           onClose()
         }}
         className={classes(

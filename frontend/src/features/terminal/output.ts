@@ -1,15 +1,18 @@
 import type { Terminal } from '@xterm/xterm'
 
-/** A terminal that is this far behind holds its session back, also a hidden one: what waits costs memory. */
+/** With this many bytes waiting, also a hidden terminal holds its session back: what waits costs memory. */
 const mostWaiting = 4_000_000
 
-/** So much between two frames is a flood, which nobody can read as it goes by. */
+/** This many bytes between two frames are a flood, which nobody can read as it goes by. */
 const leastFlood = 100_000
-/** About all that a session sends before it hears that some of it was taken. */
+/** About as many bytes as a session sends before it hears that some were taken. */
 const fullPiece = 1_000_000
 const longestGathering = 40
 
-/** xterm.js lets the page draw between two pieces, and a frame costs as much as the text of many screens. */
+/**
+ * Makes one piece of many: xterm.js lets the page draw between two pieces, and that takes as long as printing many
+ * screens.
+ */
 export function joined(pieces: readonly Uint8Array[]): Uint8Array {
   const whole = new Uint8Array(pieces.reduce((size, piece) => size + piece.length, 0))
   let end = 0
@@ -27,7 +30,7 @@ export function joined(pieces: readonly Uint8Array[]): Uint8Array {
 export class Output {
   #waiting: Uint8Array[] = []
   #size = 0
-  /** The part of it that is told of only once the terminal has it. */
+  /** How many of the waiting bytes are acknowledged only when the terminal gets them. */
   #owed = 0
   #gathering: ReturnType<typeof setTimeout> | undefined
 
@@ -53,7 +56,7 @@ export class Output {
     clearTimeout(this.#gathering)
     this.#gathering = undefined
     const piece = joined(this.#waiting.splice(0))
-    // While the terminal works on it, the next is on its way.
+    // Acknowledged first, so that the next output is on its way while the terminal works on this.
     if (this.#owed > 0) this.onTaken(this.#owed)
     this.#size = this.#owed = 0
     this.term.write(piece)

@@ -1,6 +1,6 @@
 import type { Terminal } from '@xterm/xterm'
 
-/** The press of the middle button, until something else is pressed after its release, which is what pastes. */
+/** The last press of the middle button. The web view pastes at the release, so only what is pressed later clears it. */
 let middlePress: MouseEvent | undefined
 let isHeld = false
 

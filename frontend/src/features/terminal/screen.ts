@@ -28,7 +28,7 @@ let lastSize: TerminalSize = { cols: 80, rows: 24 }
 export class TerminalScreen {
   readonly term: Terminal
   readonly search: SearchAddon
-  /** The last session of its tab, or what should have become one. */
+  /** The session that the tab had before, or that an attempt to connect should have given it. */
   readonly replaces: string | undefined
   /** The session whose text stands above that of this one. */
   readonly follows: string | undefined
@@ -46,11 +46,14 @@ export class TerminalScreen {
   sized: Promise<void> | undefined
   /** The back end knows the session. */
   #isStarted = false
-  /** Output that comes before the history does is part of it; what the history asks has had its answer. */
+  /**
+   * While 'awaited', new output is dropped, as the history will contain it. While 'replaying', the terminal's reports
+   * aren't sent: the program has had them.
+   */
   #history: 'awaited' | 'replaying' | undefined
-  /** What was drawn for one size is rubble in another, so the history comes before the first fit. */
+  /** Until the history is drawn: it was printed for this size, and would be rubble in another. */
   #keepsSize = false
-  /** Another page may have the session by now, and only that one speaks for it. */
+  /** Another page may have the session by now, so this one tells the back end nothing more about it. */
   #isClosed = false
 
   constructor(
@@ -77,7 +80,7 @@ export class TerminalScreen {
     ]
   }
 
-  /** Resolves once nothing of the session can be missed any more. */
+  /** Resolves once this screen hears the session's events, so that it misses nothing. */
   ready = () => Promise.all(this.#listeners)
 
   /** For a session that this screen has followed from its beginning, once it is connected. */

@@ -6,7 +6,7 @@ import type { TerminalScreen } from './screen'
 /** The one screen of each session in this window, by the session's id. */
 export const useScreens = create<{ screens: Record<string, TerminalScreen> }>(() => ({ screens: {} }))
 
-/** It goes on below the text of the session that its tab had before, if any. */
+/** Makes the screen of a session. It goes on below the text of the session that its tab had before, if any. */
 export async function openScreen(sessionId: string, before = '', hasEnded = false): Promise<TerminalScreen> {
   // The widget is a third of the page's code, so it comes with the first terminal.
   const { TerminalScreen } = await import('./screen')
@@ -18,7 +18,7 @@ export async function openScreen(sessionId: string, before = '', hasEnded = fals
   return screen
 }
 
-/** Also in the moment in which a tab still names the session that was replaced. */
+/** The screen of a session. While a tab still names a session that was replaced, it gets the new one's. */
 export const useScreen = (sessionId: string | null) =>
   useScreens(({ screens }) =>
     sessionId === null
@@ -26,7 +26,7 @@ export const useScreen = (sessionId: string | null) =>
       : (screens[sessionId] ?? Object.values(screens).find(({ replaces }) => replaces === sessionId)),
   )
 
-/** For a page that has time now, and must be quick with its first terminal. */
+/** Loads what terminals need, for a page that has time now and must show its first terminal quickly. */
 export const prepareScreens = () => Promise.all([import('./screen'), terminalOptions()])
 
 export function closeScreen(sessionId: string) {
@@ -44,7 +44,7 @@ onAppearanceChange(async () => {
   }
 })
 
-// A page that is hidden has no observer of sizes.
+// No ResizeObserver runs in a page that is hidden, so its terminals follow the window's resize event.
 addEventListener('resize', () => {
   for (const screen of Object.values(useScreens.getState().screens)) screen.fit()
 })

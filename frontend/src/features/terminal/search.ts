@@ -23,7 +23,8 @@ export class LineSearch extends SearchAddon {
     const findInLine = engine._findInLine
     const offsetOf = engine._bufferColsToStringOffset
 
-    // Each search has a position of its own, and moves it down. It has searched a line to its end by the next row.
+    // A search asks row by row, with one position object of its own that it moves down. A wrapped row needs no search
+    // of its own: the whole line was searched with its first row.
     let last: Position | undefined
     engine._findInLine = (text, from, options, isUpwards) => {
       const isSearched = from === last && !isUpwards && from.startCol === 0

@@ -19,7 +19,7 @@ function note({ sessionId, state, path }: SessionLogStatus) {
 
 let following: Promise<void> | undefined
 
-/** Once a page, also when it is called again. */
+/** Further calls in the same page do nothing. */
 export const followSessionLogs = () => (following ??= follow())
 
 async function follow() {
@@ -30,7 +30,7 @@ async function follow() {
   for (const log of await callCommand('ssh_session_logs')) note(log)
 }
 
-/** The terminal goes on. Only the window that shows it says so. */
+/** Tells that a session is no longer logged; its terminal goes on. Only the window with the terminal tells it. */
 export function tellLogFailure(log: SessionLogStatus | null) {
   if (log?.state !== 'failed') return
   const { getWindowSessionTabs, currentWindowId } = useSessionStore.getState()

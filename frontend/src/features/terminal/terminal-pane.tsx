@@ -85,7 +85,7 @@ function Surface({
     screen.show(element)
     return () => screen.hide(element)
   }, [screen])
-  // The questions on the way to the next session have the keyboard.
+  // While the tab reconnects, the sign-in questions have the keyboard, and not this terminal.
   useLayoutEffect(
     () => void term.textarea!.toggleAttribute('data-pane-focus', !isUnderWay),
     [term, isUnderWay],
@@ -117,7 +117,7 @@ function Surface({
           { label: 'Paste', icon: ClipboardPaste, shortcut: keysFor('paste'), onSelect: paste },
           { label: 'Find', icon: Search, shortcut: keysFor('find'), onSelect: find },
           'line',
-          // The Tab key is the shell's, so the keyboard doesn't reach the band's button.
+          // The band above has this button too, but no key leads there: Tab is the shell's.
           hasAgent && { label: 'Take over', icon: Hand, onSelect: () => takeOver(screen.sessionId) },
           host && {
             label: 'Open files',

@@ -1,6 +1,9 @@
 const encoder = new TextEncoder()
 
-/** A program can ask for all 256 colours at once. One that has so many answers before it doesn't read them. */
+/**
+ * How many reports may wait. A program can ask for all 256 colours at once, but one with more answers waiting doesn't
+ * read them.
+ */
 const mostUnread = 2000
 
 /**

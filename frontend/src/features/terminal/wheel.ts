@@ -1,12 +1,12 @@
 import type { Terminal } from '@xterm/xterm'
 
-/** As far as a notch moves the text that has scrolled away. */
+/** How many lines a notch of the wheel moves, as in the text that has scrolled away. */
 const linesOfNotch = 3
 
-/** What a trackpad reports at once is less. */
+/** How many pixels a notch of a wheel has at least. A trackpad reports less at once. */
 const leastNotch = 50
 
-/** `less`, `man` and their like get the wheel as arrow keys. xterm.js presses one for each notch. */
+/** `less`, `man` and their like get the wheel as arrow keys. xterm.js alone would press only one for each notch. */
 export function scrollPrograms(term: Terminal) {
   term.attachCustomWheelEventHandler(event => {
     const isForKeys = term.buffer.active.type === 'alternate' && term.modes.mouseTrackingMode === 'none'

@@ -47,7 +47,7 @@ export class Widget {
     place.append(this.element)
     if (this.term.element) return
     this.term.open(this.element)
-    // Escape is the shell's also while a prompt waits for the keys to pause.
+    // Escape goes to the shell also while a dialog that came unasked waits for the keys to pause.
     Object.assign(this.term.textarea!.dataset, { paneFocus: '', takesEscape: '' })
     takeOverPasting(this.term)
     takeOverComposition(this.term)
