@@ -52,7 +52,7 @@ export async function act(action: Action, work: Work) {
   await actOnJobs(action, jobs)
 }
 
-/** What can be retried, now that its sessions are back. */
+/** Reconnects sessions that are lost, and gives the part of the work whose sessions are open then. */
 async function withSessions({ jobs, requests }: Work): Promise<Work> {
   const isOpen = ({ sessionId }: Job | Request) => !getSession(currentSession(sessionId))?.isLost
   const lost = [...jobs, ...requests].filter(work => !isOpen(work))
@@ -69,7 +69,7 @@ export const queue = (requests: Request[]) => send(requests, actOnJobs)
 
 async function actOnJobs(action: Action, all: readonly Job[]) {
   const jobs = all.filter(applies[action])
-  // From the end, or each job that stops would make room for the next to start.
+  // The last job stops first: otherwise each job that stops would make room for the next one to start.
   const stops = action === 'pause' || action === 'cancel'
   if (stops) jobs.reverse()
   const failures: unknown[] = []
@@ -88,10 +88,10 @@ async function actOnJob(action: Action, job: Job) {
   await callCommand(`sftp_${action}_job`, { jobId: job.jobId })
 }
 
-/** Failed and cancelled ones go too. */
+/** Clears all that has finished, also what has failed or was cancelled. */
 export async function clearFinished() {
   for (const [id, { refusal }] of ledger.requests) if (refusal) ledger.requests.delete(id)
-  // The newest session first: a folder of a lost one stays listed as long as any session has a job of it.
+  // The newest session first: a lost session's folder stays listed as long as newer ones have jobs of it.
   for (const sessionId of knownSessions().reverse()) {
     await callCommand('sftp_clear_finished_jobs', { sessionId }).catch(
       reportFailure('Could not clear the transfers'),
@@ -101,7 +101,7 @@ export async function clearFinished() {
   announceNow()
 }
 
-/** It has a question that nobody has put off. */
+/** Whether the job asks about an existing file, and nobody has put the question off. */
 export const isAsking = (job: Job) =>
   job.status === 'conflict' && !job.isPutOff && !ledger.putOff.has(groupOf(job)) && ledger.jobs.has(job.jobId)
 
@@ -118,7 +118,7 @@ export async function answer(job: Job, policy: Policy, forTheRest: boolean) {
   void readList(job.sessionId)
 }
 
-/** All of them, and those still to come of the same folders: one question after the other would be no way out. */
+/** Puts off all questions, also those still to come in the same folders: else closing one would only bring the next. */
 export function putOffQuestions() {
   for (const job of ledger.jobs.values()) if (job.status === 'conflict') ledger.putOff.add(groupOf(job))
   announceNow()

@@ -23,9 +23,9 @@ export function ConflictDialog() {
 }
 
 function Questions({ oldest }: { oldest: Job }) {
-  // It comes unasked, and must not take keys that were meant for a terminal.
+  // The dialog comes unasked, and must not take keys that were meant for a terminal.
   const isQuiet = useQuietKeys()
-  // The last one stays until the next is there, so that the dialog doesn't blink.
+  // The last question stays until the next is there, so that the dialog doesn't blink.
   const [shown, setShown] = useState<{ job: Job; question: JobConflictPayload }>()
   // What somebody is looking at isn't swapped for an older question that comes late.
   const job = isQuiet && shown && isAsking(shown.job) ? shown.job : oldest
@@ -38,7 +38,7 @@ function Questions({ oldest }: { oldest: Job }) {
     const show = (question: JobConflictPayload | null) => {
       if (question && wanted.current === job) setShown({ job, question })
     }
-    // The status can come before the question is stored.
+    // The job's status can come before its question is stored, and then an event brings the question.
     const release = await listenEvent(`sftp-job-conflict-${jobId}`, ({ payload }) => show(payload))
     show(await callCommand('sftp_get_job_conflict', { jobId }))
     return release

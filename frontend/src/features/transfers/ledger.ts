@@ -46,7 +46,7 @@ export function announceChange() {
   announceNow()
 }
 
-/** For what a person has just done. */
+/** Shows changes at once, for what a person has just done. */
 export function announceNow() {
   isWaiting = false
   queueMicrotask(() => useRevision.setState(revision => revision + 1))

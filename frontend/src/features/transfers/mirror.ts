@@ -11,7 +11,7 @@ import { destinationOf, groupOf, isFinished, isMoving, type Direction, type Job 
 const shortList = 500
 const slowPace = 2000
 const quickPace = 200
-/** Each job costs two subscriptions. Of those that wait, the first ones are heard. */
+/** How many jobs this page listens to, as each costs two subscriptions: single files, and waiting files of folders. */
 const heardSingles = 100
 const heardOfFolders = 8
 
@@ -64,7 +64,7 @@ export function readList(sessionId: string): Promise<void> {
   }))
 }
 
-/** As soon as the length of the list allows. */
+/** Reads the list as soon as its length allows. */
 function readSoon(sessionId: string) {
   const reader = readers.get(sessionId)
   if (!reader || reader.isWanted) return
@@ -92,7 +92,7 @@ async function readAndPlan(sessionId: string, reader: Reader) {
 
 async function read(sessionId: string) {
   const asked = ++ledger.clock
-  // In this order every job's folder is known.
+  // The jobs are read first, so that the list of folders has the folder of each.
   const jobs = await callCommand('sftp_list_jobs', { sessionId })
   const batches = await callCommand('sftp_list_transfer_batches', { sessionId })
   if (!readers.has(sessionId)) return
@@ -102,7 +102,7 @@ async function read(sessionId: string) {
   announceChange()
 }
 
-/** What another program has saved shows with its file, not in the panel. */
+/** Whether the job uploads what another program has saved. That shows with its file, not in the panel. */
 const isSaveOfProgram = ({ jobId, localPath, conflictPolicy }: TransferJob) =>
   conflictPolicy === 'overwrite' && localPath.includes('/velith-edit/') && !ledger.jobs.has(jobId)
 
@@ -133,7 +133,7 @@ function enter(listed: TransferJob, drop: number, statusHeard: number): Job {
   return job
 }
 
-/** A job that was queued just now. The list may have brought it already. */
+/** Adds a job that was queued just now. The list may have brought it already. */
 export function addJob(queued: TransferJob, drop: number): Job {
   const job = ledger.jobs.get(queued.jobId) ?? enter(queued, drop, ++ledger.clock)
   job.drop = drop
@@ -158,7 +158,7 @@ function setStatus(job: Job, { status, errorMessage }: JobStatusPayload) {
   else if (!isMoving(job) && status !== 'conflict') folderChanged(job, parentOf(destinationOf(job)))
 }
 
-/** Gives the answer that was given before its question came. */
+/** Answers the job's question if somebody has answered before it came, for the job or for all of its group. */
 export function answerIfKnown(job: Job) {
   const policy = job.answer ?? ledger.answers.get(groupOf(job))
   if (!policy || job.status !== 'conflict') return
@@ -220,7 +220,7 @@ function listenToWanted() {
     const releases = listenTo(job)
     subscriptions.set(job.jobId, releases)
     releases
-      // What the job did before it was heard stands in the list.
+      // The list tells what the job did before this page listened.
       .then(() => isMoving(job) && readSoon(job.sessionId))
       .catch(failure => console.error('[Transfers] Could not listen to a job:', failure))
   }
@@ -235,7 +235,7 @@ const listenTo = (job: Job) =>
     }),
     listenEvent(`sftp-job-status-${job.jobId}`, ({ payload }) => {
       readSoon(job.sessionId)
-      // Skipped, or were its bytes moved before the page listened? The list knows.
+      // The job was skipped, or has moved its bytes before this page listened. Only the list tells which.
       if (payload.status === 'completed' && job.transferredBytes < (job.totalBytes ?? 1)) return
       job.statusHeard = ++ledger.clock
       setStatus(job, payload)

@@ -6,7 +6,10 @@ import { formatSize } from '../sftp/format'
 import { timeLeft, type Tally } from './rows'
 import { SpeedMeter } from './speed'
 
-/** Opening and closing a file takes about as long as this many bytes. By bytes alone, small files would take days. */
+/**
+ * Opening and closing a file takes as long as about this many bytes. By bytes alone, small files would seem to take
+ * days.
+ */
 const costOfFile = 64 * 1024
 
 /** "6.2 MB/s" and "8 s left", as far as they can be told. Measures whenever its component is drawn. */

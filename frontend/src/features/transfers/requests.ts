@@ -13,10 +13,10 @@ export interface Entry {
   isDir: boolean
 }
 
-/** Carries out what was asked of a request while it had no jobs. */
+/** Pauses or cancels the jobs of a request, if somebody has asked for that before there were jobs. */
 export type Fulfil = (wish: 'pause' | 'cancel', jobs: Job[]) => Promise<void>
 
-/** Both are what a link to a folder gets: listings show it as a file. */
+/** Whether the back end has refused a link because it leads to a folder. Listings show such a link as a file. */
 const isFolderAfterAll = (refusal: string) =>
   refusal.endsWith('Use enqueue_directory_download for directories.') ||
   refusal.endsWith('Directory transfer not supported yet.')
@@ -40,7 +40,7 @@ export function requestsFor(
   })
 }
 
-/** Their rows show at once. Files don't wait for the walk through a folder. */
+/** Queues the requests, whose rows show at once. Files don't wait for the walk through a folder. */
 export async function send(requests: Request[], fulfil: Fulfil) {
   for (const request of requests) {
     Object.assign(request, {
@@ -59,7 +59,7 @@ export async function send(requests: Request[], fulfil: Fulfil) {
     inTurn(requests.filter(({ isDir }) => isDir)),
     inTurn(requests.filter(({ isDir }) => !isDir)),
   ])
-  // Each folder has read the list already.
+  // The list was read after each folder, so only files need another reading.
   const files = requests.filter(({ isDir }) => !isDir)
   await Promise.all([...new Set(files.map(({ sessionId }) => sessionId))].map(readList))
 }
@@ -110,7 +110,7 @@ async function queueFile(file: File, conflictPolicy?: Policy): Promise<Job[]> {
   const jobId = await (direction === 'upload'
     ? callCommand('sftp_enqueue_upload', { ...place, conflictPolicy })
     : callCommand('sftp_enqueue_download', place))
-  // Its tab was closed meanwhile, or its account.
+  // The session's tab was closed meanwhile, or its account.
   if (!knownSessions().includes(sessionId)) return []
   const job = addJob({ ...place, jobId, direction, status: 'queued', transferredBytes: 0 }, drop)
   job.answer = conflictPolicy
@@ -122,8 +122,9 @@ const canSkip = (policy: Policy | undefined) => policy === 'skip' || policy === 
 /** Runs a job of a lost session on the one that took its place. */
 export async function queueAgain(old: Job) {
   if (ledger.replaced.has(old.jobId)) return
-  // What stands at the destination is its own half, and no reason to ask. A job can also have emptied its
-  // destination without moving a byte, so an earlier answer that would skip it is asked for again.
+  // If the job has moved bytes, the file at the destination is its own unfinished one, and no reason to ask. A job
+  // can also have emptied its destination without moving a byte, so an earlier answer that would skip the file is
+  // asked for again.
   const earlier = old.answer ?? old.conflictPolicy
   const policy = old.hasMoved ? 'overwrite' : canSkip(earlier) ? undefined : earlier
   if (canSkip(ledger.answers.get(groupOf(old)))) ledger.answers.delete(groupOf(old))

@@ -16,15 +16,15 @@ import {
 
 export interface Tally extends Record<Status, number> {
   files: number
-  /** Of those that are done, the ones that were left as they stood. */
+  /** How many of the completed jobs have left an existing file as it was. */
   skipped: number
-  /** Sizes: of all, of what needs no more work, and of what is on its way by itself. */
+  /** Bytes of all files, of those that need no more work, and of those that run or wait for their turn. */
   total: number
   done: number
   left: number
-  /** What really went over the line. */
+  /** The bytes that really went over the line. */
   moved: number
-  /** The first drop of which something runs, 0 without one. */
+  /** The number of the first drop of which a job runs, or 0. */
   runningDrop: number
 }
 

@@ -1,5 +1,5 @@
 const span = 5000
-/** Lists come two seconds apart, so only a longer silence says that nothing moves. */
+/** The list of jobs can come only every two seconds, so only a longer silence says that nothing moves. */
 const silence = 2500
 const shortestSpan = 200
 
@@ -7,10 +7,10 @@ const shortestSpan = 200
 export class SpeedMeter {
   private samples: { time: number; bytes: number }[] = []
 
-  /** Nothing as long as it can't tell. */
+  /** Gives nothing as long as the speed can't be told. */
   measure(bytes: number, now: number): number | undefined {
     const before = this.samples.at(-1)
-    if (before && bytes < before.bytes) this.samples = [] // something starts again
+    if (before && bytes < before.bytes) this.samples = [] // a file starts again from its first byte
     if (bytes !== before?.bytes) this.samples.push({ time: now, bytes })
 
     const last = this.samples.at(-1)!

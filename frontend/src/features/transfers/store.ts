@@ -25,13 +25,13 @@ function unfinished(sessionId: string | undefined): Work {
   }
 }
 
-/** Of one session or of all, as the panel counts them: a folder is one. */
+/** The number of unfinished transfers, of one session or of all. As in the panel, a folder counts as one. */
 export function unfinishedCount(sessionId?: string): number {
   const { jobs, requests } = unfinished(sessionId)
   return new Set(jobs.map(job => job.parentBatchId ?? job.jobId)).size + requests.length
 }
 
-/** The same for sessions that this page doesn't watch. */
+/** The number of unfinished transfers of sessions that this page doesn't watch. */
 export async function countUnfinishedOf(sessionIds: readonly string[]): Promise<number> {
   const lists = await Promise.all(sessionIds.map(sessionId => callCommand('sftp_list_jobs', { sessionId })))
   return new Set(lists.flat().flatMap(job => (isFinished(job) ? [] : (job.parentBatchId ?? job.jobId)))).size
@@ -53,7 +53,7 @@ export const allQueued = () =>
 
 export const useHasUnfinished = () => useRevision(() => unfinishedCount() > 0)
 
-/** Before a session closes. A paused job that was left behind would count as an active transfer for ever. */
+/** Must run before a session closes: a paused job that was left behind would count as an active transfer for ever. */
 export const cancelUnfinished = (sessionId?: string) => act('cancel', unfinished(sessionId))
 
 /** From now on "Retry" queues the jobs of the lost session on the new one. */
@@ -61,7 +61,7 @@ export function followSession(oldId: string, newId: string) {
   if (oldId === newId || ledger.successors.has(oldId)) return
   ledger.successors.set(oldId, newId)
   watchSession(newId)
-  // Those that are paused or wait for a decision can't go on where they are.
+  // Jobs that are paused or wait for a decision can't go on in the lost session.
   void readList(oldId).then(() => act('cancel', { jobs: unfinished(oldId).jobs, requests: [] }))
 }
 
@@ -86,7 +86,7 @@ function followTabs() {
   }
 }
 
-/** Nothing can be retried without a session, so its transfers go with its tab. */
+/** Ends and forgets a session's transfers when its tab closes: nothing can be retried without a session. */
 async function leave(sessionId: string) {
   const cancelling = cancelUnfinished(sessionId)
   forgetSession(sessionId)
@@ -94,7 +94,9 @@ async function leave(sessionId: string) {
   await callCommand('sftp_clear_finished_jobs', { sessionId }).catch(() => {})
 }
 
-/** Shows the transfers of this window's tabs, also those from before the page was loaded. Answers how to stop. */
+/**
+ * Shows the transfers of this window's tabs, also those from before the page was loaded. Gives a function to stop it.
+ */
 export function watchTransfers(): () => void {
   followTabs()
   return useSessionStore.subscribe(followTabs)

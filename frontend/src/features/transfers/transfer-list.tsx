@@ -44,7 +44,7 @@ export function TransferList({
 
   const visibleKeys = shown.map(({ key }) => key).join()
   useEffect(() => {
-    // Not for rows that are only scrolled past.
+    // Waits, so that rows which are only scrolled past don't count.
     const timer = setTimeout(() => setVisibleJobs(visibleKeys.split(',')), 100)
     return () => clearTimeout(timer)
   }, [visibleKeys])

@@ -25,9 +25,9 @@ const actionsForAll = [
 const restBeforeGoing = 4000
 
 /**
- * Comes with the first transfer, and stays folded or open as the person leaves it. Once all has gone well it has
- * nothing more to say: where it covers work it goes until one is back at the files, and in a low window, where it
- * would cover most of these, it folds itself.
+ * The panel comes with the first transfer, and stays folded or open as the person leaves it. Once all transfers have
+ * succeeded, it hides until the person is back at the files, if it covers other work. In a low window, where it would
+ * cover most of the files, it folds itself.
  */
 export function TransferPanel({ coversWork }: { coversWork: boolean }) {
   const [choice, setChoice] = useState<'folded' | 'open'>()
@@ -39,7 +39,8 @@ export function TransferPanel({ coversWork }: { coversWork: boolean }) {
     ledger.requests.size === 0 && [...ledger.jobs.values()].every(job => job.status === 'completed')
   const isLow = useMedia('(max-height: 600px)')
 
-  // What was found done counts as seen: the page was loaded again, or a tab has come from another window.
+  // Transfers that had ended before the panel came count as seen: the page was loaded again, or a tab has come from
+  // another window.
   const [wasSeen, setSeen] = useState(true)
   useEffect(() => {
     if (!allWentWell) setSeen(false)
@@ -49,7 +50,7 @@ export function TransferPanel({ coversWork }: { coversWork: boolean }) {
     return () => clearInterval(timer)
   }, [allWentWell, wasSeen, choice])
 
-  // Whoever has unfolded it reads it, until they go on with their work.
+  // A panel that was unfolded over other work stays open until the person goes on with that.
   useLayoutEffect(() => {
     const goOn = () => setChoice(choice => (choice === 'open' ? undefined : choice))
     goOn()
@@ -161,8 +162,8 @@ function Panel({
 }
 
 /**
- * Tab goes from side to side in the files, so F6 leads into the panel; F6 and Escape lead back. Buttons come and go
- * with the status, and the focus must not go with them.
+ * F6 leads into the panel, as Tab goes from side to side in the files. F6 and Escape lead back. Buttons come and go
+ * with the status of transfers, and the focus must not go with them.
  */
 function useOwnFocus(panel: RefObject<HTMLElement | null>) {
   const cameFrom = useRef<Element>(null)

@@ -8,15 +8,17 @@ export type Policy = Commands['sftp_resolve_conflict']['args']['policy']
 
 /** A job of the back end's list, and what only this page knows of it. */
 export interface Job extends TransferJob {
-  /** The number of the drop that brought it; the panel shows the newest first. */
+  /** The number of the drop or command that brought the job. The panel shows the newest first. */
   drop: number
-  /** It has written to its destination at some time, so what stands there is its own. */
+  /** The job has written to its destination at some time, so the file there is its own. */
   hasMoved: boolean
   /** What to say when it asks about an existing file: a download can't be queued with a policy. */
   answer?: Policy
-  /** Its question waits until somebody turns to it. */
+  /** The job's question waits until somebody turns to it. */
   isPutOff?: boolean
-  /** When the page last heard of each, by `ledger.clock`: a list that was asked for earlier can be older. */
+  /**
+   * When the page last heard of status and bytes, by `ledger.clock`: a list that was asked for earlier can be older.
+   */
   statusHeard: number
   bytesHeard: number
 }
@@ -42,7 +44,7 @@ export interface Request {
   wish?: 'pause' | 'cancel'
 }
 
-/** On its way by itself. */
+/** Whether the job runs or waits for its turn, and needs nobody. */
 export const isMoving = ({ status }: Pick<Job, 'status'>) => status === 'queued' || status === 'running'
 
 export const isFinished = ({ status }: Pick<Job, 'status'>) =>
@@ -52,8 +54,9 @@ export const destinationOf = (work: Pick<Job, 'direction' | 'localPath' | 'remot
   work.direction === 'upload' ? work.remotePath : work.localPath
 
 /**
- * What shares one answer about existing files: the jobs of a folder, or the files that were dropped together.
- * The drop alone won't do: all that a page finds when it is loaded again have the same, whatever their server.
+ * The group of jobs that share one answer about existing files: those of a folder, or files that were dropped
+ * together. The number of the drop alone won't do: all jobs that a page finds when it is loaded again have the same,
+ * whatever their server.
  */
 export const groupOf = (job: Job) =>
   job.parentBatchId ?? `${job.drop} ${job.sessionId} ${job.direction} ${parentOf(destinationOf(job))}`
