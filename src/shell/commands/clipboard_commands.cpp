@@ -9,7 +9,7 @@ namespace velith::shell {
 
 namespace {
 
-// Clipboard managers that find this beside a text don't keep it.
+// Clipboard managers that find this format beside a text don't keep the text.
 constexpr char password_hint[] = "x-kde-passwordManagerHint";
 
 enum Target : guint { text_target, hint_target };
@@ -51,8 +51,8 @@ Result<void, std::string> write_secret(const SecureString& text) {
     return {};
 }
 
-// What the program answers that owns the clipboard. The request is made on the main thread, and its callback
-// gives the answer.
+// What is in the clipboard, as the program answers that owns it. The request is made on the main thread, and
+// its callback gives the answer.
 template <class T>
 struct Answer {
     T value;
@@ -87,7 +87,7 @@ Result<std::optional<WipedString>, std::string> read_text(App& app) {
 
 using Paths = std::vector<std::string>;
 
-// Some file managers give only this: a line "copy" or "cut", and then the addresses.
+// Some file managers offer copied files only in this format: a line "copy" or "cut", and then the addresses.
 void request_copied_files(gpointer data) {
     gtk_clipboard_request_contents(
         clipboard(), gdk_atom_intern_static_string("x-special/gnome-copied-files"),

@@ -55,8 +55,8 @@ Result<std::optional<std::string>, std::string> save(App& app, Window& window, c
     return paths.empty() ? std::nullopt : std::optional(paths.front().string());
 }
 
-// "Ok", "OkCancel", or {"OkCancelCustom": [ok, cancel]}. In the desktop's order: the answer that changes
-// nothing comes first.
+// The labels of the buttons. The page asks for "Ok", "OkCancel", or {"OkCancelCustom": [ok, cancel]}. In the
+// desktop's order, the button that changes nothing comes first.
 Result<std::vector<std::string>, std::string> buttons(const json::Value& wanted) {
     if (wanted.is_null() || wanted == json::Value("Ok"))
         return std::vector<std::string>{"Ok"};
