@@ -29,8 +29,8 @@ bool matches(std::string_view pattern, std::string_view text) {
     return matches(pattern, text);
 }
 
-// The pattern's scheme, host and port must be the address's own; "*" stands in the rest. Without a path it
-// means all of them.
+// The pattern's scheme, host and port must be those of the address; "*" can stand in its path. A pattern
+// without a path matches every path.
 bool matches_address(std::string_view pattern, const Url& url) {
     auto slash = std::min(pattern.find('/', pattern.find("://") + 3), pattern.size());
     auto origin = Url::parse(pattern.substr(0, slash));

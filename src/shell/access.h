@@ -34,8 +34,8 @@ struct Caller {
     bool is_local = true;   // its page is one of the program's own
 };
 
-// Decides which window may call which command, and on which addresses. Nothing changes while the program
-// runs.
+// Decides which window may call which command, and which addresses pages may request or open. These rules
+// never change while the program runs.
 class AccessAuthority {
   public:
     AccessAuthority(CommandAccessTable table, std::map<std::string, GrantScope> scopes)
@@ -47,7 +47,8 @@ class AccessAuthority {
     Result<void, std::string> check(std::string_view key, const Caller& caller) const;
     // For a request that a page makes through the shell, and again for every redirect before it is followed.
     Result<void, std::string> check_request(const Url& url) const;
-    // Compares the text exactly as the page gave it. The scope holds for the desktop's default programs only.
+    // Compares the text exactly as the page gave it. Only the desktop's default program may open an address:
+    // a page that names a program is refused.
     Result<void, std::string> check_opening(std::string_view url,
                                             const std::optional<std::string>& program) const;
 

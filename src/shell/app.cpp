@@ -12,7 +12,7 @@ namespace velith::shell {
 AppCore::AppCore(Paths paths) : paths(std::move(paths)) {}
 
 AppCore::~AppCore() {
-    // What was made later may use what was there before.
+    // The newest object goes first: it may use those that were there before it.
     for (auto* entry = managed.load(); entry;)
         delete std::exchange(entry, entry->next);
 }
@@ -51,7 +51,7 @@ void App::post_event(std::string_view event, std::optional<std::string_view> lab
         for (const auto& [page, listeners] : audience.pages)
             page.outbox->post_event(page.load, event, listeners, written);
     }
-    // An event can be sent under a lock that its handler needs.
+    // Handlers run later, on the main thread: whoever sends the event may hold a lock that a handler needs.
     for (const auto& handler : audience.back_end)
         post_to_main([handler, text] { (*handler)(*text); });
 }

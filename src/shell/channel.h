@@ -16,7 +16,8 @@ struct ChannelReference {
     std::uint32_t handler;
 };
 
-// What the handler gets, as JSON text; in order with everything else that is posted to the window.
+// Sends the page's handler a message, as JSON text. It arrives in order with everything else that is posted
+// to the window.
 Result<void, std::string> post_to_handler(const ChannelReference& channel, std::string message);
 
 // A one-way stream to the page that passed it with its call. Cheap to copy; the page sees its end when the

@@ -17,8 +17,8 @@
 
 namespace velith::shell {
 
-// What a body may return in place of a plain answer, when something must stay locked until the answer stands
-// in the window's outbox.
+// What a command's function may return in place of a plain answer, when something must stay locked until the
+// answer is in the window's outbox.
 template <class T>
 struct Held {
     T answer;
@@ -64,7 +64,7 @@ struct Call {
     const std::vector<Key>& keys;
 };
 
-// Where a body runs.
+// Where a command's function runs.
 enum class Mode : std::uint8_t {
     in_place, // on the main thread, in order of arrival: it must not wait
     task,     // on a thread of its own
@@ -74,7 +74,7 @@ enum class Mode : std::uint8_t {
 struct Command {
     Mode mode = Mode::task;
     std::vector<Key> keys;                  // in the order of the function's parameters
-    std::vector<json::Type::Ref> arguments; // their types
+    std::vector<json::Type::Ref> arguments; // the types of those parameters
     json::Type::Ref answer;
     std::function<Answer(const Call&)> body;
 };
@@ -86,7 +86,8 @@ inline constexpr bool is_channel = false;
 template <class T>
 inline constexpr bool is_channel<Channel<T>> = true;
 
-// Supplied by the program, without a key of its own.
+// Whether the program supplies the parameter: the app, the calling window or a shared object. Such a
+// parameter has no key in the page's arguments.
 template <class Parameter>
 inline constexpr bool is_supplied =
     std::is_same_v<std::remove_cvref_t<Parameter>, App> ||
@@ -131,7 +132,7 @@ struct ArgumentOf {
     }
 };
 
-// Holds what a parameter needs while the body runs.
+// Holds a parameter's value while the command's function runs.
 template <class Parameter>
 struct Slot {
     using Value = std::remove_cvref_t<Parameter>;
@@ -183,7 +184,7 @@ struct AnswerType {
 template <class T>
 struct AnswerType<Held<T>> : AnswerType<T> {};
 
-// The error may be a text, or one that has a text for people.
+// The error is a text, or of a type that has a text for people.
 template <class T, class Error>
 Answer answer_of(Result<T, Error> result) {
     if (!result)

@@ -24,7 +24,7 @@ struct EnvironmentRecord {
 BOOST_DESCRIBE_STRUCT(EnvironmentRecord, (),
                       (environment, apiUrl, releaseApiUrl, buildChannel, deeplinkScheme))
 
-// Address patterns. What a denied one matches is refused, then what no allowed one matches.
+// Address patterns. An address is admitted if a pattern of `allow` matches it and none of `deny` does.
 struct GrantScope {
     std::vector<std::string> allow;
     std::vector<std::string> deny;
@@ -46,10 +46,10 @@ struct AppConfig {
     std::map<std::string, std::string> contentSecurityPolicy; // the sources of each directive
     std::string developmentServer;
     std::map<std::string, EnvironmentRecord> environments; // by identifier
-    std::map<std::string, GrantScope> scopes;              // by namespace of commands
+    std::map<std::string, GrantScope> scopes; // by the group of commands that they limit: "http", "opener"
     UpdaterSettings updater;
 
-    // Nothing for an identifier of neither build.
+    // The record for this program's identifier. Nothing when there is none.
     const EnvironmentRecord* environment() const;
 
     static Result<AppConfig, std::string> parse(std::string_view json);

@@ -11,7 +11,8 @@ namespace velith::shell {
 
 namespace {
 
-// As the Exec key wants it: in quotes, so that a path with a blank stays one argument.
+// A path as the Exec key of a desktop entry wants it: in quotes, so that a path with a blank stays one
+// argument.
 std::string quoted(const std::string& path) {
     std::string text = "\"";
     for (const char character : path) {
@@ -72,7 +73,8 @@ Result<void, std::string> DeepLinks::register_with_desktop(const std::string& id
     for (const auto& scheme : schemes_)
         types.push_back("x-scheme-handler/" + scheme);
 
-    // Not the name of the installed entry: a hidden one of the same name would take that out of the menus.
+    // This hidden entry mustn't have the name of the installed one: it would take velith out of the desktop's
+    // menus.
     const auto folder = std::filesystem::path(g_get_user_data_dir()) / "applications";
     const auto file = folder / (identifier + ".handler.desktop");
     const auto entry = desktop_entry(quoted(program) + " %u", types);

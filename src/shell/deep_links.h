@@ -22,10 +22,10 @@ class DeepLinks {
     // Takes the links of a start's command line; other arguments are ignored. False when it has none.
     bool take(const std::vector<std::string>& command_line);
 
-    // Without the links, which a restart would follow a second time.
+    // The command line without its links, which a restart would follow a second time.
     std::vector<std::string> others(std::vector<std::string> command_line) const;
 
-    // The latest ones, nothing when none has come.
+    // The links that came last. Nothing when none has come.
     std::optional<Links> current() const { return *current_.lock(); }
 
     // Makes this program, at this path, the one that the desktop starts for the schemes.

@@ -17,7 +17,7 @@ GtkWindow* native(const std::shared_ptr<WindowState>& parent) {
 }
 
 // Shows a dialog on the main thread and waits for its answer here. `make` gives the dialog or nothing, `read`
-// takes its answer before it goes.
+// takes the answer out of it before it is destroyed.
 template <class Answer, class Make, class Read>
 Answer wait_for_answer(const App& app, const Window* parent, Answer unanswered, Make make, Read read) {
     struct Shared {
@@ -56,7 +56,7 @@ void add_filter(GtkFileChooser* chooser, const FileFilter& filter) {
         std::string pattern = "*";
         if (extension != "*") {
             pattern += '.';
-            for (const char c : extension) // in whatever case the file has it
+            for (const char c : extension) // the file's name may have it in capitals
                 pattern += g_ascii_isalpha(c) ? std::string{'[', g_ascii_tolower(c), g_ascii_toupper(c), ']'}
                                               : std::string(1, c);
         }
@@ -68,7 +68,7 @@ void add_filter(GtkFileChooser* chooser, const FileFilter& filter) {
 constexpr char has_chooser[] = "velith-has-chooser";
 
 struct Place {
-    std::filesystem::path folder; // one that is there
+    std::filesystem::path folder; // a folder that exists
     std::filesystem::path name;
 };
 
@@ -107,7 +107,7 @@ void keep_choosers_in_sight(GtkWindow* parent) {
 
 GtkFileChooserNative* make_chooser(const FileChoice& choice, const Place& start, GtkWindow* parent) {
     using enum FileChoice::Kind;
-    // The page can still be pressed until the first one shows.
+    // Until the first chooser shows, the user can press the page's button once more: one chooser is enough.
     if (parent && g_object_get_data(G_OBJECT(parent), has_chooser))
         return nullptr;
     const auto action = choice.kind == save          ? GTK_FILE_CHOOSER_ACTION_SAVE

@@ -27,7 +27,7 @@ struct Failed {
 BOOST_DESCRIBE_STRUCT(Finished, (), (name, path))
 BOOST_DESCRIBE_STRUCT(Failed, (), (name, error))
 
-// Six letters follow.
+// The web view writes each download in a folder of this name, with six letters behind it.
 constexpr std::string_view workshop_name = ".velith-download-";
 
 // What a page suggests is a name, never a path.
@@ -82,17 +82,18 @@ Result<std::filesystem::path, std::string> deliver(const Download& download) {
     return path;
 }
 
-// What is called saved is on the disk: it may be the only backup. Network drives tell only now that they are
-// full.
+// The file must be on the disk before the user hears that it is saved: it may be the only backup. Network
+// drives tell only now that they are full.
 void flush(Download& download) {
     if (download.error)
         return;
     const Descriptor file(::open((download.workshop / download.name).c_str(), O_RDONLY | O_CLOEXEC));
-    if (!file || (::fsync(file.get()) < 0 && errno != EINVAL)) // not every file system can
+    if (!file || (::fsync(file.get()) < 0 && errno != EINVAL)) // not every file system supports it
         download.error = IoError::last().text;
 }
 
-// The program may have been killed while it saved something. After a day nobody works on that any more.
+// Removes the folders that stayed when the program was killed during a download. After a day nobody writes
+// into them any more.
 void clear_leftovers(const std::filesystem::path& folder) {
     namespace fs = std::filesystem;
     const auto yesterday = fs::file_time_type::clock::now() - std::chrono::days(1);
@@ -131,7 +132,8 @@ void start(WebKitDownload* download, App app) {
         return TRUE;
     });
     on(download, "failed", [state](GError* error) { state->error = state->error.value_or(error->message); });
-    // Also after a failure. Names are given on the main thread, so that no two files find the same one free.
+    // This signal also comes after a failure. The main thread gives the files their names, so that no two
+    // downloads find the same name free.
     on(download, "finished", [state] {
         tasks::spawn([state] {
             flush(*state);

@@ -42,7 +42,8 @@ std::uint32_t Events::listen(std::string_view event, Handler handler) {
 }
 
 void Events::unlisten(std::string_view event, std::uint32_t subscription) {
-    std::shared_ptr<const Handler> ended; // what it holds may take locks of its own when it goes
+    // The handler is destroyed after the lock is given back: what it holds may take locks of its own then.
+    std::shared_ptr<const Handler> ended;
     auto state = state_.lock();
     auto found = state->by_event.find(event);
     if (found == state->by_event.end())

@@ -37,7 +37,8 @@ class Events {
         bool empty() const { return pages.empty() && back_end.empty(); }
     };
 
-    // The subscription also hears what is sent to the window of that label alone. Answers its number.
+    // The subscription also hears what is sent to the window of that label alone. Gives the subscription's
+    // number.
     std::uint32_t listen(const Page& page, std::string_view event, std::string_view label,
                          std::uint32_t handler);
     void unlisten(const Page& page, std::string_view event, std::uint32_t subscription);
@@ -47,7 +48,7 @@ class Events {
     std::uint32_t listen(std::string_view event, Handler handler);
     void unlisten(std::string_view event, std::uint32_t subscription);
 
-    // Without a label: those who hear what goes to all windows.
+    // Who hears an event that is sent to the window of that label, or without a label to all windows.
     Audience audience(std::string_view event, std::optional<std::string_view> label);
 
   private:

@@ -69,7 +69,8 @@ void FileDrops::drop(int x, int y) {
         (void)app_.emit_to(label_, "window-drag-drop", Dropped{std::move(paths), {x * scale, y * scale}});
 }
 
-// A drop is announced as a leave first: only the next turn tells which of the two it was.
+// GTK announces a drop as a leave first: only the main loop's next turn tells whether the files were dropped
+// or went away.
 void FileDrops::leave() {
     if (paths_.empty())
         return;

@@ -6,7 +6,7 @@
 
 namespace velith::shell {
 
-// Those of a list of addresses that are files of this computer.
+// The paths of those addresses in a list that are files of this computer.
 std::vector<std::string> local_paths(gchar** addresses);
 
 // Files that are dragged onto a window from the desktop: the page alone would never learn their paths.

@@ -43,7 +43,7 @@ class GlibError {
 
     bool is(GQuark domain, int code) const { return g_error_matches(error_, domain, code); }
 
-    // Without the name of the error that a call over the bus puts first.
+    // The error's text, without the D-Bus error name that stands before it after a call over the bus.
     std::string text() {
         if (!error_)
             return "unknown error";

@@ -4,18 +4,20 @@
 
 namespace velith::shell {
 
-// Keys that are typed while what they are meant for moves from one page to another. For the main thread only.
+// Keys that are typed while the tab that they are meant for moves to another window. For the main thread
+// only.
 class HeldKeys {
   public:
     HeldKeys() = default;
     HeldKeys(const HeldKeys&) = delete;
     ~HeldKeys();
 
-    // Until a window takes them. Without one they are dropped after a while.
+    // From now on keys are held until a window takes them, or dropped after a while if none does. `asking` is
+    // the window that the tab leaves.
     void hold(const GtkWindow* asking);
 
-    // The next window to get the focus is the one that gets the keys. When the focus returns to the window
-    // that asked, or goes on to a third, somebody has chosen that window, and types for what is in it.
+    // The next window to get the focus is the one that the tab moves to. When the focus returns to the window
+    // that asked, or goes on to a third, somebody has chosen that window, and the next keys are meant for it.
     void focus_went_to(const GtkWindow* window);
 
     // After a click the next keys are meant for what was clicked.
@@ -29,7 +31,7 @@ class HeldKeys {
   private:
     KeyQueue keys_;
     guint timer_ = 0;                   // runs while keys are held
-    const GtkWindow* asking_ = nullptr; // only compared
+    const GtkWindow* asking_ = nullptr; // only compared: the window may be gone
     const GtkWindow* taking_ = nullptr; // likewise
     bool lets_through_ = false;
 };

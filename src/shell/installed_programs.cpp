@@ -8,7 +8,7 @@ namespace velith::shell {
 
 namespace {
 
-// With the codes of one word filled in. A code for the file sets `takes_file`.
+// A word of an Exec line with its codes, such as "%f", filled in. A code for the file sets `takes_file`.
 std::string filled_in(std::string_view word, GDesktopAppInfo* program, const std::filesystem::path& file,
                       bool& takes_file) {
     std::string filled;
@@ -45,7 +45,7 @@ std::vector<InstalledProgram> programs_for(const std::string& file_name) {
     GList* const found = g_app_info_get_all_for_type(type.get());
     for (const GList* item = found; item; item = item->next) {
         auto* const program = G_DESKTOP_APP_INFO(item->data);
-        // One for terminals would be started without any.
+        // A program that needs a terminal would be started without any.
         if (g_app_info_should_show(G_APP_INFO(program)) &&
             !g_desktop_app_info_get_boolean(program, G_KEY_FILE_DESKTOP_KEY_TERMINAL))
             programs.push_back(

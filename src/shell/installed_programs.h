@@ -18,7 +18,7 @@ struct InstalledProgram {
 };
 BOOST_DESCRIBE_STRUCT(InstalledProgram, (), (name, path))
 
-// Those that open files of that name, the desktop's first choice first.
+// The programs that open files of that name, the desktop's first choice first.
 std::vector<InstalledProgram> programs_for(const std::string& file_name);
 
 // The words that start the program of a desktop entry with that file.

@@ -13,7 +13,7 @@ class KeyQueue {
 
     void clear() { keys_.clear(); }
 
-    // As if they were typed into that window now.
+    // Gives the keys to that window, as if they were typed there now.
     void replay(GtkWindow* window);
 
   private:

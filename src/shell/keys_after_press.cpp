@@ -4,7 +4,7 @@
 
 namespace velith::shell {
 
-// A page that hangs, or has crashed, sees no press.
+// For so long keys wait at most: a page that hangs, or has crashed, never sees the press.
 static constexpr guint longest_wait = 5; // seconds
 
 KeysAfterPress::~KeysAfterPress() {
@@ -13,7 +13,7 @@ KeysAfterPress::~KeysAfterPress() {
 }
 
 void KeysAfterPress::pressed(const GdkEventButton& press) {
-    // GTK tells of a double click once more, and the buttons beyond the third are none for a page.
+    // GTK sends one more event for a double click, and a page hears nothing of buttons beyond the third.
     if (press.type != GDK_BUTTON_PRESS || press.button > 3)
         return;
     ++unseen_;

@@ -25,8 +25,8 @@ class KeysAfterPress {
 
     GtkWindow* window_;
     KeyQueue keys_;
-    int unseen_ = 0;  // presses
-    guint timer_ = 0; // runs while there are any
+    int unseen_ = 0;  // presses that the page hasn't seen
+    guint timer_ = 0; // runs while there are such presses
 };
 
 } // namespace velith::shell

@@ -64,7 +64,7 @@ Result<void, std::string> Notifications::show(std::int32_t id, std::string_view 
                                               std::string_view body) {
     if (!bus_)
         return Fail(std::string("there is no session bus"));
-    const auto summary = text::to_utf8(title); // the bus takes nothing else
+    const auto summary = text::to_utf8(title); // the bus takes only valid UTF-8
     auto content = text::to_utf8(body);
     if (reads_markup(bus_))
         content = GlibOwned<char>(g_markup_escape_text(content.c_str(), -1)).get();

@@ -42,7 +42,7 @@ class Notifications {
 
     GDBusConnection* bus_ = nullptr;
     unsigned subscription_ = 0;
-    Guarded<std::map<std::int32_t, std::uint32_t>> shown_{Rank::notifications}; // ours to the desktop's
+    Guarded<std::map<std::int32_t, std::uint32_t>> shown_{Rank::notifications}; // the desktop's ids by ours
     std::vector<Listener> listeners_;
 };
 

@@ -52,7 +52,7 @@ Result<void, std::string> Opener::reveal(const std::filesystem::path& path) cons
                    "org.freedesktop.FileManager1", "ShowItems", g_variant_new("(^ass)", items, ""), nullptr,
                    G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr)))
         return {};
-    return open_path(path.parent_path()); // without a file manager that selects
+    return open_path(path.parent_path()); // no file manager can select the file
 }
 
 } // namespace velith::shell

@@ -6,8 +6,8 @@
 
 namespace velith::shell {
 
-// The page parses JSON out of a text: as a part of the script it would be slower, and a member named
-// "__proto__" would be lost.
+// Writes JSON as a JavaScript string, which the page parses. As an object in the script it would be slower,
+// and a member named "__proto__" would be lost.
 template <class Text>
 static void write_literal(Text& out, std::string_view text) {
     out.reserve(out.size() + text.size() + text.size() / 8);
@@ -111,7 +111,7 @@ std::optional<WipedString> Outbox::next_script() {
         size += taken.back().size();
         state->under_way += taken.back().size();
         if (!taken.back().payload)
-            break; // an answer
+            break; // an answer, which ends the script
     }
     LoadId load = state->load;
     state->awake = !taken.empty();

@@ -24,7 +24,7 @@ class PageRequests {
 
     // Admits a request and gives its number.
     Result<std::uint32_t, std::string> add(http::Request request, unsigned most_redirects);
-    // Returns with the answer's headers.
+    // Sends the request, and returns once the answer's headers are there.
     Result<Sent, std::string> send(std::uint32_t number);
     // The next piece of the answer's body, nothing at its end.
     Result<std::optional<Bytes>, std::string> read(std::uint32_t number);

@@ -153,8 +153,8 @@ void PageWindow::set_restart_url(std::string_view url) {
     url_ = page_url(program_.setup, url);
 }
 
-// Nobody gets here when a page's process dies in its first moments, before it has told WebKit its number:
-// then WebKit ends the whole program, with a trap in the kernel's log.
+// This isn't called when a page's process dies in its first moments, before it has told WebKit its process
+// id: then WebKit ends the whole program, with a trap in the kernel's log.
 void PageWindow::reload_after_crash() {
     using namespace std::chrono_literals;
     const auto now = std::chrono::steady_clock::now();
@@ -166,7 +166,7 @@ void PageWindow::reload_after_crash() {
         return;
     if (!keeps_crashing) {
         tasks::spawn([state = state_] {
-            while (!require_spare_descriptors()) // without any WebKit would end the program
+            while (!require_spare_descriptors()) // without spare ones WebKit would end the program
                 if (!tasks::wait_for(tasks::program_end(), 1s))
                     return;
             // Not a reload, which does nothing when the first load was still under way.
@@ -258,7 +258,8 @@ bool PageWindow::is_at_own_address() const {
 }
 
 void PageWindow::run_script() {
-    // The address changes before a foreign page arrives. If that load fails, it changes back and we go on.
+    // No script may run in a foreign page. The view's address changes before such a page arrives; if its load
+    // fails, the address changes back and the scripts go on.
     if (!is_at_own_address())
         return;
     auto script = state_->outbox->next_script();

@@ -48,7 +48,7 @@ class PageWindow {
     void save_place();
     void restore_place();
 
-    void report(); // tells the other threads how it stands
+    void report(); // tells other threads the window's place and state
 
     void run_script(); // sends the page what waits in its outbox
 
@@ -64,7 +64,7 @@ class PageWindow {
     void make_view();
     bool is_at_own_address() const;
     void take_message(std::string_view message);
-    void begin_load(LoadId load); // ends the answers and subscriptions of the page before
+    void begin_load(LoadId load); // drops the answers and subscriptions of the page before
     void take_call(LoadId load, std::uint64_t call, std::string_view command, std::string_view arguments);
     void decide_navigation(WebKitPolicyDecision* decision);
     void note_place();
@@ -82,7 +82,7 @@ class PageWindow {
     std::optional<WindowFrame> frame_;
     std::optional<FileDrops> drops_;
     std::optional<KeysAfterPress> keys_after_press_;
-    std::optional<WindowPlace> place_; // nothing for a window that doesn't keep it
+    std::optional<WindowPlace> place_; // nothing for a window that isn't put back there at the next start
     std::vector<std::chrono::steady_clock::time_point> crashes_;
     ObjectOwned<GtkCssProvider> background_;
     bool is_kept_above_ = false;

@@ -21,7 +21,8 @@ static GdkRectangle room_on(GdkMonitor* screen) {
     return room;
 }
 
-// The least that any screen has, since the desktop chooses one for a window without a place.
+// The room on the screen at that place. For a window without a place the desktop chooses a screen, so this
+// gives the least room that any screen has.
 static GdkRectangle free_room(const std::optional<Point>& place) {
     auto* display = gdk_display_get_default();
     if (place)
@@ -46,8 +47,8 @@ static bool is_free(int x, int y) {
     return false;
 }
 
-// The screens can be others than last time, and a button that hangs over their edge can't be pressed. A
-// window that lies across several screens stays so.
+// Moves a window's place onto a screen: the screens can be others than last time, and a button beyond their
+// edge can't be pressed. A window that lies across several screens stays so.
 static WindowPlace fitted(WindowPlace place) {
     const int right = place.x + place.width - 1, bottom = place.y + place.height - 1;
     if (is_free(place.x, place.y) && is_free(right, place.y) && is_free(place.x, bottom) &&
@@ -69,14 +70,14 @@ void PageWindow::place(const WindowDefinition& definition) {
     WindowPlace first{.width = fit(definition.width, room.width),
                       .height = fit(definition.height, room.height)};
     gtk_window_set_default_size(window_, first.width, first.height);
-    if (runs_on_x11()) // elsewhere a desktop that gives a window less room would cut its right side off
+    if (runs_on_x11()) // elsewhere a desktop with less room than that would cut the window off
         gtk_widget_set_size_request(GTK_WIDGET(window_), fit(definition.minWidth, room.width),
                                     fit(definition.minHeight, room.height));
     if (!definition.position)
         return;
     first.x = static_cast<int>(std::lround(definition.position->x));
     first.y = static_cast<int>(std::lround(definition.position->y));
-    if (!definition.keepAbove) // else it follows the pointer, also over the edge
+    if (!definition.keepAbove) // a window that is kept above follows the pointer, also over the edge
         first = fitted(first);
     move({static_cast<double>(first.x), static_cast<double>(first.y)});
 }
@@ -125,7 +126,7 @@ void PageWindow::report() {
     if (report.isVisible) {
         gdk_window_get_frame_extents(window, &frame);
         auto state = gdk_window_get_state(window);
-        // Not the window's state, which some window managers never change.
+        // Not from `state`: some window managers never change the focus there.
         report.isFocused = gtk_window_is_active(window_);
         report.isMaximised = state & GDK_WINDOW_STATE_MAXIMIZED;
         report.isMinimised = state & GDK_WINDOW_STATE_ICONIFIED;
@@ -158,8 +159,8 @@ void PageWindow::show() {
 
 void PageWindow::show_at(Point position) {
     move(position);
-    // The focus stays where it is. A window manager gives it to every window that appears, and ignores a
-    // request for another one that comes before that has happened.
+    // The window must appear without the focus. Otherwise the window manager gives it the focus, and until
+    // then ignores requests to give the focus back.
     gtk_window_set_focus_on_map(window_, FALSE);
     show();
     gtk_window_set_focus_on_map(window_, TRUE);
@@ -174,7 +175,8 @@ void PageWindow::hide() {
     frame_->release_button();
     const Point position = position_of(window_);
     gtk_widget_hide(GTK_WIDGET(window_));
-    // GTK forgets the place of a window that it hides, and can bring back a flag that was turned off.
+    // GTK forgets the place of a window that it hides, and may later show it above all others again although
+    // that was turned off.
     gtk_window_move(window_, static_cast<int>(position.x), static_cast<int>(position.y));
     keep_above(is_kept_above_);
     report();
@@ -189,9 +191,9 @@ void PageWindow::prepare() {
     };
     preparation_ =
         Preparation{g_timeout_add(600, end, this), position_of(window_), gtk_window_get_title(window_)};
-    gtk_window_set_title(window_,
-                         ""); // tools that look for a shown window by its name must not find this one
-    // The window manager must not hear of it: it would put the window on the screen and give it the focus.
+    // Tools that look for a shown window by its title must not find this one.
+    gtk_window_set_title(window_, "");
+    // The window manager must not hear of this window: it would put it on the screen and give it the focus.
     gdk_window_set_override_redirect(gtk_widget_get_window(GTK_WIDGET(window_)), TRUE);
     gtk_window_move(window_, -4000, -4000);
     gtk_widget_show(GTK_WIDGET(window_));
@@ -247,11 +249,11 @@ void PageWindow::move(Point position) {
         return;
     }
     if (gtk_window_is_maximized(window_))
-        gtk_window_unmaximize(window_); // it would stay where it is
+        gtk_window_unmaximize(window_); // a maximised window can't be moved
     gtk_window_move(window_, static_cast<int>(std::lround(position.x)),
                     static_cast<int>(std::lround(position.y)));
     if (state_->window && !gtk_widget_get_visible(GTK_WIDGET(window_)))
-        report(); // no event tells of it
+        report(); // GTK sends no event when a hidden window moves
 }
 
 void PageWindow::resize(double width, double height) {
@@ -298,7 +300,7 @@ void PageWindow::set_background(Colour colour) {
 }
 
 void PageWindow::request_attention() {
-    // Only getting the focus clears the hint.
+    // Only the focus clears the hint, so a window that has the focus gets none.
     gtk_window_set_urgency_hint(window_, !gtk_window_is_active(window_));
 }
 

@@ -40,7 +40,7 @@ struct WindowReport {
     bool isMaximised = false;
     bool isMinimised = false;
     bool isFullscreen = false;
-    bool isOnShownDesktop = true; // of the virtual ones that a window manager can have
+    bool isOnShownDesktop = true; // false on a virtual desktop that is out of sight
     bool isPlaceKnown = true;     // under Wayland no program learns where its windows are
 
     bool operator==(const WindowReport&) const = default;
@@ -105,7 +105,7 @@ class Window {
     Result<void, std::string> set_restart_url(std::string url); // what is loaded when the page has crashed
     Result<void, std::string> request_attention();              // until the window gets the focus
     Result<void, std::string> start_dragging();
-    Result<void, std::string> hold_keys(); // those of all windows, until one takes them
+    Result<void, std::string> hold_keys(); // holds the keys typed in any window until one takes them
     Result<void, std::string> take_keys();
     Result<void, std::string> close();   // as its close button does: a page that listens for it decides
     Result<void, std::string> destroy(); // at once, without a question

@@ -11,7 +11,7 @@ struct Edge {
     const char* cursor;
 };
 
-// By third of the height, then of the width.
+// Which edge is under the pointer: by top, middle and bottom, then by left, middle and right.
 static constexpr Edge edges[3][3] = {
     {{GDK_WINDOW_EDGE_NORTH_WEST, "nw-resize"},
      {GDK_WINDOW_EDGE_NORTH, "n-resize"},
@@ -48,7 +48,7 @@ void WindowFrame::release_button() {
     release->button = *press_;
     release->button.type = GDK_BUTTON_RELEASE;
     release->button.window = GDK_WINDOW(g_object_ref(gtk_widget_get_window(view_)));
-    release->button.axes = nullptr; // they belonged to the press
+    release->button.axes = nullptr; // the copied ones were freed with the press
     release->button.state |= GDK_BUTTON1_MASK;
     GdkDevice* pointer = gdk_seat_get_pointer(gdk_display_get_default_seat(gtk_widget_get_display(view_)));
     gdk_event_set_device(release, pointer);

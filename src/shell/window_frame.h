@@ -14,8 +14,8 @@ class WindowFrame {
     WindowFrame(GtkWindow* window, GtkWidget* view);
     WindowFrame(const WindowFrame&) = delete;
 
-    // The page was pressed in such a place. The window moves once the pointer does: begun at the press, the
-    // move would swallow quick double presses.
+    // For a press on a region by which the window can be moved. The window moves once the pointer does: if
+    // the move began at the press, it would swallow quick double clicks.
     void start_dragging() { may_move_ = press_.has_value(); }
 
     // For a window that is hidden while the button is down. Its page would never hear the release, and would
@@ -23,7 +23,7 @@ class WindowFrame {
     void release_button();
 
   private:
-    bool has_edges() const; // of its own, since the desktop draws none and the window doesn't fill the screen
+    bool has_edges() const; // false when the desktop draws them or the window fills the screen
     void draw_outline(cairo_t* cairo) const;
     const Edge* edge_at(double x, double y) const; // nothing inside the window
     bool press(const GdkEventButton& event);

@@ -25,7 +25,7 @@ static std::optional<std::uint32_t> read_number(GdkWindow* window, const char* p
     const bool is_there = gdk_property_get(window, gdk_atom_intern_static_string(property), GDK_NONE, 0,
                                            sizeof(std::uint32_t), FALSE, nullptr, nullptr, &size, &data);
     const GlibOwned<guchar> owned(data);
-    gulong number = 0; // so wide does Xlib hand out 32 bits
+    gulong number = 0; // Xlib hands out a 32-bit number as a long
     if (!is_there || size != sizeof number)
         return std::nullopt;
     std::memcpy(&number, data, sizeof number);
@@ -55,7 +55,7 @@ void watch_desktops(std::function<void()> changed) {
             (*static_cast<std::function<void()>*>(changed))();
         return GDK_FILTER_CONTINUE;
     };
-    // For the events of all windows.
+    // Without a window, the filter gets the events of all windows.
     gdk_window_add_filter(nullptr, filter, new std::function(std::move(changed)));
 }
 

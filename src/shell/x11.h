@@ -11,8 +11,8 @@ bool runs_on_x11();
 // GDK_CURRENT_TIME where there is no X server.
 guint32 server_time(GdkWindow* window);
 
-// False for a window on another virtual desktop. It has a place there, and many window managers leave it
-// mapped.
+// False for a window on another virtual desktop. Such a window has a place on the screen too, and many window
+// managers leave it mapped.
 bool is_on_shown_desktop(GdkWindow* window);
 
 // From now on runs the function whenever another virtual desktop shows or a window has gone to another one.
