@@ -13,8 +13,8 @@ export const exactLook =
   'font-terminal [direction:ltr] [font-variant-ligatures:none] [unicode-bidi:bidi-override]'
 
 /**
- * What an agent has written, whole. The back end has put markers in place of what can't be seen. The box shrinks with
- * the room that it has, and says when a part is out of sight.
+ * Shows all that an agent has written, with the back end's markers in place of invisible characters. The box shrinks
+ * when room is short, and then says that there is more to read.
  */
 export function AgentText({
   label,

@@ -26,7 +26,7 @@ import { rightsText } from './words'
 
 export default function AgentsSection() {
   const { state, error } = useAgents()
-  // A key's last use is announced by no event.
+  // No event tells of a key's last use, so the state is read whenever this section opens.
   useEffect(readState, [])
   if (error)
     return (
@@ -148,7 +148,7 @@ function Keys({ state: { keys, port } }: { state: AgentsSnapshot }) {
 }
 
 function Shares({ state }: { state: AgentsSnapshot }) {
-  const { status } = useHosts() // the names come from there
+  const { status } = useHosts() // the servers' names come from there
   const { error, handleSubmit } = useDialogState({ isOpen: true })
   const listed = (kind: ShareTarget['kind'], ids: Iterable<string>) =>
     [...new Set(ids)]

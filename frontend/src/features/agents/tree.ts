@@ -1,4 +1,4 @@
-// Only the window knows how hosts and folders are arranged and what they are called. It keeps the back end told.
+// Only the window knows how hosts and folders are arranged and what they are called, so it tells the back end.
 import { callCommand, listenEvent } from '@/bridge'
 import type { FolderLabel, HostLabel, Tree } from '@/bridge/commands.gen'
 import { memberOf } from '@/bridge/readers'
@@ -167,7 +167,7 @@ export function followTree(): () => void {
     },
   }
   ownChangeListeners.add(listener)
-  // Another window has placed these hosts, and this one may still be reading their records.
+  // Another window has placed these hosts. They are looked at once this window has read their records.
   const listening = listenEvent('hosts-placed', ({ payload }) => {
     void readInOrder(async () => listener.placed(payload))
   })

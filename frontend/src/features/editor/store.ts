@@ -106,7 +106,7 @@ export interface PackedFile extends Pick<EditorFile, 'stamp' | 'isBehind' | 'fai
   text: PackedText
 }
 
-/** Nothing while there is no text yet. */
+/** Gives nothing while the file hasn't been read yet. */
 export function packFile(id: string): PackedFile | undefined {
   const { buffer, stamp = null, isBehind, failure } = getFile(id) ?? {}
   return buffer && { text: buffer.pack(), stamp, isBehind, failure }
@@ -195,7 +195,7 @@ export async function save(id: string, { overwrite = false } = {}) {
   } catch (failure) {
     if (getFile(id)?.buffer === buffer) fail(id, file, 'saving', failure)
     else if (openUserId() === user) reportFailure(`Could not save ${nameOf(path)}`)(failure)
-    // Its name is not for whoever sees the window after the account was locked.
+    // The file's name is not for whoever sees the window after the account was locked.
     else toast.error('Could not save a file')
   } finally {
     savesToCome.delete(id)

@@ -130,7 +130,7 @@ export class TextBuffer {
       drawSelection(),
       bracketMatching(),
       history(),
-      // CodeMirror marks matches only while its panel is open. That is empty: the find bar has the fields.
+      // CodeMirror marks matches only while its search panel is open. It is empty: the find bar has the fields.
       search({ literal: true, createPanel: () => ({ dom: document.createElement('div') }) }),
       keymap.of([{ key: 'Tab', run: indent, shift: indentLess }, ...defaultKeymap, ...historyKeymap]),
       editorTheme,

@@ -116,7 +116,7 @@ export const canMove = (entries: readonly Entry[], folder: string) =>
 
 export async function move(browser: Browser, entries: readonly Entry[], folder: string) {
   const movedPath = ({ name }: Entry) => joinPath(folder, name)
-  // The session can be another one by the time that somebody undoes it.
+  // By the time that somebody undoes the move, the server's side can have a new session.
   const rename = (from: string, to: string) => browser.getState().side.rename(from, to)
   const tell = (folder: string) => {
     const { sessionId } = browser.getState().side

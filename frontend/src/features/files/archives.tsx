@@ -9,7 +9,7 @@ import { folderNameOf, type Format } from './archive-names'
 import type { Browser } from './browser'
 import { only } from './rows'
 
-/** The archives lie in one folder. A server takes them one after the other. */
+/** All the archives lie in one folder. On a server they are unpacked one after the other. */
 export async function extract(browser: Browser, archives: readonly string[]) {
   const { side } = browser.getState()
   const folder = parentOf(archives[0]!)
@@ -28,7 +28,7 @@ export async function extract(browser: Browser, archives: readonly string[]) {
   else await showNew(browser, folder, made)
 }
 
-/** The name has the format's ending. */
+/** The name of the new archive comes with the format's ending. */
 export async function pack(browser: Browser, folder: string, names: string[], name: string, format: Format) {
   const work = () => browser.getState().side.createArchive(folder, names, name, format)
   await attempt(browser, `Packing ${name}`, `Could not pack ${name}`, work)

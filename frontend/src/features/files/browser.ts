@@ -114,7 +114,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
   const store = createStore(() => initial)
   const { getState: get, setState: set } = store
 
-  /** The list writes it as it scrolls; nothing is drawn from it. */
+  /** The list's scroll position. The list writes it as it scrolls, and nothing is drawn from it. */
   const scroll = { top: 0 }
   /** Only the last listing that was asked for counts. */
   let turn = 0
@@ -216,7 +216,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
     set({ ...change, rows, focused: focusAfter(get().rows, rows, get().focused) })
   }
 
-  /** Done once a listing shows that was asked for after this call. Selection, focus and position stay. */
+  /** Resolves when a listing shows that was asked for after this call. Selection, focus and position stay. */
   function readAgain(): Promise<void> {
     if (reading)
       return (nextReading ??= reading.then(() => {

@@ -111,7 +111,7 @@ async function openForEditor(attempt: Attempt): Promise<void> {
   if (!getTabs().some(tab => fileSessionOf(tab) === before)) closeSession(before)
 }
 
-/** Shows the tab when somebody has to do something there. */
+/** Reconnects a file tab, and shows it when somebody has to do something there. */
 export async function reconnectFiles(tabId: string): Promise<void> {
   const { getTab, getPaneRoot, setActiveTab } = useSessionStore.getState()
   const tab = getTab(tabId)

@@ -47,7 +47,7 @@ export function DeleteDialog({
         </>
       }
       action="Delete"
-      // The pane shows how it goes: nobody waits in a dialog for a large folder.
+      // The pane shows how the deletion goes: nobody waits in a dialog for a large folder.
       onConfirm={async () => void remove(browser, entries)}
       onClose={onClose}
     />

@@ -41,7 +41,7 @@ export default function NewArchiveDialog({
     const refusal = nameRefusal(name, () => false) ?? nameRefusal(whole, isTaken)
     if (refusal) return setFault(refusal)
     const names = entries.map(({ name }) => name)
-    // The pane shows how it goes: nobody waits in a dialog for a large folder.
+    // The pane shows how the packing goes: nobody waits in a dialog for a large folder.
     void pack(browser, parentOf(entries[0]!.path), names, whole, format)
     onClose()
   }

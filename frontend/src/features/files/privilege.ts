@@ -40,7 +40,7 @@ export const elevate = (browser: Browser, password?: string) =>
     return outcome.status
   })
 
-/** Switches again if the last page went after it had asked for root, and before it had the answer. */
+/** Asks for root again if the page was loaded again before the answer to its first try came. */
 export function finishElevation(browser: Browser) {
   const session = getSession(browser.getState().side.sessionId ?? '')
   if (!session || session.isLost) return
@@ -88,7 +88,7 @@ function takeInfo(info: SftpSessionInfo): boolean {
   return true
 }
 
-/** Keeps it in the tab's record, where a page that is loaded again finds it. */
+/** Notes in the tab's record whether the session is root: a page that is loaded again reads it there. */
 const keepPrivilege = (
   tabId: string,
   { privilegeMode, elevatedVia }: Pick<SftpSessionInfo, 'privilegeMode' | 'elevatedVia'>,

@@ -15,7 +15,7 @@ const sortKeys = {
   permissions: ({ permissions }: Entry) => permissions ?? '',
 }
 
-/** The rows that show of a listing. That comes sorted by name, which needs no more work then, and which breaks ties. */
+/** The rows to show, in order. A listing comes sorted by name: that order needs no work, and it breaks ties. */
 export function rowsOf(
   entries: readonly Entry[],
   { column, isDescending, filter, showsHidden }: View,

@@ -11,7 +11,7 @@ export type Entry = SftpFileEntry
 export interface Side {
   /** None on this computer. */
   sessionId?: string
-  /** As it stands in a sentence. */
+  /** As it stands in a sentence: "this computer", or the host's name. */
   name: string
   home: () => Promise<string>
   /** The answer's path has no links in it. */

@@ -76,7 +76,7 @@ export function HostKeyPrompt({ prompt }: { prompt: Prompt & { about: 'hostKey' 
   )
 }
 
-/** Whole and on a line of its own: it is there to be compared. */
+/** The fingerprint stands whole and on a line of its own, so that it can be compared. */
 const Fingerprint = ({ label, text }: { label: string; text: string }) => (
   <div className="flex flex-col gap-1">
     <span className="text-sm text-muted-foreground">{label}</span>

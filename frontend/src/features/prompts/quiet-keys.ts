@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 
 const pause = 500
 
-/** True from the first pause of the keys on: what is pressed then is meant for what has appeared. */
+/** True once no key has been pressed for a moment: keys that come later are meant for what has appeared. */
 export function useQuietKeys(): boolean {
   const [isQuiet, setQuiet] = useState(false)
   useEffect(() => {

@@ -1,11 +1,11 @@
 import { useEffect, useRef, useState } from 'react'
 
-/** Nobody can have read a question sooner. */
+/** Nobody can have read a question sooner after it has appeared. */
 const arrival = 500
 /** For a question in the place of an unanswered one: somebody about to answer that may not see that it has left. */
 const replaced = 2000
 
-/** A question that comes within this time of the last one's leaving takes its place. A later one is seen to come. */
+/** How soon after another question has left the next counts as taking its place. Somebody sees a later one appear. */
 const atOnce = 100
 
 /** When a question last left that nobody had answered in this window. */

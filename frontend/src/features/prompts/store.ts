@@ -9,7 +9,7 @@ export type Question =
 
 export type Prompt = Question & { number: number; connectionId: string }
 
-/** What connections need a person for, the oldest first. The window shows one at a time. */
+/** What connections ask the person, the oldest question first. The window shows one at a time. */
 export const usePrompts = create<{ prompts: Prompt[] }>(() => ({ prompts: [] }))
 
 /** How long a prompt stays, in milliseconds. Its connection has given up by then. */
@@ -35,6 +35,6 @@ export function dropPrompt({ number }: Prompt): boolean {
   return isOpen
 }
 
-/** For a connection whose questions are answered, or that nobody wants any more. */
+/** Removes the questions of a connection that has gone on, has ended, or was given up. */
 export const dropPromptsOf = (connectionId: string) =>
   dropWhere(prompt => prompt.connectionId === connectionId)

@@ -8,7 +8,7 @@ import { useSettingsStore } from '../settings/settings-store'
 
 const names = ['black', 'red', 'green', 'yellow', 'blue', 'magenta', 'cyan', 'white'] as const
 
-/** For a token that can't be read. */
+/** The colours in place of theme tokens that can't be read. */
 const fallback =
   '#060605 #cd3131 #0dbc79 #e5e510 #2472c8 #bc3fbc #11a8cd #e5e5e5 #666666 #f14c4c #23d18b #f5f543 #3b8eea #d670d6 #29b8db #fcfcfb'.split(
     ' ',
@@ -34,7 +34,7 @@ function terminalTheme(): ITheme {
   }
 }
 
-/** How the finds of a search are marked. Their text keeps its colour, so the marks stay near the background. */
+/** How the matches of a search are marked. Their text keeps its colour, so the marks stay near the background. */
 export function findMarks(): ISearchOptions['decorations'] {
   const mark = first(['--warning'], '#e5e510')
   const tint = (part: number) =>
@@ -48,7 +48,7 @@ export function findMarks(): ISearchOptions['decorations'] {
   }
 }
 
-/** Cells are measured by the font, so the options come once it is there. */
+/** xterm.js measures its cells with the font, so the options come once that is loaded. */
 export async function terminalOptions(): Promise<ITerminalOptions> {
   const { terminal } = useSettingsStore.getState()
   const fontFamily = withShippedFont(terminal.fontFamily)

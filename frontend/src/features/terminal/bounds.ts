@@ -30,7 +30,7 @@ interface Line {
   getWidth(column: number): number
   getString(column: number): string
   addCodepointToCell(column: number, code: number, width: number): void
-  /** Fills the cell in, `extended` only where there is more than colours. */
+  /** Writes the cell's data into `cell`, and `extended` only where there is more than colours. */
   loadCell(column: number, cell: { extended?: { urlId: number } }): void
 }
 
@@ -106,9 +106,9 @@ function boundRepeatCounts(core: Core) {
 
 const boundLines = new WeakSet<Line>()
 
-/** The time in which the web view draws or selects a letter grows faster than the square of the number of its marks. */
+/** The web view's time to draw or select a letter grows faster than the square of its number of combining marks. */
 function boundMarks(core: Core) {
-  const line = Object.getPrototypeOf(core.buffer.lines.get(0)) as Line // all terminals share it
+  const line = Object.getPrototypeOf(core.buffer.lines.get(0)) as Line // the lines of all terminals share it
   if (!boundLines.has(line)) {
     const join = line.addCodepointToCell
     line.addCodepointToCell = function (column, code, width) {
@@ -138,7 +138,7 @@ function boundLinks(core: Core) {
   const isFull = () => core.buffer.markers.length >= mostLinks
   let refused = 0
 
-  // A text whose link has the number 0 has none.
+  // The link number 0 means that the text has no link.
   links.registerLink = data => {
     if (data.uri.length > longestAddress) return 0
     if (isFull() && refused++ % mostLinks === 0) forgetOverwritten(core)

@@ -83,7 +83,7 @@ const followedBy = (sessionId: string) => useScreens.getState().screens[sessionI
 async function abandon({ id, sshSessionId: sessionId, metadata }: Tab) {
   const follows = sessionId && (followedBy(sessionId) ?? metadata.followedSessionId)
   if (!follows) return end({ sshSessionId: sessionId })
-  if (follows === sessionId) return // its attempt had failed before
+  if (follows === sessionId) return // the attempt had failed, and the tab has its last session back
   forget(sessionId)
   await returnTo(follows, id, sessionId)
 }

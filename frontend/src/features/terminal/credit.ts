@@ -1,7 +1,7 @@
 const longest = 16
 const most = 65_536
 
-/** Tells the back end how much was drawn: often enough that it never waits, seldom enough to cost nothing. */
+/** Tells the back end how much output was taken: often enough that it never waits, seldom enough to cost nothing. */
 export class Credit {
   #drawn = 0
   #timer: ReturnType<typeof setTimeout> | undefined

@@ -10,7 +10,7 @@ import { Band } from './band'
 /** Offers the forwards that would start with this terminal if nobody else had changed where they lead. */
 export function ForwardBand({ hostId }: { hostId: string }) {
   const host = useHosts(({ hosts }) => hosts.get(hostId))
-  useSettingsStore() // holds what was chosen
+  useSettingsStore() // holds which forwards are to start with terminals
   const forwards = host ? changedForwards(host) : []
   if (!host || forwards.length === 0) return null
   return (

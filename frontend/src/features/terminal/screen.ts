@@ -51,7 +51,7 @@ export class TerminalScreen {
    * aren't sent: the program has had them.
    */
   #history: 'awaited' | 'replaying' | undefined
-  /** Until the history is drawn: it was printed for this size, and would be rubble in another. */
+  /** Until the history is drawn, the terminal keeps the size for which it was printed: another would garble it. */
   #keepsSize = false
   /** Another page may have the session by now, so this one tells the back end nothing more about it. */
   #isClosed = false

@@ -30,8 +30,8 @@ export class Widget {
       ...options,
       allowProposedApi: true,
       linkHandler: this.#links,
-      reflowCursorLine: true, // it may be the end of a file without a line feed
-      logLevel: 'off', // it would write every stray byte of a binary file into velith's log
+      reflowCursorLine: true, // it can hold the end of a file that has no line feed there
+      logLevel: 'off', // xterm.js would write every stray byte of a binary file into velith's log
     })
     boundOutput(this.term)
     forgetSelection(this.term)

@@ -15,7 +15,7 @@ export interface Work {
 
 export type Action = 'pause' | 'resume' | 'cancel' | 'retry'
 
-/** Resuming a job that waits for a decision would overwrite, so only paused ones are. */
+/** Resuming a job that waits for a decision would overwrite the existing file, so only paused jobs are resumed. */
 const applies: Record<Action, (job: Job) => boolean> = {
   pause: isMoving,
   resume: ({ status }) => status === 'paused',

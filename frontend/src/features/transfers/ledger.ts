@@ -13,17 +13,17 @@ export const ledger = {
   requests: new Map<string, Request>(),
   /** Jobs of a lost session that were queued anew; the back end goes on listing them until they are cleared. */
   replaced: new Set<string>(),
-  /** "The same for the rest", by group. */
+  /** What was chosen with "Do the same for the rest", by group. */
   answers: new Map<string, Policy>(),
   /** Groups whose questions wait until somebody turns to them. */
   putOff: new Set<string>(),
-  /** The session that took the place of a lost one. */
+  /** The session that took a lost one's place, by the id of the lost one. */
   successors: new Map<string, string>(),
   drops: 0,
   clock: 0,
 }
 
-/** The session that does the work of this one by now. */
+/** The session that does the work of this one by now, if this one was lost. */
 export function currentSession(sessionId: string): string {
   const successor = ledger.successors.get(sessionId)
   return successor ? currentSession(successor) : sessionId

@@ -1,4 +1,4 @@
-// Keeps the ledger like the back end's queue: its list is the truth, and the events of a few jobs make it live.
+// Keeps the ledger equal to the back end's queue: reads the list of jobs now and then, and hears the events of a few.
 import { callCommand, listenEvent, type Release } from '@/bridge'
 import type { JobStatusPayload, TransferBatch, TransferJob } from '@/bridge/commands.gen'
 
@@ -7,7 +7,7 @@ import { noteFailure, readAgain } from '../sftp/store'
 import { announceChange, currentSession, ledger } from './ledger'
 import { destinationOf, groupOf, isFinished, isMoving, type Direction, type Job } from './types'
 
-/** A list of more jobs takes long enough to be read sparingly. */
+/** A list of more jobs than this is read less often, as that takes long. */
 const shortList = 500
 const slowPace = 2000
 const quickPace = 200

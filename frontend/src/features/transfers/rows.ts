@@ -1,4 +1,4 @@
-// The ledger as the panel shows it.
+// Turns the transfers of the ledger into the rows of the panel.
 import { reasonOf } from '@/bridge'
 
 import { countOf, formatCount, formatSize } from '../sftp/format'
@@ -24,7 +24,7 @@ export interface Tally extends Record<Status, number> {
   left: number
   /** The bytes that really went over the line. */
   moved: number
-  /** The number of the first drop of which a job runs, or 0. */
+  /** The lowest drop number of the jobs that run, or 0 without one. */
   runningDrop: number
 }
 

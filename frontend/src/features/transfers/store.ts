@@ -86,7 +86,7 @@ function followTabs() {
   }
 }
 
-/** Ends and forgets a session's transfers when its tab closes: nothing can be retried without a session. */
+/** Ends and forgets a session's transfers with its tab or its account: nothing can be retried without a session. */
 async function leave(sessionId: string) {
   const cancelling = cancelUnfinished(sessionId)
   forgetSession(sessionId)

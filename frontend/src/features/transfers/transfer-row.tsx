@@ -33,7 +33,7 @@ export function TransferRow({
 }: {
   row: Row
   isOpen: boolean
-  /** The keyboard reaches the buttons of this row alone. */
+  /** Whether this is the current row: the keyboard reaches only the buttons of that one. */
   isCurrent: boolean
   onToggle: () => void
 }) {

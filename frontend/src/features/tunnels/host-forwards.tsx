@@ -117,7 +117,7 @@ export function HostForwards({ hostId }: { hostId: string }) {
   )
 }
 
-/** One button for both, so that it keeps the focus. */
+/** One button starts and stops, so that it keeps the focus. */
 function StartOrStop({
   name,
   isRunning,

@@ -51,7 +51,7 @@ interface Tunnels {
   running: HostTunnels[]
   /** The hosts that have been used for forwards, by their ids. They stay until they are removed. */
   used: Record<string, Outcome>
-  /** A start that waits for somebody to say with what to sign in. */
+  /** A start of forwards that waits for somebody to say with what to sign in. */
   waiting: { request: Request; asked: Asked } | undefined
 }
 
