@@ -262,8 +262,8 @@ class Commands {
 
     const std::map<std::string, json::Type::Ref>& events() const { return events_; }
 
-    // Reads the arguments, runs the body on this thread and gives its answer. A body that throws is a
-    // failure.
+    // Reads the arguments, runs the command's function on this thread and gives its answer. An exception
+    // counts as a failure.
     Answer run(const Command& command, std::string_view name, App& app, Window& window,
                std::string_view arguments) const;
 

@@ -94,7 +94,7 @@ void keep_choosers_in_sight(GtkWindow* parent) {
         shown ? gdk_display_get_monitor_at_window(display, shown) : gdk_display_get_monitor(display, 0);
     GdkRectangle room;
     gdk_monitor_get_workarea(screen, &room);
-    constexpr int frame = 48; // with its title bar
+    constexpr int frame = 48; // room for the chooser's frame and title bar
     GdkGeometry limits{};
     limits.max_width = room.width - frame;
     limits.max_height = room.height - frame;

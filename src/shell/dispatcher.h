@@ -20,7 +20,7 @@ struct Invocation {
     std::move_only_function<void(Answer)> answer;
 };
 
-// Checks each call, finds its body and runs it.
+// Checks whether a page may make its call, finds the command's function and runs it.
 class Dispatcher {
   public:
     Dispatcher(App app, const Commands& commands, const AccessAuthority& access)

@@ -30,7 +30,7 @@ BOOST_DESCRIBE_STRUCT(Failed, (), (name, error))
 // The web view writes each download in a folder of this name, with six letters behind it.
 constexpr std::string_view workshop_name = ".velith-download-";
 
-// What a page suggests is a name, never a path.
+// A page may suggest a file's name, but never a path.
 std::string safe_name(std::string_view suggested) {
     std::string name(suggested.substr(suggested.rfind('/') + 1));
     std::erase_if(name, [](char c) { return static_cast<unsigned char>(c) < 0x20 || c == 0x7f; });
@@ -55,7 +55,8 @@ struct Download {
 };
 
 // What a page hands out may be a private key, and the web view writes files that everybody can read. So it
-// writes in a folder of the user alone, and the file leaves that with the user's rights only.
+// writes in a folder that only the user can read, and the file leaves that when only the user can read it
+// too.
 void prepare(Download& download) {
     download.folder = download_folder().value_or(std::filesystem::path(g_get_home_dir()) / "Downloads");
     std::error_code ignored; // the next step says what is wrong

@@ -32,7 +32,7 @@ class HeldKeys {
     KeyQueue keys_;
     guint timer_ = 0;                   // runs while keys are held
     const GtkWindow* asking_ = nullptr; // only compared: the window may be gone
-    const GtkWindow* taking_ = nullptr; // likewise
+    const GtkWindow* taking_ = nullptr; // only compared as well
     bool lets_through_ = false;
 };
 

@@ -7,7 +7,7 @@
 
 namespace velith::shell {
 
-// Hands things over to the desktop's other programs. Which addresses a page may open is decided before.
+// Hands things over to the desktop's other programs. Callers check before which addresses a page may open.
 class Opener {
   public:
     Result<void, std::string> open_url(const std::string& url) const;

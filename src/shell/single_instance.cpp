@@ -12,7 +12,7 @@ constexpr char interface_xml[] = R"(<node><interface name="com.morbask.velith.In
   <method name="StartedAgain"><arg name="arguments" type="aay" direction="in"/></method>
 </interface></node>)";
 
-constexpr guint do_not_queue = 4; // flag and answers of RequestName
+constexpr guint do_not_queue = 4; // a flag of D-Bus's RequestName, and then two of its answers
 constexpr guint primary_owner = 1;
 constexpr guint already_owner = 4;
 
@@ -40,7 +40,7 @@ GVariant* call_bus(GDBusConnection* bus, const char* method, GVariant* parameter
                                        G_DBUS_CALL_FLAGS_NONE, -1, nullptr, error.out());
 }
 
-// The running program ended before it answered.
+// Whether the other instance of the program ended before it answered.
 bool is_gone(const GlibError& error) {
     return error.is(G_DBUS_ERROR, G_DBUS_ERROR_NO_REPLY) ||
            error.is(G_DBUS_ERROR, G_DBUS_ERROR_NAME_HAS_NO_OWNER) ||

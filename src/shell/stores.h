@@ -42,7 +42,7 @@ class Stores {
     Result<void, std::string> set(const std::string& name, const std::string& key, json::Value value);
     Result<bool, std::string> erase(const std::string& name, const std::string& key); // false: no such key
     Result<void, std::string> clear(const std::string& name);
-    Result<void, std::string> reload(const std::string& name); // what others wrote into the file meanwhile
+    Result<void, std::string> reload(const std::string& name); // reads what others wrote into the file
     Result<void, std::string> save(const std::string& name);
 
   private:

@@ -18,8 +18,8 @@ class WindowFrame {
     // the move began at the press, it would swallow quick double clicks.
     void start_dragging() { may_move_ = press_.has_value(); }
 
-    // For a window that is hidden while the button is down. Its page would never hear the release, and would
-    // then miss the next press.
+    // Tells the page that the button was released, for a window that is hidden while it is down. Otherwise
+    // the page would never hear the release, and would then miss the next press.
     void release_button();
 
   private:

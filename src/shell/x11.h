@@ -3,12 +3,12 @@
 #include <functional>
 #include <gdk/gdk.h>
 
-// What GDK offers under X11 only. Its header for that brings Xlib's macros, so one file includes it.
+// What GDK offers under X11 only. GDK's header for that brings Xlib's macros, so only x11.cpp includes it.
 namespace velith::shell {
 
 bool runs_on_x11();
 
-// GDK_CURRENT_TIME where there is no X server.
+// The X server's present time, or GDK_CURRENT_TIME where there is no X server.
 guint32 server_time(GdkWindow* window);
 
 // False for a window on another virtual desktop. Such a window has a place on the screen too, and many window

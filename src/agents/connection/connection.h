@@ -43,7 +43,8 @@ class AgentConnection : public std::enable_shared_from_this<AgentConnection> {
     bool has_team_among(const std::set<std::string>& team_ids) const;
     bool is_reusable(std::uint64_t epoch) const;
 
-    // For one call: the connection is in use for as long as this pointer lives. Null when it is closing.
+    // For one call: the connection is in use for as long as this pointer lives. Null when the connection is
+    // closing.
     std::shared_ptr<AgentConnection> lease();
     // True when the connection has ended, or no call has used it for that time. Then no call gets it any
     // more.

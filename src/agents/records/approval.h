@@ -10,7 +10,7 @@ enum class ApprovalAnswer : std::uint8_t { once, always, deny };
 // Why the user is asked although the share may allow the action.
 enum class AskReason : std::uint8_t { files_not_shared, leads_elsewhere };
 
-// A question to the user. What comes from the agent is in its visible form.
+// A question to the user. In texts from the agent, nothing is invisible: see visible_text.h.
 struct ApprovalRequest {
     std::string id;
     std::string agentId;

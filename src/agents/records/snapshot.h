@@ -3,7 +3,7 @@
 #include "agents/records/access.h"
 #include "agents/records/approval.h"
 
-// The state of the bridge as the window shows it.
+// The state of the bridge for AI agents, as the window shows it.
 namespace velith::agents {
 
 struct KeyInfo {

@@ -75,8 +75,8 @@ class AgentsRuntime {
     // its key was revoked.
     Result<Shares, std::string> still_valid(const AgentIdentity& agent);
     Result<AgentsSnapshot, std::string> snapshot();
-    // Adds an entry to the activity log. If that fails, the agent's action doesn't. An entry of an earlier
-    // account is dropped.
+    // Adds an entry to the activity log. A failure here doesn't fail the agent's action. An entry of an
+    // earlier account is dropped.
     void log(std::uint64_t epoch, ActivityEntry entry);
 
     // Each changes a copy of the stored records and saves it. Only then does the change count: agents lose
@@ -113,7 +113,7 @@ class AgentsRuntime {
 
     struct Server {
         std::uint64_t epoch = 0;
-        std::optional<std::uint16_t> port; // while it runs
+        std::optional<std::uint16_t> port; // set while the server runs
         tasks::Task listener;
         std::optional<std::string> listen_error;
 

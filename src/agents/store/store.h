@@ -7,15 +7,15 @@
 
 namespace velith::agents {
 
-// The three sealed files of one account. A file that is missing or doesn't open gives the defaults; one that
-// can't be read right now is a failure, or the next change would be saved over it.
+// The three sealed files of one account. A file that is missing, or can't be decrypted or understood, gives
+// the defaults; one that can't be read right now is a failure, or the next change would be saved over it.
 class AgentStore {
   public:
     AgentStore(std::filesystem::path folder, std::string user_id, ByteView agent_access_root,
                const Clock& clock = system_time());
 
     Result<AgentAccess, std::string> load_access() const;
-    // A file that doesn't open is set aside.
+    // A file that can't be decrypted or understood is renamed and kept.
     Result<AgentGrants, std::string> load_grants() const;
     Result<ActivityLog, std::string> load_activity() const;
 

@@ -49,7 +49,7 @@ struct Mandate {
     Result<AgentConnection::Permit, std::string> begin_on(AgentConnection& connection) const;
 };
 
-// What the agent may do on a host, for a question to the window. Without a share that is the least.
+// What a question to the window says that the agent may do on a host. Without a share that is the least.
 Limits levels_on(const Shares& shares, const std::string& host_id);
 
 } // namespace velith::agents::tools
