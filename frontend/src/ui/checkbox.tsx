@@ -18,7 +18,7 @@ export const CheckMark = ({ checked, disabled }: { checked: boolean; disabled: b
   </span>
 )
 
-/** Enter sends a form from its other fields too. */
+/** Enter in a checkbox sends the form, as it does in the form's other fields. */
 const sendForm = ({ form }: HTMLButtonElement) =>
   form?.querySelector<HTMLButtonElement>('button[type=submit]')?.click()
 

@@ -26,13 +26,13 @@ export function DialogWindow({
   children,
   ...rest
 }: WindowProps) {
-  // Read while it is drawn: once it is there, one of its own fields has the focus.
+  // What has the focus before the dialog opens. Read while it is drawn: afterwards one of its fields has the focus.
   const opener = useRef<HTMLElement>(null)
   const wasOpen = useRef(false)
   if (open && !wasOpen.current) opener.current = focusOwner()
   wasOpen.current = open
   const ownPresses = useOwnPresses(open && takesPresses)
-  // Read before the press closes it: a menu above the dialog takes the press for itself.
+  // Whether a press beside the dialog is only to close an open menu. Read before the press, which takes that menu away.
   const closesMenu = useRef(false)
   return (
     <Primitive.Root open={open} onOpenChange={onOpenChange}>
@@ -54,7 +54,7 @@ export function DialogWindow({
           onEscapeKeyDown={event => {
             if (document.activeElement?.matches('[data-takes-escape]')) event.preventDefault()
           }}
-          // A press on a notice, on the edit menu or on the title bar is none on the page behind.
+          // Only a press on the page behind closes the dialog, not one on a notice, the edit menu or the title bar.
           onPointerDownOutside={event => {
             if (closesMenu.current || !(event.target as Element).matches('.dialog-backdrop'))
               event.preventDefault()
@@ -105,7 +105,7 @@ export function Dialog({
   const Body = onSubmit ? 'form' : 'div'
   const submit = (event: FormEvent) => {
     event.preventDefault()
-    event.stopPropagation() // a dialog in a dialog is no part of its form
+    event.stopPropagation() // else React sends the form of an outer dialog too
     onSubmit?.()
   }
   return (

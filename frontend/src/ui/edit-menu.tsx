@@ -81,10 +81,10 @@ interface OpenMenu {
 
 let open: OpenMenu | undefined
 
-/** The menu takes the focus only for a while: its field has not been left. */
+/** Whether the edit menu is open for this field. The menu has the focus then, but the person hasn't left the field. */
 export const hasEditMenu = (field: HTMLElement) => field === open?.target.element
 
-/** Unless somebody has clicked elsewhere meanwhile: then it was left after all, and hears of it now. */
+/** Gives the field its focus back. If somebody has clicked elsewhere meanwhile, the field hears only now of that. */
 function returnFocusTo({ element }: EditTarget) {
   if (isFocusLost()) element.focus()
   else if (!element.contains(document.activeElement))
@@ -97,7 +97,7 @@ let openAt: (event: MouseEvent) => void = () => {}
 export function EditMenu() {
   const anchor = useRef<HTMLSpanElement>(null)
   const openings = useRef(0)
-  // An editor has one target for good, so the entries are made anew at each opening.
+  // Each opening makes the entries anew: a text editor's target is always the same object, while its selection changes.
   const [menu, setMenu] = useState<OpenMenu>()
 
   useEffect(() => {

@@ -5,9 +5,9 @@ export interface EditTarget {
   hasSelection: () => boolean
   hasContent: () => boolean
   isReadOnly: () => boolean
-  /** Its text is shown to nobody. */
+  /** The field shows dots in place of its text, which can't be copied then. */
   isConcealed: () => boolean
-  /** Nothing when only the element itself can copy it. */
+  /** Undefined for a field that doesn't tell its selection: the web view's own command copies from it. */
   selectedText: () => string | undefined
   replaceSelection: (text: string) => void
   selectAll: () => void
@@ -15,7 +15,7 @@ export interface EditTarget {
 
 const registered = new WeakMap<Element, EditTarget>()
 
-/** For editors that keep a selection of their own. Answers how to take it back. */
+/** For editors that keep a selection of their own. The returned function takes the registration back. */
 export function registerEditTarget(element: Element, target: EditTarget): () => void {
   registered.set(element, target)
   return () => {
@@ -64,7 +64,7 @@ function inputTarget(element: HTMLInputElement | HTMLTextAreaElement): EditTarge
 
   const setValue = (text: string) => {
     const [from, to] = hasRange ? [start, end] : [element.value.length, element.value.length]
-    // Past the component framework, which would take the change for its own.
+    // The prototype's setter goes around React's own: else React would ignore the input event below.
     const prototype = Object.getPrototypeOf(element)
     const whole = element.value.slice(0, from) + text + element.value.slice(to)
     Object.getOwnPropertyDescriptor(prototype, 'value')!.set!.call(element, whole)

@@ -27,7 +27,10 @@ export function EmptyState({
   )
 }
 
-/** In place of a list that is still read, couldn't be, or has no match. Otherwise its children say that it is empty. */
+/**
+ * Stands in place of a list that is still being read, couldn't be read, or has no match for the search. If the list is
+ * just empty, `children` say so.
+ */
 export function NoItems({
   noun,
   list: { status, error },

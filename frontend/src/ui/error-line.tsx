@@ -1,7 +1,7 @@
 import { CircleAlert } from 'lucide-react'
 import type { ReactNode } from 'react'
 
-/** What went wrong, where it was asked for. Draws nothing without a text. */
+/** Says what went wrong, beside the fields or buttons that it is about. Draws nothing without a text. */
 export function ErrorLine({ id, children }: { id?: string; children?: ReactNode }) {
   if (!children) return null
   return (

@@ -43,7 +43,7 @@ export function Field({ label, className, ...parts }: FieldProps) {
   )
 }
 
-/** The same in a line, for a list of choices: the control stands at the right. */
+/** A field in one line, for lists of choices: the control stands at the right. */
 export function FieldRow({ label, className, ...parts }: FieldProps) {
   const { id, note, control } = useParts(parts)
   return (

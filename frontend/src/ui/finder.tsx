@@ -14,7 +14,7 @@ interface Props<T> {
   items: readonly T[]
   keyOf: (item: T) => string
   render: (item: T, isChosen: boolean) => ReactNode
-  /** By Ctrl+Enter in another way, where there is one. */
+  /** Ctrl+Enter passes `hasCtrl`, for a second way to open the item where there is one. */
   onOpen: (item: T, hasCtrl?: boolean) => void
   /** In place of the list while nothing is found. */
   children: ReactNode

@@ -1,4 +1,7 @@
-/** Marks where the keys of a page go while nothing else has asked for them. The last one in sight counts, and speaks for those in it. */
+/**
+ * Marks the element of a page that gets the focus when nothing else has it. Of several in sight the last one counts;
+ * one inside of another never does.
+ */
 export const focusHome = { 'data-focus-home': true }
 
 const openDialogs = () => [
@@ -23,13 +26,16 @@ export function focusOwner(): HTMLElement | null {
   return document.activeElement as HTMLElement | null
 }
 
-/** After something on top has closed, unless what it did has given the focus a place already. */
+/** Gives the focus back to `owner` once a dialog or menu has closed, unless something else has it already. */
 export function returnFocus(owner: HTMLElement | null) {
   if (isFocusLost()) owner?.focus()
-  // What opened it may have gone: then its own dialog, if any, keeps the keyboard.
+  // The owner may have gone: then an open dialog gets the focus, and without one the page.
   if (isFocusLost()) openDialogs().at(-1)?.focus()
   if (isFocusLost()) focusPage()
 }
 
-/** For buttons around a page: a click on one leaves the keyboard where it was, and so does what it opens once it closes. */
+/**
+ * For buttons around a page: a click on one leaves the focus where it was, and a dialog that the button opens gives the
+ * focus back there.
+ */
 export const keepsFocus = { onMouseDown: (event: { preventDefault: () => void }) => event.preventDefault() }

@@ -38,7 +38,7 @@ export function ListPage<T extends { key: string }>(props: Props<T>) {
   const { active } = selection
   const isEmpty = items.length === 0
 
-  // The list takes the focus with it when its last row goes, and so does a button in its place.
+  // The focus is lost when the list goes with its last row, or the placeholder's button when a first row comes.
   useLayoutEffect(() => {
     if (isFocusLost()) focusPage()
   }, [isEmpty])
@@ -62,7 +62,7 @@ export function ListPage<T extends { key: string }>(props: Props<T>) {
     else if (event.key === 'Escape') list?.focus()
     else if (event.key === 'Backspace' && !search.text && isEmpty && !event.repeat) props.onBack?.()
     else if (event.key === 'ArrowDown' && active) {
-      // The best match was marked all along: who leaves the field wants another one.
+      // While one searches, the best match is selected already, so the arrow goes on to the next one.
       if (search.text) selection.select((items[items.indexOf(active) + 1] ?? active).key)
       list?.focus()
     } else return

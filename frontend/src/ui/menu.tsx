@@ -116,7 +116,7 @@ export function Menu({
   entries: MadeEntries
   align?: 'start' | 'center' | 'end'
   side?: 'top' | 'right' | 'bottom' | 'left'
-  /** Says where the focus goes, which else is the trigger. */
+  /** Moves the focus after the menu has closed. Without it the trigger gets the focus. */
   onClosed?: () => void
 }) {
   const { press, release } = useClickOpens()
@@ -149,7 +149,7 @@ export function ContextMenu({
   children,
 }: {
   entries: MadeEntries
-  /** Says where the focus goes, which else is where it came from. */
+  /** Moves the focus after the menu has closed. Without it the focus returns to where it was. */
   onClosed?: () => void
   children: ReactNode
 }) {

@@ -20,7 +20,7 @@ import { Spinner } from './spinner'
 
 type Show = typeof show.success
 
-/** The notices are drawn by elements that aren't the page's own. */
+/** A library draws the notices with elements of its own, whose texts `ui/jsx` doesn't bound. */
 const withBoundTexts =
   (show: Show): Show =>
   (title, { description, ...options } = {}) =>
@@ -53,7 +53,7 @@ export function settingSaveFailed(failure: unknown) {
   })
 }
 
-/** It stays until somebody has seen it: what they chose doesn't hold. */
+/** The notice stays until it is dismissed: the settings that the person chose aren't in effect. */
 export function settingsUnread(what: string, failure: unknown) {
   toast.error(`Could not read your ${what}`, {
     description: `The usual ones hold until the file is corrected and velith starts again. ${errorText(failure)}`,
@@ -108,7 +108,7 @@ function Notices() {
       style={
         {
           '--width': `${noticeWidth}px`,
-          // Above a dialog's shade, and below a menu: that was just asked for.
+          // Notices lie above the backdrop of a dialog (50) but below a menu (60), which the person has just opened.
           zIndex: behindDialogs ? 40 : 55,
           transition,
         } as React.CSSProperties
@@ -135,9 +135,9 @@ const icons = {
 
 const looks = {
   toast: classes(
-    // An open dialog takes the pointer from the whole page.
+    // While a dialog is open, the rest of the page takes no clicks, but notices do.
     'pointer-events-auto flex w-(--width) items-start gap-2 rounded-md border border-border bg-popover p-3 pr-9 font-brand text-base text-popover-foreground shadow-dialog',
-    // One behind the front has its height: the rest of a longer text would stick out below.
+    // A notice behind the front one has the height of that one: a longer text would stick out below.
     'data-[expanded=false]:data-[front=false]:overflow-hidden data-[expanded=false]:data-[front=false]:*:opacity-0',
   ),
   icon: 'mt-0.5 shrink-0 empty:hidden',
@@ -194,7 +194,7 @@ const openDialogs = () => [
   ...document.querySelectorAll('[role="dialog"][data-open], [role="alertdialog"][data-open]'),
 ]
 
-/** A backdrop that fills the window counts as what lies in it. */
+/** An element that fills the window is the backdrop of a dialog: the boxes inside of it count instead. */
 function dialogBoxes(element: Element, depth = 4): Box[] {
   const boxes = boxOf(element)
   return boxes.flatMap(box => {

@@ -2,7 +2,7 @@ import { useRef, type MouseEvent } from 'react'
 
 /**
  * For what appears under somebody's pointer. A press that was meant for what stood there before does nothing, and moves
- * no focus either: the next blank that is typed would press the button.
+ * no focus either: the next space that is typed would press the button.
  */
 export function useOwnPresses(takesPresses: boolean | ((event: MouseEvent) => boolean) = true) {
   const isOwn = useRef(false)

@@ -17,7 +17,7 @@ export function Popover({
   trigger: ReactNode
   open?: boolean
   onOpenChange?: (open: boolean) => void
-  /** Says where the focus goes, which else is the trigger. */
+  /** Moves the focus after the popover has closed. Without it the trigger gets the focus. */
   onClosed?: () => void
   className?: string
   children: ReactNode

@@ -20,7 +20,7 @@ const rowHeight = 40
 const optionLook = classes(
   'absolute inset-x-0 h-10 rounded-md hover:bg-accent/50 hover:text-accent-foreground',
   'aria-selected:bg-accent aria-selected:text-accent-foreground',
-  // In light themes the fill of a selected row is hardly another colour than the page.
+  // In light themes the fill of a selected row is hardly another colour than the page, so a bar marks the row too.
   'before:absolute before:inset-y-3 before:w-0.5 before:rounded-full aria-selected:before:bg-primary',
   '-outline-offset-2 group-focus-visible/list:data-active:outline-2 group-focus-visible/list:data-active:before:hidden',
 )
@@ -42,14 +42,14 @@ interface Props<T> {
   active: string | null
   selected: ReadonlySet<string>
   onSelect: (active: string | null, selected: ReadonlySet<string>) => void
-  /** By Ctrl+Enter in another way, where there is one. */
+  /** Ctrl+Enter passes `hasCtrl`, for a second way to open the item where there is one. */
   onOpen: (item: T, hasCtrl?: boolean) => void
   menuOf?: (item: T) => MenuEntries
   /** With it the active row and the one under the pointer show these, and a button for their menu. */
   actionsOf?: (item: T) => readonly RowAction[]
   /** Keys that the list itself has no use for. */
   onKey?: (event: KeyboardEvent, item: T | undefined) => void
-  /** What is typed on it goes elsewhere: `onKey` hands the focus on. */
+  /** Text that is typed while the list has the focus is for another field: `onKey` moves the focus there. */
   takesText?: boolean
   /** With it the selected rows can be dragged. */
   onDrag?: (isDragging: boolean) => void
@@ -99,7 +99,7 @@ export function RecordList<T>(props: Props<T>) {
 
   const press = (event: MouseEvent, i: number, key: string) => {
     const isPlain = event.button !== 0 || !(event.shiftKey || event.ctrlKey)
-    // The others stay selected for a menu or a drag.
+    // A press on a selected row keeps the whole selection, for a menu or a drag.
     if (isPlain) return selected.has(key) ? onSelect(key, selected) : go(i, false)
     if (event.shiftKey) return go(i, true)
     const next = new Set(selected)
@@ -218,7 +218,7 @@ export function RecordList<T>(props: Props<T>) {
  */
 function callInputMethod(list: HTMLElement) {
   list.contentEditable = 'true'
-  list.inputMode = 'none' // a keyboard on the screen needn't come for it
+  list.inputMode = 'none' // keeps the on-screen keyboard away
   list.onbeforeinput = event => event.preventDefault()
   getSelection()?.collapse(list, 0)
 }

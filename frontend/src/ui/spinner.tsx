@@ -1,6 +1,9 @@
 import { LoaderCircle } from 'lucide-react'
 
-/** Its corners turn beyond it. An area that scrolls would be painted anew with each step, were they not kept in. */
+/**
+ * The corners of the turning icon reach beyond its box. `contain-strict` cuts them off: else a scrolling area around
+ * the spinner would be painted anew with each step.
+ */
 export function Spinner({ size = 16 }: { size?: number }) {
   return (
     <span className="inline-block shrink-0 contain-strict" style={{ width: size, height: size }} aria-hidden>

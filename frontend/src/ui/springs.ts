@@ -28,7 +28,7 @@ export function springCurve(spring: Spring): { easing: string; duration: number 
   return { easing: `linear(${points.join(', ')}, 1)`, duration }
 }
 
-/** Writes the springs over the stylesheet's, which are only near them. */
+/** Puts the exact curves in place of the stylesheet's, which only come near them. */
 export function applySprings(style: CSSStyleDeclaration = document.documentElement.style) {
   const isDrawn = CSS.supports('animation-timing-function', 'linear(0, 1)')
   for (const name of Object.keys(springs) as Spring[]) {

@@ -29,7 +29,8 @@ export function Tooltip({
       <Primitive.Trigger
         asChild
         onFocus={event => {
-          // The focus comes back after a menu, a dialog or another window: nobody has gone to look.
+          // Without a `relatedTarget` the focus comes back from a menu, a dialog or another window: nobody has moved it
+          // here to read the tooltip.
           if (!event.relatedTarget) event.preventDefault()
         }}
       >

@@ -1,6 +1,6 @@
 import { useCallback, useSyncExternalStore } from 'react'
 
-/** Whether the window or the desktop is like that now. */
+/** Whether the media query fits the window and the desktop now. */
 export function useMedia(query: string): boolean {
   const follow = useCallback(
     (changed: () => void) => {

@@ -16,5 +16,5 @@ export function listed(names: readonly string[], most = 6): string {
 
 const { compare } = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
 
-/** Names of a million characters, as a teammate can write them, take longer to compare than a list may to sort. */
+/** Only the start of a name counts: a teammate can write one of a million characters, which would hold up a list. */
 export const byName = (a: string, b: string) => compare(a.slice(0, 1000), b.slice(0, 1000))
