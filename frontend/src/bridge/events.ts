@@ -21,8 +21,8 @@ interface Events extends BackEndEvents {
   /** For the back end: another page shows the session from now on. */
   'sftp://file-session-taken-over': string
   /**
-   * `label` is the window that wrote them, and has them already. What the person did on this device isn't from
-   * elsewhere.
+   * `label` names the window that wrote the records, and so has them already. `isFromElsewhere` is true for what a
+   * server sent, and false for what the person did on this device.
    */
   'records-changed': {
     type: RecordType
@@ -30,7 +30,7 @@ interface Events extends BackEndEvents {
     label?: string
     isFromElsewhere?: boolean
   }
-  /** For the main window, after the change of the records: the person placed them in another window. */
+  /** Another window tells the main one that the person has placed these hosts. It comes after "records-changed". */
   'hosts-placed': readonly string[]
   'sync://queue-recount-request': null
   'teams-changed': null

@@ -1,4 +1,4 @@
-/** What is left of an operation when another account was opened meanwhile. Nobody needs to hear of it. */
+/** Ends an operation during which another account was opened. Nobody needs to hear of it. */
 export class AccountChangedError extends Error {
   constructor(operation: string) {
     super(`Account changed during ${operation}`)

@@ -21,14 +21,14 @@ export async function showMainWindow() {
   }
 }
 
-/** Whether the window of that label is on the screen, or hidden. */
+/** Whether there is a window of that label, be it on the screen or hidden. */
 export const isWindowOpen = (label: string) =>
   callCommand('plugin:window|outer_size', { label }).then(
     () => true,
     () => false,
   )
 
-/** For work that only its page does. Where it is open, it stays behind the others. */
+/** Opens the main window if it was closed, for work that only its page does. One that is open isn't brought forward. */
 export async function reopenMainWindow() {
   if (!(await isWindowOpen(mainWindow))) await showMainWindow()
 }

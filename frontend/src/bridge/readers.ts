@@ -1,6 +1,6 @@
 // What other people, programs and servers wrote is checked where it enters the page.
 
-/** What an object itself holds under an id: one that somebody else chose may be "constructor". */
+/** Takes only an object's own members: an id that somebody else chose may be "constructor". */
 export const memberOf = <T>(
   members: Readonly<Record<string, T>> | undefined,
   id: string | undefined,
@@ -41,7 +41,7 @@ export const listOf =
 
 type Readers<T> = { [Name in keyof T]: Reader<T[Name]> }
 
-/** An object with all of the first members, and perhaps some of the others. What isn't named here comes along. */
+/** An object with all members of `needed`, and perhaps some of `others`. Members that neither list names come along. */
 export const record =
   <Needed extends object, Others extends object = object>(
     needed: Readers<Needed>,
