@@ -57,7 +57,7 @@ export function AppShell() {
   const { key: visit, pathname } = useLocation()
   const showsFiles = showsPanes ? tab.type === 'sftp' && tab.panes === null : pathname === '/sftp'
   useEffect(() => {
-    // A page can come late, and would close a menu or a popover that was opened meanwhile.
+    // A page can load late. If it took the focus then, it would close a menu or a popover that was opened meanwhile.
     if (!showsPanes && !document.activeElement?.closest('[role=menu], [role=dialog]')) focusPage()
   }, [showsPanes, visit])
   useEffect(keepBackups, [])
@@ -94,7 +94,7 @@ export function AppShell() {
         <Sidebar isRail={isCompact || (hasToggle && sidebarCollapsed)} />
         <main className="flex min-w-0 grow flex-col">
           <AuditBanner />
-          {/* One thing at a time; the page keeps its place meanwhile. */}
+          {/* While a tab's panes show, the page is only hidden, so that it keeps its place. */}
           <div className={classes('min-h-0 grow', showsPanes && 'hidden')}>
             <Outlet />
           </div>

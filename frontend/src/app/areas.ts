@@ -47,10 +47,10 @@ const known: KnownArea[] = [
   },
 ]
 
-/** Those that have a page. The others stand nowhere. */
+/** The areas that have a page. The others are shown nowhere. */
 export const areas = known.filter((area): area is Area => area.page !== undefined)
 
-/** Those of the account that is open. */
+/** The areas that the open account has. */
 export function useAreas(): Area[] {
   const kind = useServerStore(({ accountKind }) => accountKind)
   return areas.filter(({ accounts }) => accounts.includes(kind))

@@ -9,7 +9,7 @@ import { useStartupSplashStore } from './startup-splash'
 
 const screenFade: Fade = { duration: 160 }
 
-/** Steps of one screen: it stays while the address changes between them. */
+/** Each pattern matches the addresses of one screen, which stays while the address changes between them. */
 const screens = [/^\/auth\/sign-(in|up)$/, /^\/encryption-setup/]
 
 /** The screens that make, open and recover an account. */

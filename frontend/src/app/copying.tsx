@@ -16,14 +16,14 @@ export function CopyDialog() {
   return <Suspense>{asked && <Dialog asked={asked} onShow={showEntries} />}</Suspense>
 }
 
-/** What a page that is gone to selects. */
+/** The navigation state that tells a page which entries to select. */
 export interface Shown {
   ids: readonly string[]
 }
 
 export const shownIds = (state: unknown): readonly string[] => (state as Shown | null)?.ids ?? []
 
-/** Switches to their vault, and selects them in the folder of the first. */
+/** Shows the entries: switches to their vault, and selects them in the folder of the first. */
 function showEntries(vault: Vault, ids: readonly string[]) {
   chooseTeam(currentUserId(), vault)
   const { hosts, folders } = useHosts.getState()

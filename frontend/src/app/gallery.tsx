@@ -124,7 +124,7 @@ export function Gallery() {
   )
 }
 
-/** How a screen in front of the vault stands in its frame. */
+/** A sample of the screens that come before the vault is open, in their frame. */
 export function Screen() {
   return (
     <form className="flex flex-col gap-4 rounded-lg border border-border bg-card p-6">

@@ -9,10 +9,10 @@ import { isHiddenStart, showWindow } from './show-window'
 import { startSplash, StartupSplash } from './startup-splash'
 import './style.css'
 
-/** A window that nobody sees gets no frames. */
+/** How long the start waits for the first frame, in milliseconds: a window that nobody sees gets none. */
 const longestFirstFrame = 500
 
-/** The first frame needs only the start-up mark: everything else is loaded while that is written. */
+/** The first frame needs only the start-up mark: everything else is loaded while that is being drawn. */
 async function start(root: Root) {
   const draw = (pages: ReactNode) =>
     root.render(

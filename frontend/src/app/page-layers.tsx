@@ -112,7 +112,7 @@ function Layer({
       aria-hidden={isLeaving || undefined}
       // The first that leaves is on top.
       style={isLeaving ? { zIndex: 60 - Math.min(place, 4) } : undefined}
-      // If it took room, the new page would jump under the pointer once it has gone.
+      // If the leaving page took room, the new one would jump under the pointer at the end of the fade.
       className={classes('col-start-1 row-start-1 min-h-0 min-w-0', isLeaving && 'absolute inset-0')}
     >
       <LocationContext value={page.location}>
@@ -122,7 +122,7 @@ function Layer({
   )
 }
 
-/** From whatever can be seen now; an earlier fade of the element ends there. */
+/** Fades the element from the opacity that it has now, and ends an earlier fade. */
 function fade(element: HTMLElement, opacity: number, { duration, delay }: Fade) {
   const now = getComputedStyle(element).opacity
   for (const earlier of element.getAnimations()) earlier.cancel()

@@ -98,7 +98,7 @@ const settingsSections: (SettingsSection & { needsServer?: boolean })[] = [
   },
 ]
 
-/** Those of the account that is open. */
+/** The sections that the open account has. */
 export function useSettingsSections(): SettingsSection[] {
   const hasServer = useServerStore(({ accountKind }) => accountKind === 'server')
   return settingsSections.filter(({ needsServer }) => hasServer || !needsServer)

@@ -1,11 +1,11 @@
 import { callCommand, shell } from '@/bridge'
 
-/** Someone else shows such a window, once it is needed. Read at once: the first redirect drops the query. */
+/** Whether the back end shows this window, once it is needed. Read at once: the first redirect drops the query. */
 export const isHiddenStart = new URLSearchParams(location.search).get('startHidden') === '1'
 
 let isShown = false
 
-/** For whoever renders first: the window never shows blank. */
+/** Called by each page that may render first, so that the window never shows blank. */
 export function showWindow() {
   if (isShown || isHiddenStart) return
   isShown = true

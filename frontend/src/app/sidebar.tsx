@@ -186,7 +186,7 @@ function FolderPlace({ folderId, className, ...place }: PlaceProps & { folderId:
   )
 }
 
-/** On the rail all folders would look the same. */
+/** Stands for a folder on the rail, where all folder icons would look the same. */
 const Initial = ({ name }: { name: string }) => (
   <span className="grid size-4 place-content-center rounded-[4px] border border-current text-[10px] font-semibold uppercase">
     {[...name][0]}

@@ -4,7 +4,7 @@ import { classes } from '@/ui/classes'
 
 import { WindowHeader } from './window-header'
 
-/** What surrounds every screen in front of the open vault. A quiet one has nothing but its content. */
+/** Surrounds every screen that comes before the vault is open. A quiet one shows nothing but its content. */
 export function SignInFrame({ isQuiet, children }: { isQuiet?: boolean; children: ReactNode }) {
   return (
     <div className="flex h-screen flex-col bg-background">

@@ -64,7 +64,7 @@ const isNear = (a: Move, b: Move) =>
 
 const transformOf = ({ x, y, scale }: Move) => `translate(${x}px, ${y}px) scale(${scale})`
 
-/** Takes the mark to the one of the screen below, wherever that goes meanwhile. */
+/** Moves the mark onto the mark of the screen below, and follows when that one moves. */
 function travel(overlay: HTMLElement, end: () => void): () => void {
   const [background, mark] = overlay.children as unknown as [HTMLElement, SVGElement]
   const leave = { duration: 450, delay: 80, easing: readThemeToken('--ease-swap'), fill: 'forwards' } as const

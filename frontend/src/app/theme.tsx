@@ -89,7 +89,7 @@ function readStored(key: string) {
   }
 }
 
-/** A storage that refuses costs only the first frame of the next start. */
+/** If the storage refuses, only the first frame of the next start has the wrong colours. */
 function writeStored(key: string, value: string) {
   try {
     localStorage.setItem(key, value)

@@ -7,7 +7,7 @@ import { reportFailure } from '@/ui/notices'
 
 import { homePath, startPagePath } from './areas'
 
-/** Set by a navigation that only passes through: whoever looks at a terminal keeps it. */
+/** Set by a navigation that must not take the person away from the tab that they look at. */
 export interface NavigationState {
   keepsActiveTab?: boolean
 }
@@ -43,7 +43,7 @@ export function useActiveTab() {
   }, [location])
 
   useEffect(() => {
-    // A quick hand has opened the next tab before the page is there.
+    // The person may have opened another tab before the page is there: that tab stays active.
     const state: NavigationState = { keepsActiveTab: true }
     if (lastCount.current > 0 && count === 0) void navigate(homePath, { state })
     lastCount.current = count

@@ -12,7 +12,7 @@ const speeds: Record<Scrolling['speed'], number> = {
   'very-fast': 3,
 }
 
-/** How much of the way is left behind in a sixtieth of a second. */
+/** The share of the remaining way that is scrolled in a sixtieth of a second. */
 const smoothings: Record<Scrolling['smoothing'], number> = { off: 0, short: 0.2, medium: 0.092, long: 0.06 }
 
 const lineHeight = 40
@@ -28,7 +28,7 @@ interface Scroll {
   time: number
 }
 
-/** Scrolls by the wheel at the speed and smoothness of the settings. Answers how to stop that. */
+/** Scrolls by the wheel at the speed and smoothness of the settings. The returned function stops that. */
 export function smoothWheel(window: Window, getScrolling: () => Scrolling, isMacOS: boolean): () => void {
   const scrolls = new Map<Element, Scroll>()
   let frame = 0

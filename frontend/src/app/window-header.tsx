@@ -10,7 +10,7 @@ import { BrandMark } from '@/ui/brand-mark'
 import { IconButton } from '@/ui/button'
 import { keepsFocus } from '@/ui/focus'
 
-// A dialog takes the pointer from the page around it, but never from the window's own frame.
+// `pointer-events-auto` on these parts: an open dialog takes the pointer from the page, but the window still moves.
 const drag = { 'data-drag-region': true }
 
 /** The title bar. Its empty places move the window. */
@@ -59,7 +59,7 @@ export function WindowHeader({
   )
 }
 
-/** Other desktops draw their buttons into the page, but not in full screen. */
+/** Leaves room for the buttons that macOS draws over the page, except in full screen. */
 function SystemButtonsRoom() {
   const [isFullscreen, setFullscreen] = useState(false)
   const ask = () => void callCommand('plugin:window|is_fullscreen').then(setFullscreen, () => {})

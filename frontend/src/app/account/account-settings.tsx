@@ -88,7 +88,7 @@ function DeleteAccount({ account, onClose }: { account: Account; onClose: () => 
         wrongPassword('Your password is incorrect.'),
       )
       await closeVault()
-      // This dialog has gone with the vault.
+      // Closing the vault has taken this dialog away, so a notice tells of a failure.
       try {
         await callCommand('sek_clear_session', { userId })
         await callCommand('cache_clear_active_user')

@@ -18,7 +18,7 @@ export function startAccountWork(account: Account): () => void {
   addEventListener('online', refresh)
   return () => {
     removeEventListener('online', refresh)
-    // They last, and the next account must not take them for its own.
+    // These notices stay until they are dismissed, and would seem to be about the next account.
     for (const notice of ['entries-stayed', 'recovery-proof-key']) toast.dismiss(notice)
   }
 }

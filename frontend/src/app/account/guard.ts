@@ -39,7 +39,7 @@ type Stage =
 
 export const useGuard = create<{ stage: Stage }>(() => ({ stage: { name: 'checking' } }))
 
-/** Each way in or out ends the one before it. */
+/** Counts the ways into and out of the vault: when one begins, what an earlier one finds out no longer counts. */
 let run = 0
 
 function begin() {
@@ -175,7 +175,8 @@ export async function closeVault(next: Stage = { name: 'checking' }, keptFlowId?
   if (!(await closeOtherWindows())) throw new Error('A window with unsaved changes was kept open.')
   serverWork?.stop()
   await Promise.all([cancelUnfinished(), savesUnderWay()])
-  // The copies go with the vault. A notice about one could come too late to be dismissed, and name its file.
+  // Closing the vault deletes the copies that other programs edit. They are forgotten first: else a late notice could
+  // name a file of the closed vault.
   useCopies.setState({ copies: {} })
   closeTabs(useSessionStore.getState().getCurrentWindowTabs())
   await callCommand('km_logout', { keepExportKeyFlowId: keptFlowId ?? null })

@@ -21,7 +21,7 @@ export async function suspendActiveAccount(): Promise<void> {
 export const showSwitching = (navigate: NavigateFunction, switchingToSignIn = false) =>
   navigate('/switching', { replace: true, flushSync: true, state: { switchingToSignIn } })
 
-/** Whatever fails, nobody is left on the page in between. */
+/** Shows the page between two accounts while `work` runs. Even if that fails, the person is led on from there. */
 function leave(navigate: NavigateFunction, to: string, work: () => Promise<object | void>) {
   return asAccountChange(async () => {
     await showSwitching(navigate, to === signInPath)
@@ -38,14 +38,14 @@ function leave(navigate: NavigateFunction, to: string, work: () => Promise<objec
   })
 }
 
-/** The guard then opens it, or asks for what is missing. */
+/** Makes the account the active one. The guard then opens it, or asks for its password. */
 export const switchAccount = (navigate: NavigateFunction, { userId, server }: Account) =>
   leave(navigate, '/', async () => {
     if (server) {
       const isAnother = server.url !== getDataUrl()
       await chooseServer(server)
       if (isAnother) void checkAnew()
-    } else liftGate() // or it would keep the guard from opening the vault
+    } else liftGate() // else a server that doesn't fit would keep the local vault shut
     await callCommand('cache_set_active_user_pending', { userId })
   })
 

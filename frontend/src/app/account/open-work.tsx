@@ -22,7 +22,7 @@ export interface Closing extends Ending {
 /** Asks first when work would end with the vault. */
 export function useClosingQuestion() {
   const [asking, setAsking] = useState<Closing & { title: string; description: string }>()
-  // A window that is kept for its unsaved text calls it off.
+  // The vault stays open if the person keeps a window for its unsaved text.
   const run = (closing: Closing) =>
     closeOtherWindows()
       .then(areClosed => areClosed && closing.run())

@@ -28,7 +28,7 @@ export function ProtectedLayout({ children }: { children: ReactNode }) {
     void runGuard()
     return stopGuard
   }, [])
-  // Somebody was sent to another screen, and is back before these pages have faded.
+  // The guard has sent the person to another screen, and they are back before these pages have faded: it runs again.
   const { key: visit } = useLocation()
   useEffect(() => {
     if (useGuard.getState().stage.name === 'redirect') void runGuard()
@@ -45,7 +45,7 @@ export function ProtectedLayout({ children }: { children: ReactNode }) {
   return (
     <div className="grid h-screen grid-cols-[minmax(0,1fr)] *:col-start-1 *:row-start-1">
       {arrival && (
-        // Once the vault is open the keys belong to the shell, though it can't be seen yet.
+        // Once the vault is open, the keyboard belongs to the page behind this cover, though it can't be seen yet.
         <div
           className="unlock-layer z-1"
           data-leaving={arrival === 'to' || undefined}
@@ -67,7 +67,7 @@ function Unlocking({ isQuiet }: { isQuiet: boolean }) {
   const navigate = useNavigate()
   const now = useGuard(({ stage }) => stage)
   const [isBusy, setBusy] = useState(false)
-  // What was shown last stays until the layer has gone.
+  // The screen that was shown last stays until this cover has faded.
   const [{ stage, turn }, setShown] = useState({ stage: now, turn: 0 })
   if (now !== stage && now.name !== 'open') setShown({ stage: now, turn: turn + 1 })
 

@@ -48,7 +48,7 @@ export function ServerGates({ children }: { children: ReactNode }) {
   return children
 }
 
-/** At the start, and after a local account was closed; never while one is open. */
+/** Checks the server's version at the start and after a local account was closed, but never while one is open. */
 function useCompatibilityChecks(isLocal: boolean) {
   const { pathname, key } = useLocation()
   const isDue = useRef(true)

@@ -137,7 +137,7 @@ async function checkNeedsRecovery(userId: string, server: Questions): Promise<bo
   }
 }
 
-/** Whatever keeps it from succeeding, the password is needed then. */
+/** Tries to open the vault without the password. After any failure the person is asked for it. */
 async function tryAutoLogin(
   userId: string,
   session: Session | undefined,

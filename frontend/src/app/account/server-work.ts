@@ -24,7 +24,7 @@ export { loadTeamsFromCache } from '@/features/teams/loading'
 
 const everyQuarterHour = 900_000
 
-/** Once the records are loaded from the cache. */
+/** Starts the sync, teams, shares and audits, once the records are loaded from the cache. */
 export async function completeCacheBootstrap(userId: string): Promise<void> {
   const run: SyncRun = new SyncRun(userId, {
     loadTeams: () => teamsOf(run).loadTeams(),
@@ -55,10 +55,10 @@ export async function completeCacheBootstrap(userId: string): Promise<void> {
   run.atEnd(
     () => removeEventListener('online', refreshShares),
     followPolicies(),
-    // What happened while the line was down was told to nobody.
+    // The server doesn't repeat what it announced while the live connection was down.
     websocketManager.onEvent('ready', () => {
       const { last, broken } = useAudits.getState()
-      // Without the line an old promise counts as broken, until the server is asked again.
+      // While the server can't be reached, a promise that is due counts as broken, until the server is asked again.
       if (hasBeenReady || last?.outcome !== 'clean' || broken.length > 0) {
         audit()
         refreshShares()

@@ -66,7 +66,7 @@ async function follow(link: string, navigate: NavigateFunction) {
   }
 }
 
-/** A page that is loaded again is told of the link with which the program was started once more. */
+/** The link with which the program was started arrives again with each reload of the page, but counts only once. */
 async function isNew(link: string): Promise<boolean> {
   const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(link))
   const key = `velith.seenLink.${new Uint32Array(digest).join('-')}`

@@ -5,7 +5,7 @@ import { useAfter } from '@/ui/use-after'
 import { SignInFrame } from '../sign-in-frame'
 import { UnlockScreen } from './unlock-screen'
 
-/** Stands between two accounts. Whoever led here leads on. */
+/** Shows while one account closes and the next one opens. The code that navigated here also navigates on. */
 export function SwitchingPage() {
   const isLate = useAfter(1000)
   const { state } = useLocation()

@@ -17,9 +17,9 @@ export function UnlockScreen({
 }: {
   quiet: boolean
   screen?: ReactNode
-  /** What the phases say above a screen; they stay away from one that is about something else. */
+  /** Shows the phases of opening the vault above `screen`. A screen that is about something else has none. */
   phase?: 'waiting' | 'working'
-  /** In place of the phases. */
+  /** A text in place of the phases. */
   statusText?: string
 }) {
   const isWriting = useStartupSplashStore(({ writing }) => writing)
@@ -34,7 +34,7 @@ export function UnlockScreen({
     )
   return (
     <SignInFrame isQuiet={quiet || isWriting}>
-      {/* Where the start-up mark is written, so that it has no way to go. */}
+      {/* At the place where the start-up mark is drawn, so that this mark takes over without a move. */}
       <BrandMark data-brand-mark className="mx-auto block size-24" />
       {!quiet && !statusText && <Phases className="fades-in absolute inset-x-0 top-full" />}
       {!quiet && statusText && (

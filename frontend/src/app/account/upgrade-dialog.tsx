@@ -68,7 +68,7 @@ function ServerStep({ onClose }: { onClose: () => void }) {
 
 function Steps({ account, server, onClose }: { account: Account; server: Server; onClose: () => void }) {
   const navigate = useNavigate()
-  // A vault is often named after its computer, and on a server the name is the person's.
+  // A local vault is often named after its computer, but on a server the name is the person's: it can be changed here.
   const [name, setName] = useState(account.displayName)
   const [email, setEmail] = useState('')
   const [ownPassword, setOwnPassword] = useState('')
@@ -85,7 +85,7 @@ function Steps({ account, server, onClose }: { account: Account; server: Server;
 
   const password = account.hasPassword ? ownPassword : chosen.password
   const move = async (upgrade: Upgrade) => {
-    // Afterwards the vault has to close, and nothing could call that off.
+    // After the move the vault has to close, so a window with unsaved text must be able to stop it now.
     if (!(await closeOtherWindows())) return
     setUnverified(undefined)
     setMoving(true)
@@ -116,7 +116,7 @@ function Steps({ account, server, onClose }: { account: Account; server: Server;
         onClose()
       }
     })
-  // Whoever left in the middle of a step would find the account moved behind their back.
+  // The dialog can't be closed while a step runs: else the account would be moved though the person has cancelled.
   const close = () => {
     if (saving) return
     if (unverified) void callCommand('pending_export_key_clear', { flowId: unverified.flowId })

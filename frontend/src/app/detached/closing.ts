@@ -47,8 +47,8 @@ export async function takeOverClosing(windowId: string): Promise<Release> {
 }
 
 /**
- * Disconnects nothing. The back end closes the window of the model when this one has gone, and keeps a tab that arrives
- * at the last moment: closing it from here would close that tab too.
+ * Closes a window that has no tabs. It leaves the window's record in the session model to the back end, which keeps a
+ * tab that arrives at the last moment: `closeWindow` would close that tab too.
  */
 export async function closeWhenEmpty(windowId: string) {
   if (ownTabs().length > 0) return

@@ -118,7 +118,7 @@ function Workspace({ windowId }: { windowId: string }) {
         .catch(failure => console.error('[Detached] First tab not activated:', failure))
   }, [firstTabId, tab?.id])
 
-  // The desktop lists the windows by these.
+  // The desktop lists the windows by their titles.
   const title = tab && titleOf(tab)
   useEffect(() => void (document.title = title ? `${shownText(title)} – velith` : 'velith'), [title])
 

@@ -113,7 +113,8 @@ function Row({ known }: { known: FingerprintInfo }) {
 
 function RemoveDialog({ items, onClose }: { items: Item[]; onClose: () => void }) {
   const remove = async () => {
-    // First what connections go by: a failure must not leave a key trusted that the list no longer shows.
+    // First the trusted key by which connections go, then its record: if one fails, no key stays trusted that the list
+    // no longer shows.
     for (const { known } of items) if (known) await forgetHostKey({ host: known.hostname, port: known.port })
     await removeFingerprints(items.map(({ key }) => key))
   }

@@ -45,7 +45,7 @@ export function HostsPage() {
   const isLoaded = useHosts(state => state.status === 'ready')
   const { teamId, isWritable } = useCurrentVault()
   const { hosts, folders, unreadable } = useShownRecords()
-  // Only an empty team looks through them all.
+  // Whether there are personal hosts to copy. It is only asked for a team without hosts.
   const canCopyHosts = useHosts(
     state => teamId !== null && hosts.length === 0 && [...state.hosts.values()].some(({ teamId }) => !teamId),
   )
@@ -63,7 +63,7 @@ export function HostsPage() {
   const selection = useSelection(items)
   const { chosen, select } = selection
 
-  // Whoever comes here anew looks for something else.
+  // Each visit begins without a search, and selects what the navigation asks for.
   const { key: visit, state } = useLocation()
   useEffect(() => {
     const ids = shownIds(state)

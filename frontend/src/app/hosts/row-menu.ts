@@ -29,7 +29,7 @@ import type { Host } from '@/features/hosts/types'
 import { shownFolders } from '@/features/hosts/shown'
 import { shareItem } from '@/features/shares/menu'
 
-/** What the page does for the keys as well. */
+/** Actions of the page, which its keyboard shortcuts run as well. */
 interface Actions {
   open: () => void
   edit: () => void
@@ -116,7 +116,7 @@ const favouring = (isFavourite: boolean, change: (favorite: boolean) => Promise<
   onSelect: () => void change(!isFavourite).catch(reportFailure('Could not change the favourites')),
 })
 
-/** Nothing when there is nowhere to go. */
+/** False when the chosen rows can't be moved anywhere. */
 function moveMenu(chosen: readonly Item[]): MenuItem | false {
   const ids = movableAmong(chosen)
   const folderIds = movableAmong(chosen.filter(({ kind }) => kind === 'folder'))

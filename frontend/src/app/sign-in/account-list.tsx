@@ -99,7 +99,7 @@ async function onlyHere(userId: string): Promise<string[]> {
 
 async function remove(userId: string) {
   const accounts = await callCommand('accounts_list')
-  // With an older database in place of the last one no account counts as active, and none could be removed.
+  // If an older copy of the database was put in place (`tampered`), no account can be removed before this reset.
   const { tampered } = await callCommand('cache_get_local_startup_state')
   if (tampered || accounts.some(account => account.userId === userId && account.isActive))
     await callCommand('cache_clear_active_user')

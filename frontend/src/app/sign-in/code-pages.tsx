@@ -66,7 +66,7 @@ export function SecondFactorPage() {
   const verify = async () => {
     const { id, email } = await verifySecondFactor(pending, code)
     const toForm = (error?: string) => navigate(signInPath, { replace: true, state: { email, error } })
-    // Without a flow it began with a link, and the password is still to come.
+    // Without a flow the sign-in began with a link, and the password is still to come.
     return step.flow ? finishSignIn(id, step.flow).catch(failure => toForm(errorText(failure))) : toForm()
   }
   return (
@@ -122,7 +122,7 @@ export function ResetPasswordPage() {
   const reset = () =>
     withExchange(async () => {
       await resetPassword(email, code, password)
-      // The code is spent, so another try belongs to the sign-in form.
+      // The code works only once, so after a failure the person tries again in the sign-in form.
       return signInWithPassword(email, password).catch(failure =>
         navigate(signInPath, {
           replace: true,

@@ -9,7 +9,7 @@ import { emailFault, normalEmail } from '@/features/server/auth'
 import { suspendActiveAccount } from '../account/leaving'
 import { StepForm, useStep } from './steps'
 
-/** `error` is that of whatever led here; it shows until the first try. */
+/** `error` comes from the step that led here, and shows until the first try. */
 export function SignInForm(given: { email: string; error?: string; autoFocus: boolean }) {
   const [email, setEmail] = useState(given.email)
   const [password, setPassword] = useState('')

@@ -22,7 +22,7 @@ import { AccountList } from './account-list'
 import { SignInForm } from './sign-in-form'
 import { OnServer } from './steps'
 
-/** The accounts of this device, and the way into one of a server. The guard of the pages finds the one that is unlocked here. */
+/** The accounts of this device, and the sign-in to a server. When an account is unlocked here, the guard lets it in. */
 export function SignInPage() {
   const navigate = useNavigate()
   const { state, key } = useLocation()

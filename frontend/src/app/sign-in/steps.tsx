@@ -18,7 +18,7 @@ import type { User } from '@/features/server/store'
 
 import { signInPath, signOutAndCleanup } from '../account/leaving'
 
-/** `flow` is the address's own, for as long as its export key waits in the back end. */
+/** `flow` is the sign-in that the address names, for as long as the back end keeps its export key. */
 export function useStep() {
   const navigate = useNavigate()
   const named = useSearchParams()[0].get('flow')
@@ -102,7 +102,7 @@ export function Working({ children }: { children: ReactNode }) {
   )
 }
 
-/** Stands wherever a password is typed: it says who is going to be asked. */
+/** Names the server wherever a password for it is typed. */
 export function OnServer({ returnTo }: { returnTo?: string }) {
   const server = useCurrentServer()
   if (!server) return null
@@ -121,7 +121,10 @@ export function OnServer({ returnTo }: { returnTo?: string }) {
   )
 }
 
-/** For a screen that needs an export key and has none. Unless told otherwise it signs in again, which leads back. */
+/**
+ * Asks for the password on a screen that needs an export key and has none. Without `onPassword` this signs in again,
+ * which leads back to the screen.
+ */
 export function PasswordFirst({
   title,
   email,

@@ -43,7 +43,7 @@ export const TermsPage = withUser(({ user }) => {
     useServerStore.setState({ termsRequired: false })
     return step.flow ? finishSignIn(user.id, step.flow) : home
   }
-  // The address comes from the server, and the desktop would hand other kinds to other programs.
+  // Only web addresses may be opened: the server chose this one, and the desktop hands other kinds to other programs.
   const url = URL.parse(String(terms?.url))
   const read = () =>
     callCommand('plugin:opener|open_url', { url: url!.href }).catch(reportFailure('Could not open the terms'))

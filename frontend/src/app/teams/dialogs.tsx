@@ -130,7 +130,7 @@ export function SafetyNumberDialog({
 
 const notPublished = 'They have not published their keys yet.'
 
-/** Nothing after any other refusal. `onTrusted` tries again what was refused. */
+/** Shows a button if trusting the team anew can end the refusal. `onTrusted` then tries again what was refused. */
 export function TrustAsNew({
   teamId,
   refusal,

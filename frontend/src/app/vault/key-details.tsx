@@ -79,7 +79,7 @@ const Fact = ({ label, children }: { label: string; children: ReactNode }) => (
   </FieldGroup>
 )
 
-/** Its end is in seconds; "for ever" is the largest number there is, which arrives as -1. */
+/** `end` is in seconds. "For ever" is the largest 64-bit number, which arrives as -1. */
 function certificateText(end: number | undefined): string {
   if (end === undefined) return "Can't be read"
   const date = new Date(end * 1000)

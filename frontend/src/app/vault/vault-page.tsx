@@ -81,7 +81,7 @@ export function VaultPage() {
             paths: [path],
           },
         }) => {
-          // The page stays behind a terminal, whose files are its own.
+          // While a terminal covers this page, the dropped files are for the terminal.
           if (!path || !page.current?.offsetParent || !canWrite(useTeamStore.getState().currentTeamId)) return
           ask(asking => asking ?? { kind: 'new key', dropped: { path } })
         },
@@ -185,7 +185,7 @@ function actionsOf({ key, entry }: Item) {
     : [copying(key, 'publicKey')]
 }
 
-/** Those in which every word occurs; names that begin with the first come first. */
+/** The entries that contain every word of the search. Names that begin with the first word come first. */
 function useItems(type: EntryType, text: string): Item[] {
   const { entries, unreadable } = useVault()
   const { teamId } = useCurrentVault()

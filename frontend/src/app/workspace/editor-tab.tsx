@@ -92,7 +92,7 @@ export function EditorTab({ tab }: { tab: Tab }) {
   )
 }
 
-/** Through the tab of the files, which shows questions and failures of the attempt; the editor follows it. */
+/** Reconnects the session's file tab, which shows the questions and failures of the attempt. The editor follows it. */
 function Reconnect({ filesTabId }: { filesTabId: string }) {
   const filesTab = useSessionStore(store => store.getTab(filesTabId))
   if (!filesTab) return null
@@ -107,7 +107,10 @@ function Reconnect({ filesTabId }: { filesTabId: string }) {
   )
 }
 
-/** With a session of its own. The text stays in sight meanwhile, so the attempt speaks in a dialog and in notices. */
+/**
+ * Reconnects an editor that has a session of its own. Its text stays in sight meanwhile, so questions come in a dialog
+ * and failures as notices.
+ */
 function ReconnectAlone({ tab }: { tab: Tab }) {
   const asked = useLogins(({ asked }) => asked[tab.id])
   const attempt = (connecting: Promise<void>) =>
@@ -148,7 +151,7 @@ function ReconnectAlone({ tab }: { tab: Tab }) {
   )
 }
 
-/** Transfers belong to the window that has the file tab. */
+/** Transfers belong to the window that has the file tab, so that window is told to download the file. */
 async function downloadInstead(filesTab: Tab, { path: remotePath }: EditorFile) {
   const { getPaneRoot, getWindowOf } = useSessionStore.getState()
   const window = getWindowOf(getPaneRoot(filesTab.id)?.id ?? '')
@@ -160,7 +163,7 @@ async function downloadInstead(filesTab: Tab, { path: remotePath }: EditorFile) 
   })
 }
 
-/** Into the folder that the session's local side shows. */
+/** Downloads the file into the folder that the local side of the session's file tab shows. */
 export function downloadBesideFileTab({
   sessionId,
   remotePath: path,
@@ -174,7 +177,10 @@ export function downloadBesideFileTab({
     .catch(reportFailure('Could not download the file'))
 }
 
-/** It comes when the server has answered a save, and by then somebody may be typing on. */
+/**
+ * This question comes when the server has answered a save, and by then somebody may be typing on: a `PromptDialog`
+ * isn't answered by that.
+ */
 function ChangedOnServer({ id, file }: { id: string; file: EditorFile }) {
   const isGone = file.question === 'gone'
   return (

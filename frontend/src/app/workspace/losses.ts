@@ -61,7 +61,10 @@ export function lossesOf(panes: readonly Tab[], { isLocking = false } = {}): str
 export const describeWork = () =>
   isWorking() ? 'An import or a backup is not finished yet and may be lost.' : ''
 
-/** Of saves in other programs. Their copies stay on this computer, but not for the next account. */
+/**
+ * Names the files that were saved in other programs and aren't on the server. Their copies stay on this computer until
+ * the vault is closed.
+ */
 export function describeSaves(copies: readonly Copy[], isLocking = false): string {
   if (copies.length === 0) return ''
   const names = listed(copies.map(({ remotePath }) => nameOf(remotePath)))
@@ -71,7 +74,7 @@ export function describeSaves(copies: readonly Copy[], isLocking = false): strin
   return `What you saved of ${names} is not on the server${fate}.`
 }
 
-/** `others`: unsaved texts without a name. */
+/** `others` counts the unsaved texts whose names aren't known here. */
 export function describe(
   { transfers = 0, files = [], others = 0 }: { transfers?: number; files?: EditorFile[]; others?: number },
   ...more: string[]

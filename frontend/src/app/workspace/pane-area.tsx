@@ -43,7 +43,7 @@ const views: Partial<Record<TabType, ComponentType<{ tab: Tab; isFocused: boolea
 
 /** The active tab with all its panes. */
 export function PaneArea({ tab }: { tab: Tab }) {
-  // The other tabs change all the time while hosts connect.
+  // Reads only the tabs of this area: the others change all the time while hosts connect.
   const tabs = useSessionStore(
     useShallow(({ state }) => Object.fromEntries(paneTabIds(tab).map(id => [id, state.tabs[id]]))),
   )
@@ -74,7 +74,7 @@ export function PaneArea({ tab }: { tab: Tab }) {
       .getState()
       .setPaneRatio(tab.id, splitId, ratio)
       .catch(reportFailure('Could not move the divider'))
-    // Unless it has moved on meanwhile.
+    // The saved ratio counts again, unless the divider has been moved on meanwhile.
     setRatios(ratios => {
       const { [splitId]: own, ...others } = ratios
       return own === ratio ? others : ratios

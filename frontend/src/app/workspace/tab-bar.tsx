@@ -58,7 +58,7 @@ export function TabBar({
   )
 }
 
-/** The arrows only choose: a tab that opens takes the keyboard away. */
+/** The arrows move only the focus: a tab that opened would take it away from the strip. */
 function moveFocus(event: KeyboardEvent<HTMLElement>) {
   const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role=tab]')]
   const at = tabs.indexOf(event.target as HTMLElement)

@@ -26,7 +26,10 @@ const connectors: Partial<Record<TabType, Connector>> = {
 
 const isConnecting = ({ id, status }: Tab) => status === 'connecting' || id in useLogins.getState().asked
 
-/** Another page learns only of the copies that the tab's own session watches, and of no upload under way. */
+/**
+ * Whether a copy ties its tab to this window: the page of another one learns only of copies that the tab's own session
+ * watches, and of no upload under way.
+ */
 const staysWithPage = ({ save, sessionId, via }: Copy) => save?.state === 'uploading' || sessionId !== via
 
 setTabContents({
@@ -67,9 +70,9 @@ export const travel: Travel<State> = {
 
   async arrive(tab, state, isHere) {
     if (state?.hadKeyboard) focusPane(tab.id)
-    takeKeysFor(tab.id).catch(() => {}) // they are dropped after a while
+    takeKeysFor(tab.id).catch(() => {}) // keys that nobody takes are dropped after a while
     if (state?.connection) useConnectionStore.getState().putConnection(tab.id, state.connection)
-    // Nobody is left to hear the questions and the answer of its attempt.
+    // The attempt to connect belongs to the page that the tab has left, and nobody would answer its questions any more.
     if (tab.status === 'connecting') await connectors[tab.type]?.abandon(tab)
     if (!isHere()) return
     // An attempt that was given up leaves the tab the session that it had before.

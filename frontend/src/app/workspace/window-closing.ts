@@ -56,13 +56,13 @@ async function questionAboutWindow(isLast: boolean): Promise<Question | undefine
   return questionAbout(closing, { tabs, forwards: isLast ? forwardCount() : 0, losses })
 }
 
-/** Before a lock, which has asked about everything but the texts of the other windows. */
+/** Before the vault closes. The question about that has covered everything but the unsaved texts of other windows. */
 export async function mayLoseTexts(): Promise<boolean> {
   const description = describe({ files: unsavedFiles(), others: parkedUnsavedCount() })
   return !description || ask({ title: closing.question, description })
 }
 
-/** A window can be minimised, or lie behind others, when the desktop closes it. */
+/** Brings the window forward to ask: it can be minimised, or lie behind others, when the desktop closes it. */
 async function ask(question: Question): Promise<boolean> {
   if (!document.hasFocus())
     await bringForward(sessions().currentWindowId).catch(failure =>
