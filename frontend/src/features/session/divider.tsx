@@ -18,7 +18,7 @@ export function Divider({
   onDrop: (ratio: number) => void
 }) {
   const isRow = rect.orientation === 'row'
-  // The last move may not be drawn yet when the button comes up.
+  // Kept here, because the last move may not be drawn yet when the button comes up.
   const moved = useRef<number>(undefined)
   const follow = ({ currentTarget: line, pointerId, clientX, clientY }: PointerEvent<HTMLElement>) => {
     if (!line.hasPointerCapture(pointerId)) return

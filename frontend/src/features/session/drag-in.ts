@@ -13,7 +13,7 @@ interface Pointer {
 
 /** The tab that is over this window. */
 let visitor: Tab | undefined
-/** What was let go over the panes, until the drag's end tells whether they have taken it. It gets the keyboard. */
+/** The tab that was dropped on the panes, until "drag-end" tells whether they took it. It then gets the keyboard. */
 let droppedId: string | null = null
 
 export async function followArrivingDrags(): Promise<Release> {

@@ -17,7 +17,10 @@ const ignore = () => {}
 const firstTab = { x: 48, y: 8, width: 180, height: 32 }
 const sizeFromMaximised = { windowWidth: 1000, windowHeight: 700 }
 
-/** The pointer can't get beyond a window that ends with the screen, so below the strip its last pixel is outside. */
+/**
+ * The pointer can't leave a window that reaches to the edge of the screen. So below the tab strip, the outermost pixels
+ * of the window count as outside.
+ */
 export function isOutside({ clientX: x, clientY: y }: PointerEvent): boolean {
   const isBelowStrip = y > firstTab.y * 2 + firstTab.height
   const rim = isBelowStrip ? 1 : 0
@@ -27,7 +30,7 @@ export function isOutside({ clientX: x, clientY: y }: PointerEvent): boolean {
 export const isOnlyTab = (dragged: Dragged) =>
   'tab' in dragged && sessions().getCurrentWindowTabs().length === 1
 
-/** What the back end needs of the moment at which a tab or a pane's header was pressed. */
+/** Tells the back end of a drag, and remembers for it where the tab or the pane's header was pressed. */
 export class DragOut {
   readonly #grab: { x: number; y: number }
   readonly #press: { x: number; y: number }
@@ -43,7 +46,7 @@ export class DragOut {
     this.#grab = { x: Math.min(x - left, firstTab.width - 30), y: Math.min(y - top, firstTab.height - 1) }
   }
 
-  /** Once it is more than a click. The only tab of a window takes the window along. */
+  /** Called when the press is more than a click. The only tab of a window takes the whole window along. */
   start({ screenX, screenY }: PointerEvent) {
     const singleTabWindow = isOnlyTab(this.dragged)
     if (!canLeave(this.dragged)) {
@@ -91,12 +94,12 @@ export class DragOut {
     tabId: idOf(this.dragged),
     fromWindowId: sessions().currentWindowId,
     allowMixedTabs: useSettingsStore.getState().allowMixedTabs,
-    // A ghost hangs on the pointer, so the pointer chooses its gap, wherever the tab was taken hold of.
+    // The tab's title hangs on the pointer, so the pointer chooses the gap in a strip, wherever the tab was grabbed.
     grabOffsetX: 0,
   })
 }
 
-/** The page hears the release of the button wherever the pointer is, and a click follows it. */
+/** Drops the click after a drag: the page hears the release of the button wherever the pointer is, as a click. */
 export function swallowClick() {
   const watch = new AbortController()
   const options = { signal: watch.signal, capture: true }

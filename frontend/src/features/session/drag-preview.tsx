@@ -7,7 +7,7 @@ import { boxOf, layoutRects } from './pane-geometry'
 import { paneTabIds, previewPlacement, rootOf } from './pane-tree'
 import type { Tab } from './types'
 
-/** What hangs on the pointer, and the gap of the strip that it would take. It keeps the pointer from the page. */
+/** Draws the title beside the pointer, and the gap where the tab would go. It keeps the pointer from the page. */
 export function DragLayer() {
   const { drag } = useDrag()
   if (!drag) return null

@@ -24,9 +24,9 @@ interface Drag {
   title: string
   x: number
   y: number
-  /** Nothing: what is dropped here goes back to its place. */
+  /** Undefined where a drop would only put the tab or pane back to its place. */
   place: DropPlace | undefined
-  /** A tab from elsewhere has no place to go back to. */
+  /** A tab from another window has no place to go back to, so without a `place` it becomes a window. */
   becomesWindow?: boolean
 }
 
@@ -34,7 +34,7 @@ export const useDrag = create<{ drag?: Drag }>(() => ({}))
 
 const sessions = () => useSessionStore.getState()
 
-/** A hand that clicks moves a little too. */
+/** So many pixels make a press a drag: a hand that clicks moves a little too. */
 const leastDistance = 6
 
 /** Follows the pointer from a press on a tab or a pane's header. Escape gives up. */

@@ -8,7 +8,7 @@ interface Point {
 
 /** So near to the edge of the whole area, in pixels, a drop goes along that edge. */
 const edgeBand = 20
-/** Further than this part of a pane from its edges lies its middle. */
+/** A point that is further than this share of a pane from all its edges lies in its middle. */
 const sideShare = 0.3
 
 /** Where something lands that is dropped at a point of the area, which is given in pixels as the point is. */

@@ -42,7 +42,8 @@ export function passFocusOn() {
 
 /** What was typed while a pane was on its way here goes to it, once it has the keyboard. */
 export async function takeKeysFor(paneId: string) {
-  // No event tells of it in a window that gets the focus only later. Some panes have no use for keys.
+  // If the window itself gets the focus only later, no event tells when the pane has it: so this looks again and again.
+  // Some panes never get it, as they have no use for keys.
   for (let tries = 0; tries < 100; ++tries) {
     const pane = document.querySelector(`[data-focused-pane="${paneId}"]`)
     if (pane?.contains(document.activeElement)) break
@@ -51,7 +52,7 @@ export async function takeKeysFor(paneId: string) {
   await callCommand('take_keys')
 }
 
-/** For a pane that shows something else when these change: what had the keyboard may be gone then. */
+/** Gives a pane the keyboard back when one of `shown` changes: the element that had it may be gone then. */
 export function useKeepsFocus(isFocused: boolean, shown: DependencyList) {
   useEffect(() => {
     if (!isFocused) return

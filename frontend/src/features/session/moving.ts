@@ -23,7 +23,7 @@ export const canLeave = (moved: Dragged) =>
 export const windowTypeFor = (moved: Dragged) =>
   'tab' in moved && moved.tab.type === 'file-editor' ? 'file-editor' : 'connection'
 
-/** Unless tabs may mix, an editor would be moved out of any other window again. */
+/** Whether the window may hold the tab: unless the settings let tabs mix, editors have windows of their own. */
 export const takes = ({ windowType }: SessionWindow, moved: Dragged) =>
   useSettingsStore.getState().allowMixedTabs || windowType === 'mixed' || windowType === windowTypeFor(moved)
 
@@ -48,7 +48,7 @@ export const moveToNewWindow = (moved: Dragged) =>
     ),
   )
 
-/** The window of the model gets its tabs before it is built: a page that finds none closes itself. */
+/** The session model puts the tabs into the new window before that is built: a page that finds none closes itself. */
 export async function withNewWindow(
   type: SessionWindow['windowType'],
   all: readonly Dragged[],

@@ -16,7 +16,7 @@ export const paneEntries = (pane: Tab): MenuEntries => [
   ...moveEntries(asMoved(pane), true),
 ]
 
-/** What of it stays within the pane's tab and window. */
+/** The entries that change nothing but the pane's own tab. */
 export function layoutEntries(pane: Tab): MenuEntries {
   const layout = useSessionStore.getState().getPaneRoot(pane.id)?.panes
   if (!canBePane(pane)) return []

@@ -93,7 +93,10 @@ export const useSessionStore = create(
       /** In this window, unless it names another. */
       createTab: (tab: TabDescription) =>
         sessionCommands.createTab({ ...tab, windowId: tab.windowId ?? get().currentWindowId }),
-      /** The model would show a new tab in place of a page, and give it somebody's next keys. */
+      /**
+       * Makes a tab behind the page that shows. By itself the session model would show the tab, and the keys that are
+       * typed next would go to it.
+       */
       async createTabBehind(tab: TabDescription): Promise<Tab> {
         const { currentWindowId: windowId, comingBehindPage } = get()
         const step = comingBehindPage > 0 || !getCurrentWindow()?.activeTabId ? 1 : 0

@@ -22,7 +22,7 @@ interface TabContents {
 
 let contents: TabContents
 
-/** Called once at the start: those features stand above this one. */
+/** Called once at the start: the features that live in tabs import this file, so it can't import them. */
 export const setTabContents = (given: TabContents) => void (contents = given)
 
 export const isBusyHere = (tab: Tab) => contents.isBusyHere(tab)
@@ -48,13 +48,13 @@ export const isClosing = (tabId: string) => closing.has(tabId)
 
 let isWindowClosing = false
 
-/** While the window as a whole asks whether to close, or closes. */
+/** Tabs don't close one by one while their whole window asks whether to close, or closes. */
 export const keepTabsOpen = (keep: boolean) => void (isWindowClosing = keep)
 
 /** The file session that a file tab shows, or that an editor saves through. */
 export const fileSessionOf = (tab: Tab) => tab.sftpSessionId ?? tab.metadata.fileSessionId
 
-/** Each session once, however many of the panes share it. */
+/** Ends the sessions of the panes, each only once, however many of them share it. */
 export function disconnect(panes: readonly Tab[]) {
   for (const { id } of panes) closing.add(id)
   const ended = new Set<string>()
@@ -131,7 +131,7 @@ export function closeTabs(tabs: readonly Tab[]) {
   for (const tab of going) endClose(panesOf(tab), sessions().closeTab(tab.id), 'Could not close the tab')
 }
 
-/** Left to itself, the model would show the first tab of the strip. */
+/** Activates the neighbour when the active tab goes. By itself the session model would show the first tab. */
 export function leaveForNeighbour(going: string[], side: 'next' | 'previous' = 'next') {
   const { tabIds = [], activeTabId } = sessions().getCurrentWindow() ?? {}
   if (!activeTabId || !going.includes(activeTabId)) return

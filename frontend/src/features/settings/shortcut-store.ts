@@ -53,7 +53,7 @@ async function read() {
   useShortcutStore.setState({ changed })
 }
 
-/** Only what differs from the first keys is kept. */
+/** Only keys that differ from the default ones are stored. */
 export async function changeShortcut(action: Action, keys: string) {
   const { [action]: _, ...others } = useShortcutStore.getState().changed
   const isChanged = keys !== shortcuts[action].keys
@@ -91,7 +91,7 @@ export function useShortcuts(handlers: Handlers) {
   }, [names])
 }
 
-/** Hears the keys before anything in the window does, a terminal least of all. */
+/** Hears the keys before anything else in the window does, terminals included. */
 export function useShortcutKeys() {
   useEffect(() => {
     addEventListener('keydown', press, { capture: true })

@@ -63,10 +63,10 @@ function keyOf({ key, code, altKey, shiftKey }: Press): string | undefined {
   if (/^[a-z]$/i.test(key)) return key.toUpperCase()
   if (/^(Control|Alt|Shift|Meta|OS|CapsLock|NumLock)/.test(code) || ['AltGraph', 'Dead'].includes(key))
     return undefined
-  // With AltGr: Ctrl+] is the shell's, also where it lies on the key beside the 0.
+  // Some keyboards have brackets on a digit's key, with AltGr. Ctrl+] belongs to the shell there too.
   if (!shiftKey && /^[[\]{}\\|@#~^`]$/.test(key) && /^(Digit|Minus|Equal)/.test(code)) return key
   if (key === '+' || code === 'Equal') return 'Plus'
-  // A French keyboard has it on the 6, which goes to a tab.
+  // A French keyboard has the minus on the 6, and Alt+6 goes to the sixth tab.
   if (key === '-' && !(altKey && code === 'Digit6')) return 'Minus'
   if (key === ',') return 'Comma'
   if (key === ';') return 'Semicolon'
@@ -78,7 +78,7 @@ const families = [
   [/(?<=^|\+)(Left|Right|Up|Down)$/, 'Arrows'],
 ] as const
 
-/** For a key of a family, the keys that mean any of it. */
+/** The keys with the whole family in place of one of its keys: "Alt+1-9" for "Alt+3". */
 export const familyOf = (keys: string) =>
   families.reduce((text, [member, family]) => text.replace(member, family), keys)
 

@@ -25,7 +25,7 @@ const notice = 'update'
 /** The version whose file this page has put in the program's place. */
 let installed: string | undefined
 let announced: string | undefined
-/** A service that is down is not asked again by the clock on the same day. */
+/** The day of the last automatic check, also a failed one: the timer asks a service that is down once a day. */
 let dayOfLastTry: string | undefined
 
 const isForged = (failure: unknown) => errorText(failure).startsWith('signature_invalid:')
@@ -75,7 +75,7 @@ export const checkForUpdates = () =>
 
 export const installPendingUpdateIfReady = () => work(() => install({ isPressed: false }))
 
-/** A person's word for the update that is pending. */
+/** The person has said when the pending update is to be installed. */
 export const scheduleInstall = (installMode: 'now' | 'on_quit') => work(() => schedule(installMode))
 
 /** From the check to the restart in one go. */
@@ -138,7 +138,10 @@ async function restartFromNotice() {
   announce()
 }
 
-/** Gives nothing when an update is pending afterwards. The automatic check has a day, and throws where a person is told. */
+/**
+ * Looks for an update and downloads it. Gives nothing if one is pending afterwards, and else the reason. With a `day`
+ * it is the automatic check, which throws if the service can't be reached.
+ */
 async function check({ day }: { day?: string }): Promise<Verdict | undefined> {
   show({ phase: 'checking' })
   let candidates: Candidate[]

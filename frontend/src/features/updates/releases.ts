@@ -73,7 +73,7 @@ export async function fetchCandidates(): Promise<Candidate[]> {
     .sort((a, b) => compareVersions(b.manifest.release.version, a.manifest.release.version))
 }
 
-/** A person who asks gets the others too. */
+/** Whether the automatic check offers this release: not one that was given up, and only within its rollout. */
 export function comesByItself({ manifest: { release } }: Candidate) {
   const { record } = useUpdates.getState()
   return !isGivenUp(record, release.version) && (release.rolloutPercent ?? 100) > (record.rolloutNumber ?? 0)

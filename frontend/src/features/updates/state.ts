@@ -25,7 +25,7 @@ interface Installed {
   rolledBackFromVersion?: string
 }
 
-/** It may hold more, which every change keeps. */
+/** The stored record may have more members, which every change keeps. */
 export interface UpdateState {
   currentVersion?: string
   activeChannel: string
@@ -60,7 +60,7 @@ export const useUpdates = create<{
   /** How the last piece of work ended. */
   verdict?: Verdict
   findObstacle: FindObstacle
-  /** Its last answer. */
+  /** The last answer of `findObstacle`. */
   waitsUntil?: string
 }>(() => ({ version: '', record: {}, findObstacle: async () => 'velith has started' }))
 
@@ -77,7 +77,7 @@ function queue() {
 export const inTurn = queue()
 const inWritingOrder = queue()
 
-/** Is on the disk when it resolves. */
+/** The change is on the disk when the promise resolves. */
 export function changeRecord(changes: (record: Partial<UpdateState>) => Partial<UpdateState>) {
   return inWritingOrder(async () => {
     const before = useUpdates.getState().record
@@ -167,7 +167,7 @@ type Known = { record: Partial<UpdateState>; version: string }
 export const comingUpdate = ({ record: { pendingUpdate }, version }: Known) =>
   pendingUpdate && pendingUpdate.targetVersion !== version ? pendingUpdate : undefined
 
-/** The version that only waits for a person's word. */
+/** The version that is downloaded, and is installed as soon as the person says so. */
 export function readyVersion(known: Known) {
   const update = comingUpdate(known)
   if (
@@ -178,7 +178,7 @@ export function readyVersion(known: Known) {
     return update.targetVersion
 }
 
-/** The back end's test, made before anybody is asked for a password. */
+/** Throws while a mandatory update is due. The back end tests the same, but only after the password was asked for. */
 export function ensureMandatoryUpdateGateAllows(action: string) {
   const pending = useUpdates.getState().record.pendingUpdate
   if (!pending?.installScheduled || pending.installMode !== 'deadline') return

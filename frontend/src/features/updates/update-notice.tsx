@@ -3,7 +3,7 @@ import { Button } from '@/ui/button'
 import { comingUpdate, readyVersion, useUpdates } from './state'
 import { phaseTexts, readyText, scheduledText, verdictTexts } from './words'
 
-/** Below the sign-in screens: a version that can't open the vault can still be left behind. */
+/** Stands below the sign-in screens, so that a version that can't open the vault can still be updated. */
 export function UpdateNotice() {
   const state = useUpdates()
   const update = comingUpdate(state)

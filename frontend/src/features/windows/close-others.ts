@@ -8,10 +8,16 @@ const sessions = () => useSessionStore.getState()
 
 /** A page that is still loading hears nothing, so it is asked again and again. */
 const pause = 500
-/** A window without editors loses nothing when it is closed over its head after so many tries: a save under way gets 10 s. */
+/**
+ * After so many tries a window without editors is closed without its page, which loses nothing. That is more than the
+ * ten seconds for which a page waits for its uploads.
+ */
 const mostTries = 24
 
-/** False when somebody has kept one for its unsaved text. Those that can hold any go first, one after the other. */
+/**
+ * Closes all detached windows. False when the person has kept one for its unsaved text. Those that can hold any go
+ * first, one after the other.
+ */
 export async function closeOtherWindows(): Promise<boolean> {
   const others = () =>
     sessions()
@@ -44,7 +50,7 @@ async function close(window: SessionWindow): Promise<boolean> {
   try {
     for (let tries = 0; sessions().getWindow(windowId) && !isKept; ++tries) {
       if (tries >= mostTries && !(hasEditor(window) && (await isWindowOpen(label)))) {
-        // Its page hangs. It closes the window when it sees that the model has none.
+        // The page hangs. Once it goes on, it finds no such window in the session model, and closes itself.
         await callCommand('hide_detached_window', { windowId }).catch(() => {})
         await sessions().closeWindow(windowId)
         break

@@ -9,7 +9,7 @@ import type { SessionState, Tab } from '../session/types'
 
 /** Each feature adds members of its own. */
 export interface TabState {
-  /** It is never dropped for want of an answer. */
+  /** A state with unsaved text is kept until another page has taken it, however late that is. */
   hasUnsavedText?: boolean
 }
 
@@ -29,7 +29,7 @@ const timeout = 500
 /** One stay of a tab in this window. */
 interface Stay {
   answer?: (state: TabState) => void
-  /** Until the features have taken it in. */
+  /** The state that another page has sent, until the features have taken it in. */
   received?: TabState | undefined
 }
 
@@ -139,7 +139,7 @@ async function ask(tabId: string, stay: Stay) {
   delete stay.answer
 }
 
-/** For a tab that has gone on meanwhile it takes nothing: the page that has the state keeps it for the next. */
+/** Takes a tab's state from another page, which keeps the state if the tab has left this window meanwhile. */
 function receive(travel: Travel<TabState>, tabId: string, state: TabState) {
   const stay = stays.get(tabId)
   if (!stay) return
@@ -156,7 +156,7 @@ function receive(travel: Travel<TabState>, tabId: string, state: TabState) {
 
 async function answer(tabId: string, label: string) {
   if (label === shell().label) return
-  // The other page can have heard of the move sooner.
+  // The page that asks can have heard sooner than this one that the tab has moved.
   if (stays.has(tabId)) await sessions().syncState()
   const state = useHandOver.getState().parked[tabId]
   if (state) await emitEventTo(label, 'tab-state', { tabId, state })
