@@ -52,7 +52,7 @@ export function publish(keysFolder, site, program, version, given = {}) {
     },
     artifacts: [{ id: name, platform: 'linux', arch: 'x64', packageType: 'program', sha256 }],
   }
-  // The page makes the message from what it fetched with this same function.
+  // The page checks the signature of what `JSON.stringify` makes of the fetched manifest, so it is signed in that form.
   const signature = sign(null, Buffer.from(JSON.stringify(signed)), keys.manifestKey).toString('base64')
   const url = `../../files/${encodeURIComponent(name)}`
   const announcement = { version, url, signature: signFile(keys, program, name, version) }
@@ -75,7 +75,7 @@ function signFile({ folder }, program, name, version) {
   try {
     const comment = `timestamp:${Math.floor(Date.now() / 1000)}\tfile:${name}\tversion:${version}`
     minisign('-S', '-s', `${folder}/updater.key`, '-t', comment)
-    minisign('-V', '-q', '-p', `${folder}/updater.pub`) // the two halves belong together
+    minisign('-V', '-q', '-p', `${folder}/updater.pub`) // fails unless the two key files belong together
     return readFileSync(`${scratch}/signature`, 'base64')
   } finally {
     rmSync(scratch, { recursive: true })

@@ -12,7 +12,10 @@ const password = 'a long password'
 await inWindow(async window => {
   const both = (scene, themes = ['dark']) => take(window, scene, { themes, sizes: [large, small] })
 
-  /** Keeps that command from the back end until what it gives is called, or spoils its arguments. */
+  /**
+   * Holds back the page's calls of a command until the returned function is called. With `spoiled` they are sent, but
+   * with changed arguments.
+   */
   const hold = async (command, spoiled) => {
     await window.run(
       (command, spoiled) => {
@@ -35,7 +38,7 @@ await inWindow(async window => {
     return () => window.run(() => release())
   }
 
-  /** Takes the dialog empty, with what it finds wrong, and busy. */
+  /** Takes pictures of the dialog: empty, with its errors, and busy. */
   const walkThrough = async (scene, button, command) => {
     await both(scene, ['dark', 'light'])
     await window.type('Backup password', 'short')
