@@ -20,7 +20,7 @@ async function readTeams() {
     await (await import('@/features/teams/other-windows')).readTeamsAnew()
 }
 
-/** For a detached window. */
+/** Reads the teams anew in a detached window, each time that they have changed. */
 export const followTeams = () =>
   listenEvent('teams-changed', () => {
     readInOrder(readTeams).catch(failure => console.error('[Teams] Could not read the teams:', failure))

@@ -89,8 +89,8 @@ function Layer({
   useLayoutEffect(() => {
     const element = layer.current!
     if (!isLeaving) {
-      // It was on its way out and is wanted again.
-      if (hasLeft.current) fade(element, 1, { duration: 200 }).catch(() => {}) // it may leave again
+      // This page was fading out, and is wanted again.
+      if (hasLeft.current) fade(element, 1, { duration: 200 }).catch(() => {}) // fails when the page leaves again
       hasLeft.current = false
       return
     }
@@ -110,7 +110,7 @@ function Layer({
       ref={layer}
       inert={isLeaving}
       aria-hidden={isLeaving || undefined}
-      // The first that leaves is on top.
+      // Of several leaving pages, the first to leave lies on top.
       style={isLeaving ? { zIndex: 60 - Math.min(place, 4) } : undefined}
       // If the leaving page took room, the new one would jump under the pointer at the end of the fade.
       className={classes('col-start-1 row-start-1 min-h-0 min-w-0', isLeaving && 'absolute inset-0')}

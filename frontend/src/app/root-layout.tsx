@@ -53,7 +53,7 @@ export function RootLayout() {
 
 let isStarted = false
 
-/** The development build runs every effect twice. */
+/** Does its work only once, though the development build runs every effect twice. */
 function startWindow() {
   if (isStarted) return
   isStarted = true

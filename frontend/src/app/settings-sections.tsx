@@ -48,7 +48,7 @@ function Security() {
   )
 }
 
-/** In the order of their list. */
+/** The sections of the settings, in the order in which they are listed. */
 const settingsSections: (SettingsSection & { needsServer?: boolean })[] = [
   { name: 'account', label: 'Account', icon: UserRound, page: AccountSection },
   { name: 'security', label: 'Security', icon: LockKeyhole, page: Security },

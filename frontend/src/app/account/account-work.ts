@@ -7,7 +7,7 @@ import { recordAccount } from '@/features/account/vaults'
 import { checkSetup, getSession } from '@/features/server/session'
 import { reportSessionEnded, watchAccount } from '@/features/server/store'
 
-/** Gives the function that ends it. */
+/** Starts what goes on while the account is open. The returned function ends it. */
 export function startAccountWork(account: Account): () => void {
   if (!hasServer(account)) return () => {}
   const refresh = () =>

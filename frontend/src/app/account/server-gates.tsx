@@ -43,7 +43,7 @@ export function ServerGates({ children }: { children: ReactNode }) {
         <ServerIncompatible />
       </Suspense>
     )
-  // The key makes it try again when another navigation has overtaken it.
+  // The key makes this navigate again when another navigation has overtaken it.
   if (termsRequired && !pathname.startsWith('/auth/')) return <Navigate key={key} to="/auth/terms" replace />
   return children
 }

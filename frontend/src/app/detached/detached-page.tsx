@@ -41,7 +41,7 @@ function SparePlaceholder({ onAdopted }: { onAdopted: () => void }) {
       onAdopted()
     })
     const reportReady = async () => {
-      await prepareScreens().catch(() => {}) // the first terminal tries again
+      await prepareScreens().catch(() => {}) // if this fails, the first terminal tries again
       if (isShown) await callCommand('spare_window_ready')
     }
     listening.then(

@@ -22,7 +22,7 @@ import { AccountList } from './account-list'
 import { SignInForm } from './sign-in-form'
 import { OnServer } from './steps'
 
-/** The accounts of this device, and the sign-in to a server. When an account is unlocked here, the guard lets it in. */
+/** Lists the accounts of this device, and signs in to a server. The guard then opens the unlocked account's pages. */
 export function SignInPage() {
   const navigate = useNavigate()
   const { state, key } = useLocation()

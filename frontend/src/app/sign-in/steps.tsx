@@ -42,7 +42,7 @@ export function useStep() {
 
 export type Step = ReturnType<typeof useStep>
 
-/** Whom the sign-in is about; a screen that fades after a sign-out keeps them. After a reload there is nobody. */
+/** The user who is signing in. A screen that fades after a sign-out still shows them. After a reload there is none. */
 export function useUser() {
   const now = useSigningIn(({ user }) => user)
   const [last, setLast] = useState(now)
@@ -50,7 +50,7 @@ export function useUser() {
   return now ?? last
 }
 
-/** Once for each `key`, also in the development build, which runs every effect twice. */
+/** Runs the action once for each `key`, also in the development build, which runs every effect twice. */
 export function useOnArrival(key: string | null | undefined, action: () => void) {
   const done = useRef<string>(null)
   useEffect(() => {

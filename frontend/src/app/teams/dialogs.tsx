@@ -75,9 +75,9 @@ export function SafetyNumberDialog({
   const ready = safety?.state === 'ready' ? safety : undefined
   const change = (work: () => Promise<unknown>) =>
     handleSubmit(async () => {
-      // A number that has changed meanwhile takes the place of the one that shows.
+      // If the safety number has changed meanwhile, the new one shows.
       await work().finally(onChanged)
-      void syncNow() // the mark travels with the settings
+      void syncNow() // the settings carry the mark to the person's other devices
     })
   const verify = async () => {
     const answer = await markVerified(currentRun(), member, ready!.safetyNumber)

@@ -34,7 +34,7 @@ export const TitledList = ({ title, children }: { title: string; children: React
 
 export const listItemLook = 'flex min-h-13 items-center gap-3 px-3 py-2'
 
-/** Something of a team that waits for the person. */
+/** Says that something about a team needs the person's attention. */
 export const Notice = ({ title, text, action }: { title: string; text?: string; action?: ReactNode }) => (
   <div
     role="status"

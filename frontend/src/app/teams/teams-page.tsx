@@ -102,7 +102,7 @@ type Answer = () => Promise<unknown>
 function Invitation(props: {
   teamId?: string
   failure?: string
-  /** Nothing once it has been accepted. */
+  /** Missing once the invitation has been accepted. */
   onAccept?: Answer
   onDecline: Answer
   children: ReactNode

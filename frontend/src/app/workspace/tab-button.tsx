@@ -72,7 +72,7 @@ export const TabButton = memo(function TabButton({
     event.preventDefault()
     actions[event.key]!()
   }
-  // The field may only come once the menu has given up the focus.
+  // The field for the name may only appear once the menu has given up the focus.
   const menuClosed = () => {
     if (wantsName.current) setRenaming(true)
     else focusPage()
@@ -182,7 +182,7 @@ function NameField({ tab, title, onDone }: { tab: Tab; title: string; onDone: ()
   const isDropped = useRef(false)
   const rename = async ({ value, defaultValue }: HTMLInputElement) => {
     const { setPaneName, updateTab } = useSessionStore.getState()
-    // The field may show less than the title: what nobody has edited stays whole.
+    // The field may show a shortened title, so a text that nobody has edited isn't saved.
     if (isDropped.current || value === defaultValue) return
     const name = value.trim()
     if (tab.panes) await setPaneName(tab.id, name || null)

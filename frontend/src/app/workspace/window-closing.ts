@@ -56,7 +56,7 @@ async function questionAboutWindow(isLast: boolean): Promise<Question | undefine
   return questionAbout(closing, { tabs, forwards: isLast ? forwardCount() : 0, losses })
 }
 
-/** Before the vault closes. The question about that has covered everything but the unsaved texts of other windows. */
+/** Asks before the vault closes. The vault's own question doesn't know of unsaved texts in windows like this one. */
 export async function mayLoseTexts(): Promise<boolean> {
   const description = describe({ files: unsavedFiles(), others: parkedUnsavedCount() })
   return !description || ask({ title: closing.question, description })
