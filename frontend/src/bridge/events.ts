@@ -40,11 +40,11 @@ interface Events extends BackEndEvents {
   'tab-state-wanted': { tabId: string; label: string }
   'tab-state': { tabId: string; state: unknown }
   'tab-state-taken': { tabId: string }
-  /** It is repeated, with the same id, until the window has closed or was kept. */
+  /** Asks a window to close. It is repeated, with the same id, until the window has closed or was kept. */
   'window-close-wanted': { wishId: string }
-  /** Closing it was cancelled. */
+  /** The person has cancelled the closing of this window. */
   'window-kept': { windowId: string }
-  /** Its page hears the next two from now on. */
+  /** The main window's page hears the next two events from now on. */
   'main-window:listens': null
   'main-window:show-hosts': null
   'main-window:open-settings': { section: string | null }

@@ -33,7 +33,7 @@ export const port = whole(1, 65_535)
 /** In milliseconds since 1970: the times that a `Date` can hold. */
 export const time = whole(-8.64e15, 8.64e15)
 
-/** What can't be understood is left out. */
+/** Leaves out the items that can't be understood. */
 export const listOf =
   <T>(read: Reader<T>): Reader<T[]> =>
   value =>

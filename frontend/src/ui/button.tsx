@@ -60,7 +60,7 @@ export function Button({
   )
 }
 
-/** Its name shows as a tooltip and is what a screen reader says. */
+/** A button with an icon only. Its `label` is its tooltip, and its name for screen readers. */
 export function IconButton({
   label,
   detail,

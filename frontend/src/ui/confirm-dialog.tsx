@@ -15,7 +15,7 @@ export function ConfirmDialog({
 }: {
   title: ReactNode
   description: ReactNode
-  /** What the button says that does it. */
+  /** The text of the button that goes on. */
   action: string
   cancel?: string
   onConfirm: () => Promise<unknown>

@@ -48,7 +48,7 @@ export function findEditTarget(element: EventTarget | null): EditTarget | undefi
 const isEditable = (element: Element | null): element is HTMLElement =>
   element instanceof HTMLElement && element.isContentEditable
 
-/** As if it had been typed, so that the field can undo it. */
+/** Inserts the text as if it had been typed, so that the field can undo it. */
 const type = (text: string) =>
   text ? document.execCommand('insertText', false, text) : document.execCommand('delete')
 

@@ -23,7 +23,7 @@ interface FieldProps {
   label: string
   hint?: ReactNode
   error?: string | undefined
-  /** For a field too narrow for its error: the id of the line that says it elsewhere, while there is one. */
+  /** The id of the line that shows the error, for a field too narrow to show it below. Only set while there is one. */
   faultId?: string
   className?: string
   children: ReactNode
@@ -129,7 +129,7 @@ export function EmailField({
   )
 }
 
-/** Shows its text only while the eye is pressed in. `reveal` fetches a text that isn't there yet. */
+/** Shows its text only while its eye button is switched on. `reveal` fetches a text that isn't there yet. */
 export function PasswordInput({
   reveal,
   className,

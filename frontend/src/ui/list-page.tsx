@@ -149,7 +149,7 @@ export const LastCell = ({ children }: { children: ReactNode }) => (
   </span>
 )
 
-/** A record that doesn't open. `onDelete` is missing for those who may not delete it. */
+/** A record that can't be decrypted or read. `onDelete` is missing for those who may not delete it. */
 export const UnreadableRow = ({ reason, onDelete }: { reason: string; onDelete?: () => void }) => (
   <div className={rowLook}>
     <CircleAlert size={16} className="text-destructive-mark" aria-hidden />

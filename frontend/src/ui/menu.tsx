@@ -93,8 +93,8 @@ const menuLook = classes(
 const longestClick = 500
 
 /**
- * A release chooses the item below it, so that one can press, go to an item and let go. But a hand that only clicks moves
- * a little too, and must choose nothing.
+ * Letting the mouse button go chooses the item under the pointer, so that one can press, go to an item and let go. But
+ * a hand that only clicks moves a little too, and must choose nothing.
  */
 function useClickOpens() {
   const pressedAt = useRef(0)

@@ -1,5 +1,4 @@
-// What the person has been told already, and small habits. Where the web view keeps nothing, they are merely told
-// again.
+// What the person has been told already, and small habits. If the web view's storage fails, they are merely told again.
 
 export function readText(key: string): string | null {
   try {

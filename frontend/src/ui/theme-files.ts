@@ -1,4 +1,4 @@
-/** The files that are made from the list of themes. A test holds them against it. */
+/** The files that are made from the list of themes. A test checks that they are up to date. */
 import { readableOn } from './contrast'
 import { coloursOf, houseThemes, palettes, retiredThemes } from './themes'
 

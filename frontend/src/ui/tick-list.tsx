@@ -61,7 +61,7 @@ export const TickBox = ({
 }: {
   label: string
   isTicked: boolean
-  /** It can't be left out. */
+  /** The row can't be unticked, because another row needs it. */
   isNeeded?: boolean
   onToggle: () => void
 }) => (

@@ -6,7 +6,7 @@ export interface Selection<T> {
   keys: ReadonlySet<string>
   /** The selected items, in the order of the list. */
   chosen: T[]
-  /** Without a key, the first item. */
+  /** Selects the items of these keys. Without an `active` one it selects the first item. */
   select: (active: string | null, keys?: ReadonlySet<string>) => void
 }
 
