@@ -67,11 +67,11 @@ export const sessionCommands = {
   closeTab: (tabId: string) => change('session_close_tab', { tabId }),
   moveTab: (tabId: string, toWindowId: string | null, index?: number) =>
     change('session_move_tab', { tabId, toWindowId, index }),
-  /** Into a new window, which follows the pointer. */
+  /** Moves the tab into a new window, which follows the pointer. */
   detachTab: (input: Commands['drag_detach_tab']['args']['input']) => change('drag_detach_tab', { input }),
   reorderTab: (windowId: string | null, tabId: string, newIndex: number) =>
     change('session_reorder_tab', { windowId, tabId, newIndex }),
-  /** Of the metadata, too, only what is named changes. */
+  /** Changes only the members that are named, also those of the metadata. */
   updateTab: (tabId: string, { metadata, ...updates }: TabUpdates) =>
     inTurn(async () => {
       if (!metadata) return callCommand('session_update_tab', { tabId, updates })

@@ -11,7 +11,7 @@ const edgeBand = 20
 /** A point that is further than this share of a pane from all its edges lies in its middle. */
 const sideShare = 0.3
 
-/** Where something lands that is dropped at a point of the area, which is given in pixels as the point is. */
+/** Where a drop at this point lands. The area and the point are given in pixels. */
 export function placementAt(
   panes: Record<string, Rect>,
   area: Rect,
@@ -32,7 +32,7 @@ export function placementAt(
   }
 }
 
-/** The point in parts of the rectangle. */
+/** The point's place in the rectangle, as shares of its width and height. */
 const within = (rect: Rect, { x, y }: Point) => ({
   x: (x - rect.x) / rect.width,
   y: (y - rect.y) / rect.height,

@@ -31,7 +31,7 @@ export const useFocusedPane = (tab: Tab) => useFocusOrder(({ order }) => latestO
 const focusedPane = () => document.querySelector('[data-focused-pane]')
 
 /**
- * The area passes the keyboard to the focused pane: to what that marks with `data-pane-focus`, else to its list or
+ * Moves the focus from the pane area into the focused pane: to its element with `data-pane-focus`, else to its list or
  * its first field.
  */
 export function passFocusOn() {

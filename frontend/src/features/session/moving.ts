@@ -67,7 +67,7 @@ export async function withNewWindow(
     await sessions().closeWindow(windowId)
     throw failure
   }
-  await bringForward(windowId).catch(() => {}) // it was closed at once
+  await bringForward(windowId).catch(() => {}) // it may have been closed already
 }
 
 export function put(moved: Dragged, windowId: string | null) {
@@ -82,7 +82,7 @@ const moving = new Set<string>()
 /**
  * When a tab leaves, the one beside it has the keyboard at once, and the tab's new window only a moment later. What is
  * typed in between was meant for the tab, and must not run in another shell: the back end holds it until the page that
- * gets the tab takes it. Only what had left for this page before is dropped.
+ * gets the tab takes it. Only keys that were on their way to this page already are dropped.
  */
 export function keepKeysFromNeighbour(move: Promise<unknown>) {
   const watch = new AbortController()

@@ -86,7 +86,7 @@ export const useSessionStore = create(
 
     return {
       setWindowId: (windowId: string | null) => set({ currentWindowId: windowId }),
-      /** Once a page, also when it is called again. */
+      /** Subscribes to the session model, once for each page, however often it is called. */
       initialize: () => (start ??= insideShell() ? subscribe() : Promise.resolve()),
       syncState,
 
@@ -146,13 +146,13 @@ export const useSessionStore = create(
       /** The tabs of the strip, each followed by the other tabs in its panes. */
       getWindowSessionTabs: (windowId: string | null) =>
         getWindowTabs(windowId).flatMap(tab => [tab, ...tabsOf(paneTabIds(tab).filter(id => id !== tab.id))]),
-      /** The tab of a strip that shows the tab, perhaps as one of its panes. */
+      /** The tab in a strip that shows this one: itself, or the tab of which it is a pane. */
       getPaneRoot(tabId: string): Tab | undefined {
         const { windows, tabs } = get().state
         if (Object.values(windows).some(window => window.tabIds.includes(tabId))) return tabs[tabId]
         return Object.values(tabs).find(tab => tab.panes && paneTabIds(tab).includes(tabId))
       },
-      /** "web", then "web (1)", "web (2)"; of one host's tabs alone when it is given. */
+      /** "web", or "web (1)" if a tab is called "web" already. With a host only the tabs of that host count. */
       generateUniqueTitle(base: string, hostId?: string) {
         const numbers = Object.values(get().state.tabs).flatMap(tab => {
           const [, title, number] = /^(.*?)(?:\s*\((\d+)\))?$/s.exec(tab.title)!

@@ -81,7 +81,7 @@ const editorsOf = (panes: readonly Tab[]) =>
       return panes.some(closes) && !panes.some(pane => pane.id === id)
     })
 
-/** As the strip has it: a tab with panes is called after the focused one, and tells how many go with it. */
+/** The name that the strip shows. For a tab with panes that is the focused one's, with the number of panes. */
 function captionOf(tab: Tab): string {
   const panes = panesOf(tab)
   const focused = panes.find(({ id }) => id === focusedPaneOf(tab)) ?? tab
@@ -123,7 +123,7 @@ export function closeTabsToLeft(tabId: string) {
   closeWhere(index => index < position)
 }
 
-/** With everything in their panes, and without a question. */
+/** Closes the tabs with everything in their panes, and without a question. */
 export function closeTabs(tabs: readonly Tab[]) {
   leaveForNeighbour(tabs.map(({ id }) => id))
   const going = tabs.filter(({ id }) => !closing.has(id))
@@ -160,13 +160,13 @@ function closePaneOf(owner: Tab, pane: Tab) {
   endClose([pane], sessions().closePane(pane.id), 'Could not close the pane')
 }
 
-/** The pane that has the keyboard, or the active tab when it has no others. */
+/** Closes the pane that has the keyboard, or the active tab if it has no other panes. */
 export function closeFocused() {
   const tab = sessions().getActiveTab()
   if (tab) closePane(sessions().getTab(focusedPaneOf(tab)) ?? tab)
 }
 
-/** The new pane asks for its host, and offers that of the divided one first. */
+/** The new pane asks which host to open, and offers the host of the divided pane first. */
 export function splitPane(pane: Tab, orientation: Orientation) {
   void sessions()
     .splitPane(pane.id, orientation, { ...blank, hostId: pane.hostId })
@@ -182,7 +182,7 @@ export function toggleBroadcast(pane: Tab) {
     .catch(reportFailure('Could not change the broadcast'))
 }
 
-/** Without an index it stands behind the tab that it came from. */
+/** Makes a pane a tab. Without an index that stands after the tab that the pane came from. */
 export function makeTab(paneId: string, index?: number) {
   void sessions()
     .movePaneToTab(paneId, sessions().getCurrentWindowId(), index)

@@ -110,7 +110,7 @@ function press(event: KeyboardEvent) {
   event.stopPropagation()
 }
 
-/** A terminal and a list let input methods type into them, but are no fields for anybody. */
+/** Input methods can type into a terminal and a list, but these don't count as text fields. */
 const isTextField = (target: EventTarget | null) =>
   target instanceof HTMLElement &&
   !target.closest('.xterm, [role=listbox]') &&

@@ -1,6 +1,6 @@
 interface Shortcut {
   label: string
-  /** How it is pressed until someone changes it. `1-9` and `Arrows` stand for each of these keys. */
+  /** The default keys. `1-9` and `Arrows` stand for each of these keys. */
   keys: string
   /** The keys do something of their own in a text field, and keep it there. */
   notInText?: boolean

@@ -69,7 +69,7 @@ export const checkForUpdates = () =>
   work(async () => {
     show({ verdict: undefined })
     show({ verdict: await check({}) })
-    announced = comingUpdate(now())?.targetVersion // whoever pressed is looking at it
+    announced = comingUpdate(now())?.targetVersion // needs no notice: whoever pressed the button sees it there
     await install({ isPressed: false })
   })
 
@@ -78,7 +78,7 @@ export const installPendingUpdateIfReady = () => work(() => install({ isPressed:
 /** The person has said when the pending update is to be installed. */
 export const scheduleInstall = (installMode: 'now' | 'on_quit') => work(() => schedule(installMode))
 
-/** From the check to the restart in one go. */
+/** Checks, downloads, installs and restarts in one go. */
 export async function updateNow(reason: string, { onPhase }: { onPhase?: (phase: Phase) => void } = {}) {
   console.info(`[UpdateManager] Updating now (${reason})`)
   const stop = useUpdates.subscribe(
@@ -110,7 +110,7 @@ export const confirmPendingUpdateOnHealthyStartup = () =>
     }
   })
 
-/** A notice that outlasts what it says would mislead. */
+/** The notice about a ready update goes when none is ready any more. */
 useUpdates.subscribe((state, before) => {
   if (readyVersion(before) && !readyVersion(state)) toast.dismiss(notice)
 })

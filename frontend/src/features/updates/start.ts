@@ -28,7 +28,7 @@ async function withManager(what: string, work: (manager: typeof import('./manage
   }
 }
 
-/** While a vault is open. Gives the function that ends it. */
+/** Looks after updates while a vault is open. The returned function ends that. */
 export function startUpdateWork({ followsNetwork }: { followsNetwork: boolean }): () => void {
   const check = (reason: 'app-start' | 'network-restored' | 'new-day') =>
     void withManager(`Update check failed (${reason})`, manager => manager.runAutomaticUpdateCheck(reason))

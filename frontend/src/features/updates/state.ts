@@ -51,7 +51,7 @@ export type Verdict = 'up to date' | 'unreachable' | 'unverified' | 'not install
 export type FindObstacle = (isPressed: boolean) => Promise<string | undefined>
 
 export const useUpdates = create<{
-  /** The one that runs. */
+  /** The version that is running. */
   version: string
   /** Only a "program" updates itself; null in a build without keys. Nothing until it is known. */
   bundleType?: 'program' | 'system' | null

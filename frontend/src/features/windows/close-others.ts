@@ -1,4 +1,4 @@
-// Before the vault closes, every detached window does.
+// Closes every detached window before the vault closes.
 import { callCommand, emitEventTo, isWindowOpen, listenEvent } from '@/bridge'
 
 import { useSessionStore } from '../session/store'
