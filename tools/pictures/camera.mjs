@@ -55,7 +55,7 @@ export async function resize(window, size) {
   )
 }
 
-/** Spinners never end; everything else that moves does. */
+/** Waits until nothing moves any more, but for spinners, which never end. */
 const standsStill = window =>
   until(() =>
     window.run(() =>

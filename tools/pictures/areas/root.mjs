@@ -1,4 +1,4 @@
-// Root, archives, and files in other programs.
+// Takes pictures of files as root, of archives, and of files in other programs.
 import { execSync } from 'node:child_process'
 import { chmodSync } from 'node:fs'
 

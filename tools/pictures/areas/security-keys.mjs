@@ -31,7 +31,7 @@ async function makeKey(window, takenId) {
   await window.sees('Touch your security key')
   await take(window, 'touch')
 
-  // The database refuses an id that is taken.
+  // Makes storing fail: the database refuses an id that is taken.
   await window.run(id => void (crypto.randomUUID = () => id), takenId)
   await keys[0].tell('touch')
   await window.sees('but not stored')
