@@ -35,8 +35,6 @@ class SecureBytes : public SecretArray<std::uint8_t> {
     // The bytes as a 32-byte key. Check the length first: another one is a fault of the program and throws.
     KeyView as_array() const;
 
-    void zeroize() { clear(); }
-
     friend bool operator==(const SecureBytes& a, const SecureBytes& b) {
         return equal_in_constant_time(a, b);
     }

@@ -20,10 +20,6 @@ std::optional<__int128> integer_at(const CoseMap& map, int label) {
     return found->second.integer;
 }
 
-std::string shown(std::optional<__int128> number) {
-    return number ? fmt::format("Some({})", *number) : "None";
-}
-
 } // namespace
 
 Result<CoseMap, Fido2Error> cose_map(ByteView key, int kty, int crv, std::string_view curve_name) {
@@ -46,7 +42,8 @@ Result<CoseMap, Fido2Error> cose_map(ByteView key, int kty, int crv, std::string
     const auto own_crv = integer_at(map, crv_label);
     if (own_kty == kty && own_crv == crv)
         return map;
-    const auto what = fmt::format("COSE key is kty {}, crv {}, not", shown(own_kty), shown(own_crv));
+    const auto what =
+        fmt::format("COSE key is kty {}, crv {}, not", log::shown(own_kty), log::shown(own_crv));
     log::error("[FIDO2] {} {}", what, curve_name);
     return Fail(Fido2Error::KeyFormatError(fmt::format("{} a {} key", what, curve_name)));
 }

@@ -1,5 +1,7 @@
 #include "fido2/error.h"
 
+#include "utils/log.h"
+
 #include <charconv>
 #include <fmt/format.h>
 
@@ -11,11 +13,11 @@ static const char* plural(std::uint8_t count) {
 
 Fido2Error Fido2Error::InvalidPin(PinRetries attempts_remaining) {
     if (!attempts_remaining)
-        return Fido2Error(Kind::InvalidPin, {"None", ""});
+        return Fido2Error(Kind::InvalidPin, {log::shown(attempts_remaining), ""});
     const auto count = *attempts_remaining;
     return Fido2Error(
         Kind::InvalidPin,
-        {fmt::format("Some({})", count),
+        {log::shown(attempts_remaining),
          fmt::format(" {} attempt{} left before your security key blocks its PIN.", count, plural(count))});
 }
 

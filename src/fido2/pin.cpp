@@ -27,7 +27,7 @@ Result<PinStatus, Fido2Error> get_pin_status(Devices& devices, const std::string
     log::debug("[FIDO2] Device info fields - versions: {}, aaguid: {}, options: \"{}\"", info->versions,
                !info->aaguid.empty(), fmt::format("{}", fmt::join(options, ", ")));
     log::info("[FIDO2] PIN status for {}: set={}, required={}, retries={}", path, is_set, is_set,
-              retries ? fmt::format("Some({})", *retries) : "None");
+              log::shown(retries));
     return PinStatus{is_set, is_set, retries, retries == 0};
 }
 

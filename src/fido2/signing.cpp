@@ -95,8 +95,8 @@ void announce_touch(TouchNotice& notice) {
         return;
     const TouchRequest request{notice.device_name, "Please touch your security key to authenticate",
                                notice.session_id};
-    (void)notice.app->emit("fido2-touch-required-" + notice.session_id, request);
-    (void)notice.app->emit("fido2-touch-required", request);
+    notice.app->emit("fido2-touch-required-" + notice.session_id, request);
+    notice.app->emit("fido2-touch-required", request);
 }
 
 template <class T>

@@ -125,13 +125,11 @@ void make_shell_state(Program& program) {
     shell::App& app = program.app;
     const auto* environment = program.config.environment();
     app.manage<shell::Stores>(app.paths().data, [app](const shell::StoreChange& change) mutable {
-        (void)app.emit("store-changed", change);
+        app.emit("store-changed", change);
     });
-    app.manage<shell::DeepLinks>(environment ? std::vector{environment->deeplinkScheme}
-                                             : std::vector<std::string>(),
-                                 [app](const shell::DeepLinks::Links& links) mutable {
-                                     (void)app.emit("deep-link://new-url", links);
-                                 });
+    app.manage<shell::DeepLinks>(
+        environment ? std::vector{environment->deeplinkScheme} : std::vector<std::string>(),
+        [app](const shell::DeepLinks::Links& links) mutable { app.emit("deep-link://new-url", links); });
     app.manage<shell::RunningVersion>(program.config.versionText);
     app.manage<shell::Notifications>();
     app.manage<shell::Opener>();

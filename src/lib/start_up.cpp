@@ -243,7 +243,7 @@ void attach_spare_window(StartUp& start_up) {
 void announce_tunnels(StartUp& start_up) {
     auto& tunnels = *start_up.app.state<ssh::tunnel::TunnelManager>();
     tunnels.on_change = [app = start_up.app, &tunnels] {
-        app.post_to_main([app, &tunnels] mutable { (void)app.emit("tunnels-changed", tunnels.snapshot()); });
+        app.post_to_main([app, &tunnels] mutable { app.emit("tunnels-changed", tunnels.snapshot()); });
     };
 }
 

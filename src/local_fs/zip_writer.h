@@ -7,7 +7,8 @@
 #include <string>
 #include <vector>
 
-// Writes ZIP archives (PKWARE's APPNOTE.TXT).
+// Writes ZIP archives (PKWARE's APPNOTE.TXT). libzip, which reads them here, takes twice as long to write,
+// since it sets up a compressor for each file.
 namespace velith::local_fs {
 
 // Packs these entries of the folder, each with all that is in it. The archive stands there whole or not at

@@ -70,15 +70,13 @@ class App {
     // To all windows, and to the back end's own listeners. What is posted to one window arrives in the order
     // in which it was posted, answers to calls included. Nothing is written when nobody listens.
     template <class T>
-    Result<void, std::string> emit(std::string_view event, const T& payload) {
+    void emit(std::string_view event, const T& payload) {
         post_event(event, std::nullopt, [&] { return json::to_text(payload); });
-        return {};
     }
 
     template <class T>
-    Result<void, std::string> emit_to(std::string_view label, std::string_view event, const T& payload) {
+    void emit_to(std::string_view label, std::string_view event, const T& payload) {
         post_event(event, label, [&] { return json::to_text(payload); });
-        return {};
     }
 
     // False when no page listens.

@@ -116,9 +116,9 @@ void finish(Download& download) {
     if (!download.workshop.empty())
         std::filesystem::remove_all(download.workshop, ignored);
     if (path)
-        (void)download.app.emit_to(download.label, "download-finished", Finished{download.name, *path});
+        download.app.emit_to(download.label, "download-finished", Finished{download.name, *path});
     else
-        (void)download.app.emit_to(download.label, "download-failed", Failed{download.name, path.error()});
+        download.app.emit_to(download.label, "download-failed", Failed{download.name, path.error()});
 }
 
 void start(WebKitDownload* download, App app) {

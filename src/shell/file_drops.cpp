@@ -52,21 +52,21 @@ void FileDrops::receive(GtkSelectionData* data) {
     paths_ = local_paths(addresses);
     g_strfreev(addresses);
     if (!paths_.empty())
-        (void)app_.emit_to(label_, "window-drag-enter", Dropped{paths_, place_});
+        app_.emit_to(label_, "window-drag-enter", Dropped{paths_, place_});
 }
 
 void FileDrops::move(int x, int y) {
     const int scale = gtk_widget_get_scale_factor(view_);
     place_ = {x * scale, y * scale};
     if (!paths_.empty())
-        (void)app_.emit_to(label_, "window-drag-over", Over{place_});
+        app_.emit_to(label_, "window-drag-over", Over{place_});
 }
 
 void FileDrops::drop(int x, int y) {
     const int scale = gtk_widget_get_scale_factor(view_);
     *std::exchange(leaving_, std::make_shared<bool>(false)) = false;
     if (auto paths = std::exchange(paths_, {}); !paths.empty())
-        (void)app_.emit_to(label_, "window-drag-drop", Dropped{std::move(paths), {x * scale, y * scale}});
+        app_.emit_to(label_, "window-drag-drop", Dropped{std::move(paths), {x * scale, y * scale}});
 }
 
 // GTK announces a drop as a leave first: only the main loop's next turn tells whether the files were dropped
@@ -81,7 +81,7 @@ void FileDrops::leave() {
             return;
         *still = false;
         paths_.clear();
-        (void)app_.emit_to(label_, "window-drag-leave", json::Value());
+        app_.emit_to(label_, "window-drag-leave", json::Value());
     });
 }
 

@@ -238,7 +238,8 @@ void run(App app, Setup setup) {
     post_to_main([program] {
         set_icon(*program->setup.assets); // first: a window takes it when it is realised
         for (const auto& definition : program->setup.windows)
-            program->open(definition);
+            if (const auto opened = program->open(definition); !opened)
+                log::error("[Shell] Could not open the window {}: {}", definition.label, opened.error());
         if (program->setup.ready)
             program->setup.ready();
     });

@@ -159,11 +159,6 @@ bool TeamKeyManager::add_retired_key(std::string_view team_id, std::int32_t vers
     return true;
 }
 
-bool TeamKeyManager::is_first_use(std::string_view team_id) const {
-    const auto* team = find(team_id);
-    return team && team->first_use;
-}
-
 bool TeamKeyManager::set_first_use(std::string_view team_id, bool first_use) {
     auto* team = find_own(team_id);
     if (team)

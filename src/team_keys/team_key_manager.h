@@ -63,7 +63,6 @@ class TeamKeyManager {
     // A key that another device has retired.
     bool add_retired_key(std::string_view team_id, std::int32_t version, crypto::SecureBytes tek);
 
-    bool is_first_use(std::string_view team_id) const;
     bool set_first_use(std::string_view team_id, bool first_use);
     bool set_role(std::string_view team_id, TeamRole role);
 

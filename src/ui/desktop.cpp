@@ -84,7 +84,10 @@ void Desktop::destroy(Label label) {
 }
 
 void Desktop::send(const std::optional<std::string>& label, std::string_view event, JsonText payload) {
-    (void)(label ? app_.emit_to(*label, event, payload) : app_.emit(event, payload));
+    if (label)
+        app_.emit_to(*label, event, payload);
+    else
+        app_.emit(event, payload);
 }
 
 } // namespace velith::ui

@@ -35,6 +35,12 @@ void write(Level level, fmt::string_view text, fmt::format_args arguments);
 // What may be absent, as lines tell it: None or Some("t1").
 std::string shown(std::optional<std::string_view> text);
 
+template <class Number>
+    requires std::is_integral_v<Number> || std::is_same_v<Number, __int128>
+std::string shown(std::optional<Number> number) {
+    return number ? fmt::format("Some({})", *number) : "None";
+}
+
 template <class T>
 concept Secret = std::is_base_of_v<SecureString, T> || std::is_base_of_v<WipedString, T>;
 

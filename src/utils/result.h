@@ -5,8 +5,26 @@
 
 namespace velith {
 
+// What a call gives, or why it failed. A caller that drops it doesn't compile: it has to say "(void)".
 template <class T, class E>
-using Result = std::expected<T, E>;
+class [[nodiscard]] Result : public std::expected<T, E> {
+    using Base = std::expected<T, E>;
+
+  public:
+    using Base::Base;
+
+    Result() = default;
+
+    // The base's comparisons are ambiguous for a derived class, since each also fits the other way round.
+    friend bool operator==(const Result& a, const Result& b) {
+        return static_cast<const Base&>(a) == static_cast<const Base&>(b);
+    }
+
+    template <class Other>
+    friend bool operator==(const Result& result, const Other& other) {
+        return static_cast<const Base&>(result) == other;
+    }
+};
 
 template <class E>
 std::unexpected<std::decay_t<E>> Fail(E&& error) {

@@ -21,7 +21,7 @@ class SharedServer : public AgentProgram {
                         }));
         subscriptions_.push_back(
             app_.listen("ssh-fingerprint-question-once", [&attempts = attempts_](const std::string&) {
-                attempts.confirm_fingerprint("once", {}, true);
+                EXPECT_TRUE(attempts.confirm_fingerprint("once", {}, true));
             }));
         load("web", server_.port());
         trust("web");

@@ -89,12 +89,12 @@ TEST_F(TeamKeys, AreProvenUntilAnotherOneComes) {
     EXPECT_TRUE(keys.set_first_use("t1", true));
     EXPECT_EQ(keys.install_rotated_tek("t1", key(3), "next"), 2);
     EXPECT_TRUE(keys.find("t1")->proven);
-    EXPECT_TRUE(keys.is_first_use("t1"));
+    EXPECT_TRUE(keys.find("t1")->first_use);
     EXPECT_EQ(keys.find("t1")->key_link_hash, "next");
 
     constexpr auto last = std::numeric_limits<std::int32_t>::max();
     load(last, key(4));
-    EXPECT_FALSE(keys.is_first_use("t1"));
+    EXPECT_FALSE(keys.find("t1")->first_use);
     EXPECT_EQ(keys.install_rotated_tek("t1", key(5), "next"), last);
     EXPECT_EQ(keys.install_rotated_tek("t2", key(5), "next"), std::nullopt);
 }

@@ -17,7 +17,7 @@ Approvals::Ending put_question(AgentsRuntime& runtime, const AgentIdentity& agen
     auto app = runtime.app();
     // If the agent's key was revoked just before the question was opened, nobody has withdrawn the question.
     if (runtime.still_valid(agent)) {
-        (void)app.emit(approval_requested_event, request);
+        app.emit(approval_requested_event, request);
         runtime.notices.call_attention(app, agent.owner_epoch, request);
     } else {
         runtime.approvals.withdraw(request.id);

@@ -2,21 +2,17 @@
 
 namespace velith::agents {
 
-Bridge::Answer Bridge::exchange(const std::string& request_id,
-                                const std::function<Result<void, std::string>()>& emit,
+Bridge::Answer Bridge::exchange(const std::string& request_id, const std::function<void()>& emit,
                                 std::chrono::milliseconds timeout, const std::stop_token& stop) {
     constexpr char withdrawn[] = "velith withdrew the request.";
     if (stop.stop_requested())
         return Fail(withdrawn);
     OneShot<Answer> answer;
     questions_.lock()->emplace(request_id, answer.sender());
-    const auto emitted = emit();
-    if (emitted)
-        (void)answer.wait(stop, std::chrono::steady_clock::now() + timeout);
+    emit();
+    (void)answer.wait(stop, std::chrono::steady_clock::now() + timeout);
     // Who takes the question out decides: an answer that was accepted is never lost.
     const bool is_unanswered = questions_.lock()->erase(request_id) > 0;
-    if (!emitted)
-        return Fail("velith could not ask its window: " + emitted.error());
     if (is_unanswered && !stop.stop_requested())
         return Fail("velith's window did not answer in time.");
     return answer.peek().value_or(Fail(withdrawn));

@@ -30,7 +30,7 @@ class Bridge {
     void cancel_all();
 
   private:
-    Answer exchange(const std::string& request_id, const std::function<Result<void, std::string>()>& emit,
+    Answer exchange(const std::string& request_id, const std::function<void()>& emit,
                     std::chrono::milliseconds timeout, const std::stop_token& stop);
 
     Guarded<std::map<std::string, OneShot<Answer>::Sender>> questions_{Rank::agent_window_questions};

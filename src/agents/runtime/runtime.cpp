@@ -78,13 +78,13 @@ void AgentsRuntime::emit_changed() {
     if (!is_attached_)
         return;
     for (const auto& session_id : terminals.take_handed_over())
-        (void)app().emit(terminal_handed_over_event, session_id);
-    (void)app().emit(changed_event, AgentsChanged());
+        app().emit(terminal_handed_over_event, session_id);
+    app().emit(changed_event, AgentsChanged());
 }
 
 void AgentsRuntime::emit_resolved(const Approvals::Ids& ids) {
     for (const auto& id : ids)
-        (void)app().emit(approval_resolved_event, ApprovalResolved{id});
+        app().emit(approval_resolved_event, ApprovalResolved{id});
 }
 
 std::pair<std::uint64_t, std::optional<std::string>> AgentsRuntime::read_key_manager() {

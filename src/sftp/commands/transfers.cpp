@@ -49,7 +49,7 @@ FolderReport folder_report(shell::App app, const TransferRequest& request) {
                 return;
             next = now + pause;
             payload.files = files;
-            (void)app.emit("sftp-folder-read", payload);
+            app.emit("sftp-folder-read", payload);
         };
 }
 

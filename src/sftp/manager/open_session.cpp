@@ -203,7 +203,7 @@ void announce_loss(const shell::App& app, const std::string& session_id,
                    std::shared_ptr<ssh::SshConnection> connection) {
     tasks::spawn([app = app, session_id, connection = std::move(connection)]() mutable {
         if (connection->wait_for_end(tasks::program_end()) && connection->loss())
-            (void)app.emit("sftp-session-lost", session_id);
+            app.emit("sftp-session-lost", session_id);
     });
 }
 

@@ -88,8 +88,7 @@ void JobRun::report_progress(std::uint64_t transferred) {
         if (auto* stored = state->find(job.jobId))
             stored->record.transferredBytes = transferred;
     }
-    (void)app.emit("sftp-job-progress-" + job.jobId,
-                   JobProgressPayload{transferred, job.totalBytes.value_or(0)});
+    app.emit("sftp-job-progress-" + job.jobId, JobProgressPayload{transferred, job.totalBytes.value_or(0)});
 }
 
 void JobRun::set_owns_destination(bool owns) {

@@ -29,12 +29,12 @@ void QueueState::set_job_status(StoredJob& job, JobStatus status, std::optional<
     record.errorMessage = std::move(message);
     if (status == JobStatus::Queued)
         scheduler.add(job.place, record);
-    (void)app.emit("sftp-job-status-" + record.jobId, JobStatusPayload{status, record.errorMessage});
+    app.emit("sftp-job-status-" + record.jobId, JobStatusPayload{status, record.errorMessage});
 }
 
 void QueueState::set_pending_conflict(StoredJob& job, JobConflictPayload conflict) {
     set_job_status(job, JobStatus::Conflict);
-    (void)app.emit("sftp-job-conflict-" + job.record.jobId, conflict);
+    app.emit("sftp-job-conflict-" + job.record.jobId, conflict);
     pending_conflicts[job.record.jobId] = std::move(conflict);
 }
 

@@ -56,12 +56,12 @@ struct FileWatcherManager::Shared {
 namespace {
 
 void report_save(shell::App app, const ActiveWatcher& info) {
-    (void)app.emit("sftp://file-watcher-changed",
-                   FileWatcherChangedPayload{info.watchId, info.sessionId, info.localPath, info.remotePath});
+    app.emit("sftp://file-watcher-changed",
+             FileWatcherChangedPayload{info.watchId, info.sessionId, info.localPath, info.remotePath});
 }
 
 void report_end(shell::App app, const ActiveWatcher& info) {
-    (void)app.emit("sftp://file-watcher-stopped", info.watchId);
+    app.emit("sftp://file-watcher-stopped", info.watchId);
 }
 
 // `program_path` is the program itself, or its desktop entry.

@@ -30,12 +30,17 @@ Result<void, std::string> unlisten(App& app, Window& window, const std::string& 
 }
 
 Result<void, std::string> emit(App& app, const std::string& event, const JsonText& payload) {
-    return app.emit(event, payload);
+    app.emit(event, payload);
+    return {};
 }
 
 Result<void, std::string> emit_to(App& app, const EventTarget& target, const std::string& event,
                                   const JsonText& payload) {
-    return target.label ? app.emit_to(*target.label, event, payload) : app.emit(event, payload);
+    if (target.label)
+        app.emit_to(*target.label, event, payload);
+    else
+        app.emit(event, payload);
+    return {};
 }
 
 } // namespace

@@ -76,7 +76,7 @@ class Signing {
             fido2::pin_retries_on_hid_worker(worker_, key.path, stop_).value_or(std::nullopt);
         TRY(fido2::check_pin_retries(retries));
         auto prompt = fido2::PROMPTS.arm(prompts_.session_id);
-        (void)shell::App(prompts_.app)
+        shell::App(prompts_.app)
             .emit("fido2-pin-required",
                   fido2::PinQuestion{prompts_.session_id, prompt.id(), key.name, retries});
         return prompt.answer(stop_, std::chrono::steady_clock::now() + prompts_.pin_timeout);

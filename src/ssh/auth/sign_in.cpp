@@ -73,7 +73,7 @@ Result<keys::ParsedKey, std::string>
 parse(const KeyLogin& login, const std::optional<DecryptionListener>& listener, const std::stop_token& stop) {
     const auto tell = [&](std::string_view event) {
         if (listener && login.passphrase)
-            (void)shell::App(listener->app).emit(event, KeyDecryption{listener->session_id});
+            shell::App(listener->app).emit(event, KeyDecryption{listener->session_id});
     };
     tell("ssh-key-decrypt-start");
     const auto work = [login] {

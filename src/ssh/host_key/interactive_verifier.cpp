@@ -54,10 +54,10 @@ Result<void, std::string> InteractiveHostKeyVerifier::ask(const Case& presented,
     const auto& [host, key, identity] = presented;
     const auto question = TRY(attempt_->arm_fingerprint_prompt(host.host_id));
     const bool has_changed = judgement.question == HostKeyQuestionKind::changed;
-    (void)app_.emit(
-        (has_changed ? "ssh-fingerprint-mismatch-" : "ssh-fingerprint-question-") + attempt_->id(),
-        HostKeyQuestion{attempt_->id(), host.host_id, host.host_name, host.hostname, host.port, host.hop,
-                        key.type, key.fingerprint, judgement.expected, judgement.question, identity});
+    app_.emit((has_changed ? "ssh-fingerprint-mismatch-" : "ssh-fingerprint-question-") + attempt_->id(),
+              HostKeyQuestion{attempt_->id(), host.host_id, host.host_name, host.hostname, host.port,
+                              host.hop, key.type, key.fingerprint, judgement.expected, judgement.question,
+                              identity});
     switch (attempt_->wait_for_answer(question, timeout_)) {
     case Answer::yes: log::info("[SSH] User ACCEPTED new fingerprint"); return {};
     case Answer::no: return Fail("Fingerprint verification failed: User rejected the new fingerprint");
@@ -96,9 +96,8 @@ Result<void, std::string> InteractiveHostKeyVerifier::remember(const Case& prese
         return Fail("Failed to update fingerprint in cache: " + cached.error().display());
     const bool was_known = judgement.expected == key.fingerprint;
     if (!was_known)
-        (void)app_.emit((judgement.expected ? "ssh-fingerprint-updated-" : "ssh-fingerprint-saved-") +
-                            host.host_id,
-                        HostKeyTrusted{host.host_id, host.hostname, host.port, key.type, key.fingerprint});
+        app_.emit((judgement.expected ? "ssh-fingerprint-updated-" : "ssh-fingerprint-saved-") + host.host_id,
+                  HostKeyTrusted{host.host_id, host.hostname, host.port, key.type, key.fingerprint});
     return {};
 }
 

@@ -11,8 +11,8 @@ HostKeyVerifier telling_of_seen_keys(shell::App app, HostKeyVerifier verify) {
                                         const std::stop_token& stop) mutable -> Result<void, std::string> {
         TRY(verify(host, key_line, stop));
         const auto key = TRY(inspect_presented_key(key_line));
-        (void)app.emit("ssh-fingerprint-seen",
-                       HostKeyTrusted{host.host_id, host.hostname, host.port, key.type, key.fingerprint});
+        app.emit("ssh-fingerprint-seen",
+                 HostKeyTrusted{host.host_id, host.hostname, host.port, key.type, key.fingerprint});
         return {};
     };
 }

@@ -43,7 +43,7 @@ Connected reach(const JumpChain& jump_hosts, const HostKeyContext& host, const s
 ProgressReporter jump_progress_reporter(shell::App app, std::string connection_id) {
     return [app = std::move(app), id = std::move(connection_id)](const HostKeyContext& host,
                                                                  JumpStage stage) mutable {
-        (void)app.emit("ssh-jump-progress", JumpProgress{id, host.hop, host.host_id, host.host_name, stage});
+        app.emit("ssh-jump-progress", JumpProgress{id, host.hop, host.host_id, host.host_name, stage});
     };
 }
 

@@ -74,9 +74,8 @@ void SshSessionManager::end_session(const SshSession& session, const SessionEnd&
     table->ended.push_back({session.id(), session.record()});
     log::info("[SessionManager] end_session: Host ended SSH session {} (exit status {}, connection lost: {}, "
               "remaining: {})",
-              session.id(), end.exitStatus ? "Some(" + std::to_string(*end.exitStatus) + ")" : "None",
-              end.lost ? "Some(" + std::string(json::word_of(end.lost->kind)) + ")" : "None",
-              table->live.size());
+              session.id(), log::shown(end.exitStatus),
+              end.lost ? fmt::format("Some({})", json::word_of(end.lost->kind)) : "None", table->live.size());
 }
 
 void SshSessionManager::reset_for_owner(std::uint64_t epoch) {

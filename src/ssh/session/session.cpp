@@ -82,7 +82,7 @@ bool SshSession::finish(const SessionEnd& end) {
     }
     if (hooks_.closed)
         hooks_.closed(id_);
-    (void)app_.emit("ssh-disconnected-" + id_, record->end);
+    app_.emit("ssh-disconnected-" + id_, record->end);
     return true;
 }
 

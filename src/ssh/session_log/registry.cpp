@@ -98,8 +98,7 @@ void Registry::close_all(std::chrono::steady_clock::duration limit) {
 }
 
 void Registry::tell(const SessionLogStatus& status) {
-    if (const auto sent = app_.emit("ssh-session-log", status); !sent)
-        log::warn("[SessionLog] Change not sent to the windows: {}", sent.error());
+    app_.emit("ssh-session-log", status);
 }
 
 } // namespace velith::ssh::session_log

@@ -27,16 +27,6 @@ std::int64_t now_in_seconds() {
 }
 
 // For the log.
-template <class T>
-std::string shown(const std::optional<T>& value) {
-    if (!value)
-        return "None";
-    if constexpr (std::is_same_v<T, std::string>)
-        return fmt::format("Some({:?})", *value);
-    else
-        return fmt::format("Some({})", static_cast<std::size_t>(*value));
-}
-
 std::string shown(const PanePlacement& placement) {
     constexpr std::string_view sides[] = {"Left", "Right", "Top", "Bottom"};
     const auto with_side = [&](std::string_view kind, const auto& place) {
@@ -83,11 +73,9 @@ void SessionManager::raise_version() {
 }
 
 template <class Event>
-SessionManager::Answer<void> SessionManager::broadcast_event_with_version(Event event) {
+void SessionManager::broadcast_event_with_version(Event event) {
     event.version = state_.version;
-    if (auto sent = app_.emit(Event::name, event); !sent)
-        return Fail(UiError::SessionError("Failed to emit event: " + sent.error()));
-    return {};
+    app_.emit(Event::name, event);
 }
 
 SessionManager::Answer<void> SessionManager::finish_pane_change(Answer<PaneChange> result) {
@@ -100,7 +88,8 @@ SessionManager::Answer<void> SessionManager::finish_pane_change(Answer<PaneChang
         if (const auto tab = state_.tabs.find(id); tab != state_.tabs.end())
             event.tabs.push_back(tab->second);
     raise_version();
-    return broadcast_event_with_version(std::move(event));
+    broadcast_event_with_version(std::move(event));
+    return {};
 }
 
 SessionManager::Answer<std::string> SessionManager::create_window(std::optional<WindowType> type) {
@@ -118,7 +107,7 @@ SessionManager::Answer<std::string> SessionManager::create_window_with_id(Id id,
                         .windowType = type.value_or(WindowType::connection)};
     state_.windows.emplace(id, window);
     raise_version();
-    TRY(broadcast_event_with_version(WindowCreated{window}));
+    broadcast_event_with_version(WindowCreated{window});
     log::info("[SessionManager] create_window: Created window {}", id);
     return id;
 }
@@ -143,7 +132,7 @@ SessionManager::Answer<void> SessionManager::close_window(Id id) {
     for (const auto& tab_id : tab_ids)
         state_.tabs.erase(tab_id);
     raise_version();
-    TRY(broadcast_event_with_version(WindowClosed{id, std::move(tab_ids)}));
+    broadcast_event_with_version(WindowClosed{id, std::move(tab_ids)});
     log::info("[SessionManager] close_window: Closed window {}", id);
     return {};
 }
@@ -152,8 +141,8 @@ SessionManager::Answer<void> SessionManager::set_window_type(OptionalId id, Wind
     Window* changed = TRY(window(key_of(id)));
     changed->windowType = type;
     raise_version();
-    TRY(broadcast_event_with_version(WindowTypeSet{*changed}));
-    log::info("[SessionManager] set_window_type: Updated window {}", shown(id));
+    broadcast_event_with_version(WindowTypeSet{*changed});
+    log::info("[SessionManager] set_window_type: Updated window {}", log::shown(id));
     return {};
 }
 
@@ -180,7 +169,7 @@ std::optional<Tab> SessionManager::get_tab(Id id) const {
 
 SessionManager::Answer<Tab> SessionManager::create_tab(OptionalId window_id, CreateTabConfig config) {
     const auto id = id::or_generate(config.id);
-    log::debug("[SessionManager] create_tab: Creating tab {} in window {}", id, shown(window_id));
+    log::debug("[SessionManager] create_tab: Creating tab {} in window {}", id, log::shown(window_id));
     const auto home = window(key_of(window_id));
     if (!home) {
         log::error("[SessionManager] create_tab: Window not found: {}", key_of(window_id));
@@ -192,8 +181,8 @@ SessionManager::Answer<Tab> SessionManager::create_tab(OptionalId window_id, Cre
     if (!(*home)->activeTabId)
         (*home)->activeTabId = id;
     raise_version();
-    TRY(broadcast_event_with_version(TabCreated{tab, window_id}));
-    log::info("[SessionManager] create_tab: Created tab {} in window {}", id, shown(window_id));
+    broadcast_event_with_version(TabCreated{tab, window_id});
+    log::info("[SessionManager] create_tab: Created tab {} in window {}", id, log::shown(window_id));
     return tab;
 }
 
@@ -214,7 +203,7 @@ SessionManager::Answer<Tab> SessionManager::update_tab(Id id, TabUpdates updates
     apply(updates.hostId, tab.hostId);
     apply(updates.metadata, tab.metadata);
     raise_version();
-    TRY(broadcast_event_with_version(TabUpdated{tab}));
+    broadcast_event_with_version(TabUpdated{tab});
     return tab;
 }
 
@@ -242,11 +231,11 @@ SessionManager::Answer<void> SessionManager::close_tab(Id id) {
     }
     raise_version();
 
-    TRY(broadcast_event_with_version(TabClosed{id, std::optional(window_id)}));
+    broadcast_event_with_version(TabClosed{id, std::optional(window_id)});
     for (const auto& pane : panes)
-        TRY(broadcast_event_with_version(TabClosed{pane}));
+        broadcast_event_with_version(TabClosed{pane});
     if (new_active)
-        TRY(broadcast_event_with_version(*new_active));
+        broadcast_event_with_version(*new_active);
     log::info("[SessionManager] close_tab: Closed tab {}", id);
     return {};
 }
@@ -260,7 +249,8 @@ SessionManager::Answer<void> SessionManager::set_active_tab(OptionalId window_id
         return Fail(UiError::InvalidTabState("Tab not in window"));
     home->activeTabId = active;
     raise_version();
-    return broadcast_event_with_version(ActiveTabChanged{window_id, active});
+    broadcast_event_with_version(ActiveTabChanged{window_id, active});
+    return {};
 }
 
 SessionManager::Answer<void> SessionManager::reorder_tab(OptionalId window_id, Id id, json::Length index) {
@@ -270,13 +260,15 @@ SessionManager::Answer<void> SessionManager::reorder_tab(OptionalId window_id, I
     home->tabIds.erase(home->tabIds.begin() + static_cast<std::ptrdiff_t>(position_in(*home, id)));
     insert_into(*home, id, index);
     raise_version();
-    return broadcast_event_with_version(TabReordered{window_id, id, index});
+    broadcast_event_with_version(TabReordered{window_id, id, index});
+    return {};
 }
 
 SessionManager::Answer<void> SessionManager::move_tab(Id id, OptionalId to_window_id,
                                                       std::optional<json::Length> index) {
-    log::debug("[SessionManager] move_tab: Moving tab {} to window {} at index {}", id, shown(to_window_id),
-               shown(index));
+    log::debug("[SessionManager] move_tab: Moving tab {} to window {} at index {}", id,
+               log::shown(to_window_id),
+               log::shown(index ? std::optional<std::size_t>(*index) : std::nullopt));
     if (!state_.tabs.contains(id))
         return Fail(UiError::TabNotFound(id));
     const auto from = window_key_of(state_, id);
@@ -295,10 +287,10 @@ SessionManager::Answer<void> SessionManager::move_tab(Id id, OptionalId to_windo
     }
     raise_version();
 
-    TRY(broadcast_event_with_version(TabMoved{id, source.id, to_window_id, index}));
+    broadcast_event_with_version(TabMoved{id, source.id, to_window_id, index});
     for (const auto& change : new_active)
-        TRY(broadcast_event_with_version(change));
-    log::info("[SessionManager] move_tab: Moved tab {} to window {}", id, shown(to_window_id));
+        broadcast_event_with_version(change);
+    log::info("[SessionManager] move_tab: Moved tab {} to window {}", id, log::shown(to_window_id));
     return {};
 }
 

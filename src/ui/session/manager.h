@@ -66,7 +66,7 @@ class SessionManager {
     Answer<Window*> window(const std::string& key);
     void raise_version();
     template <class Event>
-    Answer<void> broadcast_event_with_version(Event event);
+    void broadcast_event_with_version(Event event);
     Answer<void> finish_pane_change(Answer<PaneChange> change);
 
     shell::App app_;

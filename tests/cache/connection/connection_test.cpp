@@ -63,7 +63,7 @@ TEST_F(Connection, IsNeverUsedAgainAfterAnException) {
     ASSERT_TRUE(run([](Database& database) -> Result<void, CacheError> {
         return database.run_batch("CREATE TABLE notes (text)");
     }));
-    EXPECT_THROW(run([](Database& database) -> Result<void, CacheError> {
+    EXPECT_THROW((void)run([](Database& database) -> Result<void, CacheError> {
                      TRY(database.set_authorizer([](const SqlAccess&) { return SqlDecision::allow; }));
                      TRY(database.run_batch("BEGIN; INSERT INTO notes VALUES ('half')"));
                      throw std::runtime_error("a fault");

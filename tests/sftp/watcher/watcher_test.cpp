@@ -302,7 +302,7 @@ TEST_F(OwnEditor, BringsBackSavesThoughAnUpdateIsOverdue) {
 
 TEST_F(OwnEditor, ReportsASaveToTheNextPageWhenNoneHasAnswered) {
     watchers_.listen_for_pages(app_);
-    const auto next_page = [&] { (void)app_.emit("sftp://file-session-taken-over", std::string("s")); };
+    const auto next_page = [&] { app_.emit("sftp://file-session-taken-over", std::string("s")); };
     open();
     does(R"(printf one >"$1")");
     expect_heard("[one]");

@@ -10,9 +10,9 @@ TEST(Events, ThatNobodyHearsCostAPageNothing) {
     support::HeardPage page(app);
     page.listen("heard");
     for (int i = 0; i < 100'000; ++i)
-        ASSERT_TRUE(app.emit("unheard", true));
-    ASSERT_TRUE(app.emit_to("other", "heard", false));
-    ASSERT_TRUE(app.emit("heard", true));
+        app.emit("unheard", true);
+    app.emit_to("other", "heard", false);
+    app.emit("heard", true);
     const auto first = page.next();
     EXPECT_EQ(first.name + first.text, "heardtrue");
 }

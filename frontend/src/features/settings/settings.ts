@@ -65,7 +65,11 @@ export const withShippedFont = (family: string) =>
 
 export const fontSizes = { least: 8, most: 32 }
 
-/** The settings of this device, by their names in its store. The back end reads some of them on its own. */
+/**
+ * The settings of this device, by their names in its store. The back end reads `sshKeepalive`, `sshHostKeyPolicy`,
+ * `sessionLogsByUser` and `selfHostedUrl` itself, and takes a choice that it doesn't know for the first one: a new
+ * choice has to be added there, too.
+ */
 export const settings = {
   theme: { initial: 'dark' as ThemeId, read: parseTheme },
   startPage: choice('hosts', 'vault', 'sftp'),
