@@ -67,8 +67,8 @@ class App {
     // in place.
     static App without_windows(Paths paths = {});
 
-    // To all windows, and to the back end's own listeners. What is posted to one window arrives in the order
-    // in which it was posted, answers to calls included. Nothing is written when nobody listens.
+    // Sends an event to all windows and to the back end's own listeners. What is posted to one window arrives
+    // in the order in which it was posted, answers to calls included. Nothing is written when nobody listens.
     template <class T>
     void emit(std::string_view event, const T& payload) {
         post_event(event, std::nullopt, [&] { return json::to_text(payload); });
@@ -79,10 +79,11 @@ class App {
         post_event(event, label, [&] { return json::to_text(payload); });
     }
 
-    // False when no page listens.
+    // Sends an event with raw bytes to all windows and listeners. False when no page listens.
     bool emit_bytes(std::string_view event, std::span<const std::uint8_t> bytes);
 
-    // Hears what goes to all windows, as JSON text. The handler runs on the main thread: keep it short.
+    // Calls the handler for each such event that goes to all windows, with its payload as JSON text. It runs
+    // on the main thread: keep it short.
     [[nodiscard]] Subscription listen(std::string_view event,
                                       std::function<void(const std::string& payload)> handler);
 

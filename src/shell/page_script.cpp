@@ -9,7 +9,7 @@ namespace velith::shell {
 // with a number for arguments, how many bytes of scripts it has run, or that it has seen a press of the
 // pointer.
 static constexpr std::string_view script = R"js(((root, key, label, leastConfirmed) => {
-  // Any program on this computer can answer under the alternative host, to which a window may go.
+  // A window may also go to the host where any program on this computer can answer: such a page gets no access.
   if (!location.href.startsWith(root)) return
   const port = webkit.messageHandlers.velith
   const load = crypto.getRandomValues(new Uint32Array(1))[0] + 1
@@ -62,7 +62,7 @@ static constexpr std::string_view script = R"js(((root, key, label, leastConfirm
     value: (target, size, ...items) => {
       if (target !== load) return
       for (const [receiver, ...rest] of items) receivers[receiver](...rest)
-      // Few small scripts are worth no message: the program leaves them room.
+      // Small scripts are confirmed together: the program allows for that many unconfirmed bytes.
       received += size
       if (received < leastConfirmed) return
       post(0, '', received)
@@ -79,7 +79,7 @@ static constexpr std::string_view script = R"js(((root, key, label, leastConfirm
     const command = event.detail === 2 ? 'internal_toggle_maximize' : 'start_dragging'
     if (event.detail < 3) shell.call('plugin:window|' + command).catch(() => {})
   })
-  // On its way out, so that the page's own menus still open.
+  // Stops the browser's own menu only after the page's handlers have run, so that the page's menus still open.
   addEventListener('contextmenu', event => event.preventDefault())
   post(0, '', '')
 }))js";

@@ -30,8 +30,7 @@ static void answer(const Setup& setup, WebKitURISchemeRequest* request) {
     auto answer =
         answer_asset_request(*setup.assets, setup.policy, webkit_uri_scheme_request_get_uri(request));
     auto* headers = soup_message_headers_new(SOUP_MESSAGE_HEADERS_RESPONSE);
-    // Without the type among the headers scripts and styles are refused, without that of the response
-    // documents.
+    // WebKit takes the type of scripts and styles from the headers, and that of documents from the response.
     soup_message_headers_append(headers, "Content-Type", answer.content_type.c_str());
     soup_message_headers_append(headers, "Access-Control-Allow-Origin", std::string(asset_origin).c_str());
     if (answer.security_policy)
@@ -71,8 +70,8 @@ static WebKitWebContext* make_context(const Paths& paths, const Setup& setup) {
     return context;
 }
 
-// Without one WebKit puts the page's layers together on the processor, which costs time and memory. Under
-// Wayland it has to: there a page without layers is drawn seconds after the keys.
+// Without a graphics card, WebKit puts the page's layers together on the processor, which costs time and
+// memory. Under Wayland it has to: there a page without layers is drawn seconds after the keys.
 static bool has_graphics_card() {
     std::error_code failure;
     for (const auto& device : std::filesystem::directory_iterator("/dev/dri", failure))
@@ -91,7 +90,7 @@ static WebKitSettings* make_settings() {
         webkit_settings_set_hardware_acceleration_policy(settings, WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
     // A page that came back from this cache would have lost its subscriptions without knowing it.
     webkit_settings_set_enable_page_cache(settings, FALSE);
-    // Terminals go on in minimised windows.
+    // The timers of hidden pages aren't slowed down: terminals go on in minimised windows.
     auto* features = webkit_settings_get_all_features();
     for (gsize i = 0; i < webkit_feature_list_get_length(features); ++i) {
         auto* feature = webkit_feature_list_get(features, i);
@@ -121,7 +120,7 @@ static void set_icon(const AssetTable& assets) {
 Result<Window, std::string> Program::open(const WindowDefinition& definition) {
     if (app.window(definition.label))
         return Fail("a window with the label `" + definition.label + "` already exists");
-    // The first one comes before there is anything to close.
+    // The first window opens without this check: there is no other that the user could close.
     if (!windows.empty())
         TRY(require_spare_descriptors());
     auto state = std::make_shared<WindowState>();
@@ -221,7 +220,7 @@ void run(App app, Setup setup) {
             gtk_main_quit();
         });
     };
-    // After the events that wait: what they tell of the windows' places is to be kept.
+    // A signal is handled after the events that wait, so that the windows' last places are saved.
     for (int signal : {SIGTERM, SIGINT})
         g_unix_signal_add_full(
             G_PRIORITY_HIGH_IDLE, signal,
@@ -236,7 +235,7 @@ void run(App app, Setup setup) {
             window->report();
     });
     post_to_main([program] {
-        set_icon(*program->setup.assets); // first: a window takes it when it is realised
+        set_icon(*program->setup.assets); // before the windows: each takes the icon when it is realised
         for (const auto& definition : program->setup.windows)
             if (const auto opened = program->open(definition); !opened)
                 log::error("[Shell] Could not open the window {}: {}", definition.label, opened.error());

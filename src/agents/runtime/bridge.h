@@ -25,7 +25,7 @@ class Bridge {
         return value;
     }
 
-    // False when nobody waits for it.
+    // False when no question with that id waits for an answer any more.
     bool answer(const std::string& request_id, Answer answer);
     void cancel_all();
 

@@ -8,7 +8,7 @@ namespace velith::shell {
 namespace {
 
 struct EventTarget {
-    std::string kind; // "Any", or what kind of thing the label names: they all are windows here
+    std::string kind; // "Any" for all windows; every other kind means the window of that label
     std::optional<std::string> label;
 };
 

@@ -75,10 +75,13 @@ TEST(Connection, SignsInAsTheServerWants) {
 // As while a company's directory server is away.
 TEST(Connection, NeedsNoNameForThePersonWhoRunsVelith) {
     const SshServer server;
+
     struct Unknown {
         Unknown() { EXPECT_EQ(::setreuid(54'321, -1), 0); }
+
         ~Unknown() { EXPECT_EQ(::setreuid(0, -1), 0); }
     } unknown;
+
     EXPECT_EQ(connect(server.port())->server_key(), server.host_key());
 }
 
