@@ -12,7 +12,7 @@ export interface MenuItem {
   shortcut?: string
   /** A choice that is on or off. */
   checked?: boolean
-  /** It can't be taken back. */
+  /** The action can't be taken back. */
   danger?: boolean
   disabled?: boolean
   /** A second line: why it is disabled. */

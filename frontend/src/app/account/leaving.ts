@@ -17,7 +17,7 @@ export async function suspendActiveAccount(): Promise<void> {
   if (useAccount.getState().account || (await openUser())) await closeVault()
 }
 
-/** The pages of the open vault go at once, so that the guard runs anew afterwards. */
+/** Takes the pages of the open vault away at once, so that the guard runs anew when they come back. */
 export const showSwitching = (navigate: NavigateFunction, switchingToSignIn = false) =>
   navigate('/switching', { replace: true, flushSync: true, state: { switchingToSignIn } })
 

@@ -95,7 +95,7 @@ export function keepKeysFromNeighbour(move: Promise<unknown>) {
   addEventListener('keydown', drop, { signal: watch.signal, capture: true })
   // Not when the window loses the focus: keys that were pressed before can still come after that.
   addEventListener('focus', end, { signal: watch.signal })
-  // The desktop can refuse to give the other window the focus.
+  // The desktop can refuse to give the other window the focus. This window then takes keys again after a second.
   move.then(
     () => setTimeout(() => document.hasFocus() && end(), 1000),
     () => {
@@ -119,7 +119,7 @@ function tryMove(moved: Dragged, move: () => Promise<unknown>) {
 export const asMoved = (pane: Tab): Dragged =>
   sessions().getPaneRoot(pane.id)?.panes ? { paneTabId: pane.id } : { tab: pane }
 
-/** The only tab of a detached window has a window of its own already. */
+/** Whether the tab or pane can get a window of its own. The only tab of a detached window has one already. */
 export const wantsNewWindow = (moved: Dragged) =>
   !('tab' in moved) ||
   (!belongsToMainWindow(moved.tab) &&

@@ -7,7 +7,7 @@ const holdsAll = new Set<unknown>(['pre', 'code'])
 
 const isField = (type: unknown) => type === 'input' || type === 'textarea'
 
-/** Texts to show in elements and components alike. A component's `title` may be something else than a text. */
+/** The props that are bounded in components as well. A component's `title` may be something else than a text. */
 const labels = ['aria-label', 'aria-description']
 const elementLabels = [...labels, 'title', 'placeholder']
 
