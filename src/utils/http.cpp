@@ -245,7 +245,7 @@ struct Response::Transfer {
         if (ended && result != CURLE_OK && !ready()) {
             const std::string text = error[0] ? error.data() : curl_easy_strerror(result);
             // "wrong version number" is what OpenSSL says of an answer that isn't encrypted.
-            return Fail(text.contains("wrong version number") ? "that port speaks HTTP, not HTTPS" : text);
+            return Fail(text.contains("wrong version number") ? "that port doesn't speak HTTPS" : text);
         }
         return {};
     }

@@ -49,7 +49,7 @@ test('an address that is no velith server locks nobody out', async () => {
   const other = await startRelay(standIn)
   other.fault = ({ path }) => path === '/api/version' && { status: 404 }
   await useServer(window, other.url.replace('http:', 'https:'))
-  await window.sees('That port speaks HTTP, not HTTPS')
+  await window.sees("That port doesn't speak HTTPS")
   await useServer(window, other.url)
   await window.sees('Can’t connect yet')
   await window.click('button', 'Open Test')
