@@ -69,7 +69,10 @@ static constexpr std::string_view script = R"js(((root, key, label, leastConfirm
       received = 0
     },
   })
-  addEventListener('mousedown', () => post(0, '', 'pressed'), true)
+  // A disabled button lets no mousedown through, and of two buttons held at once only the first gives a pointerdown.
+  const tellPress = () => post(0, '', 'pressed')
+  addEventListener('pointerdown', tellPress, true)
+  addEventListener('mousedown', event => event.buttons & (event.buttons - 1) && tellPress(), true)
   // A page marks the places by which its window can be moved.
   const ownPress = 'a,button,input,select,textarea,label,summary,[contenteditable],[tabindex],[role=button],[role=tab],[role=menuitem],[role=link]'
   addEventListener('mousedown', event => {
