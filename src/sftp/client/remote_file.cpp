@@ -81,6 +81,8 @@ class RemoteFile::State {
         return {};
     }
 
+    std::uint64_t confirmed() const { return pieces_.empty() ? offset_ : pieces_.front().offset; }
+
     Answer<void> flush(const std::stop_token& stop) {
         while (has_written_ && !pieces_.empty())
             TRY(confirm_write(stop));
@@ -228,6 +230,10 @@ Answer<std::size_t> RemoteFile::read(std::span<std::uint8_t> buffer, const std::
 
 Answer<void> RemoteFile::write_all(ByteView bytes, const std::stop_token& stop) {
     return state_->write_all(bytes, stop);
+}
+
+std::uint64_t RemoteFile::confirmed() const {
+    return state_->confirmed();
 }
 
 Answer<void> RemoteFile::flush(const std::stop_token& stop) {

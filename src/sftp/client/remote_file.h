@@ -44,6 +44,8 @@ class RemoteFile {
     Answer<std::size_t> read(std::span<std::uint8_t> buffer, const std::stop_token& stop = {});
     // Returns before the server has answered: a refusal comes with a later call, and with all after it.
     Answer<void> write_all(std::span<const std::uint8_t> bytes, const std::stop_token& stop = {});
+    // Up to where the server has confirmed all that was written.
+    std::uint64_t confirmed() const;
     // Waits for the answers to all writes.
     Answer<void> flush(const std::stop_token& stop = {});
     Answer<Attributes> stat(const std::stop_token& stop = {});

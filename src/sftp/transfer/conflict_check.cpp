@@ -91,7 +91,6 @@ preflight::Outcome conflict_preflight(JobRun& run) {
     const auto found = status_of(run, target, Links::keep);
     if (!found)
         return preflight::Proceed{.found_nothing = found.error()};
-    run.target = *found;
 
     // What stands there can be this job's own unfinished file, which could pass for a newer or complete one.
     const auto policy = run.owns_destination ? ConflictPolicy::Overwrite

@@ -52,7 +52,7 @@ Result<void, IoError> go_on(const JobRun& run) {
     return {};
 }
 
-bool was_cancelled(const JobRun& run) {
+bool wants_removal(const JobRun& run) {
     return run.cancel.stop_requested() && !run.stalled.stop_requested();
 }
 
@@ -100,10 +100,28 @@ Result<RemoteFile, AppError> open_source(JobRun& run, std::string_view where) {
     return step(run.open_source(), where, "Failed to open remote file");
 }
 
-// Opens the server's file to write on behind the `size` bytes that an earlier run has sent. Without any, the
-// file is emptied.
+// Whether the server's file begins like the source, as far as its size and the last of these bytes tell. That
+// is quick, and finds most of the files that an earlier run didn't send, such as an older one on another
+// server.
+bool has_half(JobRun& run, std::uint64_t size) {
+    const auto found = remote_status(*run.sftp, run.job.remotePath, Links::keep, run.stalled);
+    if (!found || found->kind != FileStatus::Kind::regular || found->size < size)
+        return false;
+    Bytes ours(std::min<std::uint64_t>(size, 32 * 1024)), theirs(ours.size());
+    const auto start = size - ours.size();
+    const auto source = open_local(run.job.localPath, O_RDONLY);
+    auto target = run.open_remote(OpenMode::read);
+    if (!source || !target || ::lseek(source->get(), static_cast<off_t>(start), SEEK_SET) < 0)
+        return false;
+    target->expect_size(size);
+    target->start_at(start);
+    return read_local(*source, ours) == ours.size() && target->read(theirs, run.stalled) == theirs.size() &&
+           ours == theirs;
+}
+
+// Opens the server's file to write on behind its first `half` bytes. If that is 0, the file is emptied.
 Result<RemoteFile, AppError> create_upload_target(JobRun& run, std::optional<NoStatus> found_nothing,
-                                                  std::uint64_t size) {
+                                                  std::uint64_t half) {
     const auto& path = run.job.remotePath;
     const auto found = found_nothing ? Found(Fail(*found_nothing)) : run.remote_status(path, Links::keep);
     if (found && found->kind == FileStatus::Kind::link)
@@ -111,7 +129,7 @@ Result<RemoteFile, AppError> create_upload_target(JobRun& run, std::optional<NoS
     if (found && found->kind == FileStatus::Kind::special)
         return Fail(not_a_regular_file(path));
     TRY(go_on(run)); // after this the old file is changed
-    const auto mode = size > 0 ? OpenMode::create_or_keep : OpenMode::create_or_truncate;
+    const auto mode = half > 0 ? OpenMode::create_or_keep : OpenMode::create_or_truncate;
     auto file = found ? run.open_remote(mode)
                       : run.open_remote(OpenMode::create_new, {.permissions = run.new_permissions});
     // A server whose answer comes too late has made or emptied the file all the same, so what is there is
@@ -120,40 +138,19 @@ Result<RemoteFile, AppError> create_upload_target(JobRun& run, std::optional<NoS
     if (file || (was_answered && !file.error().is_refusal()))
         run.set_owns_destination(true);
     if (file)
-        file->start_at(size);
+        file->start_at(half);
     return step(std::move(file), in_upload, "Failed to create remote file");
 }
 
-// Opens the source to read on behind the `size` bytes that an earlier run has brought. Nothing when the last
-// of these bytes aren't the source's: another server can have a file of the same path, size and time.
-std::optional<RemoteFile> source_behind(JobRun& run, std::uint64_t size) {
-    Bytes ours(std::min<std::uint64_t>(size, buffer_size)), theirs(ours.size());
-    const auto half = open_local(run.job.localPath, O_RDONLY | O_NOFOLLOW);
-    if (!half || ::lseek(half->get(), static_cast<off_t>(size - ours.size()), SEEK_SET) < 0)
-        return {};
-    auto source = run.open_remote(OpenMode::read);
-    if (!source)
-        return {};
-    source->expect_size(run.source.size);
-    source->start_at(size - ours.size());
-    const bool are_read =
-        read_local(*half, ours) == ours.size() && source->read(theirs, run.stalled) == theirs.size();
-    return are_read && ours == theirs ? std::optional(*std::move(source)) : std::nullopt;
-}
-
-Result<Descriptor, AppError> create_download_target(JobRun& run, std::uint64_t size) {
+Result<Descriptor, AppError> create_download_target(JobRun& run) {
     const auto& path = run.job.localPath;
     const auto found = local_status(path, Links::keep);
     if (found && found->kind == FileStatus::Kind::link)
         return Fail(download_through_link(path));
     TRY(go_on(run)); // after this the old file is changed
-    auto file = TRY(logged(
-        open_local(path, O_WRONLY | O_CREAT | O_NOFOLLOW | (size == 0 ? O_TRUNC : 0), run.new_permissions),
-        in_download, "Failed to create local file"));
+    auto file = TRY(logged(open_local(path, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW, run.new_permissions),
+                           in_download, "Failed to create local file"));
     run.set_owns_destination(true);
-    if (size > 0 &&
-        (::ftruncate(file.get(), static_cast<off_t>(size)) < 0 || ::lseek(file.get(), 0, SEEK_END) < 0))
-        return Fail(IoError::last());
     return file;
 }
 
@@ -170,21 +167,6 @@ Result<void, IoError> leave_room(const JobRun& run, std::uint64_t transferred) {
 void remove_uploaded(JobRun& run) {
     if (run.sftp->remove(run.job.remotePath, run.stalled))
         run.set_owns_destination(false);
-}
-
-// What an earlier run has sent is part of the digest too.
-Result<void, IoError> add_start(Sha256& digest, std::uint64_t size, JobRun& run, const Reader& read) {
-    while (size > 0) {
-        TRY(go_on(run));
-        Bytes buffer(std::min<std::uint64_t>(size, buffer_size));
-        const auto added = TRY(read(buffer));
-        if (added == 0)
-            return Fail(IoError::other("The file is shorter than it was"));
-        digest.add(ByteView(buffer).first(added));
-        size -= added;
-        run.activity.touch();
-    }
-    return {};
 }
 
 Result<std::string, AppError> compute_remote_hash(JobRun& run, Pending<RemoteFile> opened, std::uint64_t size,
@@ -206,6 +188,64 @@ Result<std::string, AppError> compute_remote_hash(JobRun& run, Pending<RemoteFil
     auto hash = digest.finish();
     log::debug("[SFTP] compute_remote_hash: Hash for {} is {}", run.job.remotePath, hash);
     return hash;
+}
+
+// Whether the server's file has all bytes of the source in the end. The first `half` of them aren't sent
+// again.
+Result<bool, AppError> upload(JobRun& run, std::optional<NoStatus> found_nothing, std::uint64_t half) {
+    BufferPool pool(buffer_size, kept_buffers);
+    const auto source =
+        TRY(logged(open_local(run.job.localPath, O_RDONLY), in_upload, "Failed to open local file"));
+    auto target = TRY(create_upload_target(run, found_nothing, half));
+    run.note_half(0);
+    if (half > 0)
+        run.report_progress(half);
+
+    Sha256 digest;
+    std::uint64_t transferred = 0;
+    const auto read = [&](Bytes& buffer) {
+        return logged(read_local(source, buffer), in_upload, "Failed to read local file");
+    };
+    const auto write = [&](ByteView bytes) -> Result<void, IoError> {
+        const auto is_there = std::min<std::uint64_t>(bytes.size(), half - std::min(half, transferred));
+        TRY(logged(target.write_all(bytes.subspan(is_there), run.stalled), in_upload, "Write failed"));
+        digest.add(bytes);
+        transferred += bytes.size();
+        if (transferred > half)
+            run.report_progress(transferred);
+        return {};
+    };
+    if (const auto copied = copy(run, pool, read, write); !copied) {
+        if (wants_removal(run)) {
+            remove_uploaded(run);
+            return Fail(cancellation("Transfer cancelled"));
+        }
+        run.note_half(target.confirmed());
+        return Fail(copied.error());
+    }
+    // Opening the file to read it back and closing it are requested before the answers to earlier requests
+    // have come: so a small file takes three round trips, not five.
+    auto opened = run.sftp->begin_open_to_read(run.job.remotePath);
+    if (const auto flushed = logged(target.flush(run.stalled), in_upload, "Failed to flush"); !flushed) {
+        run.note_half(target.confirmed());
+        return Fail(flushed.error());
+    }
+    auto closing = target.begin_close();
+
+    const auto hash = compute_remote_hash(run, std::move(opened), transferred, pool);
+    if (!hash) {
+        run.note_half(transferred);
+        return Fail(hash.error());
+    }
+    if (*hash != digest.finish())
+        return false;
+    // A server that writes to a network drive reads back from its own memory, and may learn only now that the
+    // drive is full. If it doesn't answer at all, the copy still counts, since it was checked.
+    if (const auto closed = closing(run.stalled); !closed && closed.error().is_refusal())
+        TRY(logged(closed, in_upload, "Failed to flush"));
+    run.set_owns_destination(false);
+    log::info("[SFTP Queue] Upload job {} completed ({} bytes)", run.job.jobId, transferred);
+    return true;
 }
 
 } // namespace
@@ -231,90 +271,36 @@ Result<bool, AppError> has_equal_ends(JobRun& run) {
 }
 
 Result<void, AppError> execute_job_upload(JobRun& run, std::optional<NoStatus> found_nothing) {
-    BufferPool pool(buffer_size, kept_buffers);
-    const auto source =
-        TRY(logged(open_local(run.job.localPath, O_RDONLY), in_upload, "Failed to open local file"));
-    const auto read = [&](Bytes& buffer) {
-        return logged(read_local(source, buffer), in_upload, "Failed to read local file");
-    };
-    auto transferred = run.take_half();
-    const auto leave_half = [&] {
-        if (!run.keep_half(transferred))
-            remove_uploaded(run);
-    };
-    Sha256 digest;
-    auto created = [&]() -> Result<RemoteFile, AppError> {
-        TRY(add_start(digest, transferred, run, read));
-        return create_upload_target(run, found_nothing, transferred);
-    }();
-    if (!created && transferred > 0)
-        leave_half();
-    auto target = TRY(std::move(created));
-
-    const auto write = [&](ByteView bytes) -> Result<void, IoError> {
-        TRY(logged(target.write_all(bytes, run.stalled), in_upload, "Write failed"));
-        digest.add(bytes);
-        run.report_progress(transferred += bytes.size());
+    const auto half = run.half();
+    const bool goes_on = half > 0 && has_half(run, half);
+    if (TRY(upload(run, found_nothing, goes_on ? half : 0)))
         return {};
-    };
-    if (const auto copied = copy(run, pool, read, write); !copied) {
-        leave_half();
-        return Fail(was_cancelled(run) ? cancellation("Transfer cancelled") : copied.error());
-    }
-    // Opening the file to read it back and closing it are requested before the answers to earlier requests
-    // have come: so a small file takes three round trips, not five.
-    auto opened = run.sftp->begin_open_to_read(run.job.remotePath);
-    TRY(logged(target.flush(run.stalled), in_upload, "Failed to flush"));
-    auto closing = target.begin_close();
-
-    if (TRY(compute_remote_hash(run, std::move(opened), transferred, pool)) != digest.finish()) {
-        remove_uploaded(run);
-        return Fail(IoError::other("Hash mismatch after upload"));
-    }
-    // A server that writes to a network drive reads back from its own memory, and may learn only now that the
-    // drive is full. If it doesn't answer at all, the copy still counts, since it was checked.
-    if (const auto closed = closing(run.stalled); !closed && closed.error().is_refusal())
-        TRY(logged(closed, in_upload, "Failed to flush"));
-    run.set_owns_destination(false);
-    log::info("[SFTP Queue] Upload job {} completed ({} bytes)", run.job.jobId, transferred);
-    return {};
+    // Only the comparison of the whole file tells that the half was changed, or never the source's.
+    if (goes_on && TRY(upload(run, {}, 0)))
+        return {};
+    remove_uploaded(run);
+    return Fail(IoError::other("Hash mismatch after upload"));
 }
 
 Result<void, AppError> execute_job_download(JobRun& run) {
     BufferPool pool(buffer_size, kept_buffers);
-    auto transferred = run.take_half();
-    const auto remove_half = [&] {
-        if (::unlink(run.job.localPath.c_str()) == 0)
-            run.set_owns_destination(false);
-    };
-    const auto leave_half = [&] {
-        if (!run.keep_half(transferred))
-            remove_half();
-    };
-    auto source = transferred > 0 ? source_behind(run, transferred) : std::nullopt;
-    if (!source) {
-        auto opened = open_source(run, in_download);
-        if (!opened && transferred > 0)
-            leave_half();
-        source.emplace(TRY(std::move(opened)));
-        transferred = 0;
-    }
-    auto created = create_download_target(run, transferred);
-    if (!created && transferred > 0)
-        leave_half();
-    auto target = TRY(std::move(created));
+    auto source = TRY(open_source(run, in_download));
+    auto target = TRY(create_download_target(run));
 
+    std::uint64_t transferred = 0;
     const auto write = [&](ByteView bytes) -> Result<void, IoError> {
         TRY(logged(write_all(target.get(), as_text(bytes)), in_download, "Write failed"));
         run.report_progress(transferred += bytes.size());
         return leave_room(run, transferred);
     };
-    if (const auto copied = copy(run, pool, reader_of(*source, run, in_download), write); !copied) {
-        if (copied.error() == endless && !run.stalled.stop_requested())
-            remove_half();
-        else
-            leave_half();
-        return Fail(was_cancelled(run) ? cancellation("Transfer cancelled") : copied.error());
+    if (const auto copied = copy(run, pool, reader_of(source, run, in_download), write); !copied) {
+        const bool is_cancelled = wants_removal(run);
+        const bool is_endless = copied.error() == endless && !run.stalled.stop_requested();
+        if (!is_cancelled && !is_endless)
+            return Fail(copied.error());
+        if (::unlink(run.job.localPath.c_str()) == 0)
+            run.set_owns_destination(false);
+        return Fail(is_cancelled ? cancellation("Transfer cancelled") : copied.error());
     }
     TRY(logged(close_written(std::move(target)), in_download, "Failed to flush"));
     run.set_owns_destination(false);

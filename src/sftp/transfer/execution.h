@@ -5,7 +5,9 @@
 #include "sftp/transfer/job_run.h"
 
 // Moving the bytes of a job whose conflict check has let it go on. A run that is cancelled removes what it
-// has written; one that fails leaves it, and the next goes on from there. So does a download that was paused.
+// has written; one that fails leaves it. The next run of a failed upload goes on from there, since an upload
+// is read back in the end. Nothing but reading a download's source again would tell whether it is still the
+// same.
 namespace velith::sftp {
 
 // Whether source and destination hold the same bytes. They may be one and the same file, which opening the

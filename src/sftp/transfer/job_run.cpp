@@ -4,10 +4,6 @@
 
 namespace velith::sftp {
 
-static const std::string& source_path(const TransferJob& job) {
-    return job.direction == SftpTransferDirection::Upload ? job.localPath : job.remotePath;
-}
-
 JobRun::~JobRun() {
     if (asked_ahead)
         asked_ahead->drop();
@@ -51,33 +47,25 @@ Answer<RemoteFile> JobRun::open_remote(OpenMode mode, const Attributes& attribut
     }
 }
 
-std::uint64_t JobRun::take_half() {
-    const auto taken = queue->lock()->halves.extract(destination_of(job));
-    if (!taken || target.kind != FileStatus::Kind::regular)
+std::uint64_t JobRun::half() {
+    const auto state = queue->lock();
+    const auto found = state->halves.find(job.remotePath);
+    if (found == state->halves.end())
         return 0;
-    const auto& half = taken.mapped();
-    if (half.sourcePath != source_path(job) || half.source.size != source.size ||
-        half.source.modified != source.modified)
-        return 0;
-    // The last bytes that were sent may never have arrived.
-    if (job.direction == SftpTransferDirection::Upload)
-        return target.size <= half.size ? target.size : 0;
-    return target.size >= half.size ? half.size : 0;
+    const auto& half = found->second;
+    const bool is_same_source = half.local_path == job.localPath && half.source.size == source.size &&
+                                half.source.modified == source.modified;
+    return is_same_source ? half.size : 0;
 }
 
-bool JobRun::keep_half(std::uint64_t size) {
+void JobRun::note_half(std::uint64_t size) {
     const auto state = queue->lock();
     if (stalled.stop_requested())
-        return true;
-    const auto* stored = state->find(job.jobId);
-    const auto status = stored ? stored->record.status : JobStatus::Cancelled;
-    const bool is_paused = status == JobStatus::Paused || status == JobStatus::Queued; // or resumed already
-    const bool can_wait = job.direction == SftpTransferDirection::Download && is_paused;
-    if (cancel.stop_requested() && (!can_wait || size == 0 || state->is_shut_down))
-        return false;
-    if (size > 0 && source.modified)
-        state->halves[destination_of(job)] = {job.jobId, source_path(job), source, size};
-    return true;
+        return;
+    if (size > 0)
+        state->halves[job.remotePath] = {job.localPath, source, size};
+    else
+        state->halves.erase(job.remotePath);
 }
 
 void JobRun::report_progress(std::uint64_t transferred) {

@@ -15,11 +15,11 @@ struct JobRun {
     Answer<RemoteFile> open_source();
     Answer<RemoteFile> open_remote(OpenMode mode, const Attributes& attributes = {});
 
-    // How many bytes of the file an earlier run has brought, behind which this one goes on.
-    std::uint64_t take_half();
-    // Notes for the next run how many bytes this one has brought. False when the partial file is to be
-    // removed instead, as after a cancel.
-    bool keep_half(std::uint64_t size);
+    // How many bytes of an upload an earlier run has sent. Only a guess: the server's file can have been
+    // changed since, or be another server's.
+    std::uint64_t half();
+    // For the next run.
+    void note_half(std::uint64_t size);
 
     void report_progress(std::uint64_t transferred);
     void set_owns_destination(bool owns);
@@ -29,7 +29,7 @@ struct JobRun {
     TransferJob job;
     std::uint32_t new_permissions = 0666; // of the destination, if it is made
     bool owns_destination = false;
-    FileStatus source, target; // as the conflict check has found them
+    FileStatus source; // as the conflict check has found it
     std::shared_ptr<SftpClient> sftp;
     std::shared_ptr<AskedAhead> asked_ahead; // null when nothing was asked before the run
     bool has_old_status = false;             // the last status came from `asked_ahead`

@@ -134,10 +134,8 @@ Result<void, AppError> TransferQueue::cancel_job(const std::string& job_id) {
             return warn_cannot("cancel", job.record);
         state.fire_token(job_id);
         // A running job becomes "cancelled" only when its partial file is removed.
-        if (job.record.status == Running)
-            return;
-        state.remove_half(job);
-        state.set_job_status(job, Cancelled);
+        if (job.record.status != Running)
+            state.set_job_status(job, Cancelled);
     });
 }
 
@@ -159,8 +157,7 @@ Result<void, AppError> TransferQueue::retry_job(const std::string& job_id) {
             return;
         if (job.record.status != Failed && job.record.status != Cancelled)
             return warn_cannot("retry", job.record);
-        if (!state.halves.contains(destination_of(job.record)))
-            job.record.transferredBytes = 0;
+        job.record.transferredBytes = 0;
         state.set_job_status(job, Queued);
     }));
     if (is_still_running)
@@ -174,9 +171,6 @@ void TransferQueue::cancel_running_jobs() {
     state->look_ahead.drop_all();
     for (auto& [job_id, token] : state->cancel_tokens)
         token.request_stop();
-    for (auto& [job_id, job] : state->jobs)
-        if (!is_finished(job.record.status))
-            state->remove_half(job);
 }
 
 void TransferQueue::shut_down() {

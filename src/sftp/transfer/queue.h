@@ -31,8 +31,7 @@ class TransferQueue {
     void clear_finished_jobs(const std::string& session_id);
 
     Result<void, AppError> pause_job(const std::string& job_id);
-    // A download goes on where it was, an upload starts again from the first byte. A job that stopped at a
-    // conflict overwrites.
+    // Starts again from the first byte. A job that stopped at a conflict overwrites.
     Result<void, AppError> resume_job(const std::string& job_id);
     Result<void, AppError> cancel_job(const std::string& job_id);
     Result<void, AppError> resolve_conflict(const std::string& job_id, ConflictPolicy policy);

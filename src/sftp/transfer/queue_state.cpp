@@ -1,7 +1,5 @@
 #include "sftp/transfer/queue_state.h"
 
-#include <unistd.h>
-
 namespace velith::sftp {
 
 StoredJob* QueueState::find(const std::string& job_id) {
@@ -41,15 +39,6 @@ void QueueState::set_pending_conflict(StoredJob& job, JobConflictPayload conflic
 void QueueState::fire_token(const std::string& job_id) {
     if (const auto token = cancel_tokens.find(job_id); token != cancel_tokens.end())
         token->second.request_stop();
-}
-
-void QueueState::remove_half(StoredJob& job) {
-    const auto half = halves.find(destination_of(job.record));
-    if (half == halves.end() || half->second.jobId != job.record.jobId || half->first.is_remote)
-        return;
-    if (::unlink(half->first.path.c_str()) == 0)
-        job.owns_destination = false;
-    halves.erase(half);
 }
 
 bool is_finished(JobStatus status) {

@@ -18,11 +18,10 @@ struct StoredJob {
     bool owns_destination = false;
 };
 
-// The beginning of a file that a job has brought before it was paused or failed.
+// The beginning of a file that an upload had sent when it failed.
 struct Half {
-    std::string jobId;
-    std::string sourcePath;
-    FileStatus source; // as it was then: of a file that has changed since, the half is worth nothing
+    std::string local_path;
+    FileStatus source; // as it was then
     std::uint64_t size = 0;
 };
 
@@ -44,8 +43,6 @@ struct QueueState {
     bool has_active_token(const std::string& job_id) const { return cancel_tokens.contains(job_id); }
 
     void fire_token(const std::string& job_id);
-    // Removes the partial file of a download that doesn't run and won't go on. Paused uploads leave none.
-    void remove_half(StoredJob& job);
 
     shell::App app;
     UploadListener on_upload;
@@ -61,7 +58,8 @@ struct QueueState {
     std::map<std::string, std::stop_source> cancel_tokens;
     // The names that the policy "rename" has reserved, with the jobs' ids. Their files may not exist yet.
     std::map<Destination, std::string> given_names;
-    std::map<Destination, Half> halves;
+    // By remote path. A lost session's upload goes on as another job, so the job isn't compared.
+    std::map<std::string, Half> halves;
     std::uint64_t next_place = 0;
     std::uint64_t owner_changes = 0;
     bool is_shut_down = false; // no job starts any more

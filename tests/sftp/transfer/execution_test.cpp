@@ -125,9 +125,101 @@ TEST_P(EitherWay, ALostConnectionFailsTheJobWithItsReason) {
     const support::SftpServer again;
     open_session("new", again.client);
     EXPECT_EQ(run(job("2", way_, "a", ConflictPolicy::Overwrite, "new")), "completed");
-    const auto all = heard("2");
-    EXPECT_EQ(std::ranges::count(all, "131072/40000000"), 0) << "It goes on where the connection was lost.";
     EXPECT_TRUE(content_of(to_ / "a") == content_of(from_ / "a"));
+}
+
+// What becomes of a source and its half between a lost connection and the next try.
+struct Meanwhile {
+    const char* name;
+    std::function<void(const Path& source, const Path& half)> happen;
+};
+
+// Neither the size nor the time nor the end tells that the file is another one.
+void change_first_byte(const Path& file) {
+    std::fstream(file, std::ios::in | std::ios::out) << "x";
+    const timeval times[] = {{1'000'000, 0}, {1'000'000, 0}};
+    ::utimes(file.c_str(), times);
+}
+
+class NextTry : public Transfers,
+                public testing::WithParamInterface<std::tuple<SftpTransferDirection, Meanwhile>> {};
+
+INSTANTIATE_TEST_SUITE_P(
+    Transfers, NextTry,
+    testing::Combine(
+        testing::Values(Upload, Download),
+        testing::Values(Meanwhile{"SourceChanged", [](auto& source, auto&) { change_first_byte(source); }},
+                        Meanwhile{"HalfChanged", [](auto&, auto& half) { change_first_byte(half); }},
+                        Meanwhile{"HalfCutOff", [](auto&, auto& half) { resize_file(half, 100'000); }},
+                        Meanwhile{"LongerFileInItsPlace",
+                                  [](auto&, auto& half) { put(half, noise(12'000'000)); }})),
+    [](const auto& info) {
+        return case_name(std::get<0>(info.param)) + std::string(std::get<1>(info.param).name);
+    });
+
+TEST_P(NextTry, BringsTheSourceAsItIsNow) {
+    const auto& [way, meanwhile] = GetParam();
+    const auto from = source(way) / "a";
+    const auto to = target(way) / "a";
+    put(from, noise(10'000'000), 1'000'000);
+    start_and_hold_midway(job("1", way, "a"));
+    until([&] { return exists(to) && file_size(to) == 131'072; });
+    support::settle(*sessions_.get_active_sftp("s").value());
+    server_.real.kill();
+    go_on_->set();
+    ASSERT_EQ(outcome("1"), "failed: IO error: The connection to the server was lost");
+
+    meanwhile.happen(from, to);
+    const support::SftpServer again;
+    open_session("new", again.client);
+    EXPECT_EQ(run(job("2", way, "a", ConflictPolicy::Overwrite, "new")), "completed");
+    EXPECT_TRUE(content_of(to) == content_of(from));
+}
+
+std::uint64_t offset_of(const SftpRequest& write) {
+    auto fields = write.fields();
+    fields.text();
+    return fields.number<std::uint64_t>();
+}
+
+TEST_F(Transfers, AFailedUploadGoesOnAtTheFirstByteThatTheServerHasNotConfirmed) {
+    std::atomic<std::uint64_t> hole = 0;
+    ScriptedSftpServer losing([&](SftpRequest& request) -> std::optional<Bytes> {
+        if (request.type != PacketType::write || hole > 0 || offset_of(request) < 1'000'000)
+            return std::nullopt;
+        hole = offset_of(request);
+        return ScriptedSftpServer::silence;
+    });
+    open_session("lost", losing.client());
+    put(here_ / "a", noise(10'000'000));
+    start(job("1", Upload, "a", {}, "lost"));
+    until([&] { return hole > 0 && file_size(there_ / "a") > hole; });
+    losing.real.kill();
+    ASSERT_EQ(outcome("1"), "failed: IO error: The connection to the server was lost");
+
+    EXPECT_EQ(run(job("2", Upload, "a", ConflictPolicy::Overwrite)), "completed");
+    EXPECT_EQ(offset_of(server_.requests(PacketType::write).front()), hole);
+    EXPECT_EQ(stored("2").transferredBytes, 10'000'000);
+    EXPECT_TRUE(content_of(there_ / "a") == noise(10'000'000));
+}
+
+TEST_P(EitherWay, ACancelBeforeTheOpenLeavesWhatHasTakenTheHalfsPlace) {
+    put(from_ / "a", noise(10'000'000));
+    start_and_hold_midway(job("1", way_, "a"));
+    server_.real.kill();
+    go_on_->set();
+    ASSERT_TRUE(outcome("1").starts_with("failed"));
+
+    put(to_ / "a", "another's");
+    HoldingServer again;
+    open_session("new", again.client());
+    again.hold(there_ / "a");
+    start(job("2", way_, "a", ConflictPolicy::Overwrite, "new"));
+    again.await_held(there_ / "a");
+    ASSERT_TRUE(queue_.cancel_job("2"));
+    again.release(there_ / "a");
+    EXPECT_EQ(outcome("2"), "cancelled");
+    EXPECT_EQ(content_of(to_ / "a"), "another's");
 }
 
 TEST_F(Transfers, AnUploadThatFailedOnAFullDiskIsWholeAfterARetry) {

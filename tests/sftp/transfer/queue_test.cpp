@@ -79,73 +79,29 @@ TEST_P(EitherWay, OneFileQueuedTwiceArrivesWhole) {
     EXPECT_TRUE(content_of(to_ / "a") == content);
 }
 
-TEST_F(Queue, APausedUploadStartsAgainFromItsFirstByte) {
-    put(here_ / "a", noise(200'000));
-    start_and_hold_midway(job("1", Upload, "a"));
+TEST_P(EitherWay, APausedJobStartsAgainFromItsFirstByte) {
+    put(from_ / "a", noise(200'000));
+    start_and_hold_midway(job("1", way_, "a"));
     ASSERT_TRUE(queue_.pause_job("1"));
     go_on_->set();
-    until([&] { return !exists(there_ / "a"); });
+    until([&] { return !exists(to_ / "a"); });
     EXPECT_EQ(stored("1").status, Paused);
     ASSERT_TRUE(queue_.resume_job("1"));
     EXPECT_EQ(outcome("1"), "completed");
     EXPECT_EQ(heard_statuses("1"), (Texts{"running", "paused", "queued", "running", "completed"}));
     EXPECT_EQ(std::ranges::count(heard("1"), "131072/200000"), 2);
-    EXPECT_TRUE(content_of(there_ / "a") == noise(200'000));
+    EXPECT_TRUE(content_of(to_ / "a") == noise(200'000));
 }
 
-// What becomes of the two files while a download is paused after its first 131072 bytes.
-struct Meanwhile {
-    const char* name;
-    const char* next_progress;
-    std::function<void(const Path& here, const Path& there)> happen;
-};
-
-const auto content = noise(400'000);
-
-class PausedDownload : public Transfers, public testing::WithParamInterface<Meanwhile> {};
-
-INSTANTIATE_TEST_SUITE_P(
-    Queue, PausedDownload,
-    testing::Values(Meanwhile{"Nothing", "262144/400000", [](auto&, auto&) {}},
-                    Meanwhile{"OtherSize", "131072/400000",
-                              [](auto&, auto& there) { put(there, content + "x", 1'000'000); }},
-                    Meanwhile{"OtherTime", "131072/400000",
-                              [](auto&, auto& there) { put(there, noise(400'000), 2'000'000); }},
-                    Meanwhile{"OtherBytes", "131072/400000",
-                              [](auto&, auto& there) { put(there, content.substr(1) + "x", 1'000'000); }},
-                    Meanwhile{"ShorterHalf", "131072/400000", [](auto& here, auto&) { put(here, "short"); }},
-                    Meanwhile{"NoHalf", "131072/400000", [](auto& here, auto&) { remove(here); }}),
-    [](const auto& info) { return info.param.name; });
-
-TEST_P(PausedDownload, GoesOnWhereItWasIfBothFilesAreAsTheyWere) {
-    put(there_ / "a", content, 1'000'000);
-    start_and_hold_midway(job("1", Download, "a"));
+TEST_P(EitherWay, WhatTakesThePlaceOfAPausedFileStays) {
+    put(from_ / "a", noise(400'000));
+    start_and_hold_midway(job("1", way_, "a"));
     ASSERT_TRUE(queue_.pause_job("1"));
     go_on_->set();
     until([&] { return server_.real.open_below(there_.path()) == 0; });
-    GetParam().happen(here_ / "a", there_ / "a");
-    ASSERT_TRUE(queue_.resume_job("1"));
-    EXPECT_EQ(outcome("1"), "completed");
-    const auto events = heard("1");
-    const auto resumed = std::ranges::find(events, "queued");
-    ASSERT_GE(events.end() - resumed, 3);
-    EXPECT_EQ(resumed[2], GetParam().next_progress);
-    EXPECT_TRUE(content_of(here_ / "a") == content_of(there_ / "a"));
-}
-
-TEST_F(Queue, APausedDownloadThatIsCancelledLeavesNothing) {
-    put(there_ / "a", noise(400'000));
-    start_and_hold_midway(job("1", Download, "a"));
-    ASSERT_TRUE(queue_.pause_job("1"));
-    go_on_->set();
-    until([&] { return server_.real.open_below(there_.path()) == 0; });
-    EXPECT_TRUE(exists(here_ / "a"));
+    put(to_ / "a", "another's");
     ASSERT_TRUE(queue_.cancel_job("1"));
-    EXPECT_FALSE(exists(here_ / "a"));
-
-    put(here_ / "a", "another's");
-    ASSERT_TRUE(queue_.retry_job("1"));
-    EXPECT_EQ(outcome("1"), "conflict");
+    EXPECT_EQ(content_of(to_ / "a"), "another's");
 }
 
 TEST_P(EitherWay, AJobResumedAtOnceWaitsUntilItsOldRunHasRemovedTheHalf) {

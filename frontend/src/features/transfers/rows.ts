@@ -46,7 +46,7 @@ export function tallyOf(jobs: Iterable<Job>): Tally {
   const statuses = { queued: 0, running: 0, paused: 0, conflict: 0, failed: 0, completed: 0, cancelled: 0 }
   const tally = { ...statuses, files: 0, skipped: 0, total: 0, done: 0, left: 0, moved: 0, runningDrop: 0 }
   for (const job of jobs) {
-    // A job that isn't running starts from its first byte, whatever it had moved.
+    // A job that isn't running may have to start from its first byte, whatever it had moved.
     const moved = job.status === 'running' || job.status === 'completed' ? job.transferredBytes : 0
     const size = Math.max(job.totalBytes ?? 0, moved)
     tally[job.status]++
