@@ -108,7 +108,7 @@ class ScriptHost {
     std::string launcher_;
 };
 
-inline const std::string moved = "4 " + std::string(root_shell::folder_moved);
+inline const std::string moved = "4 " + std::string(folder_moved);
 inline const std::string swapped =
     "4 A folder was replaced by a link while it was being worked on; nothing was done "
     "through the link. List the folder again, then try again.";

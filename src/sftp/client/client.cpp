@@ -1,6 +1,7 @@
 #include "sftp/client/client.h"
 
 #include "sftp/client/exchange.h"
+#include "sftp/client/path_guard.h"
 
 namespace velith::sftp {
 
@@ -10,8 +11,12 @@ constexpr std::string_view limits_extension = "limits@openssh.com";
 constexpr std::string_view posix_rename_extension = "posix-rename@openssh.com";
 constexpr std::size_t readdirs_under_way = 16;
 
+namespace open_flag {
+constexpr std::uint32_t read = 1, write = 2, append = 4, create = 8, truncate = 16, exclusive = 32;
+}
+
 std::uint32_t open_flags(OpenMode mode) {
-    constexpr std::uint32_t read = 1, write = 2, append = 4, create = 8, truncate = 16, exclusive = 32;
+    using namespace open_flag;
     switch (mode) {
     case OpenMode::read: return read;
     case OpenMode::create_new: return write | create | exclusive;
@@ -86,9 +91,31 @@ Pending<T> pending(Exchange::Request request, Answer<T> (Reply::*meaning)() cons
     };
 }
 
-Pending<void> pending_change(const std::string& path, Exchange::Request request) {
-    return [change = PathChange(path), answer = pending(std::move(request), &Reply::success)](
-               const std::stop_token& stop) mutable { return answer(stop); };
+// Where a request must go that doesn't follow a link at the path's end.
+Answer<PathGuard::Place> place_of(const std::shared_ptr<PathGuard>& guard, const std::string& path,
+                                  const std::stop_token& stop) {
+    return guard ? guard->place_of(path, stop) : PathGuard::Place{path};
+}
+
+template <class... Fields>
+Pending<void> begin_change(const std::shared_ptr<PathGuard>& guard, Exchange& exchange, PacketType type,
+                           const std::string& path, const Fields&... fields) {
+    auto place = place_of(guard, path, {});
+    if (!place)
+        return [error = place.error()](const std::stop_token&) -> Answer<void> { return Fail(error); };
+    auto request = exchange.ask(make_packet(type, place->path, fields...));
+    return [place = *std::move(place), change = PathChange(path),
+            answer = pending(std::move(request), &Reply::success)](const std::stop_token& stop) mutable {
+        return answer(stop);
+    };
+}
+
+// Only what is there already: without O_EXCL, a link could have a file made or emptied elsewhere.
+Pending<std::string> begin_open_guarded(PathGuard& guard, const std::string& path, OpenMode mode) {
+    const auto flags = open_flags(mode) & ~(open_flag::create | open_flag::truncate);
+    return guard.begin_open(path, [flags](const std::string& at) {
+        return make_packet(PacketType::open, at, flags, Attributes{});
+    });
 }
 
 } // namespace
@@ -111,6 +138,10 @@ Answer<std::shared_ptr<SftpClient>> SftpClient::start(std::unique_ptr<Stream> st
 SftpClient::SftpClient(std::shared_ptr<Exchange> exchange, PieceLimits limits, bool can_replace)
     : exchange_(std::move(exchange)), limits_(limits), can_replace_(can_replace) {}
 
+void SftpClient::guard_paths(std::uint32_t person) {
+    guard_ = std::make_shared<PathGuard>(exchange_, person);
+}
+
 void SftpClient::set_timeout(std::chrono::milliseconds timeout) {
     exchange_->set_timeout(timeout);
 }
@@ -127,13 +158,17 @@ Answer<std::string> SftpClient::real_path(const std::string& path, const std::st
 }
 
 Answer<std::vector<DirEntry>> SftpClient::read_dir(const std::string& path, const std::stop_token& stop) {
-    const auto handle = TRY(TRY(exchange_->call(make_packet(PacketType::opendir, path), stop)).handle());
+    const auto opening = [](const std::string& at) { return make_packet(PacketType::opendir, at); };
+    const auto handle = guard_ ? TRY(guard_->begin_open(path, opening)(stop))
+                               : TRY(TRY(exchange_->call(opening(path), stop)).handle());
     auto entries = read_entries(*exchange_, handle, stop);
     exchange_->close_handle(handle);
     return entries;
 }
 
 Answer<Attributes> SftpClient::stat(const std::string& path, const std::stop_token& stop) {
+    if (guard_)
+        return guard_->stat(path, stop);
     return TRY(exchange_->call(make_packet(PacketType::stat, path), stop)).attributes();
 }
 
@@ -149,30 +184,37 @@ Answer<void> SftpClient::set_stat(const std::string& path, const Attributes& att
 
 Answer<void> SftpClient::rename(const std::string& from, const std::string& to, const std::stop_token& stop) {
     const PathChange changes[] = {PathChange(from), PathChange(to)};
-    return TRY(exchange_->call(make_packet(PacketType::rename, from, to), stop)).success();
+    const auto source = TRY(place_of(guard_, from, stop));
+    const auto target = TRY(place_of(guard_, to, stop));
+    return TRY(exchange_->call(make_packet(PacketType::rename, source.path, target.path), stop)).success();
 }
 
 Answer<void> SftpClient::replace(const std::string& from, const std::string& to,
                                  const std::stop_token& stop) {
     const PathChange changes[] = {PathChange(from), PathChange(to)};
-    return TRY(exchange_->call(make_packet(PacketType::extended, posix_rename_extension, from, to), stop))
-        .success();
+    const auto source = TRY(place_of(guard_, from, stop));
+    const auto target = TRY(place_of(guard_, to, stop));
+    const auto request = make_packet(PacketType::extended, posix_rename_extension, source.path, target.path);
+    return TRY(exchange_->call(request, stop)).success();
 }
 
 Answer<void> SftpClient::remove(const std::string& path, const std::stop_token& stop) {
     const PathChange change(path);
-    return TRY(exchange_->call(make_packet(PacketType::remove, path), stop)).success();
+    const auto place = TRY(place_of(guard_, path, stop));
+    return TRY(exchange_->call(make_packet(PacketType::remove, place.path), stop)).success();
 }
 
 Answer<void> SftpClient::remove_dir(const std::string& path, const std::stop_token& stop) {
     const PathChange change(path);
-    return TRY(exchange_->call(make_packet(PacketType::rmdir, path), stop)).success();
+    const auto place = TRY(place_of(guard_, path, stop));
+    return TRY(exchange_->call(make_packet(PacketType::rmdir, place.path), stop)).success();
 }
 
 Answer<void> SftpClient::make_dir(const std::string& path, const Attributes& attributes,
                                   const std::stop_token& stop) {
     const PathChange change(path);
-    return TRY(exchange_->call(make_packet(PacketType::mkdir, path, attributes), stop)).success();
+    const auto place = TRY(place_of(guard_, path, stop));
+    return TRY(exchange_->call(make_packet(PacketType::mkdir, place.path, attributes), stop)).success();
 }
 
 Answer<RemoteFile> SftpClient::open(const std::string& path, OpenMode mode, const Attributes& attributes,
@@ -180,8 +222,21 @@ Answer<RemoteFile> SftpClient::open(const std::string& path, OpenMode mode, cons
     std::optional<PathChange> change;
     if (mode != OpenMode::read)
         change.emplace(path);
+    if (guard_ && mode != OpenMode::create_new) {
+        auto handle = begin_open_guarded(*guard_, path, mode)(stop);
+        if (handle) {
+            RemoteFile file(exchange_, *std::move(handle), limits_, std::move(change));
+            if (mode == OpenMode::create_or_truncate)
+                TRY(file.set_stat({.size = 0}, stop));
+            return file;
+        }
+        if (mode == OpenMode::read || !handle.error().is(StatusCode::no_such_file))
+            return Fail(handle.error());
+        mode = OpenMode::create_new;
+    }
+    const auto place = TRY(place_of(guard_, path, stop));
     const auto reply =
-        TRY(exchange_->call(make_packet(PacketType::open, path, open_flags(mode), attributes), stop));
+        TRY(exchange_->call(make_packet(PacketType::open, place.path, open_flags(mode), attributes), stop));
     return RemoteFile(exchange_, TRY(reply.handle()), limits_, std::move(change));
 }
 
@@ -190,14 +245,19 @@ Pending<Attributes> SftpClient::begin_lstat(const std::string& path) {
 }
 
 Pending<void> SftpClient::begin_remove(const std::string& path) {
-    return pending_change(path, exchange_->ask(make_packet(PacketType::remove, path)));
+    return begin_change(guard_, *exchange_, PacketType::remove, path);
 }
 
 Pending<void> SftpClient::begin_make_dir(const std::string& path, const Attributes& attributes) {
-    return pending_change(path, exchange_->ask(make_packet(PacketType::mkdir, path, attributes)));
+    return begin_change(guard_, *exchange_, PacketType::mkdir, path, attributes);
 }
 
 Pending<RemoteFile> SftpClient::begin_open_to_read(const std::string& path) {
+    if (guard_)
+        return [handle = begin_open_guarded(*guard_, path, OpenMode::read), exchange = exchange_,
+                limits = limits_](const std::stop_token& stop) mutable -> Answer<RemoteFile> {
+            return RemoteFile(exchange, TRY(handle(stop)), limits);
+        };
     auto request =
         exchange_->ask(make_packet(PacketType::open, path, open_flags(OpenMode::read), Attributes{}));
     return [request = std::move(request), exchange = exchange_,

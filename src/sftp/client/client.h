@@ -18,6 +18,8 @@ inline constexpr std::chrono::seconds request_timeout(10);
 // a connection with high latency.
 inline constexpr std::size_t receive_window = 16 * 1024 * 1024;
 
+class PathGuard;
+
 enum class OpenMode { read, create_new, create_or_truncate, create_or_append, create_or_keep };
 
 // A client of SFTP version 3 (draft-ietf-secsh-filexfer-02), with the extensions limits and posix-rename of
@@ -31,6 +33,10 @@ class SftpClient {
                                                      const Clock& clock = system_time(),
                                                      std::chrono::milliseconds timeout = request_timeout);
     SftpClient(std::shared_ptr<Exchange> exchange, PieceLimits limits, bool can_replace);
+
+    // For a server that runs as root, before other threads use the client. `person` is the account that
+    // signed in. LSTAT and SETSTAT stay as they are.
+    void guard_paths(std::uint32_t person);
 
     // How long a request may go without a sign of life: 10 s at first.
     void set_timeout(std::chrono::milliseconds timeout);
@@ -68,6 +74,7 @@ class SftpClient {
     std::shared_ptr<Exchange> exchange_;
     PieceLimits limits_;
     bool can_replace_;
+    std::shared_ptr<PathGuard> guard_; // null if the server doesn't run as root
 };
 
 } // namespace velith::sftp

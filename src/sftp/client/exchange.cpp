@@ -104,7 +104,20 @@ Exchange::~Exchange() {
 }
 
 Exchange::Request Exchange::ask(Bytes packet, std::size_t longest_answer) {
-    return {shared_from_this(), queue(std::move(packet), longest_answer)};
+    const auto slot = new_slot(std::move(packet), longest_answer);
+    queue({&slot, 1});
+    return {shared_from_this(), slot};
+}
+
+std::vector<Exchange::Request> Exchange::ask_together(std::vector<Bytes> packets) {
+    std::vector<std::shared_ptr<Slot>> slots;
+    for (auto& packet : packets)
+        slots.push_back(new_slot(std::move(packet), short_answer));
+    queue(slots);
+    std::vector<Request> requests;
+    for (auto& slot : slots)
+        requests.push_back(Request(shared_from_this(), std::move(slot)));
+    return requests;
 }
 
 Answer<Reply> Exchange::call(Bytes packet, const std::stop_token& stop) {
@@ -114,7 +127,8 @@ Answer<Reply> Exchange::call(Bytes packet, const std::stop_token& stop) {
 }
 
 void Exchange::close_handle(std::string_view handle) {
-    queue(make_packet(PacketType::close, handle), 0);
+    const auto slot = new_slot(make_packet(PacketType::close, handle), 0);
+    queue({&slot, 1});
 }
 
 void Exchange::set_timeout(Duration timeout) {
@@ -129,26 +143,30 @@ void Exchange::close() {
     end(connection_lost);
 }
 
-std::shared_ptr<Exchange::Slot> Exchange::queue(Bytes packet, std::size_t longest_answer) {
+std::shared_ptr<Exchange::Slot> Exchange::new_slot(Bytes packet, std::size_t longest_answer) const {
     auto slot = std::make_shared<Slot>();
     slot->packet = std::move(packet);
     slot->longest_answer = longest_answer;
     slot->asked_at = slot->alive_at = clock_.monotonic();
+    return slot;
+}
 
+void Exchange::queue(std::span<const std::shared_ptr<Slot>> slots) {
     auto state = state_.lock();
-    if (state->ended) {
-        slot->answer = Fail(SftpError{SftpError::Kind::lost, connection_lost});
-        slot->answered.set();
-        return slot;
+    for (const auto& slot : slots) {
+        if (state->ended) {
+            slot->answer = Fail(SftpError{SftpError::Kind::lost, connection_lost});
+            slot->answered.set();
+            continue;
+        }
+        slot->id = state->next_id++;
+        set_packet_id(slot->packet,
+                      PacketHead::of(slot->packet).type == PacketType::init ? protocol_version : slot->id);
+        state->unanswered[slot->id] = slot;
+        state->unsent.push_back(slot);
     }
-    slot->id = state->next_id++;
-    set_packet_id(slot->packet,
-                  PacketHead::of(slot->packet).type == PacketType::init ? protocol_version : slot->id);
-    state->unanswered[slot->id] = slot;
-    state->unsent.push_back(slot);
     state.unlock();
     state_.notify();
-    return slot;
 }
 
 void Exchange::give_up(Slot& slot) {

@@ -10,6 +10,8 @@
 #include <deque>
 #include <map>
 #include <memory>
+#include <span>
+#include <vector>
 
 namespace velith::sftp {
 
@@ -52,6 +54,8 @@ class Exchange : public std::enable_shared_from_this<Exchange> {
 
     // Requests leave in the order in which they were asked. An answer longer than said here is not kept.
     Request ask(Bytes packet, std::size_t longest_answer = short_answer);
+    // No other request leaves between these.
+    std::vector<Request> ask_together(std::vector<Bytes> packets);
     Answer<Reply> call(Bytes packet, const std::stop_token& stop);
     // Without waiting.
     void close_handle(std::string_view handle);
@@ -73,7 +77,8 @@ class Exchange : public std::enable_shared_from_this<Exchange> {
         void note_life(std::uint32_t from_id, Time now);
     };
 
-    std::shared_ptr<Slot> queue(Bytes packet, std::size_t longest_answer);
+    std::shared_ptr<Slot> new_slot(Bytes packet, std::size_t longest_answer) const;
+    void queue(std::span<const std::shared_ptr<Slot>> slots);
     void give_up(Slot& slot);
     void close_unclaimed(const Answer<Reply>& answer);
     bool is_overdue(const Slot& slot);

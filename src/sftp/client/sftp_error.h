@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 
 namespace velith::sftp {
 
@@ -19,9 +20,14 @@ enum class StatusCode : std::uint32_t {
     unsupported,
 };
 
+inline constexpr std::string_view folder_moved = "The folder is not where it was when it was listed: "
+                                                 "something on its path was replaced by a link. List it "
+                                                 "again, then try again.";
+
 struct SftpError {
     enum class Kind {
         status,   // the server refused the request
+        diverted, // another account's link leads the path elsewhere, so nothing was requested there
         timeout,  // it didn't answer in time
         lost,     // the stream has ended
         stopped,  // the caller's token was asked to stop
@@ -30,10 +36,10 @@ struct SftpError {
 
     Kind kind;
     std::string text;
-    StatusCode status = StatusCode::ok; // of Kind::status
+    StatusCode status = StatusCode::ok; // of a refusal
 
     // Only after a refusal is it certain that the server hasn't carried out the request.
-    bool is_refusal() const { return kind == Kind::status; }
+    bool is_refusal() const { return kind == Kind::status || kind == Kind::diverted; }
 
     bool is(StatusCode code) const { return is_refusal() && status == code; }
 

@@ -30,6 +30,7 @@ enum class PacketType : std::uint8_t {
     realpath,
     stat,
     rename,
+    readlink,
     status = 101,
     handle,
     data,

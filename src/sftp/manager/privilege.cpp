@@ -2,6 +2,8 @@
 
 #include "sftp/elevation/start_sftp.h"
 #include "sftp/files/failure.h"
+#include "utils/number.h"
+#include "utils/text.h"
 
 namespace velith::sftp {
 
@@ -24,6 +26,10 @@ Result<SftpElevationOutcome, AppError> enable_elevation(SftpSessionManager& sess
     if (!started && started.error().kind == ElevationError::Kind::WrongPassword)
         return WrongPassword{};
     auto [sftp, tool] = TRY(reworded(std::move(started), elevation_error));
+
+    // Without an answer, only root's own links count.
+    const auto uid = run_script(*session->ssh, nullptr, "id -u", probe_limits).value_or("");
+    sftp->guard_paths(text::read_number<std::uint32_t>(text::trim(uid)).value_or(0));
 
     const auto folder = *session->current_dir.lock();
     TRY(step(sftp->real_path(folder), "enable_elevation", "The elevated sftp-server did not answer"));

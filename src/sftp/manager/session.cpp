@@ -8,7 +8,10 @@ StoredSftpSession::StoredSftpSession(SftpSessionInfo info, std::shared_ptr<SftpC
                                      std::shared_ptr<ssh::SshConnection> ssh, ssh::jump::JumpChain jump_chain)
     : root_login(info.privilegeMode == SftpPrivilegeMode::Elevated), sftp(std::move(sftp)),
       ssh(std::move(ssh)), current_dir(Rank::sftp_session, info.remoteHome),
-      info(Rank::sftp_session, std::move(info)), jump_chain_(std::move(jump_chain)) {}
+      info(Rank::sftp_session, std::move(info)), jump_chain_(std::move(jump_chain)) {
+    if (root_login)
+        this->sftp->guard_paths(0);
+}
 
 std::shared_ptr<SftpClient> StoredSftpSession::active_sftp() {
     const auto backend = elevated_backend();

@@ -1,13 +1,12 @@
 #pragma once
 
+#include "sftp/client/sftp_error.h"
+
 #include <string_view>
 
 // What root's scripts say. Their shell functions and their Python programs use the same words.
 namespace velith::sftp::root_shell {
 
-inline constexpr std::string_view folder_moved = "The folder is not where it was when it was listed: "
-                                                 "something on its path was replaced by a link. List it "
-                                                 "again, then try again.";
 inline constexpr std::string_view owner_changed = "The entry's owner is not the one that was listed: another "
                                                   "file may have taken its place. List the folder "
                                                   "again, then try again.";

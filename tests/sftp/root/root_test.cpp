@@ -1,4 +1,5 @@
 #include "sftp/sessions/file_sessions.h"
+#include "sftp/transfer/enqueue.h"
 #include "support/ssh_server.h"
 #include "support/written_log.h"
 
@@ -132,6 +133,51 @@ TEST_F(Root, DeletesAndChangesPermissionsThroughScripts) {
     EXPECT_TRUE(elevate().ends_with(R"("privilegeMode":"elevated"}})"));
     EXPECT_TRUE(ask("sftp_disable_elevation", id_).ends_with(R"("privilegeMode":"elevated"})"));
     EXPECT_TRUE(at("sftp_delete", "/srv/link/a").contains("The folder is not where it was"));
+}
+
+TEST_F(Root, FollowsNoFolderThatAnotherAccountSwapsForALink) {
+    server_.as_root("cd /home; install -d -o 1001 bob bob/site; mkdir -m 700 /srv/t; echo secret >/srv/t/f; "
+                    "echo text >bob/site/f; chown 1001 bob/site/f");
+    const support::TemporaryFolder local;
+    ASSERT_TRUE(replace_file(local / "up", "up"));
+    const auto transfer = [&](auto enqueue, const char* name, const std::string& path) {
+        auto& queue = files_.transfer_queue();
+        const auto id = enqueue(queue, {id_, local / name, path, {}, ConflictPolicy::Overwrite}).value();
+        JobStatus status{};
+        EXPECT_TRUE(comes_true([&] {
+            const auto jobs = queue.list_jobs(id_);
+            status = std::ranges::find(jobs, id, &TransferJob::jobId)->status;
+            return status > JobStatus::Paused;
+        }));
+        return status;
+    };
+    elevate();
+    EXPECT_EQ(at("sftp_read_file", "/home/bob/site/f"), "text\n");
+    EXPECT_EQ(transfer(enqueue_upload, "up", "/home/bob/site/up"), JobStatus::Completed);
+    EXPECT_EQ(transfer(enqueue_upload, "up", "/home/bob/site/up"), JobStatus::Completed) << "overwritten";
+    EXPECT_EQ(transfer(enqueue_download, "down", "/home/bob/site/up"), JobStatus::Completed);
+    EXPECT_EQ(at("sftp_write_file", "/home/bob/site/f", R"(,"content":"saved")"), "null");
+    EXPECT_EQ(server_.as_root("cd /home/bob/site; stat -c '%n %u' *; cat f up"), "f 1001\nup 0\nsavedup");
+
+    server_.as_root(
+        "cd /home/bob; setpriv --reuid 1001 --clear-groups sh -c 'mv site old; ln -s /srv/t site'");
+    const std::pair<const char*, const char*> calls[] = {
+        {"sftp_read_file", ""},   {"sftp_write_file", R"(,"content":"x")"},
+        {"sftp_create_file", ""}, {"sftp_mkdir", ""},
+        {"sftp_delete", ""},
+    };
+    for (const auto& [command, more] : calls)
+        for (const auto* name : {"f", "new"})
+            EXPECT_TRUE(at(command, fmt::format("/home/bob/site/{}", name), more).starts_with("Failed to"))
+                << command << name;
+    for (const auto* from : {"site", "old"})
+        EXPECT_TRUE(
+            ask("sftp_rename", id_, fmt::format(R"(,"from":"/home/bob/{}/f","to":"/home/bob/site/g")", from))
+                .starts_with("Failed to"));
+    for (const auto* name : {"f", "new"})
+        EXPECT_EQ(transfer(enqueue_upload, "up", fmt::format("/home/bob/site/{}", name)), JobStatus::Failed);
+    EXPECT_EQ(transfer(enqueue_download, "down", "/home/bob/site/f"), JobStatus::Failed);
+    EXPECT_EQ(server_.as_root("cd /srv/t; ls; cat f"), "f\nsecret\n");
 }
 
 TEST_F(Root, TellsOfALineThatDropsUnderAScript) {

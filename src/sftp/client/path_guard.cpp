@@ -1,0 +1,165 @@
+#include "sftp/client/path_guard.h"
+
+#include "sftp/paths/paths.h"
+#include "utils/text.h"
+
+#include <fmt/format.h>
+
+namespace velith::sftp {
+
+namespace {
+
+constexpr int most_links = 40; // as in Linux
+constexpr std::size_t longest_shown = 1024;
+
+SftpError diverted(std::string text) {
+    return {SftpError::Kind::diverted, std::move(text), StatusCode::permission_denied};
+}
+
+std::string descriptor_path(std::size_t number) {
+    return fmt::format("/proc/self/fd/{}", number);
+}
+
+// Nothing when it is no link.
+Answer<std::optional<std::string>> link_target(Exchange::Request& readlink, const std::stop_token& stop) {
+    const auto names = TRY(readlink.wait(stop))->names();
+    return names && !names->empty() ? std::optional(names->front().name) : std::nullopt;
+}
+
+} // namespace
+
+// Asks for the server's descriptors before and behind the request that opens something. OpenSSH's server
+// answers one request after the other, so the descriptor that is new then is the one. Other threads' requests
+// can't come between.
+PathGuard::Requests PathGuard::ask_where(const Bytes& opening) {
+    const std::size_t count = descriptors_;
+    std::vector<Bytes> packets;
+    const auto look = [&] {
+        for (std::size_t number = 0; number < count; ++number)
+            packets.push_back(make_packet(PacketType::readlink, descriptor_path(number)));
+    };
+    look();
+    packets.push_back(opening);
+    look();
+    return exchange_->ask_together(std::move(packets));
+}
+
+Answer<PathGuard::Opened> PathGuard::find_descriptor(Requests requests, const Bytes& opening,
+                                                     const std::stop_token& stop) {
+    for (;; requests = ask_where(opening)) {
+        const auto count = requests.size() / 2;
+        auto& opened = requests[count];
+        TRY(TRY(opened.wait(stop))->handle());
+        std::size_t taken = 0;
+        for (std::size_t number = 0; number < count; ++number) {
+            const auto before = TRY(link_target(requests[number], stop));
+            auto after = TRY(link_target(requests[count + 1 + number], stop));
+            if (!before && after)
+                return Opened{std::move(opened), descriptor_path(number), *std::move(after)};
+            taken += before.has_value();
+        }
+        if (taken < count)
+            return Opened{std::move(opened), {}, {}};
+        descriptors_ = count * 4;
+    }
+}
+
+Answer<PathGuard::Opened> PathGuard::open_meant(Requests requests, const std::string& path,
+                                                const Opening& opening, const std::stop_token& stop) {
+    auto opened = TRY(find_descriptor(std::move(requests), opening(path), stop));
+    if (opened.real_path == normalize_absolute_path(path))
+        return opened;
+    const auto meant = TRY(follow(path, stop));
+    if (opened.real_path.empty()) {
+        const auto again = opening(meant);
+        auto reopened = TRY(find_descriptor(ask_where(again), again, stop));
+        reopened.way = meant;
+        return reopened;
+    }
+    if (opened.real_path != meant)
+        return Fail(diverted(std::string(folder_moved)));
+    return opened;
+}
+
+Answer<PathGuard::Target> PathGuard::follow(const std::string& path, int& links_left,
+                                            const std::stop_token& stop) {
+    Target at{"/", TRY(lstat("/", stop))};
+    for (const auto piece : text::split(path, '/')) {
+        if (piece.empty() || piece == ".")
+            continue;
+        if (piece == "..") {
+            at.path.erase(std::max<std::size_t>(at.path.rfind('/'), 1));
+            at.attributes = TRY(lstat(at.path, stop));
+            continue;
+        }
+        Target next{remote_child_path(at.path, piece), {}};
+        next.attributes = TRY(lstat(next.path, stop));
+        if (next.attributes.is_link()) {
+            if (links_left-- == 0)
+                return Fail(SftpError{SftpError::Kind::status, "Too many links", StatusCode::failure});
+            auto readlink = exchange_->ask(make_packet(PacketType::readlink, next.path));
+            const auto target = TRY(link_target(readlink, stop)).value_or("");
+            const auto end = TRY(follow(target.starts_with('/') ? target : remote_child_path(at.path, target),
+                                        links_left, stop));
+            const auto& owner = next.attributes.owner;
+            if (!owner || (owner->uid != 0 && owner->uid != person_ &&
+                           (!end.attributes.owner || owner->uid != end.attributes.owner->uid)))
+                return Fail(diverted(text::without_controls(
+                    fmt::format(
+                        "As root, velith does not follow another account's link to what is not its own. {} "
+                        "leads to {}: use that path.",
+                        next.path, end.path),
+                    longest_shown)));
+            next = end;
+        }
+        at = std::move(next);
+    }
+    return at;
+}
+
+Answer<std::string> PathGuard::follow(const std::string& path, const std::stop_token& stop) {
+    int links_left = most_links;
+    return TRY(follow(path, links_left, stop)).path;
+}
+
+Answer<Attributes> PathGuard::lstat(const std::string& path, const std::stop_token& stop) {
+    return TRY(exchange_->call(make_packet(PacketType::lstat, path), stop)).attributes();
+}
+
+Answer<PathGuard::Place> PathGuard::place_of(const std::string& path, const std::stop_token& stop) {
+    const auto plain = normalize_absolute_path(path);
+    if (!plain)
+        return Fail(diverted("As root, this needs an absolute path without '.' or '..': " + path));
+    if (*plain == "/")
+        return Place{*plain};
+    const auto name_at = plain->rfind('/') + 1;
+    const auto folder = plain->substr(0, std::max<std::size_t>(name_at - 1, 1));
+    auto held = last_folder_.lock()->lock();
+    if (!held || held->path != folder) {
+        const auto opening = [](const std::string& at) { return make_packet(PacketType::opendir, at); };
+        held = std::make_shared<HeldFolder>(
+            folder, TRY(open_meant(ask_where(opening(folder)), folder, opening, stop)));
+        *last_folder_.lock() = held;
+    }
+    return Place{remote_child_path(held->opened.way, plain->substr(name_at)), std::move(held)};
+}
+
+Pending<std::string> PathGuard::begin_open(const std::string& path, Opening opening) {
+    return [guard = shared_from_this(), requests = ask_where(opening(path)), path,
+            opening = std::move(opening)](const std::stop_token& stop) mutable -> Answer<std::string> {
+        auto opened = TRY(guard->open_meant(std::move(requests), path, opening, stop));
+        return TRY(std::move(opened.request).take(stop)).handle();
+    };
+}
+
+Answer<Attributes> PathGuard::stat(const std::string& path, const std::stop_token& stop) {
+    const auto own = TRY(lstat(TRY(place_of(path, stop)).path, stop));
+    if (!own.is_link())
+        return own;
+    const auto target = TRY(lstat(TRY(place_of(TRY(follow(path, stop)), stop)).path, stop));
+    if (target.is_link())
+        return Fail(diverted(std::string(folder_moved)));
+    return target;
+}
+
+} // namespace velith::sftp

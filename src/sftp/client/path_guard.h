@@ -1,0 +1,72 @@
+#pragma once
+
+#include "sftp/client/attributes.h"
+#include "sftp/client/exchange.h"
+#include "sftp/client/remote_file.h"
+
+#include <functional>
+
+namespace velith::sftp {
+
+// A file server follows each link on a path. So an account could lead one that runs as root anywhere, by
+// putting a link in the place of a folder of its own. The guard has the server open what a path names, and
+// asks where that really is, before anything is read or changed there.
+//
+// A link counts when it belongs to root or to the person who acts as root, or when it leads to something of
+// its own owner's. Where the host can't tell what is open (it has no /proc), links are only looked at
+// beforehand.
+class PathGuard : public std::enable_shared_from_this<PathGuard> {
+    struct Opened {
+        Exchange::Request request; // holds it open
+        std::string way;           // a path that leads to it whatever happens to its name
+        std::string real_path;     // empty if the host can't tell
+    };
+
+    struct HeldFolder {
+        std::string path;
+        Opened opened;
+    };
+
+  public:
+    // Makes the request that opens a path.
+    using Opening = std::function<Bytes(const std::string& path)>;
+
+    // The path for a request that follows no link at the path's end, such as MKDIR. It holds as long as this
+    // lives.
+    struct Place {
+        std::string path;
+        std::shared_ptr<const HeldFolder> folder = nullptr;
+    };
+
+    PathGuard(std::shared_ptr<Exchange> exchange, std::uint32_t person)
+        : exchange_(std::move(exchange)), person_(person) {}
+
+    Answer<Place> place_of(const std::string& path, const std::stop_token& stop);
+    // Gives the handle, which the caller must close.
+    Pending<std::string> begin_open(const std::string& path, Opening opening);
+    Answer<Attributes> stat(const std::string& path, const std::stop_token& stop);
+
+  private:
+    struct Target {
+        std::string path; // without links
+        Attributes attributes;
+    };
+
+    using Requests = std::vector<Exchange::Request>;
+
+    Requests ask_where(const Bytes& opening);
+    Answer<Opened> find_descriptor(Requests requests, const Bytes& opening, const std::stop_token& stop);
+    Answer<Opened> open_meant(Requests requests, const std::string& path, const Opening& opening,
+                              const std::stop_token& stop);
+    Answer<Target> follow(const std::string& path, int& links_left, const std::stop_token& stop);
+    Answer<std::string> follow(const std::string& path, const std::stop_token& stop);
+    Answer<Attributes> lstat(const std::string& path, const std::stop_token& stop);
+
+    const std::shared_ptr<Exchange> exchange_;
+    const std::uint32_t person_;
+    std::atomic<std::size_t> descriptors_ = 16; // how many numbers are looked at
+    // Requests that are under way together share it.
+    Guarded<std::weak_ptr<const HeldFolder>> last_folder_{Rank::sftp_client};
+};
+
+} // namespace velith::sftp
