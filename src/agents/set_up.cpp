@@ -19,6 +19,9 @@ static void follow_terminals(ssh::SessionHooks& hooks, Taps& taps) {
         if (const auto tap = taps.tap_of(session_id))
             tap->resize(columns, rows);
     };
+    hooks.is_an_agents = [&taps](const std::string& session_id) {
+        return taps.tap_of(session_id) != nullptr;
+    };
 }
 
 void set_up(const shell::App& app) {

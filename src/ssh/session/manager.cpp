@@ -9,7 +9,7 @@ namespace {
 
 using State = SessionRecord::State;
 
-constexpr std::size_t most_ended = 8;
+constexpr std::ptrdiff_t most_ended = 8; // of the user's, and as many of agents'
 
 // Closes a session in the background. The session's reader would close it too, but may be waiting for a disk.
 void drop(const std::shared_ptr<SshSession>& session, State why) {
@@ -55,23 +55,26 @@ void SshSessionManager::read(const std::shared_ptr<SshSession>& session, Session
     // A newer session may have taken the id by now, also after this one was removed.
     if (const auto present = find(session->id()); present && present != session)
         session->release(State::replaced);
+    // Asked first: an agent's terminal is forgotten soon after its end.
+    const bool is_an_agents = hooks.is_an_agents && hooks.is_an_agents(session->id());
     const bool has_its_id = session->finish(end);
-    end_session(*session, end);
+    end_session(*session, end, is_an_agents);
     if (has_its_id && hooks.gone)
         hooks.gone(session->id());
     session->close();
 }
 
-void SshSessionManager::end_session(const SshSession& session, const SessionEnd& end) {
+void SshSessionManager::end_session(const SshSession& session, const SessionEnd& end, bool is_an_agents) {
     auto table = table_.lock();
     const auto found = table->live.find(session.id());
     if (found == table->live.end() || found->second.get() != &session)
         return; // it was removed or replaced already
     table->live.erase(found);
     table->forget_ended(session.id());
-    while (table->ended.size() >= most_ended)
-        table->ended.pop_front();
-    table->ended.push_back({session.id(), session.record()});
+    // Agents' terminals come and go, and must not push out a text that the user may still want to read.
+    if (std::ranges::count(table->ended, is_an_agents, &Ended::is_an_agents) >= most_ended)
+        table->ended.erase(std::ranges::find(table->ended, is_an_agents, &Ended::is_an_agents));
+    table->ended.push_back({session.id(), session.record(), is_an_agents});
     log::info("[SessionManager] end_session: Host ended SSH session {} (exit status {}, connection lost: {}, "
               "remaining: {})",
               session.id(), log::shown(end.exitStatus),

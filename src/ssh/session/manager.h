@@ -48,6 +48,7 @@ class SshSessionManager {
     struct Ended {
         std::string session_id;
         SharedRecord record;
+        bool is_an_agents = false;
     };
 
     struct Table {
@@ -59,7 +60,7 @@ class SshSessionManager {
     };
 
     void read(const std::shared_ptr<SshSession>& session, SessionLog log);
-    void end_session(const SshSession& session, const SessionEnd& end);
+    void end_session(const SshSession& session, const SessionEnd& end, bool is_an_agents);
 
     shell::App app_;
     Guarded<Table> table_{Rank::session_table};

@@ -64,6 +64,15 @@ TEST_F(SessionsTest, RememberHowTheLastEightEnded) {
     expect_connections(0);
 }
 
+TEST_F(SessionsTest, RememberTheUsersHoweverManyOfAgentsEnd) {
+    sessions_.hooks.is_an_agents = [](const std::string& id) { return id != "user"; };
+    for (const char* id : {"user", "a", "b", "c", "d", "e", "f", "g", "h", "i"})
+        end_one(id);
+    EXPECT_EQ(history("user"), R"(user|{"exitStatus":0,"lost":null})");
+    EXPECT_EQ(history("a"), "none");
+    EXPECT_EQ(history("b"), R"(b|{"exitStatus":0,"lost":null})");
+}
+
 TEST_F(SessionsTest, DoNotKeepOneAliveThatEndedBeforeItWasAdded) {
     auto shell = open("printf one; exit 3");
     ASSERT_TRUE(comes_true([&] { return !shell.channel->resize(80, 24); }));
