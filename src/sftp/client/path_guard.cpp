@@ -119,7 +119,15 @@ Answer<PathGuard::Target> PathGuard::follow(const std::string& path, int& links_
 
 Answer<std::string> PathGuard::follow(const std::string& path, const std::stop_token& stop) {
     int links_left = most_links;
-    return TRY(follow(path, links_left, stop)).path;
+    return TRY(follow(TRY(absolute(path, stop)), links_left, stop)).path;
+}
+
+Answer<std::string> PathGuard::absolute(const std::string& path, const std::stop_token& stop) {
+    if (path.starts_with('/'))
+        return path;
+    const auto start = TRY(TRY(exchange_->call(make_packet(PacketType::realpath, "."), stop)).names());
+    return start.empty() ? Answer<std::string>(Fail(senseless_answer()))
+                         : remote_child_path(start.front().name, path);
 }
 
 Answer<Attributes> PathGuard::lstat(const std::string& path, const std::stop_token& stop) {
@@ -127,9 +135,9 @@ Answer<Attributes> PathGuard::lstat(const std::string& path, const std::stop_tok
 }
 
 Answer<PathGuard::Place> PathGuard::place_of(const std::string& path, const std::stop_token& stop) {
-    const auto plain = normalize_absolute_path(path);
+    const auto plain = normalize_absolute_path(TRY(absolute(path, stop)));
     if (!plain)
-        return Fail(diverted("As root, this needs an absolute path without '.' or '..': " + path));
+        return Fail(diverted("As root, this needs a path without '.' or '..': " + path));
     if (*plain == "/")
         return Place{*plain};
     const auto name_at = plain->rfind('/') + 1;
@@ -153,9 +161,11 @@ Pending<std::string> PathGuard::begin_open(const std::string& path, Opening open
 }
 
 Answer<Attributes> PathGuard::stat(const std::string& path, const std::stop_token& stop) {
-    const auto own = TRY(lstat(TRY(place_of(path, stop)).path, stop));
-    if (!own.is_link())
-        return own;
+    if (normalize_absolute_path(path)) {
+        const auto own = TRY(lstat(TRY(place_of(path, stop)).path, stop));
+        if (!own.is_link())
+            return own;
+    }
     const auto target = TRY(lstat(TRY(place_of(TRY(follow(path, stop)), stop)).path, stop));
     if (target.is_link())
         return Fail(diverted(std::string(folder_moved)));

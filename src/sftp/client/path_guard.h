@@ -60,6 +60,7 @@ class PathGuard : public std::enable_shared_from_this<PathGuard> {
                               const std::stop_token& stop);
     Answer<Target> follow(const std::string& path, int& links_left, const std::stop_token& stop);
     Answer<std::string> follow(const std::string& path, const std::stop_token& stop);
+    Answer<std::string> absolute(const std::string& path, const std::stop_token& stop);
     Answer<Attributes> lstat(const std::string& path, const std::stop_token& stop);
 
     const std::shared_ptr<Exchange> exchange_;

@@ -222,6 +222,20 @@ TEST_F(Files, AreWrittenOnlyWhereTheQuestionSaid) {
     EXPECT_EQ(write("notes", {{"content", "new"}}), "Wrote 3 bytes to notes.");
 }
 
+TEST_F(Files, AsRootAreReadThroughNoLinkOfAnAccount) {
+    server_.allow_sudo("NOPASSWD: ALL");
+    at_home("chown -R anna .; ln -s /etc/shadow notes; ln -s /etc folder; chown -h anna notes folder; echo x "
+            ">own");
+    share("web", "full", "read", {{"filesAsRoot", true}});
+    const json::Object as_root{{"as_root", true}};
+    for (const auto* path : {"notes", "/home/anna/notes", "/home/anna/folder/shadow"})
+        EXPECT_TRUE(get("read_file", path, as_root).starts_with("!Could not open")) << path;
+    EXPECT_TRUE(get("list_directory", "folder", as_root).starts_with("!Could not list"));
+    EXPECT_TRUE(get("list_directory", ".", as_root).contains(R"("name":"own")"));
+    for (const auto* path : {"own", "/home/anna/../anna/own"})
+        EXPECT_TRUE(get("read_file", path, as_root).contains(R"("content":"x\n")")) << path;
+}
+
 TEST_F(Files, AsRootEndWhenATeamTakesRootAway) {
     server_.allow_sudo("NOPASSWD: ALL");
     load("web", server_.port(), {}, "t");
