@@ -62,7 +62,7 @@ constexpr char quiet_listing[] = R"sh(export arch={}
 list() {{
 {}
 }}
-{{ said=$(list 2>&1 >&3); }} 3>&1 && exit 0
+{{ said=$(list 2>&1 >&4); }} 4>&1 && exit 0
 status=$?
 printf '%s' "$said"
 exit "$status")sh";
@@ -181,7 +181,13 @@ Result<root_shell::RootPath, AppError> split_for_root(const std::string& path) {
     if (auto split = root_shell::split_root_delete_path(path))
         return *std::move(split);
     return Fail(AppError::InvalidInput(
-        "Extracting an archive as root needs absolute paths without '.' or '..': " + path));
+        "Opening an archive as root needs absolute paths without '.' or '..': " + path));
+}
+
+std::string hold_for_root(const root_shell::RootPath& archive) {
+    return fmt::format(
+        hold_archive, "library"_a = root_shell::library(), "store"_a = posix_quote(archive.parent),
+        "enter"_a = root_shell::enter_listed_folder("store"), "name"_a = posix_quote(archive.name));
 }
 
 } // namespace
@@ -190,7 +196,7 @@ bool unzip_takes_literally(std::string_view path) {
     return path.find_first_of("*?[\\") == path.npos;
 }
 
-Result<std::string, Refusal> list_script(const SftpArchiveCapabilities& host,
+Result<std::string, Refusal> list_script(const SftpArchiveCapabilities& host, SftpRootKind root_kind,
                                          const std::string& archive_path) {
     const auto kind = TRY(archive_utils::detect_archive_kind_from_path_str(archive_path));
     std::string command;
@@ -206,7 +212,10 @@ Result<std::string, Refusal> list_script(const SftpArchiveCapabilities& host,
     }
     // To tar, "a:b.tar" is on another computer, and to unzip "-a.zip" is an option.
     const auto path = archive_path.starts_with('/') ? archive_path : "./" + archive_path;
-    return fmt::format(quiet_listing, posix_quote(path), refuse_special_file, command);
+    std::string before = refuse_special_file;
+    if (root_kind != SftpRootKind::Standard)
+        before += "\n" + hold_for_root(TRY(split_for_root(archive_path)));
+    return fmt::format(quiet_listing, posix_quote(path), before, command);
 }
 
 Result<std::string, Refusal> extract_script(const SftpArchiveCapabilities& host, SftpRootKind root_kind,
@@ -220,10 +229,7 @@ Result<std::string, Refusal> extract_script(const SftpArchiveCapabilities& host,
         const auto archive = TRY(split_for_root(archive_path));
         above = TRY(split_for_root(destination)).parent;
         enter = root_shell::enter_listed_folder("above");
-        before += "\n" + fmt::format(hold_archive, "library"_a = root_shell::library(),
-                                     "store"_a = posix_quote(archive.parent),
-                                     "enter"_a = root_shell::enter_listed_folder("store"),
-                                     "name"_a = posix_quote(archive.name));
+        before += "\n" + hold_for_root(archive);
     }
     if (kind == "zip") {
         tool =

@@ -11,7 +11,7 @@ namespace velith::sftp::archives {
 bool unzip_takes_literally(std::string_view path);
 
 // Prints one member a line.
-Result<std::string, Refusal> list_script(const SftpArchiveCapabilities& host,
+Result<std::string, Refusal> list_script(const SftpArchiveCapabilities& host, SftpRootKind root_kind,
                                          const std::string& archive_path);
 
 // The script unpacks into a new folder, which it removes again when that fails. Both paths are absolute. As

@@ -37,7 +37,7 @@ Result<std::vector<ArchiveContentEntry>, Refusal> list_archive_contents(SftpSess
                                                                         const std::string& archive_path) {
     TRY(refuse_nul(archive_path, "Archive path"));
     const auto [shell, tools] = TRY(probe(sessions, session_id));
-    const auto script = TRY(archives::list_script(tools, archive_path));
+    const auto script = TRY(archives::list_script(tools, shell.root_kind(), archive_path));
     const auto listing = TRY(shell.run(script, "list_archive_contents"));
     TRY(archive_utils::check_listing_size(listing));
     if (archive_utils::detect_archive_kind_from_path_str(archive_path) == "zip")

@@ -267,7 +267,7 @@ velith_hold_archive() {
         l*) [ "$velith_owner" = 0 ] ;;
         *) [ "$st_links" = 1 ] || ! velith_foreign_links || { velith_stat . && velith_only_owner_writes "$velith_owner"; } ;;
     esac && { [ ! -e /proc/self/fd/3 ] || [ "./$1" -ef /proc/self/fd/3 ]; } ||
-        velith_refuse "As root, an archive is not unpacked through a link that another account may have made: $1" 5
+        velith_refuse "As root, an archive is not opened through a link that another account may have made: $1" 5
     [ ! -e /proc/self/fd/3 ] || arch=/proc/self/fd/3
 }
 

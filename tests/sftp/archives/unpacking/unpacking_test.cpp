@@ -14,11 +14,12 @@ class Unpacking : public ScriptHost {
         sh("chown 1000 .; mkdir -p ../in/d; echo text >../in/d/é.txt; chmod 6755 ../in/d/é.txt");
     }
 
-    std::string list(const std::string& name) const { return run(list_script(tools_, path(name)), 1000); }
+    std::string list(const std::string& name, unsigned uid = 1000) const {
+        return run(list_script(tools_, root_kind_of(uid), path(name)), uid);
+    }
 
     std::string extract(const std::string& name, const std::string& into = "out", unsigned uid = 1000) const {
-        const auto root_kind = uid == 0 ? SftpRootKind::Elevated : SftpRootKind::Standard;
-        return run(extract_script(tools_, root_kind, path(name), path(into)), uid);
+        return run(extract_script(tools_, root_kind_of(uid), path(name), path(into)), uid);
     }
 
     // Lines of Python with the archive as z.
@@ -28,6 +29,10 @@ class Unpacking : public ScriptHost {
     }
 
   private:
+    static SftpRootKind root_kind_of(unsigned uid) {
+        return uid == 0 ? SftpRootKind::Elevated : SftpRootKind::Standard;
+    }
+
     const SftpArchiveCapabilities tools_ = capabilities(SftpRootKind::Standard);
 };
 
@@ -148,7 +153,7 @@ TEST(Unpack, OnlyIntoTheFolderThatItMade) {
 
 TEST(Unpack, AsRootThroughNoLinkOfAnotherAccount) {
     const std::string planted =
-        "5 As root, an archive is not unpacked through a link that another account may have made: a.tar";
+        "5 As root, an archive is not opened through a link that another account may have made: a.tar";
 
     const struct {
         std::string command, pattern, attack; // on the folder up, which is anna's own
@@ -182,6 +187,10 @@ TEST(Unpack, AsRootThroughNoLinkOfAnotherAccount) {
     host.hide_proc();
     host.sh("tar -cf a.tar -C ../in d; ln -s a.tar latest.tar");
     EXPECT_EQ(host.extract("latest.tar", "out", 0), "0");
+    EXPECT_TRUE(host.list("latest.tar", 0).starts_with("0 d/"));
+    host.sh("chown -h 1000 latest.tar; mkdir private; cp a.tar private; ln -s private up");
+    EXPECT_TRUE(host.list("latest.tar", 0).starts_with("5 As root, an archive is not opened through a link"));
+    EXPECT_EQ(host.list("up/a.tar", 0), moved);
 }
 
 TEST(Unpack, LetsNobodyInWhileSetIdBitsAreThere) {
