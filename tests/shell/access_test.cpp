@@ -21,15 +21,15 @@ TEST(Access, GivesEachKindOfWindowItsCommands) {
     std::size_t grants = 0;
     for (const auto& [key, list] : table.allowed_grants)
         grants += list.size();
-    EXPECT_EQ(table.allowed_grants.size(), 454u);
-    EXPECT_EQ(grants, 646u);
+    EXPECT_EQ(table.allowed_grants.size(), 455u);
+    EXPECT_EQ(grants, 647u);
     EXPECT_TRUE(table.denied_grants.empty());
 
     const struct {
         const char* label;
         int commands;
     } windows[] = {
-        {"main", 454}, {"detached-x", 320}, {"detached-", 320}, {"detached", 0},
+        {"main", 455}, {"detached-x", 321}, {"detached-", 321}, {"detached", 0},
         {"Main", 0},   {"main2", 0},        {"other", 0},       {"", 0},
         {"*", 0},
     };
