@@ -31,7 +31,7 @@ class Vault {
         for (int i = 0; i < count; ++i) {
             const auto id = id::generate();
             const auto sealed =
-                account_scope::create_vault_entry_with(*keys_.lock(), payload, id, user_).value();
+                key_manager::create_vault_entry_with(*keys_.lock(), payload, id, user_).value();
             rows.push_back({{id, sealed.encryptedCek, sealed.cekNonce, sealed.encryptedPayload,
                              sealed.payloadNonce, sealed.payloadAad, std::nullopt, user_},
                             "host"});
@@ -58,9 +58,9 @@ class Vault {
     shell::App app_ = shell::App::without_windows({.data = folder.path()});
     shell::Window window_{nullptr};
     shell::Commands commands_;
-    account_scope::KeyManagerState& keys_ =
-        app_.manage<account_scope::KeyManagerState>(app_.manage<account_scope::AccountScope>());
-    account_scope::LocalVaults& vaults_ = app_.manage<account_scope::LocalVaults>(
+    key_manager::KeyManagerState& keys_ =
+        app_.manage<key_manager::KeyManagerState>(app_.manage<key_manager::AccountScope>());
+    accounts::LocalVaults& vaults_ = app_.manage<accounts::LocalVaults>(
         keys_, app_.manage<cache::DeviceCache>([] { return crypto::SecureBytes(32); }, folder.path()));
     [[maybe_unused]] teams::TeamKeyManagerState& teams_ = app_.manage<teams::TeamKeyManagerState>();
     std::string user_ = vaults_.create({SecureString("12345678"), {}}).value().userId;

@@ -63,11 +63,11 @@ class Measure {
 class Commands {
   public:
     Commands() {
-        app_.manage<account_scope::KeyManagerState>(scope_).lock()->set_session(crypto::SecureBytes(32), "u1",
-                                                                                1);
+        app_.manage<key_manager::KeyManagerState>(scope_).lock()->set_session(crypto::SecureBytes(32), "u1",
+                                                                              1);
         app_.manage<cache::DeviceCache>([] { return crypto::SecureBytes(32); }, folder_.path());
         cache::register_commands(commands_);
-        account_scope::register_commands(commands_);
+        accounts::register_commands(commands_);
         call("cache_init_device", "{}");
     }
 
@@ -78,7 +78,7 @@ class Commands {
 
   private:
     support::TemporaryFolder folder_;
-    account_scope::AccountScope scope_;
+    key_manager::AccountScope scope_;
     shell::App app_ = shell::App::without_windows();
     shell::Window window_{nullptr};
     shell::Commands commands_;

@@ -96,7 +96,7 @@ double bare_links() {
 class Team {
   public:
     Team() {
-        auto& account = app_.manage<account_scope::KeyManagerState>(scope_);
+        auto& account = app_.manage<key_manager::KeyManagerState>(scope_);
         ann_.sign_in(account);
         auto& device =
             app_.manage<cache::DeviceCache>([] { return crypto::SecureBytes(32); }, folder_.path());
@@ -141,7 +141,7 @@ class Team {
   private:
     const Person ann_{"ann"};
     support::TemporaryFolder folder_;
-    account_scope::AccountScope scope_;
+    key_manager::AccountScope scope_;
     shell::App app_ = shell::App::without_windows();
     shell::Window window_{nullptr};
     shell::Commands commands_;

@@ -10,10 +10,10 @@ using namespace velith;
 int main() {
     log::set_level(log::Level::error);
     const support::TemporaryFolder folder;
-    const account_scope::AccountScope scope;
-    account_scope::KeyManagerState keys(scope);
+    const key_manager::AccountScope scope;
+    key_manager::KeyManagerState keys(scope);
     cache::DeviceCache device([] { return crypto::SecureBytes(32); }, folder.path());
-    account_scope::LocalVaults vaults(keys, device);
+    accounts::LocalVaults vaults(keys, device);
     const SecureString password("correct horse");
     const auto vault = vaults.create({password, {}}).value();
 

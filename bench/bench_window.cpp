@@ -37,7 +37,7 @@ static constexpr char page_script[] = R"js(((kind, folders) => addEventListener(
 
 // A thousand of them, of an account that is signed in.
 static std::string folders(const shell::App& app) {
-    app.state<account_scope::KeyManagerState>()->lock()->set_session(test::data_key(), "u1", 1);
+    app.state<key_manager::KeyManagerState>()->lock()->set_session(test::data_key(), "u1", 1);
     std::vector<vault::EncryptedRecord> records;
     for (int i = 0; i < 1000; ++i)
         records.push_back(test::seal_own(std::to_string(i), "unknown", R"({"name":"Lab","createdAt":1})"));

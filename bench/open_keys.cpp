@@ -11,8 +11,8 @@ using namespace velith;
 
 int main(int, char** arguments) {
     log::set_level(log::Level::error);
-    const account_scope::AccountScope scope;
-    account_scope::KeyManagerState account(scope);
+    const key_manager::AccountScope scope;
+    key_manager::KeyManagerState account(scope);
     account.lock()->set_session(test::data_key(), "u1", 1);
     teams::TeamKeyManagerState teams;
     vault::VaultManagerState vault;

@@ -8,7 +8,7 @@
 #include "utils/base64.h"
 #include "utils/log.h"
 
-namespace velith::account_scope {
+namespace velith::accounts {
 
 namespace {
 
@@ -16,7 +16,7 @@ constexpr char not_confirmed[] = "Your password could not be confirmed";
 
 Result<AccountConfirmed, Refusal> confirm_at_server(const shell::App& app, const std::string& user_id,
                                                     const CurrentSecretProof& proof) {
-    auto& keys = *app.state<KeyManagerState>();
+    auto& keys = *app.state<key_manager::KeyManagerState>();
     TRY(keys.lock()->require_user(user_id));
     const auto wrap = TRY(fetch_server_dek_wrap(app, user_id));
     const auto manager = keys.lock();
@@ -30,14 +30,14 @@ Result<AccountConfirmed, Refusal> confirm_on_device(const shell::App& app, const
     auto& vaults = *app.state<LocalVaults>();
     TRY(vaults.require_still_local(user_id));
     const auto dek = TRY(vaults.open_local_vault_with(user_id, std::move(proof.password)));
-    const auto manager = app.state<KeyManagerState>()->lock();
+    const auto manager = app.state<key_manager::KeyManagerState>()->lock();
     TRY(confirm_opened_local_vault(*manager, user_id, dek));
     return AccountConfirmed::for_session(*manager, user_id);
 }
 
 } // namespace
 
-Result<AccountConfirmed, Refusal> AccountConfirmed::for_session(const KeyManager& keys,
+Result<AccountConfirmed, Refusal> AccountConfirmed::for_session(const key_manager::KeyManager& keys,
                                                                 const std::string& user_id) {
     TRY(keys.require_session());
     AccountConfirmed confirmed;
@@ -48,7 +48,7 @@ Result<AccountConfirmed, Refusal> AccountConfirmed::for_session(const KeyManager
     return confirmed;
 }
 
-Result<void, Refusal> AccountConfirmed::require_current(const KeyManager& keys,
+Result<void, Refusal> AccountConfirmed::require_current(const key_manager::KeyManager& keys,
                                                         const std::string& user_id) const {
     TRY(keys.require_user(user_id));
     if (TRY(for_session(keys, user_id)) != *this)
@@ -56,10 +56,10 @@ Result<void, Refusal> AccountConfirmed::require_current(const KeyManager& keys,
     return {};
 }
 
-Result<void, Refusal> verify_current_secret(const KeyManager& keys, const CurrentSecretProof& proof,
-                                            const ServerDekWrap& wrap) {
+Result<void, Refusal> verify_current_secret(const key_manager::KeyManager& keys,
+                                            const CurrentSecretProof& proof, const ServerDekWrap& wrap) {
     const auto* session = TRY(keys.require_session());
-    const auto export_key = TRY(decode_export_key(proof.exportKey, "verify_current_secret"));
+    const auto export_key = TRY(key_manager::decode_export_key(proof.exportKey, "verify_current_secret"));
     const auto sealed = base64::decode(wrap.encryptedDek);
     const auto nonce = crypto::decode_exact<crypto::Nonce>(wrap.dekNonce);
     if (!sealed || !nonce)
@@ -82,4 +82,4 @@ Result<AccountConfirmed, Refusal> confirm_account_secret(const shell::App& app, 
     return confirm_at_server(app, user_id, std::get<CurrentSecretProof>(proof));
 }
 
-} // namespace velith::account_scope
+} // namespace velith::accounts

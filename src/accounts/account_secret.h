@@ -11,7 +11,7 @@
 
 // Some operations need more than an unlocked vault: the user has to enter the password again. All failures
 // are texts for the page.
-namespace velith::account_scope {
+namespace velith::accounts {
 
 // The export key of a password exchange that the page has just done.
 struct CurrentSecretProof {
@@ -31,9 +31,11 @@ using AccountSecretProof = std::variant<CurrentSecretProof, LocalPasswordProof>;
 class AccountConfirmed {
   public:
     // The caller has checked the account and its password.
-    static Result<AccountConfirmed, Refusal> for_session(const KeyManager& keys, const std::string& user_id);
+    static Result<AccountConfirmed, Refusal> for_session(const key_manager::KeyManager& keys,
+                                                         const std::string& user_id);
 
-    Result<void, Refusal> require_current(const KeyManager& keys, const std::string& user_id) const;
+    Result<void, Refusal> require_current(const key_manager::KeyManager& keys,
+                                          const std::string& user_id) const;
 
   private:
     std::string user_id_;
@@ -45,15 +47,15 @@ class AccountConfirmed {
 };
 
 // Succeeds only if the secret opens the data key that the server keeps sealed, and this is the session's key.
-Result<void, Refusal> verify_current_secret(const KeyManager& keys, const CurrentSecretProof& proof,
-                                            const ServerDekWrap& wrap);
+Result<void, Refusal> verify_current_secret(const key_manager::KeyManager& keys,
+                                            const CurrentSecretProof& proof, const ServerDekWrap& wrap);
 
 // Call it without any lock held: it waits for the server or for the key derivation.
 Result<AccountConfirmed, Refusal> confirm_account_secret(const shell::App& app, const std::string& user_id,
                                                          AccountSecretProof proof);
 
-} // namespace velith::account_scope
+} // namespace velith::accounts
 
 template <>
-inline constexpr velith::json::Tags<2> velith::json::tags<velith::account_scope::AccountSecretProof> = {
+inline constexpr velith::json::Tags<2> velith::json::tags<velith::accounts::AccountSecretProof> = {
     "AccountSecretProof", "kind", {"cloud", "local"}};

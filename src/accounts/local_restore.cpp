@@ -10,7 +10,7 @@
 
 #include <algorithm>
 
-namespace velith::account_scope {
+namespace velith::accounts {
 
 namespace {
 
@@ -125,7 +125,7 @@ load_offline_session(Database& database, const CachedDeviceKeys& keys, const std
 Result<LocalSessionRestoreResult, Refusal>
 try_restore_local_session(const shell::App& app, const std::optional<std::string>& requested) {
     auto& device = *app.state<cache::DeviceCache>();
-    auto& keys = *app.state<KeyManagerState>();
+    auto& keys = *app.state<key_manager::KeyManagerState>();
     auto kept = TRY(cache::with_store(device, [&](Database& database, const CachedDeviceKeys& device_keys) {
         return find_kept(database, device_keys, current_servers(app), requested);
     }));
@@ -134,10 +134,10 @@ try_restore_local_session(const shell::App& app, const std::optional<std::string
 
     const auto& [remembered, offline, scope] = *kept;
     const auto& user_id = remembered.userId;
-    auto dek = TRY(unwrap_sek_session(user_id, scope, remembered.encryptedDekLocal, remembered.sekNonce,
-                                      remembered.dekVersion));
+    auto dek = TRY(key_manager::unwrap_sek_session(user_id, scope, remembered.encryptedDekLocal,
+                                                   remembered.sekNonce, remembered.dekVersion));
     const auto& encryption = offline.snapshot.encryptionData;
-    std::optional<SealedSigningKey> signing_key;
+    std::optional<key_manager::SealedSigningKey> signing_key;
     if (encryption.encryptedSigningKey && encryption.signingKeyNonce)
         signing_key = {*encryption.encryptedSigningKey, *encryption.signingKeyNonce};
     log::debug("[SEK Manager] sek_load_session: Loading DEK into KeyManagerState");
@@ -154,11 +154,11 @@ try_restore_local_session(const shell::App& app, const std::optional<std::string
     }
     log::info("[SEK Manager] sek_load_session: Auto-login successful for user: {}, DEK held by the back end",
               user_id);
-    TRY(cache_set_active_user_verified(keys, device, user_id));
+    TRY(key_manager::cache_set_active_user_verified(keys, device, user_id));
     log::info("[SecureState] Local session restored successfully for user_id={} via remembered session + "
               "verified offline permit",
               user_id);
     return LocalSessionRestoreResult{true, user_id, offline.text, {}};
 }
 
-} // namespace velith::account_scope
+} // namespace velith::accounts

@@ -13,7 +13,7 @@
 
 // Restores a server account while offline: the data key comes from the remembered session, everything else
 // from the offline session.
-namespace velith::account_scope {
+namespace velith::accounts {
 
 enum class RestoreReason : std::uint8_t {
     another_account_unlocked,
@@ -53,12 +53,12 @@ Result<std::optional<cache::VerifiedOfflineSession>, CacheError>
 load_offline_session(cache::Database& database, const cache::CachedDeviceKeys& keys,
                      const std::string& user_id, const keychain::SlotScope& scope);
 
-} // namespace velith::account_scope
+} // namespace velith::accounts
 
 template <>
-inline constexpr auto velith::json::words<velith::account_scope::RestoreReason> = [] {
-    using enum velith::account_scope::RestoreReason;
-    return std::to_array<Word<velith::account_scope::RestoreReason>>({
+inline constexpr auto velith::json::words<velith::accounts::RestoreReason> = [] {
+    using enum velith::accounts::RestoreReason;
+    return std::to_array<Word<velith::accounts::RestoreReason>>({
         {another_account_unlocked, "another_account_unlocked"},
         {tampered, "tampered"},
         {unknown_account, "unknown_account"},

@@ -9,7 +9,7 @@
 #include "utils/log.h"
 #include "utils/text.h"
 
-namespace velith::account_scope {
+namespace velith::accounts {
 
 namespace {
 
@@ -90,4 +90,4 @@ Result<ServerDekWrap, Refusal> fetch_server_dek_wrap(const shell::App& app, cons
     return parse_server_dek_wrap(text::to_utf8(as_text(*body)));
 }
 
-} // namespace velith::account_scope
+} // namespace velith::accounts

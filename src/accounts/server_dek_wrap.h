@@ -11,7 +11,7 @@
 
 // Fetches the account's data key from its server, wrapped under the current password. Every failure to get it
 // has the same text for the page.
-namespace velith::account_scope {
+namespace velith::accounts {
 
 struct ServerDekWrap {
     std::string encryptedDek; // in Base64, as is the next
@@ -31,4 +31,4 @@ Result<std::string, Refusal> wrap_endpoint(const cache::RecordedServer& server,
 // Call it without any lock held: it waits for the server.
 Result<ServerDekWrap, Refusal> fetch_server_dek_wrap(const shell::App& app, const std::string& user_id);
 
-} // namespace velith::account_scope
+} // namespace velith::accounts

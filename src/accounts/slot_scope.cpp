@@ -4,7 +4,7 @@
 #include "cache/store/store.h"
 #include "settings/local_settings.h"
 
-namespace velith::account_scope {
+namespace velith::accounts {
 
 keychain::CurrentServers current_servers(const shell::App& app) {
     return {app.paths().identifier, local_settings::read_configured_selfhosted_url(app)};
@@ -26,4 +26,4 @@ Result<keychain::SlotScope, CacheError> slot_scope_in(cache::Database& database,
     return keychain::SlotScope{std::move(current), TRY(cache::account_server(database, keys, user_id))};
 }
 
-} // namespace velith::account_scope
+} // namespace velith::accounts

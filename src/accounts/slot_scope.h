@@ -8,7 +8,7 @@
 #include <string>
 
 // Where an account's secrets are in the keyring, by what this device has recorded of the account.
-namespace velith::account_scope {
+namespace velith::accounts {
 
 keychain::CurrentServers current_servers(const shell::App& app);
 
@@ -22,4 +22,4 @@ Result<keychain::SlotScope, CacheError> slot_scope_in(cache::Database& database,
                                                       keychain::CurrentServers current,
                                                       const std::string& user_id);
 
-} // namespace velith::account_scope
+} // namespace velith::accounts

@@ -6,11 +6,12 @@
 #include "cache/files/set_aside.h"
 #include "cache/store/page_answer.h"
 
-namespace velith::account_scope {
+namespace velith::accounts {
 
 using cache::Database;
 
-Result<bool, std::string> cache_wipe_local_data(KeyManagerState& keys, cache::DeviceCache& device,
+Result<bool, std::string> cache_wipe_local_data(key_manager::KeyManagerState& keys,
+                                                cache::DeviceCache& device,
                                                 const std::optional<std::string>& user_id) {
     constexpr std::string_view command = "cache_wipe_local_data";
     if (TRY(cache::cache_init_device(device)) == cache::CacheStatus::degraded)
@@ -59,4 +60,4 @@ Result<bool, std::string> cache_wipe_local_data(KeyManagerState& keys, cache::De
     return true;
 }
 
-} // namespace velith::account_scope
+} // namespace velith::accounts

@@ -3,12 +3,13 @@
 #include "cache/files/device_cache.h"
 #include "key_manager/key_manager.h"
 
-namespace velith::account_scope {
+namespace velith::accounts {
 
 // Removes the device's cache, and answers true. As long as another account needs the cache, or a database of
 // another keyring lies beside it, only the given account's rows go, and the answer is false. Failures are
 // texts for the page.
-Result<bool, std::string> cache_wipe_local_data(KeyManagerState& keys, cache::DeviceCache& device,
+Result<bool, std::string> cache_wipe_local_data(key_manager::KeyManagerState& keys,
+                                                cache::DeviceCache& device,
                                                 const std::optional<std::string>& user_id);
 
-} // namespace velith::account_scope
+} // namespace velith::accounts

@@ -27,9 +27,9 @@ static void follow_terminals(ssh::SessionHooks& hooks, Taps& taps) {
 void set_up(const shell::App& app) {
     auto& runtime = *app.state<AgentsRuntime>();
     follow_terminals(app.state<ssh::SshSessionManager>()->hooks, runtime.terminals.taps);
-    app.state<account_scope::AccountScope>()->on_reset(
-        account_scope::ResetStep::agents,
-        [&runtime](account_scope::OwnerChange& change) { runtime.reset_for_owner(change.epoch); });
+    app.state<key_manager::AccountScope>()->on_reset(
+        key_manager::ResetStep::agents,
+        [&runtime](key_manager::OwnerChange& change) { runtime.reset_for_owner(change.epoch); });
     runtime.attach(app, [&runtime](std::uint16_t port) { return endpoint(runtime, port); });
 }
 

@@ -45,7 +45,7 @@ Result<vault::SealedFields, CryptoError> seal_for_team(const teams::TeamKeyManag
 
 } // namespace
 
-Result<EncryptedFingerprintRecord, Refusal> encrypt_fingerprint(const account_scope::KeyManager& account,
+Result<EncryptedFingerprintRecord, Refusal> encrypt_fingerprint(const key_manager::KeyManager& account,
                                                                 const teams::TeamKeyManager& teams,
                                                                 const FingerprintEncryptInput& input,
                                                                 json::Object others, const Clock& clock) {
@@ -71,7 +71,7 @@ Result<EncryptedFingerprintRecord, Refusal> encrypt_fingerprint(const account_sc
     } else {
         const auto& session = *account.session();
         record.userId = session.user_id;
-        fill(TRY(account_scope::create_vault_entry_with(account, SecureString(payload), record.id, {})),
+        fill(TRY(key_manager::create_vault_entry_with(account, SecureString(payload), record.id, {})),
              session.dek, session.dek_version);
     }
     return record;

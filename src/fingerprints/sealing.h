@@ -31,7 +31,7 @@ BOOST_DESCRIBE_STRUCT(FingerprintEncryptInput, (),
 
 // Seals a host key for the signed-in account, which the caller has checked, or for one of its teams. `others`
 // are the members of the record's old payload that this program doesn't understand.
-Result<EncryptedFingerprintRecord, Refusal> encrypt_fingerprint(const account_scope::KeyManager& account,
+Result<EncryptedFingerprintRecord, Refusal> encrypt_fingerprint(const key_manager::KeyManager& account,
                                                                 const teams::TeamKeyManager& teams,
                                                                 const FingerprintEncryptInput& input,
                                                                 json::Object others = {},

@@ -12,11 +12,11 @@ DecryptedSshHost* HostManager::find(const std::string& host_id) {
     return found == hosts_.end() ? nullptr : &found->second;
 }
 
-Result<void, account_scope::StaleOwner>
+Result<void, key_manager::StaleOwner>
 HostManager::load_host_for_owner(std::uint64_t epoch, std::string host_id, DecryptedSshHost host) {
     if (epoch != owner_epoch_) {
         log::warn("[HostManager] load_host_for_owner: dropping {} decrypted for a previous account", host_id);
-        return Fail(account_scope::StaleOwner{});
+        return Fail(key_manager::StaleOwner{});
     }
     log::info("[HostManager] load_host: Loading host into cache: {}", host_id);
     hosts_.insert_or_assign(std::move(host_id), std::move(host));

@@ -14,7 +14,7 @@ namespace velith::hosts {
 // The open hosts of the signed-in account, by id. Whoever needs a host's address or password finds it here.
 class HostManager {
   public:
-    // The epoch of the account whose hosts it accepts: see account_scope::StaleOwner.
+    // The epoch of the account whose hosts it accepts: see key_manager::StaleOwner.
     std::uint64_t owner_epoch() const { return owner_epoch_; }
 
     const std::unordered_map<std::string, DecryptedSshHost>& hosts() const { return hosts_; }
@@ -22,8 +22,8 @@ class HostManager {
     DecryptedSshHost* find(const std::string& host_id);
 
     // Replaces a loaded host with the same id.
-    Result<void, account_scope::StaleOwner> load_host_for_owner(std::uint64_t epoch, std::string host_id,
-                                                                DecryptedSshHost host);
+    Result<void, key_manager::StaleOwner> load_host_for_owner(std::uint64_t epoch, std::string host_id,
+                                                              DecryptedSshHost host);
     void reset_for_owner(std::uint64_t epoch);
     void clear_all();
     // False when there is none.

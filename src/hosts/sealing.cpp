@@ -48,14 +48,14 @@ Result<vault::ContentKey, std::string> kept_personal_cek(const KeptCekWrap& kept
                        vault::open_content_key({std::move(*sealed), *nonce}, context));
 }
 
-Result<vault::ContentKey, std::string> personal_key(account_scope::KeyManagerState& account,
+Result<vault::ContentKey, std::string> personal_key(key_manager::KeyManagerState& account,
                                                     std::uint64_t epoch, const SealRequest& request,
                                                     const SealWords& words) {
     log::debug("{}: {}", words.caller, words.with_data_key);
     const auto manager = account.lock();
     TRY(manager->require_session(words.caller));
     if (manager->owner_epoch() != epoch)
-        return Fail(account_scope::StaleOwner{});
+        return Fail(key_manager::StaleOwner{});
     const auto dek =
         TRY(with_prefix("Failed to wrap CEK with DEK", crypto::checked_key(manager->session()->dek)));
     const vault::KeyContext context{dek, request.host_id};
@@ -68,7 +68,7 @@ Result<vault::ContentKey, std::string> team_key(teams::TeamKeyManagerState& team
                                                 const SealRequest& request, const SealWords& words) {
     const auto& team_id = *request.team_id;
     log::debug("{}: {} {}", words.caller, words.with_team_key, team_id);
-    const auto manager = TRY(account_scope::lock_for_owner(teams, epoch));
+    const auto manager = TRY(key_manager::lock_for_owner(teams, epoch));
     const auto* tek = manager->get_tek(team_id);
     if (!tek) {
         log::error("{}: Team key not loaded: {}", words.caller, team_id);
@@ -116,7 +116,7 @@ Result<EncryptedHostEntry, std::string> seal_host(HostManagerState& hosts, const
 
     WipedString payload;
     {
-        const auto manager = TRY(account_scope::lock_for_owner(hosts, epoch));
+        const auto manager = TRY(key_manager::lock_for_owner(hosts, epoch));
         auto* host = TRY(find_in_scope(*manager, request, words));
         change(*host);
         payload = serialize_ssh_host(*host);

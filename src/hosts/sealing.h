@@ -23,7 +23,7 @@ struct SealRequest {
 };
 
 struct Keyrings {
-    account_scope::KeyManagerState& account;
+    key_manager::KeyManagerState& account;
     teams::TeamKeyManagerState& teams;
 };
 

@@ -4,7 +4,7 @@
 
 #include <exception>
 
-namespace velith::account_scope {
+namespace velith::key_manager {
 
 void AccountScope::on_reset(ResetStep step, Reset reset) {
     resets_[static_cast<std::size_t>(step)] = std::move(reset);
@@ -26,4 +26,4 @@ void AccountScope::reset(std::uint64_t epoch, const std::optional<std::string>& 
     }
 }
 
-} // namespace velith::account_scope
+} // namespace velith::key_manager

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-namespace velith::account_scope {
+namespace velith::key_manager {
 
 // The steps of an account's reset, in their order: caches and keys, then the agents that act for the account,
 // then its connections, and last its files.
@@ -49,4 +49,4 @@ class AccountScope {
     std::array<Reset, static_cast<std::size_t>(ResetStep::spare_window) + 1> resets_;
 };
 
-} // namespace velith::account_scope
+} // namespace velith::key_manager

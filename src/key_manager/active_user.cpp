@@ -3,7 +3,7 @@
 #include "cache/store/store.h"
 #include "utils/log.h"
 
-namespace velith::account_scope {
+namespace velith::key_manager {
 
 Result<void, std::string> validate_pending_pointer(const KeyManager& manager, const std::string& user_id,
                                                    bool is_known) {
@@ -47,4 +47,4 @@ Result<void, std::string> check_removable(const KeyManager& manager, const cache
     return {};
 }
 
-} // namespace velith::account_scope
+} // namespace velith::key_manager

@@ -6,7 +6,7 @@
 
 // Checks whether an account may become this device's active one, or stop being it. Failures are texts for the
 // page.
-namespace velith::account_scope {
+namespace velith::key_manager {
 
 // Before its keys are unlocked: any account that the device knows, as long as no other one is signed in.
 Result<void, std::string> validate_pending_pointer(const KeyManager& manager, const std::string& user_id,
@@ -20,4 +20,4 @@ Result<void, std::string> cache_set_active_user_verified(KeyManagerState& keys, 
 Result<void, std::string> check_removable(const KeyManager& manager, const cache::DeviceState& state,
                                           const std::string& user_id);
 
-} // namespace velith::account_scope
+} // namespace velith::key_manager

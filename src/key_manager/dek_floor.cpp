@@ -6,7 +6,7 @@
 
 #include <fmt/format.h>
 
-namespace velith::account_scope::dek_floor {
+namespace velith::key_manager::dek_floor {
 
 namespace {
 
@@ -66,4 +66,4 @@ Result<void, Refusal> check(std::optional<std::int64_t> floor, std::int32_t offe
                     offered, *floor));
 }
 
-} // namespace velith::account_scope::dek_floor
+} // namespace velith::key_manager::dek_floor

@@ -9,7 +9,7 @@
 
 // The highest version of each account's data key that this device has opened. A server that offers a lower
 // one is refused, since that may be a rollback attack.
-namespace velith::account_scope::dek_floor {
+namespace velith::key_manager::dek_floor {
 
 // The recorded version. Nothing when there is none, or none that can be read.
 std::optional<std::int64_t> read(cache::DeviceCache& device, const std::string& user_id);
@@ -19,4 +19,4 @@ void record(cache::DeviceCache& device, const std::string& user_id, std::int32_t
 
 Result<void, Refusal> check(std::optional<std::int64_t> floor, std::int32_t offered);
 
-} // namespace velith::account_scope::dek_floor
+} // namespace velith::key_manager::dek_floor

@@ -6,7 +6,7 @@
 
 #include <fmt/format.h>
 
-namespace velith::account_scope {
+namespace velith::key_manager {
 
 namespace {
 
@@ -67,4 +67,4 @@ Result<KeyManagerState::Lock, Refusal> login_with_export_key(KeyManagerState& ke
     return manager;
 }
 
-} // namespace velith::account_scope
+} // namespace velith::key_manager

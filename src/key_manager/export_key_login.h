@@ -8,7 +8,7 @@
 
 // Signing in to an account of a server: the export key of the password exchange opens the data key that the
 // server keeps sealed.
-namespace velith::account_scope {
+namespace velith::key_manager {
 
 // The account's keys as the server has them. All texts are Base64.
 struct UserEncryptionData {
@@ -33,4 +33,4 @@ Result<KeyManagerState::Lock, Refusal> login_with_export_key(KeyManagerState& ke
                                                              const UserEncryptionData& data,
                                                              ByteView export_key);
 
-} // namespace velith::account_scope
+} // namespace velith::key_manager

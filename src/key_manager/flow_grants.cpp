@@ -6,7 +6,7 @@
 
 #include <utility>
 
-namespace velith::account_scope {
+namespace velith::key_manager {
 
 namespace {
 
@@ -71,4 +71,4 @@ bool KeyManager::take_upgrade_grant(std::string_view user_id, const SecureString
            clock_.monotonic() < grant->deadline;
 }
 
-} // namespace velith::account_scope
+} // namespace velith::key_manager

@@ -9,7 +9,7 @@
 
 // Grants that one command of a flow leaves for a later one, so that the user needn't enter the password
 // again. Each is valid once, expires, and is dropped with the session's keys.
-namespace velith::account_scope {
+namespace velith::key_manager {
 
 using Deadline = std::chrono::steady_clock::time_point;
 
@@ -38,4 +38,4 @@ struct UpgradeGrant {
     Deadline deadline;
 };
 
-} // namespace velith::account_scope
+} // namespace velith::key_manager

@@ -5,7 +5,7 @@
 
 #include <utility>
 
-namespace velith::account_scope {
+namespace velith::key_manager {
 
 namespace {
 
@@ -104,4 +104,4 @@ Result<std::string, std::string> signed_in_user(KeyManagerState& state) {
     return TRY(manager->require_session())->user_id;
 }
 
-} // namespace velith::account_scope
+} // namespace velith::key_manager

@@ -13,7 +13,7 @@
 #include <string>
 #include <string_view>
 
-namespace velith::account_scope {
+namespace velith::key_manager {
 
 // The account's Ed25519 key, sealed under its data key. Both texts are Base64.
 struct SealedSigningKey {
@@ -95,4 +95,4 @@ class KeyManagerState : public Guarded<KeyManager> {
 
 Result<std::string, std::string> signed_in_user(KeyManagerState& state);
 
-} // namespace velith::account_scope
+} // namespace velith::key_manager

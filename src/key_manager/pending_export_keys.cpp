@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-namespace velith::account_scope {
+namespace velith::key_manager {
 
 void PendingExportKeyStore::store(const std::string& flow_id, SecureString export_key) {
     export_keys_.insert_or_assign(flow_id, std::move(export_key));
@@ -43,4 +43,4 @@ void PendingExportKeyStore::retain_only(const std::optional<std::string>& flow_i
     std::erase_if(recovered_deks_, goes);
 }
 
-} // namespace velith::account_scope
+} // namespace velith::key_manager

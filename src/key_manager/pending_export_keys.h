@@ -10,7 +10,7 @@
 #include <optional>
 #include <string>
 
-namespace velith::account_scope {
+namespace velith::key_manager {
 
 // The page gets an export key from the password exchange with the server, and needs it again some requests
 // later. In between it waits here, under the id that the page gave to this login, set-up or recovery, and
@@ -38,4 +38,4 @@ class PendingExportKeyState : public Guarded<PendingExportKeyStore> {
     PendingExportKeyState() : Guarded(Rank::pending_export_keys) {}
 };
 
-} // namespace velith::account_scope
+} // namespace velith::key_manager

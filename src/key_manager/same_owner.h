@@ -5,7 +5,7 @@
 
 // For work that releases the key manager's lock in between: it notes the owner's epoch first, and checks it
 // again before it stores or answers anything.
-namespace velith::account_scope {
+namespace velith::key_manager {
 
 // Fails when another account is signed in, or none.
 inline Result<std::uint64_t, std::string> owner_epoch_of(KeyManagerState& state, std::string_view user_id) {
@@ -28,4 +28,4 @@ inline Result<void, std::string> ensure_same_owner(KeyManagerState& state, std::
     return {};
 }
 
-} // namespace velith::account_scope
+} // namespace velith::key_manager

@@ -8,7 +8,7 @@
 
 #include <fmt/format.h>
 
-namespace velith::account_scope {
+namespace velith::key_manager {
 
 namespace {
 
@@ -94,4 +94,4 @@ Result<crypto::SecureBytes, Refusal> unwrap_sek_session(const std::string& user_
     return std::move(*dek);
 }
 
-} // namespace velith::account_scope
+} // namespace velith::key_manager

@@ -8,7 +8,7 @@
 
 // Auto-unlock: the data key is kept in the cache, sealed under a session key (SEK) that lies in the keyring.
 // It takes both to open the vault. Failures are texts for the page.
-namespace velith::account_scope {
+namespace velith::key_manager {
 
 struct SekSessionResult {
     std::string encryptedDekLocal; // in Base64, as is the next
@@ -28,4 +28,4 @@ Result<crypto::SecureBytes, Refusal> unwrap_sek_session(const std::string& user_
                                                         const std::string& sek_nonce,
                                                         std::int32_t dek_version);
 
-} // namespace velith::account_scope
+} // namespace velith::key_manager

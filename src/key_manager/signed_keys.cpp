@@ -3,7 +3,7 @@
 #include "crypto/agreement.h"
 #include "utils/log.h"
 
-namespace velith::account_scope {
+namespace velith::key_manager {
 
 Result<std::optional<OwnPublicKeys>, Refusal> own_public_keys(const KeyManager& keys,
                                                               const std::string& user_id,
@@ -32,4 +32,4 @@ Result<crypto::SignedKeyList, Refusal> signed_key_list_for(const KeyManager& key
                                         created_at);
 }
 
-} // namespace velith::account_scope
+} // namespace velith::key_manager

@@ -8,7 +8,7 @@
 #include <string>
 
 // The signed-in account's two public keys. The sealed X25519 key comes from the page, in Base64.
-namespace velith::account_scope {
+namespace velith::key_manager {
 
 struct OwnPublicKeys {
     crypto::PublicKey signing;
@@ -26,4 +26,4 @@ Result<crypto::SignedKeyList, Refusal> signed_key_list_for(const KeyManager& key
                                                            const std::string& sealed_key,
                                                            const std::string& nonce, std::int64_t created_at);
 
-} // namespace velith::account_scope
+} // namespace velith::key_manager

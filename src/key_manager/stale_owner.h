@@ -2,7 +2,7 @@
 
 #include <string>
 
-namespace velith::account_scope {
+namespace velith::key_manager {
 
 // The account changed while an operation ran, so its result is discarded. Managers return it when they are
 // handed a result with another epoch than their own.
@@ -12,4 +12,4 @@ struct StaleOwner {
     }
 };
 
-} // namespace velith::account_scope
+} // namespace velith::key_manager

@@ -5,7 +5,7 @@
 #include "utils/log.h"
 #include "utils/text.h"
 
-namespace velith::account_scope {
+namespace velith::key_manager {
 
 static void log_key_form(std::string_view key) {
     log::debug("[KeyManager] km_create_vault_entry: SSH key detected - privateKey length: {}, has_newlines: "
@@ -45,4 +45,4 @@ create_vault_entry_with(const KeyManager& keys, const SecureString& payload_json
     return std::move(*sealed);
 }
 
-} // namespace velith::account_scope
+} // namespace velith::key_manager

@@ -11,7 +11,7 @@
 
 // Seals a new record of the vault: a host, a folder, a key or an identity. It is unrelated to
 // keychain/vault_entry.h.
-namespace velith::account_scope {
+namespace velith::key_manager {
 
 // Seals the payload for the signed-in account, as it is. The caller has checked that this is the right
 // account.
@@ -19,4 +19,4 @@ Result<vault::SealedFields, Refusal>
 create_vault_entry_with(const KeyManager& keys, const SecureString& payload_json, const std::string& entry_id,
                         const std::optional<std::string>& personal_workspace_id);
 
-} // namespace velith::account_scope
+} // namespace velith::key_manager

@@ -10,7 +10,7 @@ namespace velith::kt::audit {
 
 namespace {
 
-using account_scope::OwnPublicKeys;
+using key_manager::OwnPublicKeys;
 using Revisions = std::vector<AuditRevision>;
 
 // A log may drop a revision when the next one is 90 days old. Ten minutes are left for clocks that differ.

@@ -48,7 +48,7 @@ Result<void, std::string> verify_label_history(const lookup::CheckContext& conte
 
 // `from` is the newest revision that an earlier audit found clean.
 SelfAudit audit_self(const lookup::CheckContext& context, std::string_view user_id,
-                     const account_scope::OwnPublicKeys& own, std::optional<std::uint32_t> from,
+                     const key_manager::OwnPublicKeys& own, std::optional<std::uint32_t> from,
                      const SelfAnswer& answer);
 
 SelfAudit judge_no_answer(std::uint64_t due, std::uint64_t now);

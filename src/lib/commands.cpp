@@ -49,7 +49,7 @@ void register_commands(shell::Commands& commands) {
     fido2::register_commands(commands);
     commands.add("system_os_label", system_os_label);
     commands.add("generate_random_bytes", generate_random_bytes);
-    account_scope::register_commands(commands);
+    accounts::register_commands(commands);
     cache::register_commands(commands);
     cloud_proxy::register_commands(commands);
     ui::session::register_commands(commands);

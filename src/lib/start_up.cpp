@@ -118,10 +118,10 @@ void make_tunnels(StartUp& start_up) {
 
 // Every feature that holds something for the signed-in account says here how it is reset.
 void make_account_scope(StartUp& start_up) {
-    using account_scope::ResetStep;
-    auto& scope = start_up.app.manage<account_scope::AccountScope>();
+    using key_manager::ResetStep;
+    auto& scope = start_up.app.manage<key_manager::AccountScope>();
     const auto reset = [&]<class State>(std::type_identity<State>, ResetStep step) {
-        scope.on_reset(step, [&state = *start_up.app.state<State>()](account_scope::OwnerChange& change) {
+        scope.on_reset(step, [&state = *start_up.app.state<State>()](key_manager::OwnerChange& change) {
             state.lock()->reset_for_owner(change.epoch);
         });
     };
@@ -130,36 +130,36 @@ void make_account_scope(StartUp& start_up) {
     reset(std::type_identity<fingerprints::FingerprintManagerState>(), ResetStep::fingerprints);
     reset(std::type_identity<teams::TeamKeyManagerState>(), ResetStep::team_keys);
     scope.on_reset(ResetStep::web_sockets,
-                   [&sockets = *start_up.app.state<ws_proxy::Registry>()](
-                       account_scope::OwnerChange& change) { sockets.close_all_for_owner(change.epoch); });
+                   [&sockets = *start_up.app.state<ws_proxy::Registry>()](key_manager::OwnerChange& change) {
+                       sockets.close_all_for_owner(change.epoch);
+                   });
     scope.on_reset(ResetStep::connection_attempts,
-                   [&attempts = *start_up.app.state<ssh::ConnectionManager>()](account_scope::OwnerChange&) {
+                   [&attempts = *start_up.app.state<ssh::ConnectionManager>()](key_manager::OwnerChange&) {
                        attempts.cancel_all();
                    });
     scope.on_reset(ResetStep::sessions,
                    [&sessions = *start_up.app.state<ssh::SshSessionManager>()](
-                       account_scope::OwnerChange& change) { sessions.reset_for_owner(change.epoch); });
+                       key_manager::OwnerChange& change) { sessions.reset_for_owner(change.epoch); });
     scope.on_reset(ResetStep::tunnels,
                    [&tunnels = *start_up.app.state<ssh::tunnel::TunnelManager>()](
-                       account_scope::OwnerChange& change) { tunnels.reset_for_owner(change.epoch); });
+                       key_manager::OwnerChange& change) { tunnels.reset_for_owner(change.epoch); });
     scope.on_reset(ResetStep::file_sessions, [&sessions = *start_up.app.state<sftp::SftpSessionManager>()](
-                                                 account_scope::OwnerChange& change) {
+                                                 key_manager::OwnerChange& change) {
         change.closed_file_sessions = sessions.close_all_for_owner(change.epoch);
     });
-    scope.on_reset(ResetStep::file_watchers, [&watchers = *start_up.app.state<sftp::FileWatcherManager>()](
-                                                 account_scope::OwnerChange& change) {
-        watchers.stop_all(change.closed_file_sessions);
-    });
+    scope.on_reset(ResetStep::file_watchers,
+                   [&watchers = *start_up.app.state<sftp::FileWatcherManager>()](
+                       key_manager::OwnerChange& change) { watchers.stop_all(change.closed_file_sessions); });
     scope.on_reset(
         ResetStep::pending_export_keys,
-        [&pending = *start_up.app.state<account_scope::PendingExportKeyState>()](
-            account_scope::OwnerChange& change) { pending.lock()->retain_only(change.keep_flow_id); });
+        [&pending = *start_up.app.state<key_manager::PendingExportKeyState>()](
+            key_manager::OwnerChange& change) { pending.lock()->retain_only(change.keep_flow_id); });
     scope.on_reset(ResetStep::spare_window, [&spare = *start_up.app.state<ui::SpareWindow>()](
-                                                account_scope::OwnerChange&) { spare.discard(); });
+                                                key_manager::OwnerChange&) { spare.discard(); });
 }
 
 void make_key_manager(StartUp& start_up) {
-    start_up.app.manage<account_scope::KeyManagerState>(*start_up.app.state<account_scope::AccountScope>());
+    start_up.app.manage<key_manager::KeyManagerState>(*start_up.app.state<key_manager::AccountScope>());
 }
 
 void make_updates(StartUp& start_up) {
@@ -254,11 +254,11 @@ void make_cache(StartUp& start_up) {
 }
 
 void make_local_vaults(StartUp& start_up) {
-    using account_scope::LocalVaultSetting;
+    using accounts::LocalVaultSetting;
     const auto* given = start_up.app.state<LocalVaultSetting>(); // only tests set one
-    start_up.app.manage<account_scope::LocalVaults>(*start_up.app.state<account_scope::KeyManagerState>(),
-                                                    *start_up.app.state<cache::DeviceCache>(),
-                                                    given ? *given : LocalVaultSetting());
+    start_up.app.manage<accounts::LocalVaults>(*start_up.app.state<key_manager::KeyManagerState>(),
+                                               *start_up.app.state<cache::DeviceCache>(),
+                                               given ? *given : LocalVaultSetting());
 }
 
 void make_transparency(StartUp& start_up) {
@@ -271,7 +271,7 @@ constexpr Step shared_state[] = {
     {"SFTP sessions", make_sftp_sessions},
     {"file watchers", make_file_watchers},
     {"vault", make<vault::VaultManagerState>},
-    {"pending export keys", make<account_scope::PendingExportKeyState>},
+    {"pending export keys", make<key_manager::PendingExportKeyState>},
     {"hosts", make_hosts},
     {"fingerprints", make<fingerprints::FingerprintManagerState>},
     {"team keys", make<teams::TeamKeyManagerState>},

@@ -5,7 +5,7 @@
 
 namespace velith::sharing {
 
-Result<OwnKeys, Refusal> own_keys(account_scope::KeyManagerState& account, const std::string& user_id) {
+Result<OwnKeys, Refusal> own_keys(key_manager::KeyManagerState& account, const std::string& user_id) {
     const auto keys = account.lock();
     TRY(keys->require_user(user_id));
     if (!keys->session()->signing_key)

@@ -15,7 +15,7 @@ struct OwnKeys {
     crypto::SigningKey signing;
 };
 
-Result<OwnKeys, Refusal> own_keys(account_scope::KeyManagerState& account, const std::string& user_id);
+Result<OwnKeys, Refusal> own_keys(key_manager::KeyManagerState& account, const std::string& user_id);
 
 // Refuses a person's key unless the key-transparency log holds it, or promises to. Teams also accept keys on
 // the server's word alone.

@@ -40,7 +40,7 @@ struct BoundWrite {
 // older one.
 class TeamKeyManager {
   public:
-    // The account for which the keys were opened: see account_scope::StaleOwner.
+    // The account for which the keys were opened: see key_manager::StaleOwner.
     std::uint64_t owner_epoch() const { return owner_epoch_; }
 
     const LoadedTeamKey* find(std::string_view team_id) const;

@@ -8,7 +8,7 @@ namespace velith::teams {
 
 namespace {
 
-using account_scope::KeySession;
+using key_manager::KeySession;
 
 constexpr std::string_view creating = "[KeyManager] km_create_team_invite_blob:";
 constexpr std::string_view accepting = "[KeyManager] km_accept_team_invite:";

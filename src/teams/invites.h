@@ -27,7 +27,7 @@ using CreateInviteBlobResult = crypto::InviteBlob;
 
 // The caller has checked the invitee's key.
 Result<CreateInviteBlobResult, std::string>
-create_team_invite_blob_with(const account_scope::KeySession& session, const TeamKeyManager& teams,
+create_team_invite_blob_with(const key_manager::KeySession& session, const TeamKeyManager& teams,
                              const CreateInviteBlobInput& input);
 
 // A blob for this account, with all that it takes to open it.
@@ -58,7 +58,7 @@ struct AcceptTeamInviteResult : OwnKeyWrap {
 };
 BOOST_DESCRIBE_STRUCT(AcceptTeamInviteResult, (OwnKeyWrap), (verification))
 
-Result<AcceptTeamInviteResult, std::string> accept_team_invite_with(const account_scope::KeySession& session,
+Result<AcceptTeamInviteResult, std::string> accept_team_invite_with(const key_manager::KeySession& session,
                                                                     const AcceptTeamInviteInput& input,
                                                                     const std::optional<PinnedHead>& pin);
 
@@ -69,7 +69,7 @@ struct DecryptPendingInviteInput : ReceivedInvite {
 BOOST_DESCRIBE_STRUCT(DecryptPendingInviteInput, (ReceivedInvite), (encryptedPayload, payloadNonce))
 
 // Only for showing who invites: neither the inviter nor the account's place in the chain is checked.
-Result<std::string, std::string> pending_invite_team_name(const account_scope::KeySession& session,
+Result<std::string, std::string> pending_invite_team_name(const key_manager::KeySession& session,
                                                           const DecryptPendingInviteInput& input,
                                                           const VerifiedChain& chain);
 

@@ -4,8 +4,8 @@
 
 namespace velith::teams {
 
-Result<const account_scope::KeySession*, std::string> signed_in(const account_scope::KeyManager& account,
-                                                                std::string_view caller) {
+Result<const key_manager::KeySession*, std::string> signed_in(const key_manager::KeyManager& account,
+                                                              std::string_view caller) {
     if (account.session())
         return &*account.session();
     log::error("[Teams] {}: User not logged in", caller);

@@ -8,8 +8,8 @@
 namespace velith::teams {
 
 // The session of whoever is signed in, for commands that name no account. The caller is named in the log.
-Result<const account_scope::KeySession*, std::string> signed_in(const account_scope::KeyManager& account,
-                                                                std::string_view caller);
+Result<const key_manager::KeySession*, std::string> signed_in(const key_manager::KeyManager& account,
+                                                              std::string_view caller);
 
 Result<const LoadedTeamKey*, std::string> loaded_key(const TeamKeyManager& teams, std::string_view team_id);
 

@@ -6,7 +6,7 @@
 
 #include <gtest/gtest.h>
 
-namespace velith::account_scope {
+namespace velith::accounts {
 namespace {
 
 constexpr crypto::Argon2Params cheap{8, 1, 1};
@@ -73,4 +73,4 @@ TEST(LocalVaultUpgrade, TellsServersAllTheyNeed) {
 }
 
 } // namespace
-} // namespace velith::account_scope
+} // namespace velith::accounts

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-namespace velith::account_scope {
+namespace velith::accounts {
 namespace {
 
 TEST(RestoreCandidate, IsTheRequestedTheActiveOrTheOnlyAccount) {
@@ -41,4 +41,4 @@ TEST(RestoreCandidate, IsTheRequestedTheActiveOrTheOnlyAccount) {
 }
 
 } // namespace
-} // namespace velith::account_scope
+} // namespace velith::accounts

@@ -8,14 +8,14 @@
 #include <gtest/gtest.h>
 #include <thread>
 
-namespace velith::account_scope {
+namespace velith::accounts {
 namespace {
 
 class Wipe : public testing::Test {
   protected:
     const support::TemporaryFolder folder;
-    const AccountScope scope;
-    KeyManagerState keys{scope};
+    const key_manager::AccountScope scope;
+    key_manager::KeyManagerState keys{scope};
     cache::DeviceCache device{[] { return crypto::SecureBytes(32); }, folder.path()};
     const std::filesystem::path copy = folder / "cache.db.set-aside-1";
 };
@@ -88,4 +88,4 @@ TEST_F(Wipe, DeletesNothingWithoutALookIntoTheCache) {
 }
 
 } // namespace
-} // namespace velith::account_scope
+} // namespace velith::accounts

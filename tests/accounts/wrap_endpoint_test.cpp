@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-namespace velith::account_scope {
+namespace velith::accounts {
 namespace {
 
 TEST(WrapEndpoint, IsAtTheServerThatTheAccountIsAt) {
@@ -33,4 +33,4 @@ TEST(WrapEndpoint, IsAtTheServerThatTheAccountIsAt) {
 }
 
 } // namespace
-} // namespace velith::account_scope
+} // namespace velith::accounts

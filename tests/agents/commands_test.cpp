@@ -71,7 +71,7 @@ TEST_F(Settings, BelongToTheirAccountAndLast) {
     EXPECT_EQ(call("agents_get_state"), fresh);
     runtime_.log(agent.owner_epoch, {});
     EXPECT_EQ(call("agents_list_activity"), "[]");
-    EXPECT_EQ(use(agent, "list_servers"), "!" + std::string(account_scope::StaleOwner()));
+    EXPECT_EQ(use(agent, "list_servers"), "!" + std::string(key_manager::StaleOwner()));
     EXPECT_EQ(call("agents_clear_activity", {{"expectedUserId", "u1"}}),
               "Another account is signed in now. Nothing was changed.");
 

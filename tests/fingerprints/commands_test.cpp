@@ -30,7 +30,7 @@ class FingerprintCommands : public test::VaultCommandsTest {
     }
 
     FingerprintManagerState& fingerprints_ =
-        manage<FingerprintManagerState>(account_scope::ResetStep::fingerprints);
+        manage<FingerprintManagerState>(key_manager::ResetStep::fingerprints);
 };
 
 constexpr char own_hash[] = "c807fd122f3a2714ecbc52c6488d327b3e2f8f58eb700cbc467cfa9805b5009e";

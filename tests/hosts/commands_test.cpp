@@ -68,7 +68,7 @@ class HostCommands : public test::VaultCommandsTest {
     }
 
     support::TemporaryFolder folder_;
-    HostManagerState& hosts_ = manage<HostManagerState>(account_scope::ResetStep::hosts);
+    HostManagerState& hosts_ = manage<HostManagerState>(key_manager::ResetStep::hosts);
     cache::DeviceCache& device_ =
         app_.manage<cache::DeviceCache>([] { return crypto::SecureBytes(32); }, folder_.path());
 };

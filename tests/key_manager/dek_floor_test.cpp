@@ -5,7 +5,7 @@
 
 #include <gtest/gtest.h>
 
-namespace velith::account_scope {
+namespace velith::key_manager {
 namespace {
 
 TEST(DekFloor, OnlyRises) {
@@ -44,4 +44,4 @@ TEST(DekFloor, OnlyRises) {
 }
 
 } // namespace
-} // namespace velith::account_scope
+} // namespace velith::key_manager

@@ -7,7 +7,7 @@
 #include <gtest/gtest.h>
 #include <stdexcept>
 
-namespace velith::account_scope {
+namespace velith::key_manager {
 namespace {
 
 using namespace std::chrono_literals;
@@ -181,4 +181,4 @@ TEST(StaleOwner, IsTheTextOfACommandsFailure) {
 }
 
 } // namespace
-} // namespace velith::account_scope
+} // namespace velith::key_manager

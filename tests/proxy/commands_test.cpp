@@ -59,13 +59,13 @@ class Server {
     }};
 };
 
-class ProxyCommands : public account_scope::AccountCommands {
+class ProxyCommands : public accounts::AccountCommands {
   protected:
     ProxyCommands() {
         register_fetch_commands(commands_);
         register_socket_commands(commands_);
         register_device_commands(commands_, 1min);
-        scope_.on_reset(account_scope::ResetStep::web_sockets,
+        scope_.on_reset(key_manager::ResetStep::web_sockets,
                         [this](auto& change) { sockets_.close_all_for_owner(change.epoch); });
         page_->label = "main";
         page_->outbox = std::make_shared<shell::Outbox>([] {});
@@ -198,7 +198,7 @@ TEST_F(ProxyCommands, HandOnAnswersAsTextWithoutCredentials) {
 
 TEST_F(ProxyCommands, ReachTheCloudOfATestBuildOnThisMachine) {
     auto app = shell::App::without_windows({.identifier = "com.morbask.velith.test"});
-    app.manage<account_scope::KeyManagerState>(scope_).lock()->set_session(test::vault_key(), "u1", 1);
+    app.manage<key_manager::KeyManagerState>(scope_).lock()->set_session(test::vault_key(), "u1", 1);
     ASSERT_TRUE(keychain::store_session_token("u1", SecureString("T1"), server_.url()));
     const auto arguments = json::write(Object{{"url", server_.url("/api/hosts/1")},
                                               {"method", "put"},

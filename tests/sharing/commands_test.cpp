@@ -156,8 +156,8 @@ class ShareCommands : public PeopleCommandsTest {
         return ask_with_input("share_load_entry", with(with(with(received(), wrap), payload), changes));
     }
 
-    hosts::HostManagerState& hosts_ = manage<hosts::HostManagerState>(account_scope::ResetStep::hosts);
-    vault::VaultManagerState& vault_ = manage<vault::VaultManagerState>(account_scope::ResetStep::vault);
+    hosts::HostManagerState& hosts_ = manage<hosts::HostManagerState>(key_manager::ResetStep::hosts);
+    vault::VaultManagerState& vault_ = manage<vault::VaultManagerState>(key_manager::ResetStep::vault);
     const Person ann_{"ann"}, bob_{"bob"}, cy_{"cy"};
     std::string type_ = "host";
     crypto::SignedEntryState entry_;

@@ -20,7 +20,7 @@ namespace velith::support {
 class ConnectingProgram {
   public:
     ConnectingProgram() {
-        using account_scope::ResetStep;
+        using key_manager::ResetStep;
         ssh::register_commands(commands_);
         app_.manage<shell::Stores>(folder_.path(), [](auto&) {});
         app_.manage<ssh::UpdateGate>();
@@ -73,8 +73,8 @@ class ConnectingProgram {
     shell::App app_ = kept_app();
     shell::Window window_{nullptr};
     shell::Commands commands_;
-    account_scope::AccountScope& scope_ = app_.manage<account_scope::AccountScope>();
-    account_scope::KeyManagerState& account_ = app_.manage<account_scope::KeyManagerState>(scope_);
+    key_manager::AccountScope& scope_ = app_.manage<key_manager::AccountScope>();
+    key_manager::KeyManagerState& account_ = app_.manage<key_manager::KeyManagerState>(scope_);
     vault::VaultManagerState& vault_ = app_.manage<vault::VaultManagerState>();
     hosts::HostManagerState& hosts_ = app_.manage<hosts::HostManagerState>();
     ssh::ConnectionManager& attempts_ = app_.manage<ssh::ConnectionManager>();

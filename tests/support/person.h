@@ -18,7 +18,7 @@ struct Person {
         return crypto::sign_signed_key_list(signing, id, agreement, created_at).value();
     }
 
-    void sign_in(account_scope::KeyManagerState& account) const {
+    void sign_in(key_manager::KeyManagerState& account) const {
         const crypto::Nonce nonce{};
         const auto sealed =
             crypto::chacha20poly1305_encrypt(seed, dek.as_array(), nonce, "ed25519_signing_key");

@@ -14,7 +14,7 @@ class VaultCommandsTest : public testing::Test {
   protected:
     // Such a state goes with the account.
     template <class State>
-    State& manage(account_scope::ResetStep step) {
+    State& manage(key_manager::ResetStep step) {
         auto& state = app_.manage<State>();
         scope_.on_reset(step, [&](auto& change) { state.lock()->reset_for_owner(change.epoch); });
         return state;
@@ -37,10 +37,10 @@ class VaultCommandsTest : public testing::Test {
     shell::App app_ = shell::App::without_windows();
     shell::Window window_{nullptr};
     shell::Commands commands_;
-    account_scope::AccountScope& scope_ = app_.manage<account_scope::AccountScope>();
-    account_scope::KeyManagerState& account_ = app_.manage<account_scope::KeyManagerState>(scope_);
+    key_manager::AccountScope& scope_ = app_.manage<key_manager::AccountScope>();
+    key_manager::KeyManagerState& account_ = app_.manage<key_manager::KeyManagerState>(scope_);
     teams::TeamKeyManagerState& teams_ =
-        manage<teams::TeamKeyManagerState>(account_scope::ResetStep::team_keys);
+        manage<teams::TeamKeyManagerState>(key_manager::ResetStep::team_keys);
 };
 
 } // namespace velith::test

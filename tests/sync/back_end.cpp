@@ -51,8 +51,8 @@ int main(int count, char** arguments) {
     app.manage<shell::Stores>(folder, [](auto&) {}).open("settings.local.json").value();
     lib::make_shared_state(start_up);
     auto& cache = app.manage<cache::DeviceCache>(keychain::load_or_generate_device_seed, folder);
-    app.manage<account_scope::LocalVaults>(*app.state<account_scope::KeyManagerState>(), cache,
-                                           account_scope::LocalVaultSetting(crypto::Argon2Params{8, 1, 1}));
+    app.manage<accounts::LocalVaults>(*app.state<key_manager::KeyManagerState>(), cache,
+                                      accounts::LocalVaultSetting(crypto::Argon2Params{8, 1, 1}));
     app.manage<kt::Transparency>(
         cache, count > 2 ? &app.manage<kt::Trust>(kt::read_trust(arguments[2]).value()) : nullptr);
     shell::Commands commands;

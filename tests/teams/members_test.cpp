@@ -190,7 +190,7 @@ TEST_F(TeamCommands, RotateOnlyForTheKeysThatTheChainKnows) {
 }
 
 TEST_F(TeamCommands, RotateLookupHashesAndKeepThePayloadAndTheFirstUse) {
-    manage<fingerprints::FingerprintManagerState>(account_scope::ResetStep::fingerprints);
+    manage<fingerprints::FingerprintManagerState>(key_manager::ResetStep::fingerprints);
     fingerprints::register_commands(commands_);
     const json::Object endpoint{
         {"hostname", "db.example"}, {"port", 22}, {"fingerprint", "x"}, {"algorithm", "a"}};

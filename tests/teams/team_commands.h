@@ -20,7 +20,7 @@ class TeamCommands : public PeopleCommandsTest {
     TeamCommands() {
         register_commands(commands_);
         hosts::register_commands(commands_);
-        manage<hosts::HostManagerState>(account_scope::ResetStep::hosts);
+        manage<hosts::HostManagerState>(key_manager::ResetStep::hosts);
         app_.manage<chain_pin::StalePinRefusals>();
         for (const auto* person : {&ann_, &bob_, &cy_})
             add_local_vault(*person);

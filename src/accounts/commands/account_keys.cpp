@@ -5,13 +5,13 @@
 #include "key_manager/signed_keys.h"
 #include "utils/log.h"
 
-namespace velith::account_scope {
+namespace velith::accounts {
 
 namespace {
 
 constexpr char dek_not_loaded[] = "DEK not loaded. Please login first.";
 
-Result<crypto::SigningKeyPair, Refusal> km_generate_signing_keypair(KeyManagerState& keys) {
+Result<crypto::SigningKeyPair, Refusal> km_generate_signing_keypair(key_manager::KeyManagerState& keys) {
     constexpr std::string_view command = "km_generate_signing_keypair";
     log::info("[KeyManager] {}: Generating Ed25519 keypair", command);
     const auto manager = keys.lock();
@@ -30,7 +30,8 @@ Result<crypto::SigningKeyPair, Refusal> km_generate_signing_keypair(KeyManagerSt
     return std::move(*pair);
 }
 
-Result<void, Refusal> km_set_signing_key(KeyManagerState& keys, const std::string& encrypted_signing_key,
+Result<void, Refusal> km_set_signing_key(key_manager::KeyManagerState& keys,
+                                         const std::string& encrypted_signing_key,
                                          const std::string& signing_key_nonce,
                                          const std::optional<std::string>& signing_public_key) {
     log::debug("[KeyManager] km_set_signing_key: Setting signing key in session");
@@ -41,7 +42,7 @@ Result<void, Refusal> km_set_signing_key(KeyManagerState& keys, const std::strin
 }
 
 // The session doesn't keep the new key: the page passes it in again, sealed, wherever it is needed.
-Result<crypto::X25519KeyPair, Refusal> km_generate_x25519_keypair(KeyManagerState& keys) {
+Result<crypto::X25519KeyPair, Refusal> km_generate_x25519_keypair(key_manager::KeyManagerState& keys) {
     constexpr std::string_view command = "km_generate_x25519_keypair";
     log::info("[KeyManager] {}: Generating X25519 keypair", command);
     const auto manager = keys.lock();
@@ -60,11 +61,12 @@ Result<crypto::X25519KeyPair, Refusal> km_generate_x25519_keypair(KeyManagerStat
     return std::move(*pair);
 }
 
-Result<crypto::SignedKeyList, Refusal> km_signed_key_list(KeyManagerState& keys, const std::string& user_id,
+Result<crypto::SignedKeyList, Refusal> km_signed_key_list(key_manager::KeyManagerState& keys,
+                                                          const std::string& user_id,
                                                           const std::string& encrypted_x25519_private_key,
                                                           const std::string& x25519_private_key_nonce) {
-    return signed_key_list_for(*keys.lock(), user_id, encrypted_x25519_private_key, x25519_private_key_nonce,
-                               system_time().utc_ms() / 1000);
+    return key_manager::signed_key_list_for(*keys.lock(), user_id, encrypted_x25519_private_key,
+                                            x25519_private_key_nonce, system_time().utc_ms() / 1000);
 }
 
 } // namespace
@@ -76,4 +78,4 @@ void register_account_key_commands(shell::Commands& commands) {
     commands.add("km_signed_key_list", km_signed_key_list);
 }
 
-} // namespace velith::account_scope
+} // namespace velith::accounts

@@ -13,7 +13,7 @@
 #include <algorithm>
 
 // Commands for what this device remembers of its accounts. While one of them writes, nobody signs in or out.
-namespace velith::account_scope {
+namespace velith::accounts {
 
 namespace {
 
@@ -21,22 +21,23 @@ using cache::CachedDeviceKeys;
 using cache::Database;
 using cache::DeviceCache;
 
-Result<void, std::string> cache_set_active_user_pending(KeyManagerState& keys, DeviceCache& device,
-                                                        const std::string& user_id) {
+Result<void, std::string> cache_set_active_user_pending(key_manager::KeyManagerState& keys,
+                                                        DeviceCache& device, const std::string& user_id) {
     log::info("[SecureState] cache_set_active_user_pending called for user_id={}", user_id);
     TRY(ensure_cache(device));
     const auto manager = keys.lock();
     return with_open_store(
         device, [&](Database& database, const CachedDeviceKeys& device_keys) -> Result<void, Refusal> {
             const bool is_known = TRY(is_known_account(database, device_keys, user_id));
-            TRY(validate_pending_pointer(*manager, user_id, is_known));
+            TRY(key_manager::validate_pending_pointer(*manager, user_id, is_known));
             TRY(upsert_device_state(database, device_keys, user_id));
             return {};
         });
 }
 
 Result<void, std::string>
-cache_store_local_user_state(KeyManagerState& keys, DeviceCache& device, const std::string& user_id,
+cache_store_local_user_state(key_manager::KeyManagerState& keys, DeviceCache& device,
+                             const std::string& user_id,
                              const std::optional<std::string>& selected_team_ids_json,
                              const std::optional<std::string>& last_team_id) {
     TRY(ensure_cache(device));
@@ -49,7 +50,8 @@ cache_store_local_user_state(KeyManagerState& keys, DeviceCache& device, const s
 }
 
 Result<std::optional<cache::LocalUserStateRecord>, std::string>
-cache_load_local_user_state(KeyManagerState& keys, DeviceCache& device, const std::string& user_id) {
+cache_load_local_user_state(key_manager::KeyManagerState& keys, DeviceCache& device,
+                            const std::string& user_id) {
     TRY(ensure_cache(device));
     TRY(keys.lock()->require_user_or_signed_out(user_id));
     return with_open_store(device, [&](Database& database, const CachedDeviceKeys&) {
@@ -57,7 +59,7 @@ cache_load_local_user_state(KeyManagerState& keys, DeviceCache& device, const st
     });
 }
 
-Result<void, std::string> accounts_record(KeyManagerState& keys, DeviceCache& device,
+Result<void, std::string> accounts_record(key_manager::KeyManagerState& keys, DeviceCache& device,
                                           const std::string& user_id, const std::string& auth_url,
                                           const std::string& server_mode,
                                           const std::optional<std::string>& self_hosted_url,
@@ -87,13 +89,14 @@ Result<void, std::string> accounts_record(KeyManagerState& keys, DeviceCache& de
         });
 }
 
-Result<void, std::string> accounts_remove(KeyManagerState& keys, DeviceCache& device,
+Result<void, std::string> accounts_remove(key_manager::KeyManagerState& keys, DeviceCache& device,
                                           const std::string& user_id) {
     TRY(ensure_cache(device));
     const auto manager = keys.lock();
     TRY(with_open_store(
         device, [&](Database& database, const CachedDeviceKeys& device_keys) -> Result<void, Refusal> {
-            TRY(check_removable(*manager, TRY(load_device_state(database, device_keys)), user_id));
+            TRY(key_manager::check_removable(*manager, TRY(load_device_state(database, device_keys)),
+                                             user_id));
             TRY(purge_account_in_conn(database, user_id));
             return {};
         }));
@@ -112,7 +115,7 @@ Result<bool, std::string> keychain_has_token(const shell::App& app, const std::s
     return keychain::has_session_token(user_id, *scope).value_or(false);
 }
 
-Result<void, std::string> keychain_delete_token(const shell::App& app, KeyManagerState& keys,
+Result<void, std::string> keychain_delete_token(const shell::App& app, key_manager::KeyManagerState& keys,
                                                 const std::string& user_id) {
     TRY(keys.lock()->require_user_or_signed_out(user_id));
     return keychain::delete_token(user_id, TRY(slot_scope_for_user(app, user_id)));
@@ -122,7 +125,7 @@ Result<void, std::string> keychain_delete_token(const shell::App& app, KeyManage
 
 void register_account_commands(shell::Commands& commands) {
     commands.add("cache_set_active_user_pending", cache_set_active_user_pending);
-    commands.add("cache_set_active_user_verified", cache_set_active_user_verified);
+    commands.add("cache_set_active_user_verified", key_manager::cache_set_active_user_verified);
     commands.add("cache_store_local_user_state", cache_store_local_user_state);
     commands.add("cache_load_local_user_state", cache_load_local_user_state);
     commands.add("accounts_record", accounts_record);
@@ -131,4 +134,4 @@ void register_account_commands(shell::Commands& commands) {
     commands.add("keychain_delete_token", keychain_delete_token);
 }
 
-} // namespace velith::account_scope
+} // namespace velith::accounts

@@ -6,18 +6,18 @@
 #include "keychain/account_secrets.h"
 #include "utils/log.h"
 
-namespace velith::account_scope {
+namespace velith::accounts {
 
 namespace {
 
 using cache::CachedDeviceKeys;
 using cache::Database;
 
-Result<SekSessionResult, Refusal> sek_store_session(const shell::App& app, KeyManagerState& keys,
-                                                    const std::string& user_id) {
+Result<key_manager::SekSessionResult, Refusal>
+sek_store_session(const shell::App& app, key_manager::KeyManagerState& keys, const std::string& user_id) {
     log::info("[SEK Manager] sek_store_session: Starting session store for user: {}", user_id);
     const auto scope = TRY(slot_scope_for_user(app, user_id));
-    return store_session_with(*keys.lock(), user_id, scope);
+    return key_manager::store_session_with(*keys.lock(), user_id, scope);
 }
 
 // Callers only log a failure: the page deletes the data key that was sealed under this session key as well,
@@ -26,7 +26,7 @@ Result<void, std::string> delete_account_sek(const shell::App& app, const std::s
     return keychain::delete_sek(user_id, TRY(slot_scope_for_user(app, user_id)));
 }
 
-Result<void, Refusal> sek_clear_session(const shell::App& app, KeyManagerState& keys,
+Result<void, Refusal> sek_clear_session(const shell::App& app, key_manager::KeyManagerState& keys,
                                         const std::string& user_id) {
     log::info("[SEK Manager] sek_clear_session: Clearing session for user: {}", user_id);
     {
@@ -47,7 +47,7 @@ Result<void, Refusal> sek_clear_session(const shell::App& app, KeyManagerState& 
     return {};
 }
 
-Result<void, Refusal> sek_disable_auto_unlock(const shell::App& app, KeyManagerState& keys,
+Result<void, Refusal> sek_disable_auto_unlock(const shell::App& app, key_manager::KeyManagerState& keys,
                                               const std::string& user_id) {
     log::info("[SEK Manager] sek_disable_auto_unlock: Removing SEK for user: {}", user_id);
     TRY(keys.lock()->require_user(user_id));
@@ -59,8 +59,8 @@ Result<void, Refusal> sek_disable_auto_unlock(const shell::App& app, KeyManagerS
     return {};
 }
 
-Result<void, Refusal> cache_store_remembered_session(KeyManagerState& keys, cache::DeviceCache& device,
-                                                     const std::string& user_id,
+Result<void, Refusal> cache_store_remembered_session(key_manager::KeyManagerState& keys,
+                                                     cache::DeviceCache& device, const std::string& user_id,
                                                      const std::string& encrypted_dek_local,
                                                      const std::string& sek_nonce, std::int32_t dek_version,
                                                      std::int64_t created_at) {
@@ -76,7 +76,8 @@ Result<void, Refusal> cache_store_remembered_session(KeyManagerState& keys, cach
 }
 
 Result<std::optional<cache::RememberedSessionRecord>, Refusal>
-cache_load_remembered_session(KeyManagerState& keys, cache::DeviceCache& device, const std::string& user_id) {
+cache_load_remembered_session(key_manager::KeyManagerState& keys, cache::DeviceCache& device,
+                              const std::string& user_id) {
     log::debug("[SecureState] cache_load_remembered_session called for user_id={}", user_id);
     TRY(ensure_cache(device));
     TRY(keys.lock()->require_user_or_signed_out(user_id));
@@ -85,7 +86,8 @@ cache_load_remembered_session(KeyManagerState& keys, cache::DeviceCache& device,
     });
 }
 
-Result<void, Refusal> cache_delete_remembered_session(KeyManagerState& keys, cache::DeviceCache& device,
+Result<void, Refusal> cache_delete_remembered_session(key_manager::KeyManagerState& keys,
+                                                      cache::DeviceCache& device,
                                                       const std::string& user_id) {
     log::info("[SecureState] cache_delete_remembered_session called for user_id={}", user_id);
     TRY(ensure_cache(device));
@@ -107,4 +109,4 @@ void register_auto_unlock_commands(shell::Commands& commands) {
     commands.add("cache_delete_remembered_session", cache_delete_remembered_session);
 }
 
-} // namespace velith::account_scope
+} // namespace velith::accounts

@@ -7,14 +7,14 @@
 #include "key_manager/key_manager.h"
 #include "settings/settings_sync.h"
 
-namespace velith::account_scope {
+namespace velith::accounts {
 
 namespace {
 
 using cache::Database;
 
 // The lock keeps the account signed in until its settings are decrypted.
-Result<SecureString, std::string> settings_decrypt(KeyManagerState& keys,
+Result<SecureString, std::string> settings_decrypt(key_manager::KeyManagerState& keys,
                                                    const settings_sync::EncryptedSettingsRecord& record,
                                                    const std::string& expected_user_id) {
     const auto manager = keys.lock();
@@ -23,7 +23,7 @@ Result<SecureString, std::string> settings_decrypt(KeyManagerState& keys,
 }
 
 Result<cache::FullSyncSnapshotApplyResult, std::string>
-cache_apply_full_sync_snapshot(KeyManagerState& keys, cache::DeviceCache& device,
+cache_apply_full_sync_snapshot(key_manager::KeyManagerState& keys, cache::DeviceCache& device,
                                cache::FullSyncSnapshotPayload snapshot) {
     constexpr std::string_view command = "cache_apply_full_sync_snapshot";
     log::info("[CacheCommands] {}: received {} sync_timestamp={} counts={{vault_keys:{}, identities:{}, "
@@ -61,4 +61,4 @@ void register_commands(shell::Commands& commands) {
     register_vault_entry_commands(commands);
 }
 
-} // namespace velith::account_scope
+} // namespace velith::accounts

@@ -2,7 +2,7 @@
 
 #include "shell/commands.h"
 
-namespace velith::account_scope {
+namespace velith::accounts {
 
 void register_commands(shell::Commands& commands);
 
@@ -19,4 +19,4 @@ void register_pending_export_key_commands(shell::Commands& commands);
 void register_recovery_commands(shell::Commands& commands);
 void register_vault_entry_commands(shell::Commands& commands);
 
-} // namespace velith::account_scope
+} // namespace velith::accounts

@@ -7,7 +7,7 @@
 #include "utils/log.h"
 
 // Commands that seal the account's data key for its server. The page sends it there.
-namespace velith::account_scope {
+namespace velith::accounts {
 
 namespace {
 
@@ -15,14 +15,13 @@ using crypto::EncryptionSetupResult;
 
 // Makes and seals the data key of a new account. The export key is put back, since the login that follows
 // needs it.
-Result<EncryptionSetupResult, Refusal>
-km_setup_encryption_with_pending_export_key(KeyManagerState& keys, PendingExportKeyState& pending,
-                                            const std::string& flow_id, const std::string& user_id,
-                                            std::int32_t dek_version) {
+Result<EncryptionSetupResult, Refusal> km_setup_encryption_with_pending_export_key(
+    key_manager::KeyManagerState& keys, key_manager::PendingExportKeyState& pending,
+    const std::string& flow_id, const std::string& user_id, std::int32_t dek_version) {
     constexpr std::string_view command = "km_setup_encryption_with_pending_export_key";
     log::info("[KeyManager] {}: flow_id={}", command, flow_id);
     auto export_key = TRY(pending.lock()->take_pending_export_key(flow_id));
-    const auto key = TRY(decode_export_key(export_key, command));
+    const auto key = TRY(key_manager::decode_export_key(export_key, command));
     const auto dek = crypto::random_key();
     auto setup = TRY(crypto::setup_encryption_with_export_key(dek.as_array(), key, {user_id, dek_version}));
     keys.lock()->mark_setup(flow_id, user_id, dek.as_array());
@@ -32,13 +31,13 @@ km_setup_encryption_with_pending_export_key(KeyManagerState& keys, PendingExport
 
 // Seals the signed-in account's data key again, for a new password.
 Result<EncryptionSetupResult, Refusal> km_rewrap_dek_with_export_key(const shell::App& app,
-                                                                     KeyManagerState& keys,
+                                                                     key_manager::KeyManagerState& keys,
                                                                      const SecureString& new_export_key,
                                                                      const CurrentSecretProof& current) {
     log::info("[KeyManager] km_rewrap_dek_with_export_key: Re-wrapping loaded DEK");
-    const auto user_id = TRY(signed_in_user(keys));
+    const auto user_id = TRY(key_manager::signed_in_user(keys));
     const auto wrap = TRY(fetch_server_dek_wrap(app, user_id));
-    const auto key = TRY(decode_export_key(new_export_key, "rewrap_dek_with_export_key"));
+    const auto key = TRY(key_manager::decode_export_key(new_export_key, "rewrap_dek_with_export_key"));
     const auto manager = keys.lock();
     TRY(manager->require_session("[KeyManager] rewrap_dek_with_export_key"));
     TRY(manager->require_user(user_id));
@@ -49,16 +48,15 @@ Result<EncryptionSetupResult, Refusal> km_rewrap_dek_with_export_key(const shell
 
 // Seals a data key that was opened with the recovery key, for a new password. When this fails, the recovery
 // has to start anew.
-Result<EncryptionSetupResult, Refusal> km_rewrap_dek_with_pending_export_key(PendingExportKeyState& pending,
-                                                                             const std::string& flow_id,
-                                                                             const std::string& user_id,
-                                                                             std::int32_t dek_version) {
+Result<EncryptionSetupResult, Refusal>
+km_rewrap_dek_with_pending_export_key(key_manager::PendingExportKeyState& pending, const std::string& flow_id,
+                                      const std::string& user_id, std::int32_t dek_version) {
     constexpr std::string_view command = "km_rewrap_dek_with_pending_export_key";
     log::info("[KeyManager] {}: flow_id={}", command, flow_id);
     const auto store = pending.lock();
     const auto dek = TRY(store->take_recovered_dek(flow_id));
     auto export_key = TRY(store->take_pending_export_key(flow_id));
-    const auto key = TRY(decode_export_key(export_key, command));
+    const auto key = TRY(key_manager::decode_export_key(export_key, command));
     auto setup = TRY(crypto::setup_encryption_with_export_key(dek.as_array(), key, {user_id, dek_version}));
     store->store(flow_id, std::move(export_key));
     return setup;
@@ -72,4 +70,4 @@ void register_encryption_setup_commands(shell::Commands& commands) {
     commands.add("km_rewrap_dek_with_pending_export_key", km_rewrap_dek_with_pending_export_key);
 }
 
-} // namespace velith::account_scope
+} // namespace velith::accounts

@@ -6,42 +6,44 @@
 #include "key_manager/pending_export_keys.h"
 #include "utils/log.h"
 
-namespace velith::account_scope {
+namespace velith::accounts {
 
 namespace {
 
 void after_login(LocalVaults& vaults, cache::DeviceCache& device, const std::string& user_id,
                  std::int32_t dek_version) {
-    dek_floor::record(device, user_id, dek_version);
+    key_manager::dek_floor::record(device, user_id, dek_version);
     vaults.drop_superseded_local_vault(user_id);
 }
 
-Result<void, Refusal> km_login_with_export_key(KeyManagerState& keys, LocalVaults& vaults,
+Result<void, Refusal> km_login_with_export_key(key_manager::KeyManagerState& keys, LocalVaults& vaults,
                                                cache::DeviceCache& device, const SecureString& export_key,
-                                               const UserEncryptionData& data, const std::string& user_id) {
+                                               const key_manager::UserEncryptionData& data,
+                                               const std::string& user_id) {
     constexpr std::string_view command = "km_login_with_export_key";
     log::info("[KeyManager] {}: Starting login for user_id: {}", command, user_id);
-    const auto key = TRY(decode_export_key(export_key, command));
-    TRY(dek_floor::check(dek_floor::read(device, user_id), data.dekVersion));
-    TRY(login_with_export_key(keys, user_id, data, key));
+    const auto key = TRY(key_manager::decode_export_key(export_key, command));
+    TRY(key_manager::dek_floor::check(key_manager::dek_floor::read(device, user_id), data.dekVersion));
+    TRY(key_manager::login_with_export_key(keys, user_id, data, key));
     after_login(vaults, device, user_id, data.dekVersion);
     return {};
 }
 
 // The export key waits in the back end. It is used up, whatever comes of the login.
-Result<void, Refusal> km_login_with_pending_export_key(KeyManagerState& keys, PendingExportKeyState& pending,
+Result<void, Refusal> km_login_with_pending_export_key(key_manager::KeyManagerState& keys,
+                                                       key_manager::PendingExportKeyState& pending,
                                                        LocalVaults& vaults, cache::DeviceCache& device,
                                                        const std::string& flow_id,
-                                                       const UserEncryptionData& data,
+                                                       const key_manager::UserEncryptionData& data,
                                                        const std::string& user_id) {
     constexpr std::string_view command = "km_login_with_pending_export_key";
     log::info("[KeyManager] {}: Starting login for user_id={} flow_id={}", command, user_id, flow_id);
-    TRY(dek_floor::check(dek_floor::read(device, user_id), data.dekVersion));
+    TRY(key_manager::dek_floor::check(key_manager::dek_floor::read(device, user_id), data.dekVersion));
     auto export_key = TRY(pending.lock()->take_pending_export_key(flow_id));
     const auto mark = keys.lock()->take_setup_mark(flow_id);
-    const auto key = TRY(decode_export_key(export_key, command));
+    const auto key = TRY(key_manager::decode_export_key(export_key, command));
     {
-        const auto manager = TRY(login_with_export_key(keys, user_id, data, key));
+        const auto manager = TRY(key_manager::login_with_export_key(keys, user_id, data, key));
         if (mark)
             manager->grant_setup(*mark, std::move(export_key));
     }
@@ -56,4 +58,4 @@ void register_export_key_login_commands(shell::Commands& commands) {
     commands.add("km_login_with_pending_export_key", km_login_with_pending_export_key);
 }
 
-} // namespace velith::account_scope
+} // namespace velith::accounts

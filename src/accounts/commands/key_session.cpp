@@ -2,40 +2,41 @@
 #include "key_manager/key_manager.h"
 #include "utils/log.h"
 
-namespace velith::account_scope {
+namespace velith::accounts {
 
 namespace {
 
 // Pages also ask before anybody has signed in, so that is logged as a warning and not as an error.
-Result<const KeySession*, std::string> session_for(std::string_view query, const KeyManager& keys) {
+Result<const key_manager::KeySession*, std::string> session_for(std::string_view query,
+                                                                const key_manager::KeyManager& keys) {
     auto session = keys.require_session();
     if (!session)
         log::warn("[KeyManager] {}: Not logged in", query);
     return session;
 }
 
-Result<std::string, Refusal> km_get_user_id(KeyManagerState& keys) {
+Result<std::string, Refusal> km_get_user_id(key_manager::KeyManagerState& keys) {
     const auto manager = keys.lock();
     const auto* session = TRY(session_for("km_get_user_id", *manager));
     log::debug("[KeyManager] km_get_user_id: {}", session->user_id);
     return session->user_id;
 }
 
-Result<std::int32_t, Refusal> km_get_dek_version(KeyManagerState& keys) {
+Result<std::int32_t, Refusal> km_get_dek_version(key_manager::KeyManagerState& keys) {
     const auto manager = keys.lock();
     const auto* session = TRY(session_for("km_get_dek_version", *manager));
     log::debug("[KeyManager] km_get_dek_version: {}", session->dek_version);
     return session->dek_version;
 }
 
-Result<bool, Refusal> km_is_logged_in(KeyManagerState& keys) {
+Result<bool, Refusal> km_is_logged_in(key_manager::KeyManagerState& keys) {
     const bool is_logged_in = keys.lock()->session().has_value();
     log::debug("[KeyManager] km_is_logged_in: {}", is_logged_in);
     return is_logged_in;
 }
 
 // A login to another account may be under way: its export key stays.
-Result<void, Refusal> km_logout(KeyManagerState& keys,
+Result<void, Refusal> km_logout(key_manager::KeyManagerState& keys,
                                 const std::optional<std::string>& keep_export_key_flow_id) {
     log::info("[KeyManager] km_logout: Starting logout");
     const auto manager = keys.lock();
@@ -55,4 +56,4 @@ void register_key_session_commands(shell::Commands& commands) {
     commands.add("km_logout", km_logout);
 }
 
-} // namespace velith::account_scope
+} // namespace velith::accounts

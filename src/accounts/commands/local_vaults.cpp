@@ -5,7 +5,7 @@
 
 #include <utility>
 
-namespace velith::account_scope {
+namespace velith::accounts {
 
 namespace {
 
@@ -33,4 +33,4 @@ void register_local_vault_commands(shell::Commands& commands) {
     commands.add("km_local_vault_finish_upgrade", km_local_vault_finish_upgrade);
 }
 
-} // namespace velith::account_scope
+} // namespace velith::accounts

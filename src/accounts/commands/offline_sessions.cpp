@@ -5,7 +5,7 @@
 #include "keychain/account_secrets.h"
 #include "utils/log.h"
 
-namespace velith::account_scope {
+namespace velith::accounts {
 
 namespace {
 
@@ -13,7 +13,7 @@ using cache::CachedDeviceKeys;
 using cache::Database;
 using cache::DeviceCache;
 
-Result<void, Refusal> cache_store_offline_session(const shell::App& app, KeyManagerState& keys,
+Result<void, Refusal> cache_store_offline_session(const shell::App& app, key_manager::KeyManagerState& keys,
                                                   DeviceCache& device, const std::string& user_id,
                                                   const std::string& email,
                                                   const std::optional<std::string>& display_name,
@@ -49,7 +49,7 @@ Result<void, Refusal> cache_store_offline_session(const shell::App& app, KeyMana
 }
 
 Result<std::optional<std::string>, Refusal> cache_load_offline_session(const shell::App& app,
-                                                                       KeyManagerState& keys,
+                                                                       key_manager::KeyManagerState& keys,
                                                                        DeviceCache& device,
                                                                        const std::string& user_id) {
     log::debug("[SecureState] cache_load_offline_session called for user_id={}", user_id);
@@ -64,7 +64,7 @@ Result<std::optional<std::string>, Refusal> cache_load_offline_session(const she
     return std::move(session->text);
 }
 
-Result<void, Refusal> cache_delete_offline_session(KeyManagerState& keys, DeviceCache& device,
+Result<void, Refusal> cache_delete_offline_session(key_manager::KeyManagerState& keys, DeviceCache& device,
                                                    const std::string& user_id) {
     log::info("[SecureState] cache_delete_offline_session called for user_id={}", user_id);
     TRY(ensure_cache(device));
@@ -82,7 +82,7 @@ Result<LocalSessionRestoreResult, Refusal> cache_try_restore_local_session(const
 }
 
 Result<LocalSessionRestoreResult, Refusal>
-cache_try_restore_local_session_for_user(const shell::App& app, KeyManagerState& keys,
+cache_try_restore_local_session_for_user(const shell::App& app, key_manager::KeyManagerState& keys,
                                          const std::string& user_id) {
     log::info("[SecureState] cache_try_restore_local_session_for_user called for user_id={}", user_id);
     if (!keys.lock()->require_user_or_signed_out(user_id))
@@ -100,4 +100,4 @@ void register_offline_session_commands(shell::Commands& commands) {
     commands.add("cache_try_restore_local_session_for_user", cache_try_restore_local_session_for_user);
 }
 
-} // namespace velith::account_scope
+} // namespace velith::accounts

@@ -7,7 +7,7 @@
 #include "utils/base64.h"
 #include "utils/log.h"
 
-namespace velith::account_scope {
+namespace velith::accounts {
 
 namespace {
 
@@ -19,7 +19,8 @@ BOOST_DESCRIBE_STRUCT(BoundRecoveryProofKey, (), (publicKey, signature))
 
 // The proof that the user knows the password: either given now, or kept since the account's set-up, which
 // includes a recovery key.
-Result<CurrentSecretProof, Refusal> current_secret(KeyManagerState& keys, const std::string& user_id,
+Result<CurrentSecretProof, Refusal> current_secret(key_manager::KeyManagerState& keys,
+                                                   const std::string& user_id,
                                                    std::optional<CurrentSecretProof> current,
                                                    const std::optional<std::string>& setup_flow_id) {
     if (current.has_value() == setup_flow_id.has_value())
@@ -33,12 +34,12 @@ Result<CurrentSecretProof, Refusal> current_secret(KeyManagerState& keys, const 
 }
 
 Result<crypto::RecoveryKeyResult, Refusal>
-km_generate_recovery_key(const shell::App& app, KeyManagerState& keys,
+km_generate_recovery_key(const shell::App& app, key_manager::KeyManagerState& keys,
                          std::optional<CurrentSecretProof> current,
                          const std::optional<std::string>& setup_flow_id) {
     constexpr std::string_view command = "km_generate_recovery_key";
     log::info("[KeyManager] {}: Starting recovery key generation", command);
-    const auto user_id = TRY(signed_in_user(keys));
+    const auto user_id = TRY(key_manager::signed_in_user(keys));
     const auto secret = TRY(current_secret(keys, user_id, std::move(current), setup_flow_id));
     const auto wrap = TRY(fetch_server_dek_wrap(app, user_id));
     const auto manager = keys.lock();
@@ -54,7 +55,8 @@ km_generate_recovery_key(const shell::App& app, KeyManagerState& keys,
     return std::move(*recovery);
 }
 
-Result<void, Refusal> km_recover_dek_into_pending(PendingExportKeyState& pending, const std::string& flow_id,
+Result<void, Refusal> km_recover_dek_into_pending(key_manager::PendingExportKeyState& pending,
+                                                  const std::string& flow_id,
                                                   const SecureString& recovery_key_mnemonic,
                                                   const Bytes& recovery_blob, const Bytes& recovery_nonce) {
     log::info("[KeyManager] km_recover_dek_into_pending: flow_id={}", flow_id);
@@ -67,8 +69,8 @@ Result<void, Refusal> km_recover_dek_into_pending(PendingExportKeyState& pending
     return {};
 }
 
-Result<std::string, Refusal> km_sign_recovery_proof(KeyManagerState& keys, const std::string& user_id,
-                                                    const std::string& purpose,
+Result<std::string, Refusal> km_sign_recovery_proof(key_manager::KeyManagerState& keys,
+                                                    const std::string& user_id, const std::string& purpose,
                                                     const std::string& challenge) {
     const auto manager = keys.lock();
     TRY(manager->require_user(user_id));
@@ -76,7 +78,7 @@ Result<std::string, Refusal> km_sign_recovery_proof(KeyManagerState& keys, const
         TRY(crypto::sign_proof(manager->session()->dek.as_array(), user_id, purpose, challenge)));
 }
 
-Result<std::string, Refusal> km_sign_recovery_proof_pending(PendingExportKeyState& pending,
+Result<std::string, Refusal> km_sign_recovery_proof_pending(key_manager::PendingExportKeyState& pending,
                                                             const std::string& flow_id,
                                                             const std::string& user_id,
                                                             const std::string& purpose,
@@ -85,14 +87,15 @@ Result<std::string, Refusal> km_sign_recovery_proof_pending(PendingExportKeyStat
     return base64::encode(TRY(crypto::sign_proof(dek.as_array(), user_id, purpose, challenge)));
 }
 
-Result<std::string, Refusal> km_recovery_proof_public_key(KeyManagerState& keys, const std::string& user_id) {
+Result<std::string, Refusal> km_recovery_proof_public_key(key_manager::KeyManagerState& keys,
+                                                          const std::string& user_id) {
     const auto manager = keys.lock();
     TRY(manager->require_user(user_id));
     return base64::encode(crypto::proof_public_key(manager->session()->dek.as_array(), user_id));
 }
 
 // An account without a signing key gets no signature.
-Result<BoundRecoveryProofKey, Refusal> km_bound_recovery_proof_public_key(KeyManagerState& keys,
+Result<BoundRecoveryProofKey, Refusal> km_bound_recovery_proof_public_key(key_manager::KeyManagerState& keys,
                                                                           const std::string& user_id) {
     const auto manager = keys.lock();
     TRY(manager->require_user(user_id));
@@ -118,4 +121,4 @@ void register_recovery_commands(shell::Commands& commands) {
     commands.add("km_bound_recovery_proof_public_key", km_bound_recovery_proof_public_key);
 }
 
-} // namespace velith::account_scope
+} // namespace velith::accounts

@@ -7,7 +7,7 @@
 
 #include <fmt/format.h>
 
-namespace velith::account_scope {
+namespace velith::accounts {
 
 namespace {
 
@@ -91,4 +91,4 @@ Result<RecoveredLocalVault, Refusal> recover_local_vault(const cache::LocalVault
     return RecoveredLocalVault{std::move(*dek), std::move(wrap)};
 }
 
-} // namespace velith::account_scope
+} // namespace velith::accounts

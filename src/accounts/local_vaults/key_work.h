@@ -13,7 +13,7 @@
 
 // Creates, unwraps and rewraps the data key of a local vault. With a password that takes seconds, so call
 // these without any lock held. Failures are texts for the page.
-namespace velith::account_scope {
+namespace velith::accounts {
 
 using Password = std::optional<SecureString>;
 
@@ -56,4 +56,4 @@ Result<RecoveredLocalVault, Refusal> recover_local_vault(const cache::LocalVault
                                                          const SecureString& recovery_key_mnemonic,
                                                          const Password& next, const LocalVaultSeal& seal);
 
-} // namespace velith::account_scope
+} // namespace velith::accounts

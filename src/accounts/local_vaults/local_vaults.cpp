@@ -14,7 +14,7 @@
 
 #include <exception>
 
-namespace velith::account_scope {
+namespace velith::accounts {
 
 namespace {
 
@@ -37,16 +37,17 @@ Result<LocalVaultRecord, Refusal> if_there(std::optional<LocalVaultRecord> recor
     return std::move(*record);
 }
 
-void load_local_session(KeyManager& keys, crypto::SecureBytes dek, const LocalVaultRecord& record) {
-    keys.set_session(
-        std::move(dek), record.userId, record.dekVersion,
-        SealedSigningKey{record.signing.encrypted_private_key, record.signing.private_key_nonce});
+void load_local_session(key_manager::KeyManager& keys, crypto::SecureBytes dek,
+                        const LocalVaultRecord& record) {
+    keys.set_session(std::move(dek), record.userId, record.dekVersion,
+                     key_manager::SealedSigningKey{record.signing.encrypted_private_key,
+                                                   record.signing.private_key_nonce});
 }
 
 } // namespace
 
-Result<void, Refusal> confirm_opened_local_vault(const KeyManager& keys, const std::string& user_id,
-                                                 const crypto::SecureBytes& dek) {
+Result<void, Refusal> confirm_opened_local_vault(const key_manager::KeyManager& keys,
+                                                 const std::string& user_id, const crypto::SecureBytes& dek) {
     TRY(keys.require_user(user_id));
     if (keys.session()->dek != dek)
         return Fail("Wrong password");
@@ -139,8 +140,8 @@ Result<LocalVaultRestoreResult, Refusal> LocalVaults::restore_session(const std:
         return refuse(Reason::dek_version_mismatch);
 
     const keychain::SlotScope local_slot{{"", {}}, keychain::SlotOwner::Local()};
-    auto dek = TRY(unwrap_sek_session(user_id, local_slot, kept->session.encryptedDekLocal,
-                                      kept->session.sekNonce, kept->session.dekVersion));
+    auto dek = TRY(key_manager::unwrap_sek_session(user_id, local_slot, kept->session.encryptedDekLocal,
+                                                   kept->session.sekNonce, kept->session.dekVersion));
     {
         const auto keys = unless_another_is_open(user_id);
         if (!keys)
@@ -149,7 +150,7 @@ Result<LocalVaultRestoreResult, Refusal> LocalVaults::restore_session(const std:
             return refuse(Reason::not_a_local_account);
         load_local_session(**keys, std::move(dek), kept->vault);
     }
-    TRY(cache_set_active_user_verified(keys_, device_, user_id));
+    TRY(key_manager::cache_set_active_user_verified(keys_, device_, user_id));
     return LocalVaultRestoreResult{.success = true};
 }
 
@@ -236,7 +237,8 @@ void LocalVaults::drop_superseded_local_vault(const std::string& user_id) {
         log::info("[KeyManager] Dropped the local vault {} left from its upgrade", user_id);
 }
 
-Result<KeyManagerState::Lock, Refusal> LocalVaults::unless_another_is_open(std::string_view user_id) {
+Result<key_manager::KeyManagerState::Lock, Refusal>
+LocalVaults::unless_another_is_open(std::string_view user_id) {
     auto keys = keys_.lock();
     if (keys->session() && keys->session()->user_id != user_id)
         return Fail("Another account's vault is open. Lock it first.");
@@ -289,4 +291,4 @@ std::invoke_result_t<Work> LocalVaults::off_runtime(Work work) {
     }
 }
 
-} // namespace velith::account_scope
+} // namespace velith::accounts

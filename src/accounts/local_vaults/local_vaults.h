@@ -9,7 +9,7 @@
 #include <functional>
 #include <type_traits>
 
-namespace velith::account_scope {
+namespace velith::accounts {
 
 struct LocalVaultCreateInput {
     Password password;
@@ -71,7 +71,8 @@ struct LocalVaultSetting {
 // no other account has signed in.
 class LocalVaults {
   public:
-    LocalVaults(KeyManagerState& keys, cache::DeviceCache& device, LocalVaultSetting setting = {})
+    LocalVaults(key_manager::KeyManagerState& keys, cache::DeviceCache& device,
+                LocalVaultSetting setting = {})
         : keys_(keys), device_(device), setting_(std::move(setting)) {}
 
     // These three open the vault.
@@ -100,7 +101,7 @@ class LocalVaults {
 
   private:
     // Locks the key manager, so that no other account signs in while the caller holds the result.
-    Result<KeyManagerState::Lock, Refusal> unless_another_is_open(std::string_view user_id);
+    Result<key_manager::KeyManagerState::Lock, Refusal> unless_another_is_open(std::string_view user_id);
     Result<std::optional<cache::LocalVaultRecord>, Refusal> find_local_vault(const std::string& user_id);
     Result<crypto::SecureBytes, Refusal> local_vault_device_key();
     Result<bool, Refusal> device_has_room(const std::string& user_id);
@@ -110,21 +111,21 @@ class LocalVaults {
     template <class Work>
     std::invoke_result_t<Work> off_runtime(Work work);
 
-    KeyManagerState& keys_;
+    key_manager::KeyManagerState& keys_;
     cache::DeviceCache& device_;
     LocalVaultSetting setting_;
 };
 
 // Whether the key that the user's password has opened is the signed-in account's.
-Result<void, Refusal> confirm_opened_local_vault(const KeyManager& keys, const std::string& user_id,
-                                                 const crypto::SecureBytes& dek);
+Result<void, Refusal> confirm_opened_local_vault(const key_manager::KeyManager& keys,
+                                                 const std::string& user_id, const crypto::SecureBytes& dek);
 
-} // namespace velith::account_scope
+} // namespace velith::accounts
 
 template <>
-inline constexpr auto velith::json::words<velith::account_scope::LocalVaultReason> = [] {
-    using enum velith::account_scope::LocalVaultReason;
-    return std::to_array<Word<velith::account_scope::LocalVaultReason>>({
+inline constexpr auto velith::json::words<velith::accounts::LocalVaultReason> = [] {
+    using enum velith::accounts::LocalVaultReason;
+    return std::to_array<Word<velith::accounts::LocalVaultReason>>({
         {another_account_unlocked, "another_account_unlocked"},
         {not_a_local_account, "not_a_local_account"},
         {recorded_with_server, "recorded_with_server"},

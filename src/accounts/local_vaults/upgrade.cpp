@@ -10,12 +10,13 @@
 #include "utils/base64.h"
 #include "utils/log.h"
 
-namespace velith::account_scope {
+namespace velith::accounts {
 
 namespace {
 
 // The export key stays where it waits: the sign-in after the upgrade needs it.
-Result<SecureString, Refusal> copy_export_key(PendingExportKeyState& pending, const std::string& flow_id) {
+Result<SecureString, Refusal> copy_export_key(key_manager::PendingExportKeyState& pending,
+                                              const std::string& flow_id) {
     const auto store = pending.lock();
     auto export_key = TRY(store->take_pending_export_key(flow_id));
     store->store(flow_id, export_key);
@@ -24,8 +25,9 @@ Result<SecureString, Refusal> copy_export_key(PendingExportKeyState& pending, co
 
 } // namespace
 
-Result<void, Refusal> km_local_vault_authorize_upgrade(LocalVaults& vaults, KeyManagerState& keys,
-                                                       PendingExportKeyState& pending,
+Result<void, Refusal> km_local_vault_authorize_upgrade(LocalVaults& vaults,
+                                                       key_manager::KeyManagerState& keys,
+                                                       key_manager::PendingExportKeyState& pending,
                                                        const std::string& user_id, const std::string& flow_id,
                                                        Password password) {
     const auto dek = TRY(vaults.open_local_vault_with(user_id, std::move(password)));
@@ -35,8 +37,8 @@ Result<void, Refusal> km_local_vault_authorize_upgrade(LocalVaults& vaults, KeyM
     return {};
 }
 
-Result<bool, Refusal> km_local_vault_server_matches(LocalVaults& vaults, KeyManagerState& keys,
-                                                    PendingExportKeyState& pending,
+Result<bool, Refusal> km_local_vault_server_matches(LocalVaults& vaults, key_manager::KeyManagerState& keys,
+                                                    key_manager::PendingExportKeyState& pending,
                                                     const std::string& user_id, const std::string& flow_id,
                                                     const std::string& encrypted_dek,
                                                     const std::string& dek_nonce, std::int32_t dek_version) {
@@ -47,18 +49,17 @@ Result<bool, Refusal> km_local_vault_server_matches(LocalVaults& vaults, KeyMana
     const auto nonce = crypto::decode_exact<crypto::Nonce>(dek_nonce);
     if (!sealed || !nonce)
         return false;
-    const auto export_key =
-        TRY(decode_export_key(TRY(copy_export_key(pending, flow_id)), "km_local_vault_server_matches"));
+    const auto export_key = TRY(key_manager::decode_export_key(TRY(copy_export_key(pending, flow_id)),
+                                                               "km_local_vault_server_matches"));
     const auto dek = crypto::derive_kek_and_unwrap_dek_from_export_key(export_key, *sealed, *nonce,
                                                                        {user_id, dek_version});
     return dek && *dek == manager->session()->dek;
 }
 
-Result<LocalVaultUpgrade, Refusal> km_local_vault_prepare_upgrade(LocalVaults& vaults, KeyManagerState& keys,
-                                                                  PendingExportKeyState& pending,
-                                                                  const std::string& user_id,
-                                                                  const std::string& flow_id,
-                                                                  std::int32_t dek_version) {
+Result<LocalVaultUpgrade, Refusal>
+km_local_vault_prepare_upgrade(LocalVaults& vaults, key_manager::KeyManagerState& keys,
+                               key_manager::PendingExportKeyState& pending, const std::string& user_id,
+                               const std::string& flow_id, std::int32_t dek_version) {
     constexpr std::string_view command = "km_local_vault_prepare_upgrade";
     const auto manager = keys.lock();
     TRY(manager->require_user(user_id));
@@ -73,7 +74,7 @@ Result<LocalVaultUpgrade, Refusal> km_local_vault_prepare_upgrade(LocalVaults& v
     auto vault = TRY(vaults.load_local_vault(user_id));
     const auto dek = manager->session()->dek.as_array();
     auto encryption = TRY(crypto::setup_encryption_with_export_key(
-        dek, TRY(decode_export_key(export_key, command)), {user_id, dek_version}));
+        dek, TRY(key_manager::decode_export_key(export_key, command)), {user_id, dek_version}));
     const auto proof_key = crypto::proof_public_key(dek, user_id);
     const auto signing_key = TRY(
         crypto::open_signing_key(vault.signing.encrypted_private_key, vault.signing.private_key_nonce, dek));
@@ -94,8 +95,8 @@ Result<LocalVaultUpgrade, Refusal> km_local_vault_prepare_upgrade(LocalVaults& v
     };
 }
 
-Result<void, Refusal> km_local_vault_finish_upgrade(KeyManagerState& keys, cache::DeviceCache& device,
-                                                    const std::string& user_id) {
+Result<void, Refusal> km_local_vault_finish_upgrade(key_manager::KeyManagerState& keys,
+                                                    cache::DeviceCache& device, const std::string& user_id) {
     const auto manager = keys.lock();
     TRY(manager->require_user(user_id));
     const auto dek = manager->session()->dek.as_array();
@@ -116,4 +117,4 @@ Result<void, Refusal> km_local_vault_finish_upgrade(KeyManagerState& keys, cache
     return {};
 }
 
-} // namespace velith::account_scope
+} // namespace velith::accounts

@@ -8,7 +8,7 @@
 #include <cstdint>
 #include <string>
 
-namespace velith::account_scope {
+namespace velith::accounts {
 
 // What a server needs to take over a vault of this device. All texts are Base64.
 struct LocalVaultUpgrade {
@@ -32,26 +32,26 @@ BOOST_DESCRIBE_STRUCT(LocalVaultUpgrade, (),
 // encrypted again: the server gets the same data key, sealed under the export key that waits under flow_id.
 
 // Checks the vault's password, if it has one, and then allows one call of km_local_vault_prepare_upgrade.
-Result<void, Refusal> km_local_vault_authorize_upgrade(LocalVaults& vaults, KeyManagerState& keys,
-                                                       PendingExportKeyState& pending,
+Result<void, Refusal> km_local_vault_authorize_upgrade(LocalVaults& vaults,
+                                                       key_manager::KeyManagerState& keys,
+                                                       key_manager::PendingExportKeyState& pending,
                                                        const std::string& user_id, const std::string& flow_id,
                                                        Password password);
 
 // Whether the data key that the server holds sealed is this vault's.
-Result<bool, Refusal> km_local_vault_server_matches(LocalVaults& vaults, KeyManagerState& keys,
-                                                    PendingExportKeyState& pending,
+Result<bool, Refusal> km_local_vault_server_matches(LocalVaults& vaults, key_manager::KeyManagerState& keys,
+                                                    key_manager::PendingExportKeyState& pending,
                                                     const std::string& user_id, const std::string& flow_id,
                                                     const std::string& encrypted_dek,
                                                     const std::string& dek_nonce, std::int32_t dek_version);
 
-Result<LocalVaultUpgrade, Refusal> km_local_vault_prepare_upgrade(LocalVaults& vaults, KeyManagerState& keys,
-                                                                  PendingExportKeyState& pending,
-                                                                  const std::string& user_id,
-                                                                  const std::string& flow_id,
-                                                                  std::int32_t dek_version);
+Result<LocalVaultUpgrade, Refusal>
+km_local_vault_prepare_upgrade(LocalVaults& vaults, key_manager::KeyManagerState& keys,
+                               key_manager::PendingExportKeyState& pending, const std::string& user_id,
+                               const std::string& flow_id, std::int32_t dek_version);
 
 // Deletes the local vault's row from this device, once the account is recorded with its server.
-Result<void, Refusal> km_local_vault_finish_upgrade(KeyManagerState& keys, cache::DeviceCache& device,
-                                                    const std::string& user_id);
+Result<void, Refusal> km_local_vault_finish_upgrade(key_manager::KeyManagerState& keys,
+                                                    cache::DeviceCache& device, const std::string& user_id);
 
-} // namespace velith::account_scope
+} // namespace velith::accounts

@@ -103,7 +103,7 @@ void AgentsRuntime::drop_host(const std::string& host_id) {
 Done AgentsRuntime::set_team_policy(const SignedIn& who, TeamPolicies teams) {
     auto present = sign_in_.lock();
     if (present->epoch != who.epoch)
-        return Fail(account_scope::StaleOwner());
+        return Fail(key_manager::StaleOwner());
     const auto before = std::exchange(present->teams, teams);
     present.unlock();
 

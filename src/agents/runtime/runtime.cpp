@@ -12,7 +12,7 @@ namespace velith::agents {
 namespace {
 
 using namespace std::chrono_literals;
-using account_scope::StaleOwner;
+using key_manager::StaleOwner;
 
 constexpr const char* suggested_rules[] = {
     "uptime",      "whoami", "hostname", "id",     "date",   "uname *", "df *",   "du *",
@@ -88,7 +88,7 @@ void AgentsRuntime::emit_resolved(const Approvals::Ids& ids) {
 }
 
 std::pair<std::uint64_t, std::optional<std::string>> AgentsRuntime::read_key_manager() {
-    const auto keys = app_->state<account_scope::KeyManagerState>()->lock();
+    const auto keys = app_->state<key_manager::KeyManagerState>()->lock();
     return {keys->owner_epoch(), keys->session() ? std::optional(keys->session()->user_id) : std::nullopt};
 }
 

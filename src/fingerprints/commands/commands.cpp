@@ -10,8 +10,8 @@ namespace velith::fingerprints {
 
 namespace {
 
-using account_scope::KeyManager;
-using account_scope::KeyManagerState;
+using key_manager::KeyManager;
+using key_manager::KeyManagerState;
 using teams::TeamKeyManager;
 using teams::TeamKeyManagerState;
 using Text = std::string;

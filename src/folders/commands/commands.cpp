@@ -9,8 +9,8 @@ namespace velith::folders {
 
 namespace {
 
-using account_scope::KeyManager;
-using account_scope::KeyManagerState;
+using key_manager::KeyManager;
+using key_manager::KeyManagerState;
 using teams::TeamKeyManagerState;
 
 Result<FolderPayload, Refusal> open_own(std::string_view caller, const KeyManager& keys,

@@ -12,7 +12,7 @@ namespace velith::hosts {
 
 namespace {
 
-using account_scope::KeyManagerState;
+using key_manager::KeyManagerState;
 using teams::TeamKeyManagerState;
 using Text = std::string;
 using OptionalText = std::optional<std::string>;

@@ -23,7 +23,7 @@ KnownHosts or_none(Result<KnownHosts, crypto::SealedFileError> loaded) {
 } // namespace
 
 Result<KnownHostsAccess, std::string> KnownHostsAccess::for_connection(
-    account_scope::KeyManagerState& keys, cache::encryption::DeviceKeySlot& device_keys,
+    key_manager::KeyManagerState& keys, cache::encryption::DeviceKeySlot& device_keys,
     const std::filesystem::path& data_folder, std::uint64_t owner_epoch, const Clock& clock) {
     KnownHostsAccess access(keys, owner_epoch, clock);
     std::string user_id;

@@ -18,7 +18,7 @@ class KnownHostsAccess {
   public:
     // Fails when the account of `owner_epoch` is no longer signed in. Without the device's keys there is no
     // file, and only the fingerprints of synced host records count.
-    static Result<KnownHostsAccess, std::string> for_connection(account_scope::KeyManagerState& keys,
+    static Result<KnownHostsAccess, std::string> for_connection(key_manager::KeyManagerState& keys,
                                                                 cache::encryption::DeviceKeySlot& device_keys,
                                                                 const std::filesystem::path& data_folder,
                                                                 std::uint64_t owner_epoch,
@@ -33,10 +33,10 @@ class KnownHostsAccess {
     Result<void, UpdateError> update(const std::function<bool(KnownHosts&)>& change) const;
 
   private:
-    KnownHostsAccess(account_scope::KeyManagerState& keys, std::uint64_t owner_epoch, const Clock& clock)
+    KnownHostsAccess(key_manager::KeyManagerState& keys, std::uint64_t owner_epoch, const Clock& clock)
         : keys_(&keys), owner_epoch_(owner_epoch), clock_(&clock) {}
 
-    account_scope::KeyManagerState* keys_;
+    key_manager::KeyManagerState* keys_;
     std::uint64_t owner_epoch_;
     const Clock* clock_;
     std::optional<KnownHostsFile> file_;

@@ -9,12 +9,12 @@ namespace velith::kt {
 
 namespace {
 
-using account_scope::ensure_same_owner;
-using account_scope::KeyManagerState;
-using account_scope::lock_for_owner;
-using account_scope::owner_epoch_of;
 using audit::SelfAudit;
 using cache::in_store;
+using key_manager::ensure_same_owner;
+using key_manager::KeyManagerState;
+using key_manager::lock_for_owner;
+using key_manager::owner_epoch_of;
 using promise::PromiseAudit;
 using Text = std::string;
 
@@ -72,7 +72,7 @@ Result<SelfAudit, Refusal> km_kt_self_audit(KeyManagerState& account, Transparen
     const auto from = TRY(state::read_number(device, state::audited_key(user_id)));
     const auto floor = TRY(state::read_number(device, state::epoch_floor_key(user_id)));
     auto keys = TRY(lock_for_owner(account, epoch));
-    const auto own = TRY(account_scope::own_public_keys(*keys, user_id, sealed_key, key_nonce));
+    const auto own = TRY(key_manager::own_public_keys(*keys, user_id, sealed_key, key_nonce));
     keys.unlock();
     if (!own)
         return judge_self_audit_without_answer(account, epoch, device, user_id, now);

@@ -7,7 +7,7 @@ namespace velith::kt {
 
 namespace {
 
-using account_scope::KeyManagerState;
+using key_manager::KeyManagerState;
 
 Result<bool, Refusal> km_kt_log_pinned(KeyManagerState& account, Transparency& transparency,
                                        const std::string& user_id) {
@@ -19,11 +19,11 @@ Result<bool, Refusal> km_kt_log_pinned(KeyManagerState& account, Transparency& t
 Result<pin::PinOutcome, Refusal> km_kt_pin_self_hosted(KeyManagerState& account, Transparency& transparency,
                                                        const std::string& user_id,
                                                        const std::optional<JsonText>& announced) {
-    const auto epoch = TRY(account_scope::owner_epoch_of(account, user_id));
+    const auto epoch = TRY(key_manager::owner_epoch_of(account, user_id));
     const auto log = json::read<pin::AnnouncedLog>(announced ? announced->text.view() : "null");
     const auto outcome =
         TRY(pin::record_self_hosted_pin(transparency.device, user_id, log ? log->parse() : std::nullopt));
-    TRY(account_scope::ensure_same_owner(account, epoch));
+    TRY(key_manager::ensure_same_owner(account, epoch));
     return outcome;
 }
 

@@ -10,10 +10,10 @@ namespace velith::kt {
 namespace {
 
 using namespace safety;
-using account_scope::ensure_same_owner;
-using account_scope::KeyManagerState;
-using account_scope::owner_epoch_of;
 using cache::in_store;
+using key_manager::ensure_same_owner;
+using key_manager::KeyManagerState;
+using key_manager::owner_epoch_of;
 using Text = std::string;
 
 struct OwnParty {

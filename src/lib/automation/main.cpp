@@ -105,11 +105,11 @@ int main(int count, char** arguments) {
             if (argument == "--automation") {
                 setup.automation = shell::Automation{page_script, start_automation};
                 // Passwords are hashed with the least work, so that tests open vaults at once.
-                app.manage<account_scope::LocalVaultSetting>(crypto::Argon2Params{8, 1, 1});
+                app.manage<accounts::LocalVaultSetting>(crypto::Argon2Params{8, 1, 1});
             } else if (argument.starts_with(label))
                 setup.windows.front().label = argument.substr(label.size());
             else if (argument.starts_with(account))
-                app.state<account_scope::KeyManagerState>()->lock()->set_session(
+                app.state<key_manager::KeyManagerState>()->lock()->set_session(
                     crypto::SecureBytes(Bytes(32, 0x11)), std::string(argument.substr(account.size())), 1);
             else if (argument.starts_with(security_keys))
                 app.state<fido2::HidWorker>()->use_bus(

@@ -8,7 +8,7 @@ void register_commands(shell::Commands& commands) {
     register_device_commands(commands);
 }
 
-std::optional<std::string> signed_in_now(account_scope::KeyManagerState& keys) {
+std::optional<std::string> signed_in_now(key_manager::KeyManagerState& keys) {
     const auto manager = keys.lock();
     return manager->session() ? std::optional(manager->session()->user_id) : std::nullopt;
 }

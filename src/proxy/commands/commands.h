@@ -14,6 +14,6 @@ void register_device_commands(shell::Commands& commands,
                               std::chrono::milliseconds timeout = std::chrono::seconds(10));
 
 // The key manager's lock is released at once, so that no request waits for a server under it.
-std::optional<std::string> signed_in_now(account_scope::KeyManagerState& keys);
+std::optional<std::string> signed_in_now(key_manager::KeyManagerState& keys);
 
 } // namespace velith::cloud_proxy

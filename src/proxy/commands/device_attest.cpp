@@ -14,7 +14,7 @@ namespace velith::cloud_proxy {
 
 namespace {
 
-using account_scope::KeyManagerState;
+using key_manager::KeyManagerState;
 
 constexpr std::size_t largest_answer = 1 << 20;
 

@@ -16,7 +16,7 @@ namespace velith::cloud_proxy {
 
 namespace {
 
-using account_scope::KeyManagerState;
+using key_manager::KeyManagerState;
 
 // All records of an account come in one answer, so it can be large.
 constexpr std::size_t largest_answer = 256 << 20;

@@ -30,7 +30,7 @@ namespace velith::cloud_proxy {
 
 namespace {
 
-using account_scope::KeyManagerState;
+using key_manager::KeyManagerState;
 using web_socket::WsEvent;
 using ws_proxy::Registry;
 
@@ -107,7 +107,7 @@ Result<std::uint32_t, std::string> ws_proxy_open(const shell::App& app, KeyManag
         (void)channel.send(web_socket::Opened());
     run_in_background(registry, id, *socket, std::move(channel));
     if (!is_registered)
-        return Fail(std::string(account_scope::StaleOwner()));
+        return Fail(std::string(key_manager::StaleOwner()));
     return id;
 }
 

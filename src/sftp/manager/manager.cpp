@@ -52,7 +52,7 @@ Result<void, AppError> SftpSessionManager::set_current_directory(const std::stri
     return {};
 }
 
-Result<void, account_scope::StaleOwner>
+Result<void, key_manager::StaleOwner>
 SftpSessionManager::add_session_for_owner(std::uint64_t epoch, std::shared_ptr<StoredSftpSession> session) {
     const auto session_id = session->info.lock()->sessionId;
     auto table = table_.lock();
@@ -61,7 +61,7 @@ SftpSessionManager::add_session_for_owner(std::uint64_t epoch, std::shared_ptr<S
         log::warn(
             "[SFTP] open_session_from_host_entry: Session was opened for a previous account; closing it");
         session->hang_up(account_switched);
-        return Fail(account_scope::StaleOwner());
+        return Fail(key_manager::StaleOwner());
     }
     table->sessions.emplace(session_id, std::move(session));
     log::info("[SFTP] open_session_from_host_entry: Session {} stored (total sessions: {})", session_id,

@@ -28,8 +28,8 @@ class SftpSessionManager {
     std::uint64_t owner_epoch() { return table_.lock()->owner_epoch; }
 
     // A session that was opened for another account than the present one is hung up instead.
-    Result<void, account_scope::StaleOwner> add_session_for_owner(std::uint64_t epoch,
-                                                                  std::shared_ptr<StoredSftpSession> session);
+    Result<void, key_manager::StaleOwner> add_session_for_owner(std::uint64_t epoch,
+                                                                std::shared_ptr<StoredSftpSession> session);
 
     Result<void, AppError> close_session(const std::string& session_id);
     // Cancels all transfers that run, and hangs the sessions up in the background. Returns their ids at once.

@@ -134,7 +134,7 @@ Result<Connected, AppError> connect(const shell::App& app, SftpSessionManager& s
               caller, host_id, is_parsed, hops.size(), keepalive.display(), policy.display());
 
     auto known_hosts = ssh::known_hosts::KnownHostsAccess::for_connection(
-        *app.state<account_scope::KeyManagerState>(), device.keys, device.folder, epoch);
+        *app.state<key_manager::KeyManagerState>(), device.keys, device.folder, epoch);
     if (!known_hosts)
         return Fail(connection_failed(known_hosts.error()));
     const ssh::jump::RouteOptions options{
@@ -174,7 +174,7 @@ Result<Connected, AppError> connect(const shell::App& app, SftpSessionManager& s
 // but the file sessions may still belong to the old one.
 AppError why_cancelled(const shell::App& app, std::uint64_t epoch) {
     if (app.state<hosts::HostManagerState>()->lock()->owner_epoch() != epoch)
-        return AppError::InvalidInput(account_scope::StaleOwner());
+        return AppError::InvalidInput(key_manager::StaleOwner());
     return AppError::InvalidInput("Connection cancelled");
 }
 

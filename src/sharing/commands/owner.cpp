@@ -10,8 +10,8 @@ namespace velith::sharing {
 
 namespace {
 
-using account_scope::KeyManagerState;
 using cache::DeviceCache;
+using key_manager::KeyManagerState;
 using KeyKind = kt::ServedKey::Kind;
 using Text = std::string;
 

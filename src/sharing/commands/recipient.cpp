@@ -16,7 +16,7 @@ namespace velith::sharing {
 
 namespace {
 
-using account_scope::KeyManagerState;
+using key_manager::KeyManagerState;
 using KeyKind = kt::ServedKey::Kind;
 
 struct DataKey {

@@ -12,8 +12,8 @@ namespace velith::ssh {
 
 namespace {
 
-using account_scope::KeyManagerState;
 using cache::DeviceCache;
+using key_manager::KeyManagerState;
 using session_log::AccountFolder;
 using session_log::LogFolder;
 

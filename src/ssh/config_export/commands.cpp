@@ -29,7 +29,7 @@ struct SshConfigExport {
 BOOST_DESCRIBE_STRUCT(SshConfigExport, (),
                       (text, suggestedFileName, hosts, outsideJumpHosts, leftOut, unreadable))
 
-Result<Gathered, std::string> gather_for_account(account_scope::KeyManagerState& account,
+Result<Gathered, std::string> gather_for_account(key_manager::KeyManagerState& account,
                                                  hosts::HostManagerState& hosts,
                                                  vault::VaultManagerState& vault,
                                                  const SshConfigExportInput& input) {
@@ -41,7 +41,7 @@ Result<Gathered, std::string> gather_for_account(account_scope::KeyManagerState&
 }
 
 Result<SshConfigExport, std::string> ssh_config_export(shell::RunningVersion& version,
-                                                       account_scope::KeyManagerState& account,
+                                                       key_manager::KeyManagerState& account,
                                                        hosts::HostManagerState& hosts,
                                                        vault::VaultManagerState& vault,
                                                        const SshConfigExportInput& input) {

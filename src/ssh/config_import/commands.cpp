@@ -30,7 +30,7 @@ Result<SshConfigScan, std::string> ssh_config_scan(const std::optional<std::stri
     return found;
 }
 
-Result<SealedKey, Refusal> load_and_seal(account_scope::KeyManagerState& account,
+Result<SealedKey, Refusal> load_and_seal(key_manager::KeyManagerState& account,
                                          teams::TeamKeyManagerState& teams, const SealKeyInput& input) {
     TRY(account.lock()->require_user(input.expectedUserId));
     const auto key = TRY(load_key(input.path, input.passphrase));
@@ -39,7 +39,7 @@ Result<SealedKey, Refusal> load_and_seal(account_scope::KeyManagerState& account
     return seal_loaded(*own_keys, *team_keys, input, key, system_time().utc_ms());
 }
 
-Result<SealedKey, Refusal> ssh_config_seal_key(account_scope::KeyManagerState& account,
+Result<SealedKey, Refusal> ssh_config_seal_key(key_manager::KeyManagerState& account,
                                                teams::TeamKeyManagerState& teams, const SealKeyInput& input) {
     auto sealed = load_and_seal(account, teams, input);
     if (sealed)

@@ -67,7 +67,7 @@ Result<LoadedKey, std::string> load_key(const std::filesystem::path& path,
     return key;
 }
 
-Result<SealedKey, Refusal> seal_loaded(const account_scope::KeyManager& account,
+Result<SealedKey, Refusal> seal_loaded(const key_manager::KeyManager& account,
                                        const teams::TeamKeyManager& teams, const SealKeyInput& input,
                                        const LoadedKey& key, std::int64_t now_ms) {
     TRY(account.require_user(input.expectedUserId));
@@ -94,9 +94,9 @@ Result<SealedKey, Refusal> seal_loaded(const account_scope::KeyManager& account,
                              })
             .view());
     const auto id = id::generate();
-    const auto sealed = TRY(input.teamId ? seal_for_team(teams, *input.teamId, id, payload)
-                                         : account_scope::create_vault_entry_with(account, payload, id,
-                                                                                  input.personalWorkspaceId));
+    const auto sealed = TRY(
+        input.teamId ? seal_for_team(teams, *input.teamId, id, payload)
+                     : key_manager::create_vault_entry_with(account, payload, id, input.personalWorkspaceId));
     return SealedKey{id,
                      label,
                      key.key_type,

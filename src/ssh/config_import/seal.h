@@ -48,7 +48,7 @@ Result<LoadedKey, std::string> load_key(const std::filesystem::path& path,
                                         const std::optional<SecureString>& passphrase);
 
 // Checks the account: it may have changed while the key was loaded.
-Result<SealedKey, Refusal> seal_loaded(const account_scope::KeyManager& account,
+Result<SealedKey, Refusal> seal_loaded(const key_manager::KeyManager& account,
                                        const teams::TeamKeyManager& teams, const SealKeyInput& input,
                                        const LoadedKey& key, std::int64_t now_ms);
 

@@ -72,7 +72,7 @@ Result<ConnectedHost, ConnectFailure> connect(const shell::App& app, std::uint64
     auto& vault = *app.state<vault::VaultManagerState>();
     auto& device = *app.state<cache::DeviceCache>();
     auto known_hosts = TRY(needing_user(known_hosts::KnownHostsAccess::for_connection(
-        *app.state<account_scope::KeyManagerState>(), device.keys, device.folder, epoch)));
+        *app.state<key_manager::KeyManagerState>(), device.keys, device.folder, epoch)));
     auto [host, hops] = TRY(needing_user(find_host(*app.state<hosts::HostManagerState>(), choice.host_id)));
     const auto credentials = TRY(needing_user(route_credentials(vault, choice, host, hops)));
     auto destination = destination_of(vault, choice, host, hops, credentials);

@@ -23,9 +23,10 @@ bool SshSessionManager::Table::forget_ended(std::string_view session_id) {
     return std::erase_if(ended, [&](const Ended& one) { return one.session_id == session_id; }) > 0;
 }
 
-Result<void, account_scope::StaleOwner>
-SshSessionManager::add_session_for_owner(std::uint64_t epoch, const std::string& session_id,
-                                         OpenedShell shell, SessionLog log) {
+Result<void, key_manager::StaleOwner> SshSessionManager::add_session_for_owner(std::uint64_t epoch,
+                                                                               const std::string& session_id,
+                                                                               OpenedShell shell,
+                                                                               SessionLog log) {
     const auto divider = std::exchange(shell.divider, {});
     const auto session = std::make_shared<SshSession>(app_, hooks, session_id, std::move(shell));
     auto table = table_.lock();
@@ -46,7 +47,7 @@ SshSessionManager::add_session_for_owner(std::uint64_t epoch, const std::string&
         session->show(Bytes(divider.begin(), divider.end()));
     tasks::spawn([this, session, log = std::move(log)] mutable { read(session, std::move(log)); });
     if (is_stale)
-        return Fail(account_scope::StaleOwner());
+        return Fail(key_manager::StaleOwner());
     return {};
 }
 

@@ -24,9 +24,9 @@ class SshSessionManager {
     // Keeps an open shell as the session of that id and begins to read it: its output goes to the pages from
     // now on. A session that had the id before is closed. If the account has changed, the shell is closed
     // instead. Closing happens in the background.
-    Result<void, account_scope::StaleOwner> add_session_for_owner(std::uint64_t epoch,
-                                                                  const std::string& session_id,
-                                                                  OpenedShell shell, SessionLog log = {});
+    Result<void, key_manager::StaleOwner> add_session_for_owner(std::uint64_t epoch,
+                                                                const std::string& session_id,
+                                                                OpenedShell shell, SessionLog log = {});
     // All sessions of the last account end in the background.
     void reset_for_owner(std::uint64_t epoch);
 

@@ -15,7 +15,7 @@ namespace velith::ssh::session_log {
 namespace {
 
 using namespace std::chrono_literals;
-using account_scope::KeyManagerState;
+using key_manager::KeyManagerState;
 
 void remove_if_empty(const std::filesystem::path& path) {
     struct stat status;

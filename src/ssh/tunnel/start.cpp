@@ -84,7 +84,7 @@ Result<TunnelManager::Plan, std::string> TunnelManager::register_request(const S
                                                                          std::uint64_t number) {
     const auto registry = registry_.lock();
     if (registry->owner_epoch != request.owner_epoch)
-        return Fail(std::string(account_scope::StaleOwner()));
+        return Fail(std::string(key_manager::StaleOwner()));
     Plan plan;
     std::vector<Row> rows;
     for (const auto& host : registry->hosts) {
@@ -178,7 +178,7 @@ Result<void, std::string> TunnelManager::install(const Host& host, OpenedHost op
         return Fail(stopped);
     if (registry->owner_epoch != host->owner_epoch ||
         std::ranges::find(registry->hosts, host) == registry->hosts.end())
-        return Fail(std::string(account_scope::StaleOwner()));
+        return Fail(std::string(key_manager::StaleOwner()));
     inner->connection.swap(latest);
     inner->destination = std::move(opened.destination);
     inner->set_state(TunnelState::open);

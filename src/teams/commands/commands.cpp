@@ -11,9 +11,9 @@ namespace velith::teams {
 
 namespace {
 
-using account_scope::KeyManagerState;
 using cache::DeviceCache;
 using chain_pin::StalePinRefusals;
+using key_manager::KeyManagerState;
 using Text = std::string;
 
 Result<TeamRole, Text> parse_role(std::string_view command, const Text& role) {
@@ -65,7 +65,7 @@ Result<LoadedTeam, Refusal> load_team(KeyManagerState& account, TeamKeyManagerSt
                                      : &TeamKeyManager::load_team_key_for_owner;
     if (std::invoke(insert, *team_keys, keys->owner_epoch(), team_id, std::move(tek), version,
                     chain.key_links.back().hash, role))
-        return Fail(account_scope::StaleOwner());
+        return Fail(key_manager::StaleOwner());
     team_keys->set_first_use(team_id, first_use);
     log::info("[Teams] {}: Successfully loaded TEK for team {} (v{})", load.command, team_id, version);
     return loaded;
@@ -102,7 +102,7 @@ Result<bool, Refusal> tm_retire_team_key(KeyManagerState& account, TeamKeyManage
     const auto* session = TRY(signed_in(*keys, "tm_retire_team_key"));
     const auto chain = TRY(chain_pin::verify_against_pin(device, session->user_id, team_id, entries));
     auto opened = TRY(open_own_wrap(chain, session->dek.as_array(), {encrypted_tek, tek_nonce, version}));
-    const auto team_keys = TRY(account_scope::lock_for_owner(teams, keys->owner_epoch()));
+    const auto team_keys = TRY(key_manager::lock_for_owner(teams, keys->owner_epoch()));
     TRY(require_chain_of_loaded_key(*team_keys, chain));
     return team_keys->add_retired_key(team_id, version, std::move(opened.tek));
 }

@@ -13,7 +13,7 @@ namespace velith::teams {
 
 namespace {
 
-using account_scope::KeyManagerState;
+using key_manager::KeyManagerState;
 using kt::lookup::check_for_account;
 using KeyKind = kt::ServedKey::Kind;
 
@@ -35,7 +35,7 @@ Result<CreateInviteBlobResult, Refusal> km_create_team_invite_blob(KeyManagerSta
                            {KeyKind::agreement, input.inviteePublicKey},
                            input.inviteeSignedKeyList,
                            input.inviteeKeyTransparency}));
-    const auto team_keys = TRY(account_scope::lock_for_owner(teams, epoch));
+    const auto team_keys = TRY(key_manager::lock_for_owner(teams, epoch));
     return create_team_invite_blob_with(*session, *team_keys, input);
 }
 
@@ -54,7 +54,7 @@ km_accept_team_invite(KeyManagerState& account, TeamKeyManagerState& teams, kt::
                                input.inviterSignedKeyList,
                                input.inviterKeyTransparency}));
     const auto pin = TRY(chain_pin::read_pin(transparency.device, user_id, input.teamId));
-    keys = TRY(account_scope::lock_for_owner(account, epoch));
+    keys = TRY(key_manager::lock_for_owner(account, epoch));
     const auto* session = TRY(keys->require_session());
     if (input.trustOnFirstUse && !input.anchor && teams.lock()->find(input.teamId)) {
         log::warn("[KeyManager] km_accept_team_invite: team {} is loaded here, refusing to take its chain on "

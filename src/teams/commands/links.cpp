@@ -13,10 +13,10 @@ namespace velith::teams {
 
 namespace {
 
-using account_scope::KeyManager;
-using account_scope::KeyManagerState;
-using account_scope::lock_for_owner;
-using account_scope::owner_epoch_of;
+using key_manager::KeyManager;
+using key_manager::KeyManagerState;
+using key_manager::lock_for_owner;
+using key_manager::owner_epoch_of;
 using kt::lookup::check_for_account;
 using KeyKind = kt::ServedKey::Kind;
 using Text = std::string;

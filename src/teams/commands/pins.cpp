@@ -11,8 +11,8 @@ namespace velith::teams {
 
 namespace {
 
-using account_scope::KeyManagerState;
 using cache::DeviceCache;
+using key_manager::KeyManagerState;
 using Text = std::string;
 
 // Pins the chain of the loaded key. The page calls it once it has stored this chain.
@@ -22,7 +22,7 @@ Result<ChainVerification, Refusal> tm_pin_team_chain(KeyManagerState& account, T
     const auto keys = account.lock();
     TRY(keys->require_user(user_id));
     const auto chain = TRY(chain_pin::verify_against_pin(device, user_id, team_id, entries));
-    auto team_keys = TRY(account_scope::lock_for_owner(teams, keys->owner_epoch()));
+    auto team_keys = TRY(key_manager::lock_for_owner(teams, keys->owner_epoch()));
     auto verified = chain.summary(TRY(require_chain_of_loaded_key(*team_keys, chain))->first_use);
     team_keys.unlock();
     chain_pin::advance_pin(device, user_id, team_id, verified);

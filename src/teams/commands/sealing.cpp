@@ -11,7 +11,7 @@ namespace velith::teams {
 
 namespace {
 
-using account_scope::KeyManagerState;
+using key_manager::KeyManagerState;
 using Text = std::string;
 
 Result<TeamPayloadEncryptResult, Refusal>

@@ -12,14 +12,14 @@ AuthWrapKey auth_wrap_key(ByteView dek, std::string_view user_id, std::string_vi
     return {crypto::hkdf_sha256(dek, label), std::move(label)};
 }
 
-Result<WrappedKey, Refusal> wrap_auth_secret(const account_scope::KeySession& session,
+Result<WrappedKey, Refusal> wrap_auth_secret(const key_manager::KeySession& session,
                                              const backup_file::Recipient& recipient,
                                              crypto::KeyView secret) {
     const auto [key, label] = auth_wrap_key(session.dek, session.user_id, recipient.publicKey);
     return backup_file::seal_key(secret, key.as_array(), label);
 }
 
-Result<crypto::SecureBytes, Refusal> open_auth_secret(const account_scope::KeySession& session,
+Result<crypto::SecureBytes, Refusal> open_auth_secret(const key_manager::KeySession& session,
                                                       const AutoConfig& settings) {
     const auto [key, label] = auth_wrap_key(session.dek, session.user_id, settings.recipient.publicKey);
     auto secret = backup_file::open_key(settings.authKey, key.as_array(), label);

@@ -14,9 +14,9 @@ struct AuthWrapKey {
 
 AuthWrapKey auth_wrap_key(ByteView dek, std::string_view user_id, std::string_view public_key);
 
-Result<WrappedKey, Refusal> wrap_auth_secret(const account_scope::KeySession& session,
+Result<WrappedKey, Refusal> wrap_auth_secret(const key_manager::KeySession& session,
                                              const backup_file::Recipient& recipient, crypto::KeyView secret);
-Result<crypto::SecureBytes, Refusal> open_auth_secret(const account_scope::KeySession& session,
+Result<crypto::SecureBytes, Refusal> open_auth_secret(const key_manager::KeySession& session,
                                                       const AutoConfig& settings);
 
 } // namespace velith::vault::backup_auto

@@ -16,8 +16,8 @@ namespace velith::vault::backup {
 namespace {
 
 using namespace backup_auto;
-using account_scope::AccountSecretProof;
-using account_scope::KeyManagerState;
+using accounts::AccountSecretProof;
+using key_manager::KeyManagerState;
 using shell::App;
 using teams::TeamKeyManagerState;
 

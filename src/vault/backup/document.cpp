@@ -160,7 +160,7 @@ Result<void, Refusal> check_entry_count(std::size_t count) {
     return {};
 }
 
-Result<WrittenDocument, Refusal> build_document(const account_scope::KeyManager& account,
+Result<WrittenDocument, Refusal> build_document(const key_manager::KeyManager& account,
                                                 const TeamKeyManager& team_keys, std::string_view user_id,
                                                 const BackupContents& contents, std::int64_t exported_at) {
     TRY(account.require_user(user_id));

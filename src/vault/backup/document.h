@@ -67,7 +67,7 @@ struct WrittenDocument {
 
 // One record that can't be opened fails it all: a backup with a hole would look like a whole one. Entries
 // that their team doesn't let the user copy are left out.
-Result<WrittenDocument, Refusal> build_document(const account_scope::KeyManager& account,
+Result<WrittenDocument, Refusal> build_document(const key_manager::KeyManager& account,
                                                 const teams::TeamKeyManager& team_keys,
                                                 std::string_view user_id, const BackupContents& contents,
                                                 std::int64_t exported_at);

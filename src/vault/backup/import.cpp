@@ -88,7 +88,7 @@ Result<crypto::SecureBytes, Refusal> open_backup(const std::filesystem::path& pa
     return backup_file::open(content->view(), password);
 }
 
-Result<BackupImportResult, Refusal> reseal_document(const account_scope::KeyManager& account,
+Result<BackupImportResult, Refusal> reseal_document(const key_manager::KeyManager& account,
                                                     std::string_view user_id, std::string_view plaintext,
                                                     const std::string& workspace_id) {
     TRY(account.require_user(user_id));
@@ -125,7 +125,7 @@ Result<BackupImportResult, Refusal> reseal_document(const account_scope::KeyMana
             item.folderId = plan.place(Scope::of(*entry), entry->folderId);
         else
             item.folder = plan.place(Scope::of(*entry), entry->folder);
-        auto sealed = TRY(account_scope::create_vault_entry_with(
+        auto sealed = TRY(key_manager::create_vault_entry_with(
             account, SecureString(json::write_secret(*payload).view()), id, workspace_id));
         result.entries.push_back({std::move(item), std::move(sealed)});
     }

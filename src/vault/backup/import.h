@@ -48,7 +48,7 @@ Result<crypto::SecureBytes, Refusal> open_backup(const std::filesystem::path& pa
 
 // Gives every record a new id and seals it for the account. References between records get the new ids; those
 // to records that the document lacks are dropped. An empty workspace id binds the records to none.
-Result<BackupImportResult, Refusal> reseal_document(const account_scope::KeyManager& account,
+Result<BackupImportResult, Refusal> reseal_document(const key_manager::KeyManager& account,
                                                     std::string_view user_id, std::string_view plaintext,
                                                     const std::string& workspace_id);
 

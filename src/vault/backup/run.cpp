@@ -61,7 +61,7 @@ Result<AutoBackupRunResult, Refusal> store(const std::filesystem::path& config_f
 } // namespace
 
 Result<AutoBackupRunResult, Refusal>
-run_core(account_scope::KeyManagerState& account, teams::TeamKeyManagerState& team_keys,
+run_core(key_manager::KeyManagerState& account, teams::TeamKeyManagerState& team_keys,
          const std::filesystem::path& data_folder, const std::string& user_id,
          const backup::BackupContents& contents, std::int64_t now, Day today) {
     TRY(account.lock()->require_user(user_id));

@@ -15,7 +15,7 @@ BOOST_DESCRIBE_STRUCT(AutoBackupRunResult, (), (written, fileName, lastBackupAt)
 // Writes today's backup, unless the last one holds the same, and clears away old ones. The folder may lie on
 // a drive that has stopped answering, so it is never touched while the account or the team keys are locked.
 Result<AutoBackupRunResult, Refusal>
-run_core(account_scope::KeyManagerState& account, teams::TeamKeyManagerState& team_keys,
+run_core(key_manager::KeyManagerState& account, teams::TeamKeyManagerState& team_keys,
          const std::filesystem::path& data_folder, const std::string& user_id,
          const backup::BackupContents& contents, std::int64_t now, Day today);
 

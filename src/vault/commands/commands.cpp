@@ -12,7 +12,7 @@ namespace velith::vault {
 
 namespace {
 
-using account_scope::KeyManagerState;
+using key_manager::KeyManagerState;
 using teams::TeamKeyManagerState;
 
 // Makes a command of a function that takes the managers of entries and keys in one struct.

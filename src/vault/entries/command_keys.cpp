@@ -13,7 +13,7 @@ Result<KeyContext, Refusal> CommandKeys::team(std::string_view team_id) const {
     return KeyContext{found->second.as_array(), std::nullopt, found->first};
 }
 
-Result<CommandKeys, Refusal> command_keys(account_scope::KeyManagerState& account,
+Result<CommandKeys, Refusal> command_keys(key_manager::KeyManagerState& account,
                                           teams::TeamKeyManagerState& teams,
                                           const std::string& expected_user_id,
                                           std::span<const std::string> team_ids, std::string_view command) {

@@ -22,7 +22,7 @@ struct CommandKeys {
     Result<KeyContext, Refusal> team(std::string_view team_id) const;
 };
 
-Result<CommandKeys, Refusal> command_keys(account_scope::KeyManagerState& account,
+Result<CommandKeys, Refusal> command_keys(key_manager::KeyManagerState& account,
                                           teams::TeamKeyManagerState& teams,
                                           const std::string& expected_user_id,
                                           std::span<const std::string> team_ids, std::string_view command);

@@ -15,7 +15,7 @@ namespace velith::vault {
 // The manager that takes the entries, and those that hold their keys. Each has its own lock.
 struct Keyrings {
     VaultManagerState& vault;
-    account_scope::KeyManagerState& account;
+    key_manager::KeyManagerState& account;
     teams::TeamKeyManagerState& teams;
 };
 

@@ -8,7 +8,7 @@ namespace velith::vault {
 
 namespace {
 
-using account_scope::StaleOwner;
+using key_manager::StaleOwner;
 
 std::string shown(const EntryScope& scope) {
     return scope ? fmt::format("Team({:?})", *scope) : "Personal";

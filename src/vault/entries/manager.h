@@ -40,11 +40,11 @@ class VaultManager {
     std::optional<ssh::keys::ParsedKey> get_parsed_key(std::string_view entry_id) const;
 
     // Adds or replaces an entry. Its parsed key stays only if the private key is still the same.
-    Result<void, account_scope::StaleOwner> load_entry_for_owner(std::uint64_t epoch, EntryScope scope,
-                                                                 const std::string& entry_id,
-                                                                 DecryptedVaultEntry entry);
+    Result<void, key_manager::StaleOwner> load_entry_for_owner(std::uint64_t epoch, EntryScope scope,
+                                                               const std::string& entry_id,
+                                                               DecryptedVaultEntry entry);
     // Ignores a key that is still encrypted, and one that the entry no longer holds.
-    Result<void, account_scope::StaleOwner>
+    Result<void, key_manager::StaleOwner>
     store_parsed_key_for_owner(std::uint64_t epoch, const std::string& entry_id, ssh::keys::ParsedKey key);
 
     // True when there was such an entry.

@@ -47,7 +47,7 @@ Result<ParkedCiphertext, Refusal> parse_parked_ciphertext(std::string_view paylo
 // One record, with the keys that may open it.
 struct Reader {
     EncryptedRecord record;
-    const account_scope::KeySession* session; // of a personal record
+    const key_manager::KeySession* session; // of a personal record
     const teams::TeamKeyManager& teams;
 
     // Each kind of record has one function for the account's own and one for those of teams.
@@ -139,7 +139,7 @@ Inspect inspection_of(std::string_view entity_type) {
 } // namespace
 
 Result<InspectedPayload, Refusal>
-inspect_parked_payload(const ParkedRecord& parked, const std::optional<account_scope::KeySession>& session,
+inspect_parked_payload(const ParkedRecord& parked, const std::optional<key_manager::KeySession>& session,
                        const teams::TeamKeyManager& teams) {
     constexpr std::string_view me = "[ParkedInspect] inspect_parked_payload";
     const auto inspect = inspection_of(parked.entity_type);

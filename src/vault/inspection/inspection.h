@@ -77,7 +77,7 @@ struct ParkedRecord {
 
 // Opens the copy with the keys of the signed-in account, if any, and of its teams.
 Result<InspectedPayload, Refusal>
-inspect_parked_payload(const ParkedRecord& parked, const std::optional<account_scope::KeySession>& session,
+inspect_parked_payload(const ParkedRecord& parked, const std::optional<key_manager::KeySession>& session,
                        const teams::TeamKeyManager& teams);
 
 } // namespace velith::vault

@@ -5,7 +5,7 @@
 
 #include <fmt/format.h>
 
-namespace velith::account_scope {
+namespace velith::accounts {
 namespace {
 
 const std::string cloud = "https://api.velith.invalid";
@@ -159,4 +159,4 @@ TEST_F(DeviceMemory, KnowsWhereATokenIs) {
 }
 
 } // namespace
-} // namespace velith::account_scope
+} // namespace velith::accounts

@@ -3,7 +3,7 @@
 #include "key_manager/session_key.h"
 #include "keychain/account_secrets.h"
 
-namespace velith::account_scope {
+namespace velith::accounts {
 namespace {
 
 // For an account with a vault on this device alone.
@@ -11,11 +11,14 @@ class AutoUnlock : public AccountCommands {
   protected:
     AutoUnlock() { add_vault("u1"); }
 
-    SekSessionResult store() { return json::read<SekSessionResult>(call("sek_store_session", user)).value(); }
+    key_manager::SekSessionResult store() {
+        return json::read<key_manager::SekSessionResult>(call("sek_store_session", user)).value();
+    }
 
-    Result<crypto::SecureBytes, Refusal> open(const SekSessionResult& session) {
-        return unwrap_sek_session("u1", slot_scope_for_user(app_, "u1").value(), session.encryptedDekLocal,
-                                  session.sekNonce, session.dekVersion);
+    Result<crypto::SecureBytes, Refusal> open(const key_manager::SekSessionResult& session) {
+        return key_manager::unwrap_sek_session("u1", slot_scope_for_user(app_, "u1").value(),
+                                               session.encryptedDekLocal, session.sekNonce,
+                                               session.dekVersion);
     }
 
     const std::string user = R"({"userId":"u1"})";
@@ -60,9 +63,10 @@ TEST_F(AutoUnlock, SaysWhatIsWrongWithAKeptSession) {
         changed.*member = text;
         return open(changed).error().user_message();
     };
-    for (const auto member : {&SekSessionResult::encryptedDekLocal, &SekSessionResult::sekNonce})
+    for (const auto member :
+         {&key_manager::SekSessionResult::encryptedDekLocal, &key_manager::SekSessionResult::sekNonce})
         EXPECT_TRUE(with(member, "!").starts_with("Base64 decoding failed: "));
-    EXPECT_EQ(with(&SekSessionResult::sekNonce, "AAAAAAAAAAA="),
+    EXPECT_EQ(with(&key_manager::SekSessionResult::sekNonce, "AAAAAAAAAAA="),
               "Invalid nonce: Invalid nonce length - must be 12 bytes");
     ASSERT_TRUE(keychain::store_sek("u1", slot_scope_for_user(app_, "u1").value(), Bytes(31)));
     EXPECT_EQ(open(session).error(), "Invalid key length: expected 32 bytes, got 31.");
@@ -74,4 +78,4 @@ TEST_F(AutoUnlock, SaysWhatIsWrongWithAKeptSession) {
 }
 
 } // namespace
-} // namespace velith::account_scope
+} // namespace velith::accounts

@@ -13,7 +13,7 @@
 
 #include <gtest/gtest.h>
 
-namespace velith::account_scope {
+namespace velith::accounts {
 
 using Texts = std::vector<std::string>;
 
@@ -78,10 +78,10 @@ class AccountCommands : public testing::Test {
     shell::App app_ = shell::App::without_windows({.identifier = "com.morbask.velith"});
     shell::Window window_{nullptr};
     shell::Commands commands_;
-    AccountScope& scope_ = app_.manage<AccountScope>();
-    KeyManagerState& keys_ = app_.manage<KeyManagerState>(scope_);
+    key_manager::AccountScope& scope_ = app_.manage<key_manager::AccountScope>();
+    key_manager::KeyManagerState& keys_ = app_.manage<key_manager::KeyManagerState>(scope_);
     cache::DeviceCache& device_ =
         app_.manage<cache::DeviceCache>([] { return crypto::SecureBytes(32); }, folder_.path());
 };
 
-} // namespace velith::account_scope
+} // namespace velith::accounts

@@ -4,7 +4,7 @@
 #include "calls.h"
 #include "utils/files.h"
 
-namespace velith::account_scope {
+namespace velith::accounts {
 namespace {
 
 TEST_F(AccountCommands, OpenTheSettingsOfTheSignedInAccountAlone) {
@@ -89,4 +89,4 @@ TEST_F(AccountCommands, TellAFaultInTheirOwnCodeApart) {
 }
 
 } // namespace
-} // namespace velith::account_scope
+} // namespace velith::accounts

@@ -11,7 +11,7 @@
 #include <semaphore>
 #include <thread>
 
-namespace velith::account_scope {
+namespace velith::accounts {
 namespace {
 
 constexpr std::int64_t never = 4102444800000;
@@ -44,7 +44,7 @@ class LocalRestore : public AccountCommands {
     }
 
     void remember() {
-        const auto session = json::read<SekSessionResult>(call("sek_store_session", user));
+        const auto session = json::read<key_manager::SekSessionResult>(call("sek_store_session", user));
         EXPECT_EQ(call("cache_store_remembered_session",
                        fmt::format(R"({{"userId":"u1","encryptedDekLocal":"{}","sekNonce":"{}",)"
                                    R"("dekVersion":1,"createdAt":1}})",
@@ -193,7 +193,7 @@ TEST_F(LocalRestore, SignsTheAccountInTogetherWithItsSigningKey) {
     for (int i = 0; i < 20; ++i) {
         call("km_logout");
         std::vector<std::jthread> others;
-        scope_.on_reset(ResetStep::vault, [&](const OwnerChange&) {
+        scope_.on_reset(key_manager::ResetStep::vault, [&](const key_manager::OwnerChange&) {
             // Waking the first one holds the lock's release up for long enough that the others come in.
             others.emplace_back([&] { keys_.lock(); });
             for (int j = 0; j < 3; ++j)
@@ -207,10 +207,10 @@ TEST_F(LocalRestore, SignsTheAccountInTogetherWithItsSigningKey) {
         });
         EXPECT_TRUE(restore().starts_with(R"({"success":true)"));
         others.clear();
-        scope_.on_reset(ResetStep::vault, {});
+        scope_.on_reset(key_manager::ResetStep::vault, {});
     }
     EXPECT_EQ(incomplete, 0);
 }
 
 } // namespace
-} // namespace velith::account_scope
+} // namespace velith::accounts

@@ -21,7 +21,7 @@ extern "C" int __wrap_argon2_ctx(void* context, int type) {
     return __real_argon2_ctx(context, type);
 }
 
-namespace velith::account_scope {
+namespace velith::accounts {
 namespace {
 
 const std::string done = "null";
@@ -71,7 +71,8 @@ class LocalVaultCommands : public AccountCommands {
     }
 
     void remember(const Vault& vault, int dek_version) {
-        const auto session = json::read<SekSessionResult>(call("sek_store_session", user(vault)));
+        const auto session =
+            json::read<key_manager::SekSessionResult>(call("sek_store_session", user(vault)));
         EXPECT_EQ(call("cache_store_remembered_session",
                        fmt::format(R"({{"userId":"{}","encryptedDekLocal":"{}","sekNonce":"{}",)"
                                    R"("dekVersion":{},"createdAt":1}})",
@@ -355,7 +356,7 @@ TEST_F(LocalVaultCommands, LetTheFirstOfTwoPasswordChangesWin) {
 }
 
 TEST_F(LocalVaultCommands, HandAVaultToAServerOnceAndOnlyWithItsPassword) {
-    auto& pending = app_.manage<PendingExportKeyState>();
+    auto& pending = app_.manage<key_manager::PendingExportKeyState>();
     const auto laptop = create("12345678");
     ASSERT_EQ(unlock(laptop, "12345678"), done);
     remember(laptop, 1);
@@ -422,4 +423,4 @@ TEST_F(LocalVaultCommands, SignNobodyInToAVaultThatIsNotStored) {
 }
 
 } // namespace
-} // namespace velith::account_scope
+} // namespace velith::accounts

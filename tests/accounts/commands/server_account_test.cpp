@@ -13,7 +13,7 @@
 
 #include <fmt/format.h>
 
-namespace velith::account_scope {
+namespace velith::accounts {
 namespace {
 
 const std::string done = "null";
@@ -32,7 +32,7 @@ const std::string sealed_signing_key =
     R"("signingKeyNonce":"AQEBAQEBAQEBAQEB")";
 const std::string no_kdf = R"("argon2Salt":"","argon2Params":{"memoryKb":0,"iterations":0,"parallelism":0})";
 
-std::string encryption_data(int dek_version = 1, const std::string& wrap = account_scope::wrap) {
+std::string encryption_data(int dek_version = 1, const std::string& wrap = accounts::wrap) {
     return fmt::format(R"("encryptionData":{{{},{},"dekVersion":{},{}}})", wrap, no_kdf, dek_version,
                        sealed_signing_key);
 }
@@ -47,9 +47,10 @@ class ServerAccount : public AccountCommands {
   protected:
     ServerAccount() {
         app_.manage<LocalVaults>(keys_, device_);
-        scope_.on_reset(ResetStep::pending_export_keys, [this](const OwnerChange& change) {
-            pending_.lock()->retain_only(change.keep_flow_id);
-        });
+        scope_.on_reset(key_manager::ResetStep::pending_export_keys,
+                        [this](const key_manager::OwnerChange& change) {
+                            pending_.lock()->retain_only(change.keep_flow_id);
+                        });
     }
 
     std::string log_in(const std::string& key = export_key, const std::string& data = encryption_data(),
@@ -67,7 +68,7 @@ class ServerAccount : public AccountCommands {
         return call(command, fmt::format(R"({{"flowId":"{}","userId":"u1"{}}})", flow_id, others));
     }
 
-    PendingExportKeyState& pending_ = app_.manage<PendingExportKeyState>();
+    key_manager::PendingExportKeyState& pending_ = app_.manage<key_manager::PendingExportKeyState>();
 };
 
 TEST_F(ServerAccount, OpensWithItsExportKeyAlone) {
@@ -97,8 +98,8 @@ TEST_F(ServerAccount, OpensWithItsExportKeyAlone) {
 }
 
 TEST_F(ServerAccount, TakesThePlaceOfTheVaultThatMovedThere) {
-    const auto data =
-        json::read<UserEncryptionData>("{" + encryption_data().substr(sizeof R"("encryptionData":)"));
+    const auto data = json::read<key_manager::UserEncryptionData>(
+        "{" + encryption_data().substr(sizeof R"("encryptionData":)"));
     const crypto::SigningKeyPair moved{{}, *data->encryptedSigningKey, *data->signingKeyNonce};
     for (const auto& [signing, vaults_left] : {std::pair{crypto::SigningKeyPair(), 1}, std::pair{moved, 0}}) {
         ASSERT_TRUE(with_store(device_, [&](auto& database, const auto& keys) -> Result<void, CacheError> {
@@ -161,7 +162,7 @@ TEST_F(ServerAccount, PublishesItsTwoKeysInASignedList) {
     EXPECT_EQ(base64::encode(keys->signing_public_key), signing.public_key);
     EXPECT_EQ(base64::encode(keys->x25519_public_key), x25519.public_key);
     const auto own = [&](const std::string& nonce) {
-        return own_public_keys(*keys_.lock(), "u1", x25519.encrypted_private_key, nonce).value();
+        return key_manager::own_public_keys(*keys_.lock(), "u1", x25519.encrypted_private_key, nonce).value();
     };
     EXPECT_EQ(own(x25519.private_key_nonce)->x25519, keys->x25519_public_key);
     EXPECT_EQ(own(x25519.private_key_nonce)->signing, keys->signing_public_key);
@@ -325,4 +326,4 @@ TEST_F(ServerAccount, KeepsOnlyTheExportKeysThatAreStillNeeded) {
 }
 
 } // namespace
-} // namespace velith::account_scope
+} // namespace velith::accounts

@@ -16,7 +16,7 @@ extern "C" ssize_t pwrite64(int file, const void* bytes, size_t size, off64_t of
     return written;
 }
 
-namespace velith::account_scope {
+namespace velith::accounts {
 namespace {
 
 constexpr char old_password[] = "the old one";
@@ -40,8 +40,8 @@ struct Program {
         return found;
     }
 
-    AccountScope scope;
-    KeyManagerState keys{scope};
+    key_manager::AccountScope scope;
+    key_manager::KeyManagerState keys{scope};
     cache::DeviceCache device;
     LocalVaults vaults{keys, device, {.cost = {8, 1, 1}}};
 };
@@ -95,4 +95,4 @@ TEST(LocalVaultKills, LeaveTheOldOrTheNewPasswordAtAnyMoment) {
 }
 
 } // namespace
-} // namespace velith::account_scope
+} // namespace velith::accounts

@@ -70,8 +70,8 @@ class KnownHostsStore : public testing::Test {
 
     support::TemporaryFolder folder_;
     FixedClock clock_;
-    account_scope::AccountScope scope_;
-    account_scope::KeyManagerState keys_{scope_};
+    key_manager::AccountScope scope_;
+    key_manager::KeyManagerState keys_{scope_};
     cache::encryption::DeviceKeySlot device_keys_{[] { return test::counting_key(); }};
     fs::path file_ = folder_ / "known-hosts" / (crypto::account_file_stem("u1") + ".bin");
 };

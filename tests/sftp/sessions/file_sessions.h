@@ -20,7 +20,7 @@ class FileSessions : public testing::Test, protected support::ConnectingProgram 
     FileSessions() {
         sftp::register_commands(commands_);
         app_.manage<FileWatcherManager>();
-        scope_.on_reset(account_scope::ResetStep::file_sessions,
+        scope_.on_reset(key_manager::ResetStep::file_sessions,
                         [&files = files_](auto& change) { files.close_all_for_owner(change.epoch); });
         files_.close_all_for_owner(sessions_.owner_epoch());
     }

@@ -14,7 +14,7 @@ using namespace support;
 
 const std::string not_connected = not_opened + "SSH error: Connection failed: ";
 const std::string cancelled = not_opened + "Invalid input: Connection cancelled";
-const std::string discarded = not_opened + "Invalid input: " + std::string(account_scope::StaleOwner());
+const std::string discarded = not_opened + "Invalid input: " + std::string(key_manager::StaleOwner());
 
 std::ptrdiff_t count_in(const char* folder) {
     return std::distance(std::filesystem::directory_iterator(folder), {});

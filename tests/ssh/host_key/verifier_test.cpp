@@ -81,8 +81,8 @@ class Verifier : public testing::Test {
 
     support::TemporaryFolder folder_;
     shell::App app_ = shell::App::without_windows();
-    account_scope::AccountScope scope_;
-    account_scope::KeyManagerState keys_{scope_};
+    key_manager::AccountScope scope_;
+    key_manager::KeyManagerState keys_{scope_};
     cache::encryption::DeviceKeySlot device_keys_{[] { return test::counting_key(); }};
     hosts::HostManagerState hosts_;
     ConnectionManager attempts_;

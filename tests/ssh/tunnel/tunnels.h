@@ -46,7 +46,7 @@ class Tunnels : public testing::Test, protected ConnectingProgram {
   protected:
     Tunnels() {
         register_commands(commands_);
-        scope_.on_reset(account_scope::ResetStep::tunnels,
+        scope_.on_reset(key_manager::ResetStep::tunnels,
                         [this](auto& change) { tunnels_.reset_for_owner(change.epoch); });
         sessions_.hooks.gone = [&tunnels = tunnels_](const std::string& id) { tunnels.session_ended(id); };
         tunnels_.on_change = [&changes = changes_] {

@@ -32,8 +32,7 @@ class LocalVault : public testing::Test {
 
     void add_host(const std::string& id, std::string_view payload) {
         const auto sealed =
-            account_scope::create_vault_entry_with(*account_.lock(), SecureString(payload), id, user_)
-                .value();
+            key_manager::create_vault_entry_with(*account_.lock(), SecureString(payload), id, user_).value();
         contents_.entries.push_back({{id, sealed.encryptedCek, sealed.cekNonce, sealed.encryptedPayload,
                                       sealed.payloadNonce, sealed.payloadAad, std::nullopt, user_},
                                      "host"});
@@ -81,10 +80,10 @@ class LocalVault : public testing::Test {
     shell::App app_ = shell::App::without_windows({.data = home_ / "data"});
     shell::Window window_{nullptr};
     shell::Commands commands_;
-    account_scope::KeyManagerState& account_ =
-        app_.manage<account_scope::KeyManagerState>(app_.manage<account_scope::AccountScope>());
+    key_manager::KeyManagerState& account_ =
+        app_.manage<key_manager::KeyManagerState>(app_.manage<key_manager::AccountScope>());
     teams::TeamKeyManagerState& teams_ = app_.manage<teams::TeamKeyManagerState>();
-    account_scope::LocalVaults& vaults_ = app_.manage<account_scope::LocalVaults>(
+    accounts::LocalVaults& vaults_ = app_.manage<accounts::LocalVaults>(
         account_, app_.manage<cache::DeviceCache>([] { return crypto::SecureBytes(32); }, home_.path()));
     std::string user_ = vaults_.create({SecureString("12345678"), "Laptop"}).value().userId;
     backup::BackupContents contents_;

@@ -73,7 +73,7 @@ class VaultCommands : public test::VaultCommandsTest {
         return payload ? std::string(as_text(*payload)) : payload.error().display();
     }
 
-    VaultManagerState& vault_ = manage<VaultManagerState>(account_scope::ResetStep::vault);
+    VaultManagerState& vault_ = manage<VaultManagerState>(key_manager::ResetStep::vault);
 };
 
 TEST_F(VaultCommands, GiveAndDropWhatIsLoaded) {

@@ -25,7 +25,7 @@ class Inspection : public testing::Test {
         return inspected ? json::to_text(*inspected) : inspected.error().user_message();
     }
 
-    std::optional<account_scope::KeySession> session_{{"u1", test::data_key(), 1, 0}};
+    std::optional<key_manager::KeySession> session_{{"u1", test::data_key(), 1, 0}};
     teams::TeamKeyManager teams_;
 };
 

@@ -35,12 +35,12 @@ inline const std::string identity_payload =
 class KeyringsTest : public testing::Test {
   protected:
     KeyringsTest() {
-        const auto follow = [&](account_scope::ResetStep step, auto& state) {
+        const auto follow = [&](key_manager::ResetStep step, auto& state) {
             scope_.on_reset(step,
                             [&state](const auto& change) { state.lock()->reset_for_owner(change.epoch); });
         };
-        follow(account_scope::ResetStep::vault, vault_);
-        follow(account_scope::ResetStep::team_keys, teams_);
+        follow(key_manager::ResetStep::vault, vault_);
+        follow(key_manager::ResetStep::team_keys, teams_);
         sign_in("u1");
     }
 
@@ -51,8 +51,8 @@ class KeyringsTest : public testing::Test {
                                                teams::TeamRole::owner);
     }
 
-    account_scope::AccountScope scope_;
-    account_scope::KeyManagerState account_{scope_};
+    key_manager::AccountScope scope_;
+    key_manager::KeyManagerState account_{scope_};
     teams::TeamKeyManagerState teams_;
     VaultManagerState vault_;
     Keyrings keyrings_{vault_, account_, teams_};
