@@ -30,7 +30,7 @@ VaultError other_team() {
     return VaultError::Crypto("Entry metadata is not bound to this team");
 }
 
-// A host's text begins with the record's id and type: "h1:ssh-host".
+// The `aad` of a host begins with the record's id and type: "h1:ssh-host".
 std::optional<std::string_view> host_id(std::string_view aad) {
     const auto first = read_field(aad.substr(0, aad.find('|')));
     if (!first || first->value != "ssh-host")

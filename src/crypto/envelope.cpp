@@ -31,7 +31,8 @@ constexpr Rules rules_of(RecordKind kind) {
     return rules[static_cast<std::size_t>(kind)];
 }
 
-// The caller learns only of the first check that fails, so each kind of record keeps its own order of checks.
+// Only the first check that fails is reported. So the order of the checks decides which error the caller
+// gets, and it differs between the kinds of records.
 Result<void, VaultError> check(const Rules& rules, const EncryptedRecord& record, const PersonalVault& vault,
                                std::string_view) {
     if (rules.is_entry)

@@ -89,7 +89,7 @@ struct DekWrapBinding {
 struct EncryptionSetupResult {
     Bytes encryptedDek;
     Nonce dekNonce{};
-    Salt argon2Salt{}; // the server's record has them, this kind of wrap leaves them empty
+    Salt argon2Salt{}; // left empty, as is the next: the server's record merely has such fields
     Argon2Params argon2Params;
 };
 BOOST_DESCRIBE_STRUCT(EncryptionSetupResult, (), (encryptedDek, dekNonce, argon2Salt, argon2Params))

@@ -19,7 +19,7 @@ namespace {
 class Hmac {
   public:
     explicit Hmac(ByteView key) {
-        static const std::uint8_t none = 0; // the library takes no null pointer, for an empty key either
+        static const std::uint8_t none = 0; // the library takes no null pointer, not even for an empty key
         crypto_auth_hmacsha256_init(&state_, key.empty() ? &none : key.data(), key.size());
     }
 

@@ -57,7 +57,7 @@ std::string owner_wrap_hash(std::string_view encrypted_cek, std::string_view cek
 std::string shared_state_hash(std::string_view encrypted_payload, std::string_view payload_nonce,
                               std::string_view payload_aad);
 
-// The list's text is signed as it is, with its spaces and its order.
+// The JSON text of a share list is signed as it is, with its spaces and the order of its members.
 std::string sign_share_list(const SigningKey& key, std::string_view list);
 bool verify_share_list(std::string_view public_key, std::string_view list, std::string_view signature);
 

@@ -41,7 +41,7 @@ struct FolderLabel {
 };
 BOOST_DESCRIBE_STRUCT(FolderLabel, (), (name, teamId, teamName))
 
-// The most that agents may do: a team's caps, or what the window is told of a share.
+// How much agents may do: the caps that a team sets, or the levels of one share.
 struct Limits {
     CommandLevel commands = CommandLevel::ask;
     FileAccess files = FileAccess::none;
@@ -70,7 +70,7 @@ struct HostShare {
 BOOST_DESCRIBE_STRUCT(HostShare, (), (commands, files, rules, filesAsRoot, label))
 
 struct FolderGrant {
-    json::Defaulted<bool> blocked; // hosts below aren't shared through folders above either
+    json::Defaulted<bool> blocked; // hosts in this folder don't get the shares of folders above it
     json::Defaulted<CommandLevel> commands;
     json::Defaulted<FileAccess> files;
     json::Defaulted<std::vector<std::string>> rules;

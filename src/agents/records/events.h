@@ -47,7 +47,9 @@ BOOST_DESCRIBE_STRUCT(TerminalQuestion, (), (agentName, hostId, levels, requestI
 struct PreparedHost {
     std::optional<std::string> overrideIdentityId;
     json::Defaulted<std::map<std::string, std::string>> jumpOverrideIdentityIds;
-    json::Defaulted<std::map<std::string, std::string>> loginDigests; // see ssh/connect
+    // By host id, a digest of the address and login that the host had when somebody chose a login for it.
+    // Connecting fails if they were changed since: see ssh::LoginDigests.
+    json::Defaulted<std::map<std::string, std::string>> loginDigests;
     json::Defaulted<std::vector<std::string>> hardwareKeyTeamIds;
 };
 BOOST_DESCRIBE_STRUCT(PreparedHost, (),

@@ -9,7 +9,8 @@ namespace velith::agents {
 struct AgentIdentity {
     std::string key_id;
     std::string key_name;
-    std::uint64_t owner_epoch = 0; // the key manager's epoch when the key was accepted
+    // The key manager's epoch when the access key was accepted. It changes with every change of account.
+    std::uint64_t owner_epoch = 0;
 };
 
 // What an agent is told at the end of a call.

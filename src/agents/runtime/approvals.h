@@ -30,8 +30,8 @@ class Approvals {
     std::optional<Ticket> open(std::uint64_t epoch, ApprovalRequest request);
     Ending wait(const Ticket& ticket);
 
-    // Both fail when the question is no longer open, or when it wants the other kind of answer and stays
-    // open.
+    // Both fail when the question is no longer open. A yes to a question for a password fails too, as does a
+    // password for any other question; the question then stays open.
     Result<void, std::string> answer(const std::string& id, ApprovalAnswer answer);
     Result<void, std::string> answer_password(const std::string& id, SecureString password);
 

@@ -7,7 +7,7 @@ namespace velith::agents {
 
 enum class Verdict : std::uint8_t { once, always, deny, expired, withdrawn };
 
-// A question about a command. The caller fills in the rest.
+// A new question to the user on behalf of an agent. The caller adds what is asked.
 ApprovalRequest new_request(const AgentsRuntime& runtime, const AgentIdentity& agent, std::string host_id,
                             std::string host_name);
 

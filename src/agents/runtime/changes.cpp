@@ -61,7 +61,7 @@ Done AgentsRuntime::set_tree(const SignedIn& who, Tree tree) {
 
 Done AgentsRuntime::confirm_routes(const SignedIn& who, const std::set<std::string>& host_ids) {
     const auto now = TRY(shares(who));
-    auto routes = now.routes_after(host_ids); // outside the records' lock, since it takes the hosts'
+    auto routes = now.routes_after(host_ids); // not under the records' lock: this takes the hosts' lock
     if (routes == now.grants->routes.value)
         return {};
     TRY(with_account(who, [&](Account& account) -> Done {
@@ -149,8 +149,8 @@ void AgentsRuntime::apply() {
         server->stop();
         log::info("[Agents] Agent server stopped");
     }
-    // Also when no server was running: if the port was changed to one that is taken, agents kept their
-    // terminals and connections.
+    // Agents may have terminals and connections even if no server was running: they keep them when the port
+    // is changed to one that is taken.
     if (!port)
         return wind_down(std::nullopt);
     if (server->port)

@@ -22,7 +22,8 @@ class Requests {
     };
 
     using Waited = std::variant<Outcome, Progress, Unknown>;
-    // The request itself. Whoever has started it waits with this: by its id it may not be found any more.
+    // The request itself. Whoever has started it waits with this, since the request may be forgotten before
+    // the wait begins, and its id then finds nothing.
     using Ticket = std::shared_ptr<Entry>;
 
     // Held by the action's task. Dropping it without an outcome ends the request too.

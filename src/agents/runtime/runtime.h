@@ -31,7 +31,7 @@ struct SignedIn {
 // Failures are texts for the window or the agent.
 class AgentsRuntime {
   public:
-    // Makes what answers agents on a port.
+    // Makes the handler for the requests that agents send to a port.
     using Endpoint = std::function<mcp::Handler(std::uint16_t port)>;
 
     explicit AgentsRuntime(const Clock& clock = system_time(), Timeouts timeouts = {})

@@ -49,7 +49,7 @@ class Terminals {
     // agent's.
     bool take_over(const std::string& session_id);
 
-    // Agents lose these terminals, whose tabs go on as the user's. Each function gives how many there were.
+    // Each takes some terminals from the agents and gives their number. The tabs stay open for the user.
     std::size_t release(const std::optional<std::string>& agent_id); // without an id, those of all agents
     std::size_t release_host(const std::string& host_id);
     std::size_t release_teams(const std::set<std::string>& team_ids);

@@ -59,7 +59,9 @@ Result<SharedSftp, std::string> open_as_root(const Mandate& mandate, ActivityKin
         const auto opened = elevation::open_elevated_sftp(connection.ssh(), *probe, password);
         if (opened) {
             log::info("[Agents] Files as root through {}", opened->tool.name());
-            opened->sftp->guard_paths(0); // the agent itself could have made a link of the account's
+            // 0 is root: links of the account that signed in aren't trusted, since the agent acts as that
+            // account and could have made them.
+            opened->sftp->guard_paths(0);
             return opened->sftp;
         }
         using enum elevation::ElevationError::Kind;

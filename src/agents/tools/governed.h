@@ -14,7 +14,8 @@ struct ActionReport {
 // What a tool wants to do on a server, once its arguments are checked. It owns all that it needs.
 struct Call {
     Target target;
-    // Its text is the command, the input or the path: the one that is decided on, shown, logged and used.
+    // Its text is the command, the input or the path. The same text is judged, shown to the user, logged and
+    // carried out.
     AgentAction action;
     ActivityKind kind;
     std::optional<std::string> terminal_id = {};
@@ -24,8 +25,8 @@ struct Call {
     std::function<Result<ActionReport, std::string>(const Mandate&)> body;
 };
 
-// The one way to a server: decides, asks the user, rechecks, runs the body on a task of its own and logs it.
-// Then it answers as `answer` does.
+// Carries out a call: decides whether the agent may make it, asks the user if need be, checks the rights
+// again, runs the body on a task of its own and logs it. Like `answer`, it returns after 45 s at most.
 Outcome governed(AgentsRuntime& runtime, const AgentIdentity& agent, Call call);
 
 // The outcome of a request, or after 45 s how far it has come.

@@ -11,7 +11,9 @@ inline constexpr char no_longer_shared[] = "This server is no longer shared with
 // Why an action that was allowed may no longer begin.
 struct Lapse {
     std::string text;
-    bool is_the_agents = false; // the agent lost its key, its account or the switch, not only this server
+    // Whether the agent has lost all access, not only this server: its key was revoked, its account signed
+    // out or agents were switched off.
+    bool is_the_agents = false;
 
     operator std::string() const { return text; }
 };
@@ -39,7 +41,7 @@ struct Mandate {
     // Looks up as whom the action will work, so that a question can name that user: somebody may have chosen
     // another login than that of the host's record, and only the window knows it.
     Result<void, std::string> find_login();
-    // A question to the user about a command on the target. The caller fills in the rest.
+    // A new question to the user about the target. The caller adds what is asked.
     ApprovalRequest new_question() const;
     void note_answer(Verdict verdict) const;
 
@@ -49,7 +51,7 @@ struct Mandate {
     Result<AgentConnection::Permit, std::string> begin_on(AgentConnection& connection) const;
 };
 
-// What a question to the window says that the agent may do on a host. Without a share that is the least.
+// How much agents may do on a host, for a question to the window: the least when the host isn't shared.
 Limits levels_on(const Shares& shares, const std::string& host_id);
 
 } // namespace velith::agents::tools

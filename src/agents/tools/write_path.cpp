@@ -25,7 +25,7 @@ struct Account {
     bool can_replace(const Attributes& entry, const Attributes& folder) const {
         const auto owns = [&](const Attributes& one) { return !one.owner || one.owner->uid == uid; };
         if (uid == 0)
-            return false; // root needs no trick
+            return false; // no danger: root can write to every file anyway
         if (owns(folder) || !folder.permissions)
             return true;
         const auto mode = *folder.permissions;
@@ -48,8 +48,8 @@ Result<Account, std::string> account_of(AgentConnection& connection) {
     return Account{connection.username, ids[0], {ids.begin() + 1, ids.end()}};
 }
 
-// "/srv/app" gives "/", "/srv" and "/srv/app". Apart from the root, none ends with a slash: a server would
-// follow a link there.
+// "/srv/app" gives "/", "/srv" and "/srv/app". None but the root ends with a slash: asked about "/srv/", a
+// server would follow a link of that name instead of reporting it.
 std::vector<std::string> parts_of(const std::string& path) {
     std::vector<std::string> parts;
     if (path.starts_with('/'))

@@ -64,7 +64,7 @@ class CacheConnection {
 struct CacheOpenReport {
     bool replaced = false;             // the file didn't open with this key: another took its place
     bool rebuilt = false;              // the file was of an older schema, and was written anew
-    std::vector<std::string> left_out; // groups of rows that only files set aside have; "*" for all
+    std::vector<std::string> left_out; // groups of rows that couldn't be taken from old files; "*" for all
 
     bool operator==(const CacheOpenReport&) const = default;
 };

@@ -24,7 +24,7 @@ struct DeviceRootKeys {
     crypto::SecureBytes remembered_session_mac_key; // of remembered-session rows
     crypto::SecureBytes account_mac_key;            // of the rows of accounts and local vaults
     crypto::SecureBytes local_vault_key;            // wraps a local vault's data key
-    crypto::SecureBytes known_hosts_root;           // the roots of the sealed files' keys
+    crypto::SecureBytes known_hosts_root;           // a root of keys for sealed files, as are the next two
     crypto::SecureBytes agent_access_root;
     crypto::SecureBytes session_log_folder_root;
 };

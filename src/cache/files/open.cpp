@@ -174,9 +174,9 @@ Groups retry_pending_carries(const path& file, Database& cache, const CacheKey& 
     return left_out;
 }
 
-// The file doesn't open with this key: the newest copy that does takes its place, or an empty one. Nothing is
-// carried over, but the file is kept for the day when its key is back, as with two desktops that have a
-// keyring each.
+// Replaces a file that this key doesn't open with the newest copy that it does open, or with an empty cache.
+// The file is set aside and kept, since its key may come back: a user may change between two desktops, each
+// with a keyring of its own.
 Result<Database, CacheError> replace_unreadable(const path& file, const CacheKey& key) {
     log::warn("[CacheConnection] Key mismatch detected - setting database aside and recreating");
     if (const auto copy = TRY(set_aside_database_files(file)))

@@ -41,8 +41,8 @@ std::uintmax_t size_of(const path& file) {
     return failure ? 0 : size;
 }
 
-// Keeps the newest copies, the largest, and those that may have rows that the cache lacks. A small vault is
-// no larger than the empty caches that follow it, so of several largest ones the earliest stays as well.
+// Keeps the newest copies, the largest, and those that may have rows that the cache lacks. An empty cache can
+// be as large as one with a small vault, so of several largest copies the first and the last stay.
 void prune(const path& file) {
     constexpr std::size_t newest = 3;
     const auto copies = set_aside_files(file);
@@ -79,8 +79,8 @@ Result<void, IoError> move_database(const path& from, const path& to) {
     const path log = with_suffix(from, "-wal");
     const path moved_log = with_suffix(to, "-wal");
     ::unlink(moved_log.c_str());
-    // SQLite would take a journal that an earlier file left under this name for this file's, and could empty
-    // it.
+    // An earlier file may have left a journal under the new name. With it SQLite would roll the moved
+    // database back, perhaps to an empty one.
     ::unlink(with_suffix(to, "-journal").c_str());
     const bool has_both_names = ::link(log.c_str(), moved_log.c_str()) == 0;
     const bool is_left_behind = !has_both_names && errno != ENOENT; // some file systems have no hard links

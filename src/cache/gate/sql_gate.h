@@ -10,8 +10,9 @@ namespace velith::cache {
 
 Result<void, CacheError> validate_sql(std::string_view statement);
 
-// SQLite doesn't ask the authorizer about the columns that USING and NATURAL match, so a statement with
-// either word may not name any other table, however it is quoted. Call it before the authorizer is installed.
+// SQLite doesn't ask the authorizer about the columns that USING and NATURAL match. So a statement with
+// either word is refused if the name of a table that pages may not use stands anywhere in it. Call it before
+// the authorizer is installed.
 Result<void, CacheError> validate_joins(Database& database, std::string_view statement);
 
 // Keeps the gate's authorizer on the connection for as long as this object lives. Destroy the statements that

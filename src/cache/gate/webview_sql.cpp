@@ -109,7 +109,7 @@ Result<SqlResult, CacheError> query(Statement statement, const std::vector<JsonP
 
 Result<std::int64_t, SqlError> change(Statement& statement, const std::vector<JsonParam>& params) {
     TRY(bind(statement, params));
-    // Such a statement is refused before it runs: by the time it gives its first row, it has written.
+    // A statement that writes and gives rows is refused before it runs, as it writes before its first row.
     if (!statement.is_read_only() && statement.column_count())
         return Fail(SqlError{0, "the statement writes and gives rows"});
     return statement.finish();

@@ -20,7 +20,7 @@ constexpr std::string_view record_tables[] = {
     "cache_encrypted_host",     "cache_encrypted_folder", "cache_encrypted_fingerprint",
 };
 
-// Each of these tables is a group by itself.
+// The rows of each of these tables are a group: they are carried into a new file together or not at all.
 constexpr std::string_view device_only_tables[] = {
     "local_vault",
     "sync_queue",

@@ -11,8 +11,8 @@ namespace velith::cache {
 
 inline constexpr std::int64_t SCHEMA_VERSION = 3;
 
-// Makes the tables, indexes and columns that are missing. There are no other migrations: a file of an older
-// version is built anew, and what is there already stays as it is.
+// Makes the tables, indexes and columns that are missing, and leaves the others as they are. There are no
+// other migrations: a file of an older version is replaced by a new one.
 Result<void, CacheError> initialize_schema(Database& database);
 // True for a file that is too old to be used.
 Result<bool, CacheError> needs_schema_reset(Database& database);

@@ -13,10 +13,10 @@ constexpr std::string_view owner = "cacheOwnerUserId";
 
 constexpr std::string_view backend_only_keys[] = {
     "kt_*",                           // key-transparency records
-    "share_*",                        // the last numbers of share lists
+    "share_*",                        // what this device remembers of shared entries
     "dek_floor:*",                    // the oldest data key that an account accepts
-    "team_chain_pin:*",               // what is known of a team's keys
-    "team_directory_fill_approved:*", // what the user has agreed to
+    "team_chain_pin:*",               // the last verified link of a team's key chain
+    "team_directory_fill_approved:*", // whether a directory may change a team's members
 };
 
 std::string sql_name(std::string_view name) {

@@ -77,7 +77,7 @@ class EntryWriter {
             values.push_back(fmt::format("?{} AS {}", names.size() + 1, member.name));
         });
         // A fingerprint that was changed on this device may have another id than the server's record of the
-        // same endpoint.
+        // same endpoint. So that record is recognised by its endpoint, and left out.
         const std::string same_endpoint =
             fmt::format(" AND NOT EXISTS (SELECT 1 FROM {} AS held WHERE held.cacheOwnerUserId = ?1 "
                         "AND held.source = 'cloud' AND held.hostnameHash = entry.hostnameHash AND held.{} "

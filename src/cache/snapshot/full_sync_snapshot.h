@@ -98,7 +98,7 @@ BOOST_DESCRIBE_STRUCT(FullSyncSnapshotApplyResult, (),
                        hostsWritten, foldersWritten, fingerprintsWritten, teamKeysWritten,
                        syncStateRowsWritten))
 
-// Takes out the entries that belong to no team and to another user, and gives their number.
+// Removes other users' personal entries from the snapshot, and gives their number.
 std::size_t drop_foreign_personal_rows(FullSyncSnapshotPayload& snapshot);
 
 // Applies the snapshot in one transaction. Rows that exist only on this device stay.

@@ -15,8 +15,8 @@ using encryption::CachedDeviceKeys;
 // Makes sure that the cache is open.
 Result<void, std::string> ensure_cache(DeviceCache& device, const Wait& wait = wait_in_program);
 
-// Runs work(Database&, const CachedDeviceKeys&) while nobody else uses the cache. It fails with a CacheError,
-// or with a Refusal where it has texts of its own.
+// Runs work(Database&, const CachedDeviceKeys&) while nobody else uses the cache. The work fails with a
+// CacheError, or with a Refusal if it has a text of its own for the page.
 template <class Work>
 auto with_open_store(DeviceCache& device, Work&& work)
     -> Result<typename std::invoke_result_t<Work, Database&, const CachedDeviceKeys&>::value_type,
