@@ -33,7 +33,7 @@ struct Paths {
 // The user's own folders for this program; none of them is made here.
 Paths user_paths(const std::string& identifier);
 
-// Ends a back-end subscription when it goes.
+// Holds a subscription of the back end to an event, which ends when this object is destroyed.
 class Subscription {
   public:
     Subscription() = default;

@@ -55,8 +55,8 @@ struct Download {
 };
 
 // What a page hands out may be a private key, and the web view writes files that everybody can read. So it
-// writes in a folder that only the user can read, and the file leaves that when only the user can read it
-// too.
+// writes in a folder that only the user can read, and the file is moved out of there once only the user can
+// read the file itself.
 void prepare(Download& download) {
     download.folder = download_folder().value_or(std::filesystem::path(g_get_home_dir()) / "Downloads");
     std::error_code ignored; // the next step says what is wrong

@@ -23,7 +23,7 @@ class HeldKeys {
     // After a click the next keys are meant for what was clicked.
     void let_through() { lets_through_ = true; }
 
-    // Whether it keeps the key, which no page must see now.
+    // True when the key is held back: the caller must not pass it on to a page.
     bool keeps(const GdkEvent* key);
 
     void give_to(GtkWindow* window);

@@ -7,7 +7,8 @@
 
 namespace velith::shell {
 
-// Hands things over to the desktop's other programs. Callers check before which addresses a page may open.
+// Hands things over to the desktop's other programs. Whether a page may open an address is checked by the
+// callers.
 class Opener {
   public:
     Result<void, std::string> open_url(const std::string& url) const;

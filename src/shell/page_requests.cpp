@@ -20,7 +20,7 @@ void drop(http::Headers& headers, std::initializer_list<std::string_view> names)
     });
 }
 
-// Turns a request into the one that browsers send after such a redirect.
+// Turns a request into the one that browsers send after a redirect with that status.
 void redirect(http::Request& request, int status, Url target) {
     const bool becomes_get =
         status == 303 ? request.method != "HEAD" : status < 303 && request.method == "POST";

@@ -70,7 +70,7 @@ void PageWindow::place(const WindowDefinition& definition) {
     WindowPlace first{.width = fit(definition.width, room.width),
                       .height = fit(definition.height, room.height)};
     gtk_window_set_default_size(window_, first.width, first.height);
-    if (runs_on_x11()) // elsewhere a desktop with less room than that would cut the window off
+    if (runs_on_x11()) // under Wayland, a desktop with less room than that would cut the window off
         gtk_widget_set_size_request(GTK_WIDGET(window_), fit(definition.minWidth, room.width),
                                     fit(definition.minHeight, room.height));
     if (!definition.position)

@@ -71,7 +71,7 @@ static WebKitWebContext* make_context(const Paths& paths, const Setup& setup) {
 }
 
 // Without a graphics card, WebKit puts the page's layers together on the processor, which costs time and
-// memory. Under Wayland it has to: there a page without layers is drawn seconds after the keys.
+// memory. Under Wayland it has to: there a page without layers shows what is typed only seconds later.
 static bool has_graphics_card() {
     std::error_code failure;
     for (const auto& device : std::filesystem::directory_iterator("/dev/dri", failure))

@@ -22,7 +22,7 @@ struct GuardedDocument {
 };
 
 // Fits the configured policy to one document: its placeholders become nonces, and the scripts' digests are
-// allowed. Locked directives stay as they are, with the placeholders that belong to them.
+// allowed. Locked directives stay as configured, and their placeholders stay in the document.
 GuardedDocument policy_for_document(std::string document, CspPolicy policy,
                                     std::span<const std::string_view> script_digests,
                                     const std::vector<std::string>& locked_directives = {});

@@ -12,7 +12,8 @@ Result<std::unique_ptr<ssh::Channel>, ElevationError>
 open_exec(ssh::SshConnection& connection, const std::string& command_line,
           const std::function<bool()>& wait_for_room = {});
 
-// The only reader of a command's channel. It works on the thread that calls it, one at a time.
+// The only reader of a command's channel. It has no thread of its own: it reads while it is called, and only
+// one thread may call it at a time.
 class Pump {
   public:
     // The password is typed once, and only when the marker shows.

@@ -29,8 +29,8 @@ Result<Command, ElevationError> command_for(const RootAccess* root, const std::s
     return Command{root->tool.with_password(marker, program), marker, root->password};
 }
 
-// Sends the script on a thread of its own, while the pump reads the output: a host may wait with its input
-// until its output was taken.
+// Sends the script on a thread of its own, while the pump reads the output: a host may take no more input
+// until its output has been read.
 class Sending {
   public:
     Sending(ssh::Channel& channel, std::string_view script)

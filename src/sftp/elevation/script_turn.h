@@ -14,8 +14,8 @@ class ScriptTurn {
     ScriptTurn(const ScriptTurn&) = delete;
     ~ScriptTurn();
 
-    // For a script whose channel was refused, since a server may allow fewer. Waits for the end of another
-    // script on the connection. False when there is none to wait for.
+    // For a script whose channel was refused, since a server may allow fewer channels than OpenSSH does.
+    // Waits for the end of another script on the connection. False when there is none to wait for.
     bool wait_for_another();
 
   private:

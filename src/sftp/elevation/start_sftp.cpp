@@ -32,7 +32,7 @@ start_sftp(ssh::SshConnection& connection, const std::string& command_line, cons
         return Fail(failure(observed, tool, marker));
     };
 
-    // sudo would take the client's first request for the password.
+    // The client starts only after the password was sent: sudo would take its first request for the password.
     if (marker) {
         const tasks::TimeLimit asking(tasks::program_end(), timeout);
         while (!pump.is_password_sent() && pump.step(asking.token())) {

@@ -25,7 +25,7 @@ struct ElevatedSftp {
     ElevationTool tool;
 };
 
-// Tries each of the host's tools without a password, and then sudo with it.
+// Tries each of the host's tools without a password, and then sudo with the password.
 Result<ElevatedSftp, ElevationError> open_elevated_sftp(ssh::SshConnection& connection,
                                                         const HostProbe& probe,
                                                         const std::optional<SecureString>& password);

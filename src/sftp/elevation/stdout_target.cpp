@@ -9,7 +9,8 @@ namespace {
 
 constexpr std::size_t header_size = 5;
 
-// A packet's length, then its type.
+// Whether the output begins like a file server's first packet, which names its version: with the packet's
+// length and type.
 bool begins_version_answer(std::string_view header) {
     std::uint32_t length = 0;
     for (const std::uint8_t byte : header.substr(0, 4))
@@ -51,7 +52,8 @@ bool Pipe::accept(Observed& observed, std::string_view chunk, const std::stop_to
             return false;
         }
     }
-    // Without a reader the output is still taken, so that the exit is seen.
+    // When the client no longer reads, the output is dropped but still accepted: the command's exit status
+    // comes behind it.
     if (writer_ && !writer_->write_all(as_bytes(chunk), stop))
         writer_ = nullptr;
     return true;

@@ -12,8 +12,8 @@ inline constexpr std::chrono::seconds listing_time_limit{300};
 Result<std::vector<DirEntry>, AppError> read_remote_dir(SftpClient& sftp, const std::string& path,
                                                         std::chrono::seconds limit, std::string_view label);
 
-// Has the path that the server resolves it to. Folders come first, each group sorted by its names in lower
-// case.
+// The listing's path is the one that the server resolves `path` to. Folders come first, then files, each
+// group sorted by its names in lower case.
 Result<SftpDirListing, AppError> list_dir(SftpClient& sftp, const std::string& path);
 
 // Follows links. Nothing when the request fails, for whatever reason.

@@ -81,13 +81,14 @@ Result<void, AppError> write_remote_file(SftpClient& sftp, const std::string& pa
                                          std::string_view content) {
     constexpr std::string_view not_created = "Failed to create temp file";
     const auto original = TRY(step(attributes_to_keep(sftp, path), operation, not_created));
-    // As private as the original from the start, and without a set-id bit while it is half written.
+    // The new file is as private as the original from the start, and has no set-id bit while it is half
+    // written.
     Attributes at_first;
     if (original.permissions)
         at_first.permissions = *original.permissions & ACCESSPERMS;
     const auto temporary = remote_temp_path(path);
     auto opened = sftp.open(temporary, OpenMode::create_new, at_first);
-    // A server that is only slow still makes the file.
+    // A server that is only slow still makes the file, so it is removed again.
     if (!opened && !opened.error().is_refusal())
         (void)sftp.remove(temporary);
     auto file = TRY(step(std::move(opened), operation, not_created));

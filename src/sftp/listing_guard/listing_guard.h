@@ -53,7 +53,7 @@ class GuardedSftpStream : public Stream {
     // Where one direction stands in its current packet.
     struct Tracker {
         Bytes held;
-        std::size_t rest = 0; // what follows the held bytes, once they are judged
+        std::size_t rest = 0; // how many more bytes the packet has, once its beginning was judged
     };
 
     void follow_requests(ByteView bytes);

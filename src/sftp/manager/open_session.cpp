@@ -80,7 +80,7 @@ Result<void, AppError> require_same_way(SftpSessionManager& sessions, const Sftp
                                         const Destination& destination) {
     if (!input.continues)
         return {};
-    const auto before = sessions.get_session(*input.continues); // a closed one has nothing to take over
+    const auto before = sessions.get_session(*input.continues); // a closed session has nothing to take over
     if (!before || (*before)->jump_addresses == jump_addresses(destination.route))
         return {};
     return Fail(AppError::InvalidInput(

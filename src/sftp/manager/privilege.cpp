@@ -27,7 +27,8 @@ Result<SftpElevationOutcome, AppError> enable_elevation(SftpSessionManager& sess
         return WrongPassword{};
     auto [sftp, tool] = TRY(reworded(std::move(started), elevation_error));
 
-    // Without an answer, only root's own links count.
+    // As root, the client trusts the links of root and of the account that signed in. If the host doesn't
+    // tell that account's id, it trusts only root's.
     const auto uid = run_script(*session->ssh, nullptr, "id -u", probe_limits).value_or("");
     sftp->guard_paths(text::read_number<std::uint32_t>(text::trim(uid)).value_or(0));
 

@@ -8,7 +8,7 @@
 // log.
 namespace velith::sftp {
 
-// The identity, which may be of any vault, replaces the host's own login.
+// The identity `override_identity_id`, which may be of any vault, replaces the host's own login.
 Result<ssh::Login, AppError> build_auth_method(const hosts::DecryptedSshHost& host,
                                                const vault::VaultManager& vault,
                                                const std::optional<std::string>& override_identity_id,

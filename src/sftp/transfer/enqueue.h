@@ -18,7 +18,8 @@ struct TransferRequest {
 Result<std::string, AppError> enqueue_upload(TransferQueue& queue, const TransferRequest& request);
 Result<std::string, AppError> enqueue_download(TransferQueue& queue, const TransferRequest& request);
 
-// What is in the source lands directly in the destination. They return after the whole walk.
+// What is in the source folder lands directly in the destination folder. These return when the whole source
+// folder has been read and its files are in the queue.
 Result<TransferBatch, AppError> enqueue_directory_upload(TransferQueue& queue, const TransferRequest& request,
                                                          const FolderReport& report = {});
 Result<TransferBatch, AppError> enqueue_directory_download(TransferQueue& queue,

@@ -100,8 +100,8 @@ Result<RemoteFile, AppError> open_source(JobRun& run, std::string_view where) {
     return step(run.open_source(), where, "Failed to open remote file");
 }
 
-// Whether the server's file begins like the source, as far as its size and the last of these bytes tell. That
-// is quick, and finds most of the files that an earlier run didn't send, such as an older one on another
+// Whether the server's file begins with the source's first `size` bytes. Only the last of them are compared:
+// that is quick, and finds most of the files that an earlier run didn't send, such as an older one on another
 // server.
 bool has_half(JobRun& run, std::uint64_t size) {
     const auto found = remote_status(*run.sftp, run.job.remotePath, Links::keep, run.stalled);
@@ -119,7 +119,8 @@ bool has_half(JobRun& run, std::uint64_t size) {
            ours == theirs;
 }
 
-// Opens the server's file to write on behind its first `half` bytes. If that is 0, the file is emptied.
+// Opens the server's file, to go on writing behind its first `half` bytes. If `half` is 0, the file is
+// emptied.
 Result<RemoteFile, AppError> create_upload_target(JobRun& run, std::optional<NoStatus> found_nothing,
                                                   std::uint64_t half) {
     const auto& path = run.job.remotePath;
@@ -190,8 +191,8 @@ Result<std::string, AppError> compute_remote_hash(JobRun& run, Pending<RemoteFil
     return hash;
 }
 
-// Whether the server's file has all bytes of the source in the end. The first `half` of them aren't sent
-// again.
+// Sends the source without its first `half` bytes, which the server's file has already. True when the
+// server's file then equals the source.
 Result<bool, AppError> upload(JobRun& run, std::optional<NoStatus> found_nothing, std::uint64_t half) {
     BufferPool pool(buffer_size, kept_buffers);
     const auto source =
@@ -275,7 +276,8 @@ Result<void, AppError> execute_job_upload(JobRun& run, std::optional<NoStatus> f
     const bool goes_on = half > 0 && has_half(run, half);
     if (TRY(upload(run, found_nothing, goes_on ? half : 0)))
         return {};
-    // Only the comparison of the whole file tells that the half was changed, or never the source's.
+    // If the upload went on behind a part that an earlier run had sent, that part may have been changed since
+    // or be another file's, so all is sent again.
     if (goes_on && TRY(upload(run, {}, 0)))
         return {};
     remove_uploaded(run);

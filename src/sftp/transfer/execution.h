@@ -4,10 +4,10 @@
 #include "sftp/transfer/file_status.h"
 #include "sftp/transfer/job_run.h"
 
-// Moving the bytes of a job whose conflict check has let it go on. A run that is cancelled removes what it
-// has written; one that fails leaves it. The next run of a failed upload goes on from there, since an upload
-// is read back in the end. Nothing but reading a download's source again would tell whether it is still the
-// same.
+// Moving the bytes of a job whose conflict check has let it go on. A run that is cancelled removes its
+// partial file; one that fails leaves it. The next run of a failed upload goes on from there, since the whole
+// file is read back and checked in the end. A failed download begins anew: whether its source is still the
+// same could only be told by reading all of it again.
 namespace velith::sftp {
 
 // Whether source and destination hold the same bytes. They may be one and the same file, which opening the

@@ -18,7 +18,7 @@ struct JobRun {
     // How many bytes of an upload an earlier run has sent. Only a guess: the server's file can have been
     // changed since, or be another server's.
     std::uint64_t half();
-    // For the next run.
+    // Remembers that number for the next run.
     void note_half(std::uint64_t size);
 
     void report_progress(std::uint64_t transferred);

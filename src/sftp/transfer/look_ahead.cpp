@@ -39,7 +39,7 @@ AskedAhead::AskedAhead(const TransferJob& job, const std::shared_ptr<SftpClient>
 void AskedAhead::ask(std::shared_ptr<SftpClient> sftp) {
     put_questions(*sftp);
     line_->lock()->under_way -= size_;
-    sftp.reset(); // root's server ends with its last user
+    sftp.reset(); // else a file server of root's would run on until the answers are taken
     auto answers = answers_.lock();
     answers->are_complete = true;
     answers_.notify();
@@ -85,7 +85,7 @@ std::optional<RemoteFile> AskedAhead::open_source(SftpClient& sftp, std::uint64_
         return *std::move(source);
 
     const auto start = clock_.monotonic();
-    (void)source->fetch_start(stop); // its read will fail in the same way
+    (void)source->fetch_start(stop); // if this fails, so will the job's own read
     const auto line = line_->lock();
     line->pace.note(under_way_, clock_.monotonic() - start, line->quickest);
     return *std::move(source);

@@ -18,7 +18,7 @@ inline constexpr std::chrono::seconds best_before{2};
 // What the questions that were asked ahead have shown of a session's line and server.
 struct LineRecord {
     std::size_t most_files = 32; // that may be opened ahead
-    std::size_t under_way = 0;   // bytes of files
+    std::size_t under_way = 0;   // bytes of files that are being fetched ahead
     std::size_t held = 0;        // files that are or may soon be open ahead
     Pace pace;
     std::chrono::steady_clock::duration quickest = std::chrono::steady_clock::duration::max();

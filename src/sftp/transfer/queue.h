@@ -7,8 +7,9 @@
 
 namespace velith::sftp {
 
-// The uploads and downloads of all sessions, and the two threads that run them. Nothing here waits for a
-// transfer. An action that a job's status doesn't allow changes nothing and is no failure.
+// The uploads and downloads of all sessions, and the two threads that run them. Of the calls, only
+// `shut_down` waits for transfers. An action that a job's status doesn't allow changes nothing and is no
+// failure.
 class TransferQueue {
   public:
     TransferQueue(shell::App app, ClientOfSession client_of, StallLimit stall_limit = {});
@@ -31,13 +32,14 @@ class TransferQueue {
     void clear_finished_jobs(const std::string& session_id);
 
     Result<void, AppError> pause_job(const std::string& job_id);
-    // Starts again from the first byte. A job that stopped at a conflict overwrites.
+    // A paused job starts again from the first byte, unless only the check of its upload was left. A job that
+    // stopped at a conflict overwrites the file that is there.
     Result<void, AppError> resume_job(const std::string& job_id);
     Result<void, AppError> cancel_job(const std::string& job_id);
     Result<void, AppError> resolve_conflict(const std::string& job_id, ConflictPolicy policy);
     Result<void, AppError> retry_job(const std::string& job_id);
 
-    // For a change of account, once its sessions are gone.
+    // For a change of account, once jobs can't find the old account's sessions any more.
     void cancel_running_jobs();
 
     // For the end of the program: cancels what runs and waits until the half files are gone, a few seconds at
@@ -45,7 +47,8 @@ class TransferQueue {
     void shut_down();
 
     // Call it before hanging a session up: a cancelled upload still needs the session to remove its partial
-    // file. Calling the result waits for that, a few seconds at most, and may outlast the queue.
+    // file. The returned function waits for that, a few seconds at most, and works even when the queue is
+    // gone.
     std::function<void()> cancelled_uploads_of(const std::string& session_id) const;
 
   private:

@@ -58,7 +58,7 @@ struct QueueState {
     std::map<std::string, std::stop_source> cancel_tokens;
     // The names that the policy "rename" has reserved, with the jobs' ids. Their files may not exist yet.
     std::map<Destination, std::string> given_names;
-    // By remote path. A lost session's upload goes on as another job, so the job isn't compared.
+    // By remote path, not by job: when a session is lost, another job goes on with its upload.
     std::map<std::string, Half> halves;
     std::uint64_t next_place = 0;
     std::uint64_t owner_changes = 0;

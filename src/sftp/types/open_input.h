@@ -16,7 +16,7 @@ struct SftpOpenSessionInput {
     std::optional<std::string> connectionId; // names the attempt: its progress, questions and cancelling
     std::optional<std::string> overrideIdentityId;
     json::Defaulted<std::map<std::string, std::string>> jumpOverrideIdentityIds; // by jump host
-    json::Defaulted<std::map<std::string, std::string>> loginDigests;            // see ssh/connect
+    json::Defaulted<std::map<std::string, std::string>> loginDigests;            // see ssh::LoginDigests
     json::Defaulted<std::vector<std::string>> hardwareKeyTeamIds;
     std::optional<std::string> continues; // the session whose unsent files and transfers this one takes over
 };

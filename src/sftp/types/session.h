@@ -33,7 +33,7 @@ struct SftpFileEntry {
     json::Omitted<std::string> permissions;
     bool isHidden = false;
     json::Omitted<std::uint32_t> uid;
-    json::Omitted<bool> isLink; // only of links
+    json::Omitted<bool> isLink; // left out unless the entry is a link
 };
 BOOST_DESCRIBE_STRUCT(SftpFileEntry, (),
                       (name, path, isDir, size, modified, permissions, isHidden, uid, isLink))

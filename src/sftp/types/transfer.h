@@ -20,7 +20,7 @@ struct TransferJob {
     std::string localPath;
     std::string remotePath;
     JobStatus status{};
-    json::Omitted<std::uint64_t> totalBytes; // when it was queued
+    json::Omitted<std::uint64_t> totalBytes; // the source's size when the job was queued
     std::uint64_t transferredBytes = 0;
     json::Omitted<std::string> errorMessage;
     json::Omitted<ConflictPolicy> conflictPolicy;

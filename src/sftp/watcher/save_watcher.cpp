@@ -83,7 +83,7 @@ bool SaveWatcher::report_unsent(Id id) {
     const auto* copy = state->find(id);
     if (!copy || !copy->is_unsent)
         return false;
-    if (!copy->due) // otherwise it isn't whole yet, and will be reported anyway
+    if (!copy->due) // a save that is due may not be whole yet, and will be reported anyway
         copy->report();
     return true;
 }
@@ -112,7 +112,7 @@ Result<void, IoError> SaveWatcher::overwrite(Id id, ByteView content,
     if ((copy = state->find(id))) {
         copy->own_write = OwnWrite{std::move(digest), now() + delays_.deaf};
         copy->stamp = stamp_of(path);
-        if (copy->is_unsent && written) // an upload began meanwhile, and may have read half of it
+        if (copy->is_unsent && written) // an upload that began meanwhile may have read half of the text
             note_change(*copy);
         state->waker->wake();
     }

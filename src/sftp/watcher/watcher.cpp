@@ -22,7 +22,7 @@ struct FileWatcherManager::Watcher {
     const std::shared_ptr<std::atomic<bool>>
         is_unanswered; // a save was reported, and no upload has begun since
     const SaveWatcher::Id saves;
-    Guarded<std::monostate> turn{Rank::watched_file}; // to write the copy, or to end its watch
+    Guarded<std::monostate> turn{Rank::watched_file}; // held while the copy is written or its watch ended
 };
 
 struct FileWatcherManager::Shared {
@@ -316,7 +316,8 @@ void FileWatcherManager::end_watch(Watcher& watcher) {
         cleanup_local_file(watcher.copy);
 }
 
-// A program that was killed may have been in the middle of a save.
+// A program that was killed may have been in the middle of a save, so a save that wasn't reported yet isn't
+// reported then.
 void FileWatcherManager::stop_and_notify(const shell::App& app, const std::string& watch_id,
                                          bool was_killed) {
     auto table = shared_->table.lock();

@@ -45,7 +45,7 @@ class FileWatcherManager {
     // Writes a text that is on the server already into the copy, which doesn't count as a save.
     Result<void, AppError> write_and_suppress(const std::string& watch_id, std::string_view content);
 
-    // Whether such an upload brings a program's save to the server.
+    // Whether an upload from the local to the remote path brings a program's save to the server.
     bool is_save(const std::string& local_path, const std::string& remote_path) const;
 
     // For the transfer queue, which calls the returned function when the upload has completed.

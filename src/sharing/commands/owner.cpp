@@ -145,7 +145,8 @@ Result<SealForRecipientResult, Refusal> share_seal_for_recipient(KeyManagerState
                                   sealed.recipientKeyHash, sign_edited_list(own.signing, std::move(list))};
 }
 
-// One recipient whose key can't be confirmed must not keep the old key in use for all.
+// Seals the entry's new content key for the recipients in the list. One whose own key can't be confirmed is
+// left out, or the old content key would stay in use for all.
 Result<std::vector<RewrapWrap>, Refusal> seal_for_listed(const kt::Transparency& transparency,
                                                          const OwnKeys& own, const RewrapInput& input,
                                                          const json::Value& list, std::uint32_t generation) {

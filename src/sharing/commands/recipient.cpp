@@ -30,7 +30,8 @@ Result<DataKey, Refusal> data_key_of(KeyManagerState& account, const std::string
     return DataKey{keys->session()->dek, keys->owner_epoch()};
 }
 
-// The owner has signed a list that names this account and this key, and has signed this state of the entry.
+// Checks that the owner has signed a list that names this account and this content key, and has signed this
+// state of the entry.
 Result<void, Refusal> verify_owners_word(const OpenReceivedInput& input) {
     const auto& signing_key = input.ownerSigningPublicKey;
     if (!crypto::verify_share_list(signing_key, input.shareList.list, input.shareList.signature))

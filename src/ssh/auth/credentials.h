@@ -44,7 +44,7 @@ std::optional<std::string> username_of(const vault::VaultManager& vault, const s
 // As whom the host's own login signs in.
 std::string username_of(const vault::VaultManager& vault, const hosts::DecryptedSshHost& host);
 
-// The identity, which may be of any vault, replaces the host's own login.
+// The identity `override_identity_id`, which may be of any vault, replaces the host's own login.
 Result<Login, CredentialFault> find_login(const vault::VaultManager& vault,
                                           const hosts::DecryptedSshHost& host,
                                           const std::optional<std::string>& override_identity_id);

@@ -7,7 +7,8 @@
 
 namespace velith::ssh {
 
-// Hosts of these teams are signed in to with a security key only. Fails with the reason for the user.
+// Refuses to sign in to a host of these teams without a security key, and refuses all its file sessions
+// (`for_files`), which can't use one. The error is a text for the user.
 Result<void, std::string> require_hardware_key(std::span<const std::string> team_ids,
                                                const hosts::DecryptedSshHost& host,
                                                const AuthMethodParams& method, bool for_files);
