@@ -6,7 +6,7 @@
 
 namespace velith::fido2 {
 
-// An assertion as the signature blob of OpenSSH's PROTOCOL.u2f. The key type is OpenSSH's name for it.
+// An assertion as the signature blob of OpenSSH's PROTOCOL.u2f. `key_type` is sk_ecdsa or sk_ed25519.
 Result<Bytes, Fido2Error> encode_sk_signature(std::string_view key_type, ByteView signature,
                                               std::uint8_t flags, std::uint32_t counter);
 

@@ -36,7 +36,7 @@ class HidWorker {
         return std::move(*value);
     }
 
-    // For the jobs that are queued from now on.
+    // Only jobs that are queued from now on use this bus.
     void use_bus(std::shared_ptr<HidBus> bus);
 
     PinGuard& pin_guard() { return devices_->pin_guard; }

@@ -19,7 +19,7 @@ struct FingerprintEncryptInput {
     std::optional<std::string> hostName;
     std::optional<std::string> username;
     std::optional<std::string> hostKeyType;
-    std::optional<std::int64_t> firstSeen; // without one, now
+    std::optional<std::int64_t> firstSeen; // the current time if absent
     std::optional<std::int64_t> lastSeen;
     std::optional<std::uint64_t> seenCount;
     std::optional<std::string> hostEntryId;

@@ -46,7 +46,8 @@ class HostManagerState : public Guarded<HostManager> {
   public:
     HostManagerState() : Guarded(Rank::hosts) {}
 
-    // Called whenever a host was loaded, with its team: it may have been in another vault before.
+    // Called whenever a host was loaded, with the team that it belongs to now: the host may have moved from
+    // another vault.
     std::function<void(const std::string& host_id, const std::optional<std::string>& team_id)> on_loaded;
 };
 

@@ -30,7 +30,7 @@ enum class ResetStep : std::uint8_t {
 struct OwnerChange {
     std::uint64_t epoch;                           // of the new owner
     std::optional<std::string> keep_flow_id;       // the login under way whose export key stays
-    std::vector<std::string> closed_file_sessions; // listed by file_sessions, for file_watchers
+    std::vector<std::string> closed_file_sessions; // the step file_sessions lists them for file_watchers
 };
 
 // Resets everything that is held for the signed-in account, without knowing the features that hold it.

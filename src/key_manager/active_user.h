@@ -8,10 +8,11 @@
 // page.
 namespace velith::key_manager {
 
-// Before its keys are unlocked: any account that the device knows, as long as no other one is signed in.
+// For an account whose keys aren't unlocked yet. Accepts any that the device knows, as long as no other one
+// is signed in.
 Result<void, std::string> validate_pending_pointer(const KeyManager& manager, const std::string& user_id,
                                                    bool is_known);
-// Once its keys are unlocked: only the signed-in account.
+// For an account whose keys are unlocked. Accepts only the signed-in one.
 Result<void, std::string> validate_active_user_for_pointer_update(const KeyManager& manager,
                                                                   const std::string& user_id);
 Result<void, std::string> cache_set_active_user_verified(KeyManagerState& keys, cache::DeviceCache& device,

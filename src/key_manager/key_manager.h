@@ -52,7 +52,7 @@ class KeyManager {
     Result<void, std::string> require_user(std::string_view user_id) const;
     Result<void, std::string> require_user_or_signed_out(std::string_view user_id) const;
 
-    // The same account may sign in again: its connections stay.
+    // When the same account signs in again, its connections stay.
     void set_session(crypto::SecureBytes dek, std::string user_id, std::int32_t dek_version,
                      std::optional<SealedSigningKey> signing_key = {});
     void clear_session_keeping(const std::optional<std::string>& flow_id);
@@ -87,7 +87,8 @@ class KeyManager {
     std::uint64_t owner_epoch_ = 0;
 };
 
-// Held for as long as the account must not change, also while waiting.
+// The account can't change while this lock is held, so some callers hold it even while they wait for the
+// keyring.
 class KeyManagerState : public Guarded<KeyManager> {
   public:
     explicit KeyManagerState(const AccountScope& scope) : Guarded(Rank::key_manager, scope) {}

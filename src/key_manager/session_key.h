@@ -21,7 +21,7 @@ BOOST_DESCRIBE_STRUCT(SekSessionResult, (), (encryptedDekLocal, sekNonce, dekVer
 Result<SekSessionResult, Refusal> store_session_with(const KeyManager& keys, const std::string& user_id,
                                                      const keychain::SlotScope& scope);
 
-// The data key. It may wait for the keyring to be unlocked.
+// Gives the data key. May wait for the user to unlock the keyring.
 Result<crypto::SecureBytes, Refusal> unwrap_sek_session(const std::string& user_id,
                                                         const keychain::SlotScope& scope,
                                                         const std::string& encrypted_dek_local,

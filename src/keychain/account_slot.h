@@ -18,7 +18,8 @@ struct CurrentServers {
     std::optional<std::string> selfhosted_origin;
 };
 
-// The one slot that belongs to an account, as far as this device has it on record.
+// Where an account's secrets are kept, according to this device's records. Nothing for an account without a
+// record.
 using AccountServer = std::optional<SlotOwner>;
 
 // What decides where an account's secrets are, at the time of one request.
@@ -27,8 +28,8 @@ struct SlotScope {
     AccountServer account;
 };
 
-// The recorded slot, whether or not it exists. For an account without a record: all its slots with a session
-// at current servers.
+// The slots that hold the account's secrets. With a record it is the recorded one, even if the keyring
+// doesn't have it yet. Without, it is each slot with a session at a current server.
 std::vector<SlotOwner> account_slots(const Vault& vault, const std::string& user_id, const SlotScope& scope);
 
 } // namespace velith::keychain

@@ -18,7 +18,8 @@ Result<std::string, std::string> session_origin(std::string_view url);
 // Allows HTTPS, and plain HTTP only to this machine.
 Result<void, std::string> is_allowed_target(std::string_view url);
 
-// The identifier of the application decides which cloud it belongs to.
+// Allows velith's cloud. With the identifier of a test or development build, that build's own cloud and this
+// machine are allowed too.
 Result<void, std::string> is_allowed_cloud_target(std::string_view url,
                                                   std::string_view application_identifier);
 bool is_remote_cloud_api(std::string_view url, std::string_view application_identifier);

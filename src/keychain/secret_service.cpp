@@ -13,8 +13,8 @@ namespace {
 using shell::GlibError;
 using shell::ObjectOwned;
 
-// The default collection, unlocked. The service belongs to this one call: while it lives, so does the session
-// in which its secrets travel.
+// The default collection, unlocked. The service object must live until the secrets have been transferred,
+// since the session that encrypts them ends with it.
 struct Keyring {
     ObjectOwned<SecretService> service;
     ObjectOwned<SecretCollection> collection;

@@ -19,7 +19,7 @@ namespace velith::keychain {
 // What one account has at one server: its slot.
 struct UserVault {
     json::Omitted<SecureString> token;
-    json::Omitted<SecureString> sek; // the key of its kept session, in Base64
+    json::Omitted<SecureString> sek; // the session key for auto-unlock, in Base64
     json::Omitted<SecureString> cache;
     json::Omitted<std::string> permit_key; // the server's public key for offline permits
 

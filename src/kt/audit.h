@@ -40,7 +40,7 @@ using SelfAudit =
     std::variant<AuditNotChecked, SelfAuditClean, SelfAuditForeign, SelfAuditUnproven, SelfAuditDeferred>;
 
 // Proves that the answer holds all revisions of the person's label that the tree has from `lowest` on. Fails
-// with the bare reason.
+// with a short reason, such as "format version".
 Result<void, std::string> verify_label_history(const lookup::CheckContext& context, std::string_view person,
                                                std::uint32_t lowest,
                                                std::optional<std::uint32_t> newest_at_least,

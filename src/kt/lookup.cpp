@@ -26,7 +26,8 @@ std::optional<std::uint64_t> issuance_time(const LookupEpoch& epoch) {
     return time >= 0 ? std::optional<std::uint64_t>(*time) : std::nullopt;
 }
 
-// Gives the person's newest revision, or null when the log holds none. Fails with the bare reason.
+// Gives the person's newest revision, or null when the log holds none. Fails with a short reason for the log
+// file.
 Result<const Revision*, std::string> prove(const ServedPerson& person, const CheckContext& context,
                                            const std::optional<Seen>& seen) {
     if (!person.lookup)
@@ -65,7 +66,7 @@ Result<void, std::string> check_key_against_list(const ServedPerson& person) {
     return {};
 }
 
-// Fails with the bare reason.
+// Fails with a short reason for the log file, not for the page.
 Result<LookupVerdict, std::string> check_foreign_key(const ServedPerson& person, const CheckContext& context,
                                                      const std::optional<Seen>& seen) {
     if (person.list)

@@ -26,8 +26,8 @@ struct LookupVerdict {
     std::uint64_t epoch = 0;
 };
 
-// `owner` is the signed-in account. Checks the key against the user's safety number mark for the person, then
-// against the log.
+// `owner` is the signed-in account. If the user has verified the person's safety number, the key is first
+// checked against that, and then against the log.
 Result<LookupVerdict, std::string> check_for_account(const Transparency& transparency,
                                                      const std::string& owner, const ServedPerson& person);
 // Checks the key against the log alone, and records what the log has shown and promised.
@@ -42,11 +42,11 @@ struct CheckContext {
     std::uint64_t now;
 };
 
-// Reads the account's floor and the clock.
+// Reads the clock and the newest epoch that the account has accepted.
 Result<CheckContext, std::string> context_for(const Transparency& transparency, const std::string& owner,
                                               const pin::LogPin& log);
 
-// Fails with the bare reason when the epoch isn't recent, is older than one accepted before, or lacks the
+// Fails with a short reason when the epoch isn't recent, is older than one accepted before, or lacks the
 // certificate that commits its log to it.
 Result<void, std::string> refuse_epoch(const LookupEpoch& epoch, const CheckContext& context);
 // Issued more than a day ago. False when its time can't be read.

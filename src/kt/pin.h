@@ -9,7 +9,7 @@
 namespace velith::kt::pin {
 
 struct LogPin {
-    std::optional<std::string> domain; // with one, each epoch needs a certificate under it
+    std::optional<std::string> domain; // if set, each epoch needs a certificate for names under it
     crypto::PublicKey vrf_public_key;
 
     bool operator==(const LogPin&) const = default;

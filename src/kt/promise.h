@@ -3,7 +3,8 @@
 #include "kt/audit.h"
 #include "kt/state.h"
 
-// Whether the log has come to hold the key lists that were used on its promise.
+// velith may use a key list that the log has only promised to publish. Here it checks later whether the log
+// has done so.
 namespace velith::kt::promise {
 
 struct PromiseKept {

@@ -34,7 +34,7 @@ BOOST_DESCRIBE_STRUCT(LookupEpoch, (),
 // What was published for one account at one time.
 struct Revision {
     static constexpr std::uint8_t key_list = 1;  // the value is the text of a signed key list
-    static constexpr std::uint8_t keys_gone = 2; // the value is the log's mark
+    static constexpr std::uint8_t keys_gone = 2; // an earlier vault's keys are gone; value: see is_gone_mark
 
     std::uint32_t revision = 0; // from 0
     std::uint8_t kind = 0;

@@ -49,8 +49,8 @@ BOOST_DESCRIBE_STRUCT(SafetyNumberRefused, (), (userId, reason))
 
 using SafetyNumberAnswer = std::variant<SafetyNumberReady, SafetyNumberNoList, SafetyNumberRefused>;
 
-// Checks the person's key against the log but not against the user's mark: when the key has changed, the user
-// needs the new number to compare it.
+// Checks the person's key against the log but not against the one that the user has verified: when the key
+// has changed, the user needs the new number to compare it.
 Result<SafetyNumberAnswer, std::string> answer_for(const Transparency& transparency, const Party& own,
                                                    const SafetyNumberRequest& request);
 

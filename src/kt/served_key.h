@@ -17,7 +17,7 @@ struct ServedKey {
     }
 };
 
-// That key, with all that the server gave to prove it.
+// A served key, with all that the server gave to prove it.
 struct ServedPerson {
     std::string_view user_id;
     ServedKey key;

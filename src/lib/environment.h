@@ -6,7 +6,8 @@
 
 namespace velith::lib::environment {
 
-// Tells every page which service it talks to, before its own scripts run; null for no record.
+// The script that tells every page which service it talks to, before the page's own scripts run. `record` is
+// null when the build has no environment.
 std::string init_script(const shell::EnvironmentRecord* record);
 
 // The service that updates come from. An identifier without an environment of its own gets production's.

@@ -8,7 +8,7 @@
 
 namespace velith::lib {
 
-// The text of APP_LOG_LEVEL, null when it isn't set.
+// `wanted` is the text of APP_LOG_LEVEL, null when it isn't set.
 log::Level log_level(const char* wanted);
 
 // The name for the run that starts at this time: "velith_2026-12-16_22-23-49.log".

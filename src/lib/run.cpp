@@ -204,7 +204,7 @@ void run(int count, char** arguments, const std::function<void(shell::App, shell
             [program] {
                 if (auto* device = program->app.state<cache::DeviceCache>())
                     cache::checkpoint_at_exit(device->slot);
-                program->data_claim.close(); // first: the next start gets the bus name and needs the folder
+                program->data_claim.close(); // first: a program that gets the bus name needs the folder
                 program->instance.release();
             },
     };

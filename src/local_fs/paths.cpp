@@ -108,7 +108,7 @@ Result<void, IoError> create_folders(const std::filesystem::path& path, mode_t p
 
 Result<void, IoError> create_parents(const std::filesystem::path& path) {
     TRY(check_path(path));
-    std::error_code unknown; // making the folder tells what is wrong
+    std::error_code unknown; // if exists() fails, making the folder tells why
     if (!path.has_parent_path() || std::filesystem::exists(path.parent_path(), unknown))
         return {};
     return create_folders(path.parent_path());

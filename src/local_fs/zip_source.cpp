@@ -29,7 +29,7 @@ Number number_at(std::string_view record, std::size_t at) {
     return number;
 }
 
-// Where libzip reads from, while it has the archive open.
+// Gives libzip the archive's bytes, without the marks that say that a name is UTF-8: see open_zip.
 class Source {
   public:
     Source(Descriptor file, std::uint64_t size) : file_(std::move(file)), size_(size) {

@@ -11,7 +11,7 @@ inline constexpr char version_header[] = "MCP-Protocol-Version";
 json::Object name_and_version(const ServerInfo& info);
 json::Object capabilities();
 
-// Tools, and empty lists of all that isn't offered.
+// Lists and calls the tools. Prompts, resources and completions aren't offered, so their lists are empty.
 RpcResult run_method(const Service& service, const ToolCaller& call, const Request& request);
 
 } // namespace velith::mcp

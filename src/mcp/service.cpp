@@ -16,7 +16,7 @@ constexpr char session_header[] = "Mcp-Session-Id";
 // The newest last.
 constexpr std::array<std::string_view, 4> handshake_versions{"2024-11-05", "2025-03-26", "2025-06-18",
                                                              "2025-11-25"};
-constexpr std::size_t most_sessions = 1000; // of one client, so that none ends the others'
+constexpr std::size_t most_sessions = 1000; // for each client, so that none can end another's
 // Calls of one client: each may wait for a minute, and the server holds 256 connections for all clients.
 constexpr std::size_t most_calls = 100;
 // All answers of a batch are held at once, and a few bytes can ask for a megabyte.
@@ -46,8 +46,8 @@ bool has_too_many_values(std::string_view body) {
     return values > most_values;
 }
 
-// Answers clients that begin with a handshake, and passes on requests that stand alone. A session holds
-// nothing but its id and client.
+// Answers clients that begin with a handshake, and leaves requests that stand alone to answer_stateless. A
+// session holds nothing but its id and client.
 class Protocol {
   public:
     explicit Protocol(Service service) : service_(std::move(service)) {}

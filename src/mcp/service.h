@@ -13,10 +13,10 @@ struct ToolResult {
     bool is_error = false;
 };
 
-// Runs a tool for the one who was admitted. The arguments are an object. It may take a minute.
+// Runs a tool for the client that was admitted. The arguments are an object. The call may take a minute.
 using ToolCaller = std::function<ToolResult(const std::string& name, const json::Value& arguments)>;
 
-// Who was admitted.
+// The sender of a request that was admitted.
 struct Client {
     std::string id;
     ToolCaller call;

@@ -55,7 +55,8 @@ Result<void, RpcError> check(const Head& head, const Request& request) {
     return {};
 }
 
-// Nothing here ever changes, so the stream acknowledges that it will tell of nothing.
+// The client asks to be told when the tools or other lists change. They never do, so the stream only confirms
+// the request, and names no notification that will come.
 Response listen(const Request& request) {
     const json::Object params{{"_meta", json::Object{{meta_key("subscriptionId"), request.id}}},
                               {"notifications", json::Object()}};

@@ -2,7 +2,8 @@
 
 #include "mcp/methods.h"
 
-// The generation without a handshake: each request names its version, in its headers and in its parameters.
+// The generation of the Model Context Protocol without a handshake: each request names its version, in its
+// headers and in its parameters.
 namespace velith::mcp {
 
 bool is_stateless(const Head& head, const json::Value& message);

@@ -19,8 +19,8 @@ struct ProxyResponse {
 };
 BOOST_DESCRIBE_STRUCT(ProxyResponse, (), (status, headers, body))
 
-// An answer while credentials are taken out of it. A snapshot has megabytes: its body is parsed once, and
-// written anew only when something in it has changed.
+// An answer while credentials are taken out of it. The answer with all records of an account has megabytes,
+// so a body is parsed once, and written anew only when something in it has changed.
 struct ParsedResponse {
     explicit ParsedResponse(ProxyResponse received)
         : response(std::move(received)), json(json::parse(response.body).value_or(nullptr)) {}

@@ -88,8 +88,8 @@ Result<Text, Refusal> fingerprint_hostname_hash(KeyManagerState& account, TeamKe
     return lookup_hash(*TRY(team_key(*team_keys, *team_id)), hostname, port);
 }
 
-// For a record whose content key was just wrapped under the team's current key. The hash of its host name
-// depends on that key, and is made anew.
+// When a record's content key is wrapped under the team's current key, its host name must be hashed anew with
+// that team key. Gives this hash.
 Result<Text, Refusal> fingerprint_team_write_hostname_hash(KeyManagerState& account,
                                                            TeamKeyManagerState& teams, const Text& team_id,
                                                            const Text& encrypted_cek, const Text& cek_nonce,

@@ -53,8 +53,8 @@ static kt::Trust trust_in_file(std::string_view path) {
     return std::move(*trust);
 }
 
-// The file that updates replace, in place of this program's own: with sanitizers that is too large to be
-// fetched and hashed in every test.
+// With this argument, updates replace the given file and not this program's own, which with sanitizers is too
+// large to be fetched and hashed in every test.
 constexpr std::string_view program_file = "--program-file=";
 
 // A program whose file ends with the line "velith-version=1.4.2" runs as that version: so tests can update

@@ -100,7 +100,7 @@ Result<std::uint32_t, std::string> ws_proxy_open(const shell::App& app, KeyManag
         return Fail("failed to send auth message: " + sent.error());
 
     // Nothing is read before the socket is registered and the page has heard "open": a server may close it at
-    // once. A refused socket runs too, to send its close frame.
+    // once. A socket that the registry refuses runs all the same, to send its close frame.
     const auto id = registry.next_id();
     const bool is_registered = registry.add(id, {*user_id, *socket}, epoch);
     if (is_registered)

@@ -37,7 +37,8 @@ SftpArchiveCapabilities parse_capabilities(std::string_view probe_output, SftpRo
     host.canExtractTarGz = host.tar && host.gzip;
     host.canExtractTarBz2 = host.tar && host.bzip2;
     host.canExtractTarXz = host.tar && host.xz;
-    // As root, only tools may pack that hold each folder open: no other account can swap it for a link then.
+    // Root packs only with tools that hold each folder open, since no other account can then swap the folder
+    // for a link.
     const bool is_root = root_kind != SftpRootKind::Standard;
     host.canCreateZip = is_root ? host.python3 || (host.zip && host.proc) : host.zip || has_python;
     host.canCreateTarGz =

@@ -52,7 +52,8 @@ Result<ArchiveTool, Refusal> archive_tool_for(const SftpArchiveCapabilities& hos
     return host.zip ? ArchiveTool::zip_command : ArchiveTool::python_writer;
 }
 
-// For a session that acts as root: the account whose files are packed without looking for planted ones.
+// Another account may have planted hard links to secret files, for root to pack them. Gives the account whose
+// own files needn't be checked for that, or nothing if the session doesn't act as root.
 std::optional<std::uint32_t> owner_rule_for(const SftpArchiveCapabilities& host, SftpRootKind root_kind) {
     if (root_kind == SftpRootKind::Standard)
         return std::nullopt;

@@ -91,7 +91,8 @@ Pending<T> pending(Exchange::Request request, Answer<T> (Reply::*meaning)() cons
     };
 }
 
-// Where a request must go that doesn't follow a link at the path's end.
+// The path for a request that follows no link at the path's end. A guard makes sure that no other account's
+// link leads it elsewhere.
 Answer<PathGuard::Place> place_of(const std::shared_ptr<PathGuard>& guard, const std::string& path,
                                   const std::stop_token& stop) {
     return guard ? guard->place_of(path, stop) : PathGuard::Place{path};
@@ -110,7 +111,8 @@ Pending<void> begin_change(const std::shared_ptr<PathGuard>& guard, Exchange& ex
     };
 }
 
-// Only what is there already: without O_EXCL, a link could have a file made or emptied elsewhere.
+// Opens only a file that exists, and doesn't empty it: otherwise another account's link could have a file
+// made or emptied elsewhere.
 Pending<std::string> begin_open_guarded(PathGuard& guard, const std::string& path, OpenMode mode) {
     const auto flags = open_flags(mode) & ~(open_flag::create | open_flag::truncate);
     return guard.begin_open(path, [flags](const std::string& at) {

@@ -27,15 +27,17 @@ enum class OpenMode { read, create_new, create_or_truncate, create_or_append, cr
 // together. Paths are bytes.
 class SftpClient {
   public:
-    // Puts the listing guard before the stream and agrees on the version. The time-out is for that alone.
+    // Wraps the stream in a GuardedSftpStream and agrees with the server on the version. `timeout` is for
+    // this start alone.
     static Answer<std::shared_ptr<SftpClient>> start(std::unique_ptr<Stream> stream,
                                                      const std::stop_token& stop = {},
                                                      const Clock& clock = system_time(),
                                                      std::chrono::milliseconds timeout = request_timeout);
     SftpClient(std::shared_ptr<Exchange> exchange, PieceLimits limits, bool can_replace);
 
-    // For a server that runs as root, before other threads use the client. `person` is the account that
-    // signed in. LSTAT and SETSTAT stay as they are.
+    // Keeps other accounts' links from leading requests elsewhere: see PathGuard. Call it for a server that
+    // runs as root, before other threads use the client. `person` is the account that signed in. LSTAT and
+    // SETSTAT aren't guarded.
     void guard_paths(std::uint32_t person);
 
     // How long a request may go without a sign of life: 10 s at first.

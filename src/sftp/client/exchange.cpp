@@ -239,7 +239,8 @@ bool Exchange::read_answer(const std::stop_token& stop) {
     {
         auto state = state_.lock();
         const auto found = state->unanswered.find(tells_version ? init_id : head.id);
-        // An answer to a request that wasn't sent yet is skipped: the listing guard hasn't counted it.
+        // A hostile server may answer a request before it is sent. Such an answer is skipped, since
+        // GuardedSftpStream doesn't count it towards the limits of a listing.
         if (found != state->unanswered.end() && found->second->packet.empty())
             slot = found->second;
     }

@@ -52,7 +52,8 @@ class Exchange : public std::enable_shared_from_this<Exchange> {
     Exchange(std::unique_ptr<Stream> stream, const Clock& clock);
     ~Exchange();
 
-    // Requests leave in the order in which they were asked. An answer longer than said here is not kept.
+    // Requests leave in the order in which they were asked. An answer longer than `longest_answer` is not
+    // kept.
     Request ask(Bytes packet, std::size_t longest_answer = short_answer);
     // No other request leaves between these.
     std::vector<Request> ask_together(std::vector<Bytes> packets);

@@ -32,7 +32,8 @@ class Pace {
         const double room = Seconds(quickest + tolerated_delay) / Seconds(std::max(took, Duration(1)));
         // The amount grows in steps, since many networks let a first burst through faster than the rest.
         const auto fitting = static_cast<std::size_t>(static_cast<double>(under_way) * std::min(room, 4.0));
-        // No line carries more than a byte in a nanosecond.
+        // No line carries more than a byte in a nanosecond, so more bytes than the round trip has nanoseconds
+        // are of no use.
         const auto useful = std::chrono::nanoseconds(quickest).count();
         amount_ = std::clamp(room < 1 ? std::min(amount_, fitting) : std::max(amount_, fitting), least,
                              std::clamp<std::size_t>(useful, most_nearby, most));

@@ -28,9 +28,9 @@ Answer<std::optional<std::string>> link_target(Exchange::Request& readlink, cons
 
 } // namespace
 
-// Asks for the server's descriptors before and behind the request that opens something. OpenSSH's server
-// answers one request after the other, so the descriptor that is new then is the one. Other threads' requests
-// can't come between.
+// Asks for the server's descriptors before and after the request that opens something: the descriptor that is
+// new belongs to what was opened. OpenSSH's server answers one request after the other, and other threads'
+// requests can't come between.
 PathGuard::Requests PathGuard::ask_where(const Bytes& opening) {
     const std::size_t count = descriptors_;
     std::vector<Bytes> packets;

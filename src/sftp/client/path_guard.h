@@ -8,13 +8,13 @@
 
 namespace velith::sftp {
 
-// A file server follows each link on a path. So an account could lead one that runs as root anywhere, by
-// putting a link in the place of a folder of its own. The guard has the server open what a path names, and
-// asks where that really is, before anything is read or changed there.
+// A file server follows each link on a path. If it runs as root, any account could lead it anywhere by
+// replacing one of its own folders with a link. The guard has the server open what a path names, and asks
+// where that really is, before anything is read or changed there.
 //
-// A link counts when it belongs to root or to the person who acts as root, or when it leads to something of
-// its own owner's. Where the host can't tell what is open (it has no /proc), links are only looked at
-// beforehand.
+// The guard accepts a link that belongs to root or to the person who acts as root, and one that leads to
+// something that the link's owner owns. Where the host can't tell what is open (it has no /proc), links are
+// only looked at beforehand.
 class PathGuard : public std::enable_shared_from_this<PathGuard> {
     struct Opened {
         Exchange::Request request; // holds it open
@@ -31,8 +31,8 @@ class PathGuard : public std::enable_shared_from_this<PathGuard> {
     // Makes the request that opens a path.
     using Opening = std::function<Bytes(const std::string& path)>;
 
-    // The path for a request that follows no link at the path's end, such as MKDIR. It holds as long as this
-    // lives.
+    // The path for a request that follows no link at the path's end, such as MKDIR. The path is valid as long
+    // as the Place lives.
     struct Place {
         std::string path;
         std::shared_ptr<const HeldFolder> folder = nullptr;
@@ -65,8 +65,8 @@ class PathGuard : public std::enable_shared_from_this<PathGuard> {
 
     const std::shared_ptr<Exchange> exchange_;
     const std::uint32_t person_;
-    std::atomic<std::size_t> descriptors_ = 16; // how many numbers are looked at
-    // Requests that are under way together share it.
+    std::atomic<std::size_t> descriptors_ = 16; // how many descriptor numbers ask_where looks at
+    // Requests that are under way together share this open folder.
     Guarded<std::weak_ptr<const HeldFolder>> last_folder_{Rank::sftp_client};
 };
 

@@ -34,8 +34,8 @@ Result<void, std::string> sftp_close_session(SftpSessionManager& sessions, FileW
                                              const std::string& session_id) {
     log::info("[SFTP] Command: sftp_close_session for {}", session_id);
     auto closed = sessions.close_session(session_id);
-    // The watchers are stopped after the session is closed: a file that is being opened in another program
-    // meanwhile either sees that its session is gone, or its watcher is found here.
+    // The watchers are stopped after the session is closed: if a file is being opened in another program
+    // meanwhile, either that command finds the session gone, or the file's watcher is found here.
     watchers.stop_all_for_session(session_id);
     return answer(std::move(closed), "sftp_close_session failed for " + session_id,
                   "Failed to close SFTP session");

@@ -15,8 +15,8 @@ namespace {
 
 constexpr std::uint64_t largest_copy = 512 * 1024 * 1024;
 
-// Uploads refuse links, so what a link leads to is opened in its place. Root follows only root's own links:
-// those of another account could lead to any file.
+// The file is uploaded when the user saves it, and uploads refuse links. So what a link leads to is opened in
+// its place. Root follows only root's own links: those of another account could lead to any file.
 Result<std::string, AppError> without_link(StoredSftpSession& session, const std::string& path) {
     const auto sftp = session.active_sftp();
     const auto found = sftp->lstat(path);

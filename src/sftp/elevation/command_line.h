@@ -7,7 +7,7 @@
 
 namespace velith::sftp::elevation {
 
-// Sudo or doas. The program that its command lines take must be quoted for the shell already.
+// Sudo or doas. `program` must already be quoted for the shell.
 struct ElevationTool {
     std::string path;
     SftpElevationMethod method;
@@ -16,7 +16,7 @@ struct ElevationTool {
 
     // The command line that fails instead of asking for a password.
     std::string without_password(std::string_view program) const;
-    // For sudo alone: it shows the marker on its error output, and then reads a line.
+    // For sudo alone: it prints the marker on its error output, and then reads the password as one line.
     std::string with_password(std::string_view prompt_marker, std::string_view program) const;
 
     bool operator==(const ElevationTool&) const = default;
