@@ -25,7 +25,7 @@ BOOST_DESCRIBE_STRUCT(ImportedKey, (),
 // Opens the key, and so may take seconds. What was encrypted stays so, under the same passphrase.
 Result<ImportedKey, std::string> import_key(std::string_view text,
                                             std::optional<std::string_view> passphrase);
-// The same with lines in the log, for keys that people bring.
+// The same, and writes to the log how it went: for keys that the user imports.
 Result<ImportedKey, std::string> import_key_blocking(std::string_view text,
                                                      std::optional<std::string_view> passphrase);
 

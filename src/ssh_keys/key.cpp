@@ -33,7 +33,7 @@ Result<Bytes, std::string> public_blob_of(ByteView fields) {
 Result<PublicKey, std::string> PublicKey::from_blob(ByteView blob, std::string_view comment) {
     wire::Reader reader(blob);
     const auto name = reader.text();
-    // A line break in the name would make a second key of what follows it.
+    // The name begins the key's line: after a line break in it, the rest would be read as another key.
     if (name.empty() || std::ranges::any_of(name, [](char c) { return c <= ' ' || c > '~'; }))
         return Fail(std::string("The key names no algorithm"));
     if (const auto* algorithm = find_algorithm(name)) {
@@ -45,7 +45,7 @@ Result<PublicKey, std::string> PublicKey::from_blob(ByteView blob, std::string_v
             (algorithm->point_size && point.size() != algorithm->point_size))
             return Fail(std::string("The public key is damaged"));
     }
-    // A line break in a comment would make a second key of what follows it.
+    // The comment ends the key's line: after a line break in it, the rest would be read as another key.
     return PublicKey({blob.begin(), blob.end()}, text::without_controls(text::to_utf8(comment)));
 }
 

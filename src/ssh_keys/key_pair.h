@@ -17,7 +17,7 @@ struct SshKeyPair {
 };
 BOOST_DESCRIBE_STRUCT(SshKeyPair, (), (publicKey, privateKey, fingerprint, keyType, comment))
 
-// "ed25519" or "rsa", in any case. An RSA key takes seconds.
+// The type is "ed25519" or "rsa", in upper or lower case. An RSA key takes seconds.
 Result<SshKeyPair, SshError> generate_keypair(std::string_view key_type,
                                               std::optional<std::string_view> comment,
                                               std::optional<std::string_view> passphrase);

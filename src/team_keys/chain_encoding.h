@@ -3,8 +3,8 @@
 #include "crypto/types.h"
 #include "team_keys/chain_records.h"
 
-// The bytes that a key chain signs and hashes, as docs/server-protocol.md tells them. Stored wraps and all
-// other devices depend on every one. Hashes are SHA-256 in Base64.
+// The bytes that a key chain signs and hashes, as docs/server-protocol.md tells them. None may change:
+// stored keys and all other devices depend on them. Hashes are SHA-256 in Base64.
 namespace velith::teams {
 
 // The commitment lets a member tell the team's key from any other, and tells the server nothing.

@@ -108,8 +108,9 @@ class ChainWalk {
     std::unordered_set<std::string_view> valid_keys_;
 };
 
-// Whether only the server vouches for the beginning of the chain. After a stub anybody can append a link that
-// names only its own signer, and a pin on a stub says nothing about the links after the stubs.
+// Whether only the server vouches for the beginning of the chain. The first link after the stubs is checked
+// only against the members that it lists itself: anybody could have made it, even if this device has pinned
+// one of the stubs.
 Result<bool, std::string> rests_on_first_use(const VerifiedChain& chain, std::string_view way_out) {
     const auto first_full_link = chain.key_links.front().seq;
     if (chain.pin && chain.pin->seq < first_full_link)

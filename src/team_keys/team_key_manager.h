@@ -30,10 +30,10 @@ struct LoadedTeamKey {
     std::vector<RetiredKey> retired = {}; // newest first
 };
 
-// The team key's version for a write, whose entry key may have come wrapped under an older version.
+// The version of the team's key under which a record is written.
 struct BoundWrite {
     std::int32_t version;
-    std::optional<crypto::CekWrapResult> rewrapped; // the entry key, when it had to be wrapped anew
+    std::optional<crypto::CekWrapResult> rewrapped; // the record's key, if an older version had wrapped it
 };
 
 // The keys of the signed-in account's teams, and the operations that need them. A key is never replaced by an

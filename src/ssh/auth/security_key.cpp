@@ -15,8 +15,8 @@ using fido2::Fido2Error;
 using fido2::Fido2SignResult;
 using fido2::SigningDevice;
 
-// Held by the login that uses a security key. The questions and touches of two logins would mix, and some
-// would run out of time unseen.
+// Held by the one login that may use security keys at a time: the questions and touches of two logins would
+// mix, and some would run out of time unseen.
 auto& turn = *new Guarded<std::monostate>(Rank::security_key_turn);
 
 template <class T>

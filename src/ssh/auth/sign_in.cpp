@@ -119,7 +119,7 @@ Result<void, SignInError> sign_in(SshConnection& connection,
                 return {};
             if (last == SignInAnswer::Kind::partial) {
                 has_accepted_key = true;
-                keys = {}; // the others are the same key
+                keys = {}; // what may be left is the same key without its certificate
             } else if (takes("publickey") || methods->empty()) {
                 keys = keys.subspan(1);
                 refusal = "Public key authentication failed";
@@ -140,7 +140,7 @@ Result<void, SignInError> sign_in(SshConnection& connection,
         } else
             break;
     }
-    // At these texts the page asks for the password alone, and goes on offering the key.
+    // When the page gets one of these texts, it asks for a password to use together with the key.
     if (has_accepted_key && (takes("password") || takes("keyboard-interactive")))
         return Fail(SignInError{Kind::told, refusal.empty() ? key_and_password : key_not_password});
     if (refusal.empty())

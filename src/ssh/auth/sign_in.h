@@ -12,7 +12,7 @@ namespace velith::ssh {
 struct SignInError {
     enum class Kind : std::uint8_t {
         refused, // the server doesn't accept the login
-        told,    // the text is for the user
+        told,    // something else that the user has to solve: the text says what
         lost,    // the connection was lost, or the caller's timeout passed
     };
 

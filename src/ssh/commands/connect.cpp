@@ -68,7 +68,8 @@ Result<std::string, std::string> ssh_connect_with_vault_entry(const shell::App& 
                                                               const SshConnectInput& input) {
     TRY(app.state<UpdateGate>()->allows("SSH session"));
     Connected answer{id::or_generate(input.connectionId), id::or_generate(input.sessionId), {}};
-    // From here on a change of account ends the attempt, so the epoch is read afterwards.
+    // Registered before the account's epoch is read, since a change of account cancels only what is
+    // registered.
     auto attempt = attempts.register_connection(answer.connectionId);
     const auto epoch = sessions.owner_epoch();
     const HostChoice choice{input.hostEntryId, input.overrideIdentityId, input.jumpOverrideIdentityIds,

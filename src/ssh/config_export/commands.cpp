@@ -22,9 +22,9 @@ struct SshConfigExport {
     std::string text;
     std::string suggestedFileName = "velith-hosts.conf";
     std::size_t hosts = 0;
-    std::size_t outsideJumpHosts = 0; // of those that were written
+    std::size_t outsideJumpHosts = 0; // among `hosts`: not chosen, but needed as jump hosts
     std::vector<LeftOutHost> leftOut;
-    std::size_t unreadable = 0; // chosen, but not loaded
+    std::size_t unreadable = 0; // hosts that were chosen, but aren't loaded
 };
 BOOST_DESCRIBE_STRUCT(SshConfigExport, (),
                       (text, suggestedFileName, hosts, outsideJumpHosts, leftOut, unreadable))

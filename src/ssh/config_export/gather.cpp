@@ -118,7 +118,7 @@ Result<Gathered, std::string> gather(const hosts::HostManager& hosts, const vaul
         else if (selected.insert(id).second)
             all.hosts.push_back({.id = id, .folder = folder});
     }
-    // The list grows while it is walked.
+    // Jump hosts that weren't chosen join the list while it is walked.
     for (std::size_t i = 0; i < all.hosts.size(); ++i) {
         auto& exported = all.hosts[i];
         const auto& host = hosts.hosts().at(exported.id);

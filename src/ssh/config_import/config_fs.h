@@ -16,7 +16,7 @@ class ConfigFs {
   public:
     virtual ~ConfigFs() = default;
 
-    // Key files come this way too.
+    // Reads private keys too, so the text is wiped after use.
     virtual Result<WipedString, std::string> read(const std::filesystem::path& path) = 0;
     // The regular files that match, each folder's in byte order.
     virtual Result<std::vector<std::filesystem::path>, std::string>

@@ -22,14 +22,14 @@ struct Setting {
     std::string value;
     std::size_t block = 0;
     Place place;
-    bool is_left_out = false; // it has no value, and is kept to warn the hosts that it was meant for
+    bool is_left_out = false; // its line has a fault: it sets nothing, but its hosts get a warning
 };
 
 struct Block {
     enum class Kind : std::uint8_t {
         global,
         host,       // "Match all" too
-        match,      // never applies: deciding that could take running a command
+        match,      // never applied: to know whether it matches could take running a command
         unreadable, // never applies, but keeps its lines out of the block before it
     };
 
@@ -54,7 +54,8 @@ struct ParsedConfig {
     std::vector<std::string> block_keywords(const Block& block) const;
 };
 
-// `text` is that of the file at `path`. Lines at which ssh would stop become warnings; only limits fail.
+// `text` is that of the file at `path`. Lines at which ssh would stop become warnings. Fails only for too
+// much text or too many files.
 Result<ParsedConfig, std::string> parse_config(const std::filesystem::path& path, std::string_view text,
                                                ConfigFs& files, const ScanContext& context);
 

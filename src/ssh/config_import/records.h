@@ -69,7 +69,7 @@ struct MatchBlock {
 };
 BOOST_DESCRIBE_STRUCT(MatchBlock, (), (criteria, keywords, file, line))
 
-// A name in an included file that the block around the Include never lets through.
+// A host in an included file that isn't imported, since the block around the Include doesn't match its name.
 struct SkippedHost {
     std::string name;
     std::string under; // that block's line

@@ -62,7 +62,7 @@ bool may_apply(const Block& match, std::string_view alias, std::string_view host
     return true;
 }
 
-// What two settings share when only the first of them counts.
+// Of several settings with the same slot only the first one counts.
 using Slot = std::pair<std::string_view, std::string_view>;
 
 Slot slot_of(const Setting& setting) {
@@ -176,7 +176,7 @@ class Resolver {
             std::ranges::copy(config_.blocks[block].settings, std::back_inserter(settings));
         if ((options_ += settings.size()) > most_options)
             return too_much(fmt::format("applies more than {} options to its hosts", most_options));
-        std::ranges::sort(settings); // a block goes on behind the blocks that it includes
+        std::ranges::sort(settings); // into reading order: a block may go on after an Include
 
         ResolvedHost resolved{{.alias = std::string(alias),
                                .hostname = std::string(alias),
@@ -208,7 +208,8 @@ class Resolver {
     // No Match block is applied. Where one may lead the host somewhere else, the person has to know.
     Result<void, std::string> warn_of_matches(ScannedHost& host, const std::vector<std::size_t>& applying,
                                               std::map<Slot, std::size_t>& taken) {
-        // The work is counted again, since the host's address may be far longer than its alias.
+        // check_size() has limited the work for the aliases. Match blocks are compared with the address too,
+        // which may be far longer.
         if ((match_work_ += std::min(host.hostname.size(), longest_hostname) * match_bytes_) >
             most_pattern_work)
             return too_much(complex_patterns);

@@ -17,14 +17,14 @@ struct ConnectOptions {
     jump::ProgressReporter report = {};
     std::optional<DecryptionListener> listener = {};
     std::optional<SecurityKeyPrompts> security_key_prompts = {};
-    // Used when the setting is off, by callers that must notice a dead connection.
+    // Used when the user has turned keepalives off, by callers that must notice a dead connection.
     Keepalive keepalive_when_off = {};
     // For the whole connect, where no user can cancel it.
     std::optional<std::chrono::milliseconds> timeout = {};
     // For callers where nobody can touch a security key: a route that needs one is refused with this text,
     // before anything connects.
     std::optional<std::string> advice_for_touch = {};
-    bool tells_causes = false; // of a refused sign-in
+    bool tells_causes = false; // whether the failure text says why a sign-in was refused
     // The destination that somebody has allowed, or has chosen a login for. If the records lead elsewhere by
     // now, nothing connects.
     std::optional<Destination> expected = {};

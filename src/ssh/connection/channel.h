@@ -37,7 +37,7 @@ struct ChannelState {
 
     std::deque<ChannelEvent> events;
     std::size_t queued = 0;     // bytes in events
-    std::size_t wake_below = 0; // the server's data waits until less is queued
+    std::size_t wake_below = 0; // set while the queue is full: below this it has room again
     std::deque<std::shared_ptr<Write>> writes;
     std::deque<ChannelRequest> requests;
     std::string last_signal; // goes out when this side ends the connection

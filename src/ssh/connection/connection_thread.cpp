@@ -181,7 +181,8 @@ bool ConnectionThread::turn() {
     is_busy |= !session_->pump();
     is_busy |= was_full && !session_->has_pending_output();
     std::erase_if(pumps_, [](auto& pump) { return pump->sink().is_released(); });
-    // Reading comes last before the wait: a sink that is full now will wake the thread when it has room.
+    // Reading comes last. A sink that is still full then wakes the thread when it has room, so the thread may
+    // wait.
     for (auto& pump : pumps_)
         is_busy |= pump->read();
     if (is_alive() && std::ranges::any_of(pumps_, [](auto& pump) { return pump->is_overrun(); })) {

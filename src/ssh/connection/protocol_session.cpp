@@ -69,8 +69,8 @@ ProtocolSession::ProtocolSession(Descriptor socket, Descriptor library_socket, s
     const int its_socket = library_socket_.get();
     set(SSH_OPTIONS_FD, &its_socket);
     set(SSH_OPTIONS_HOST, "server"); // a placeholder: the library would take a real name apart
-    // Each sign-in names its user. The library would ask the system who runs velith, and refuse to connect
-    // while the directory that knows it is away.
+    // Another placeholder: each sign-in names its own user. Without one the library would look up who runs
+    // velith, and refuse to connect while the system's user directory (LDAP) can't be reached.
     set(SSH_OPTIONS_USER, "user");
     set(SSH_OPTIONS_SSH_DIR, "/dev/null");
     // Nothing of the user's ~/.ssh may change what happens here.
@@ -130,8 +130,8 @@ bool ProtocolSession::pump() {
     // Each call reads 4 KiB.
     for (int call = 0; call < 64 && has_more; ++call)
         has_more = ssh_event_dopoll(event_, 0) == SSH_OK && is_alive();
-    // Servers hold small packets back until the one before was acknowledged, and the system takes its time
-    // with that unless it is told again and again.
+    // Servers hold a small packet back until the one before is acknowledged. The system delays its
+    // acknowledgements unless this option is set again and again.
     if (!has_more) {
         const int yes = 1;
         setsockopt(socket_.get(), IPPROTO_TCP, TCP_QUICKACK, &yes, sizeof yes);

@@ -13,7 +13,7 @@ constexpr std::size_t piece = 32 * 1024;
 
 bool QueueSink::has_room() {
     auto state = state_->lock();
-    // A reader that lets the server send megabytes ahead takes them as they come, so more may be queued.
+    // A reader that has set a large receive window takes data quickly, so more may be queued for it.
     const auto most = std::max(most_queued, state->receive_window / 4);
     // A full queue has room again once half of it was taken: otherwise every piece would wake both threads.
     const bool is_full = state->queued >= (state->wake_below ? state->wake_below : most);

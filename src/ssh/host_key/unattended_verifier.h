@@ -11,8 +11,8 @@ namespace velith::ssh {
 std::string refusal_text(const Judgement& judgement, const HostKeyContext& host,
                          std::string_view fingerprint);
 
-// For connections that are made without the user: lets only those through that need no question, and writes
-// nothing. It reads what is trusted anew for each host.
+// For connections that are made without the user: accepts only keys that need no question, and writes
+// nothing. It reads anew for each host which keys are trusted.
 class UnattendedVerifier {
   public:
     UnattendedVerifier(known_hosts::KnownHostsAccess access, ConnectAs connect_as, HostKeyPolicy policy)

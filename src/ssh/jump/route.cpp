@@ -20,7 +20,7 @@ Result<RouteNode, RouteError> find(const RouteLookup& lookup, const std::string&
     return Fail(RouteError::MissingJumpHost(host_id));
 }
 
-// From the target back along the first jump hosts.
+// Goes back from the target, from each host to the first of its jump hosts.
 Result<std::vector<Leg>, RouteError> walk_back(const std::string& host_id, const RouteLookup& lookup) {
     auto node = TRY(find(lookup, host_id));
     const auto name = node.name;

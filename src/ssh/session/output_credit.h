@@ -8,8 +8,8 @@
 
 namespace velith::ssh {
 
-// How much of a terminal's output its page has been sent and not yet drawn. A host prints faster than any
-// page draws; a page that never acknowledges is never waited for.
+// How much of a terminal's output its page has been sent, but hasn't acknowledged as drawn. A host prints
+// faster than any page draws, so reading waits for the page, unless that has never acknowledged anything.
 class OutputCredit {
   public:
     static constexpr std::uint64_t window = 1024 * 1024;

@@ -30,8 +30,8 @@ struct Ending {
 
     bool is_complete() const { return has_no_more_output && (status || was_killed); }
 
-    // Output that has arrived when the time is over is still shown. It is no more than the buffers on the way
-    // hold, unless a background process goes on printing.
+    // Output that has arrived by the deadline is still shown afterwards. If it is more than the buffers on
+    // the way hold, a background process goes on printing, and reading ends.
     bool is_overdue() const { return late_output > 4 * 1024 * 1024 && Clock::now() > *deadline; }
 };
 

@@ -6,7 +6,7 @@
 
 namespace velith::ssh {
 
-// Takes a session's output for its file. While the session lives it may wait for the disk; answers false when
+// Takes a session's output for its log file. It waits for a slow disk only if it may, and answers false when
 // it takes no more. Dropping it ends the file.
 using SessionLog = std::move_only_function<bool(ByteView output, bool may_wait)>;
 

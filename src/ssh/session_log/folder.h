@@ -35,7 +35,7 @@ class AccountFolder {
         Strictness strictness;
     };
 
-    // Makes the default folder when it is missing, but never another one.
+    // Makes the default folder when it is missing, but never one that the user has chosen.
     Result<ForNewLog, std::string> for_new_log() const;
 
   private:
@@ -45,7 +45,7 @@ class AccountFolder {
     crypto::SealedFiles files_;
     std::filesystem::path record_;
     std::string aad_;
-    std::filesystem::path all_defaults_; // of all accounts
+    std::filesystem::path all_defaults_; // holds the default folder of each account
     std::filesystem::path default_;
 };
 

@@ -11,7 +11,7 @@ using owner_only::Strictness;
 
 struct LogLimits {
     std::uint64_t part_size = 50'000'000;
-    std::uint64_t least_free = 1024 * 1024 * 1024; // on the disk, whenever a file begins
+    std::uint64_t least_free = 1024 * 1024 * 1024; // bytes that the disk must have free for a new file
 };
 
 // What the user is told of a failure.

@@ -27,7 +27,7 @@ void Registry::update(const std::string& session_id, const WriterEvent& event) {
     const auto table = table_.lock();
     const auto found = table->entries.find(session_id);
     if (found == table->entries.end() || found->second.status.state != LogState::on)
-        return; // it was stopped, and the pages know
+        return; // the log has ended already, and the pages know
     auto& status = found->second.status;
     switch (event.kind) {
     case WriterEvent::Kind::new_part: status.path = event.text; break;

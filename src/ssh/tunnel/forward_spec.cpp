@@ -27,7 +27,7 @@ std::optional<std::string> text_of(const json::Value& rule, std::string_view key
     return text ? std::optional(text->reveal()) : std::nullopt;
 }
 
-// 0, which no forward accepts, for what is no port.
+// The rule's value as a port, or 0, which no forward accepts, when it can't be one.
 std::uint16_t port_of(const json::Value& rule, std::string_view key) {
     const auto* value = rule.find(key);
     const auto port = value ? value->whole().value_or(0) : 0;

@@ -52,7 +52,7 @@ bool TunnelManager::try_again(const Host& host, bool is_last) {
         Opener reopen;
         {
             const auto inner = host->inner.lock();
-            // The user has tried meanwhile. What failed then isn't repeated behind their back.
+            // The user has connected by now, or has tried and failed: that isn't repeated behind their back.
             if (inner->live() || inner->state == TunnelState::lost)
                 return true;
             reopen = inner->reopen;

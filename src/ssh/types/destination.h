@@ -26,8 +26,9 @@ struct Destination {
 
     const Stop& host() const { return stops.back(); }
 
-    // Whether the records, looked up at another moment, lead to the same machines as the same users. They may
-    // also name the user who has signed in here: a login is often saved once it has worked.
+    // Whether the records, looked up at another moment, lead to the same machines as the same users. If
+    // somebody signed in here with another login, the records may name that user too: such a login is often
+    // saved once it has worked.
     bool agrees_with(const Destination& records) const;
 };
 
