@@ -6,8 +6,8 @@
 #include <set>
 
 // For each account and team, this device remembers ("pins") the last link of the team's key chain that it has
-// verified. So a server can't bring back yesterday's members. Failures are texts for the page. The cache may
-// have to be opened: don't come here with the team keys locked.
+// verified. So a server can't bring back yesterday's members. Failures are texts for the page. Call none of
+// these functions while holding the lock of the team keys: they may first have to open the cache.
 namespace velith::teams::chain_pin {
 
 // A pin that can't be read counts as none.

@@ -23,7 +23,7 @@ BOOST_DESCRIBE_STRUCT(TeamPayloadEncryptResult, (), (encryptedPayload, payloadNo
 Result<TeamPayloadEncryptResult, CryptoError> seal_team_payload(ByteView plaintext, crypto::KeyView tek,
                                                                 std::string_view team_id);
 
-// Where reading a payload has failed. Some commands have words of their own for a step.
+// The step at which reading a payload has failed. Some commands have their own error texts for the steps.
 struct PayloadFault {
     enum class Step : std::uint8_t { payload_base64, nonce_base64, nonce_length, opening, utf8, format };
 
@@ -40,7 +40,7 @@ struct SealedPayload {
 };
 
 struct OpenedPayload {
-    crypto::SecureBytes text; // with all that newer programs may have put into it
+    crypto::SecureBytes text; // the whole JSON, also members that only newer versions know
     std::string name;
 };
 

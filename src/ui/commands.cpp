@@ -36,7 +36,7 @@ using Id = const std::string&;
 using Length = std::optional<double>;
 using shell::App;
 
-// Puts what was tried in front of the shell's text.
+// Puts what was tried in front of the shell's error text.
 Done worded(std::string_view tried, const Done& request) {
     return request ? Done() : Fail(fmt::format("{}: {}", tried, request.error()));
 }

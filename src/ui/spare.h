@@ -37,15 +37,15 @@ class SpareWindow {
   public:
     using RunLater = std::function<void(std::function<void()> work)>;
 
-    // On a task that nobody joins, after 1.5 s: the build keeps out of the way of what has just happened in a
-    // window.
+    // Does the work after 1.5 s, on a task that nobody joins: building a spare window must not slow down what
+    // the user has just begun in another one.
     static void after_delay(std::function<void()> work);
 
     explicit SpareWindow(Desktop& desktop, const Clock& clock = system_time(),
                          RunLater run_later = after_delay)
         : desktop_(desktop), clock_(clock), run_later_(std::move(run_later)) {}
 
-    // Once, at start-up. No spare is built before.
+    // Call it once, at start-up. No spare is built before that.
     void attach(std::function<bool()> is_dragging) { is_dragging_ = std::move(is_dragging); }
 
     // Sees to it that a spare is there or on its way, unless a drag is under way. Never waits.

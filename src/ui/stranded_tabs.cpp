@@ -10,7 +10,7 @@ void rescue_stranded_tabs(Guarded<session::SessionManager>& model, Desktop& desk
     const auto window = sessions->get_window(window_id);
     if (!window || !window->id)
         return;
-    // Neither can be refused: the model has the window, and each of these tabs.
+    // Neither move_tab nor close_window can be refused: the model has the window, and each of these tabs.
     for (const auto& tab_id : window->tabIds)
         (void)sessions->move_tab(tab_id, std::nullopt, std::nullopt);
     (void)sessions->close_window(window_id);

@@ -46,7 +46,8 @@ Result<DownloadedArtifact, std::string> update_download_artifact(Installation& i
 Result<InstalledUpdate, std::string> update_install_downloaded(Installation& installation,
                                                                const DownloadedInstallUpdatePayload& payload);
 
-// The page's address, if it is the update check of this build's service and asks for that version.
+// Gives the address that the page has passed. Refuses it unless it is the update check of this build's
+// release service and asks for `version`.
 Result<Url, std::string> pinned_updater_endpoint(std::string_view endpoint, std::string_view base,
                                                  std::string_view version);
 

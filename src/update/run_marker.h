@@ -20,7 +20,7 @@ struct RunMarker {
 
 BOOST_DESCRIBE_STRUCT(RunMarker, (), (version, crashes, rollbackAttempts))
 
-// All take the marker's path. Failures are logged: none may keep the program from starting or ending.
+// `path` is the marker's file. Failures are logged: none may keep the program from starting or ending.
 namespace run_marker {
 
 std::filesystem::path path_in(const std::filesystem::path& data);

@@ -9,7 +9,7 @@
 namespace velith {
 
 // Raises the limit to the most that the system allows. Programs that this one starts for the user get the old
-// limit back: some go through all numbers up to it.
+// limit back: some close every number up to the limit, which takes long when it is high.
 void raise_descriptor_limit();
 // Only makes calls to the system, so it can run between a fork and the start of the other program.
 void give_old_descriptor_limit();

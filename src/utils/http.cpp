@@ -203,7 +203,7 @@ struct Response::Transfer {
     std::unique_ptr<curl_slist, FreeList> headers;
     std::array<char, CURL_ERROR_SIZE> error{};
 
-    CURLcode refused_option = CURLE_OK; // such as an address that is too long
+    CURLcode refused_option = CURLE_OK; // why the library refused an option, such as a URL that is too long
     bool has_headers = false;
     bool ended = false;
     CURLcode result = CURLE_OK;

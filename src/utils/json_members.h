@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-// For free JSON in which a value of another type counts as absent.
+// Reads JSON without a fixed structure. A value that isn't of the type asked for counts as absent.
 namespace velith::json {
 
 template <class Text = std::string>
@@ -16,7 +16,7 @@ std::optional<Text> text_of(const Value* value) {
     return text ? std::optional(Text(text->view())) : std::nullopt;
 }
 
-// The text under a key. Of secrets: text_member<SecureString>.
+// The text under a key. For a secret, call text_member<SecureString>.
 template <class Text = std::string>
 std::optional<Text> text_member(const Value& object, std::string_view key) {
     return text_of<Text>(object.find(key));

@@ -400,7 +400,7 @@ Result<T, std::string> read(std::string_view text) {
     return value;
 }
 
-// For what was parsed as free JSON before.
+// Reads a record from JSON that was already parsed into a Value.
 template <class T, std::same_as<Value> Free> // a call with any other type must not convert it to a Value
 Result<T, std::string> read(const Free& value) {
     return read<T>(write_secret(value).view());

@@ -16,7 +16,7 @@ struct Type {
         text,
         anything,
         bytes,     // Uint8Array, of events that carry no JSON
-        list,      // of what `parts` holds, as are the next four
+        list,      // this and the next four have one part: the type inside
         map,       // with texts as keys
         nullable,  // may be absent from what is read
         omitted,   // absent instead of null

@@ -23,8 +23,8 @@ std::string_view lock_name(Rank rank) {
 
 #ifndef NDEBUG
 
-// One bit for each rank that this thread holds. It needs no destructor: when the program ends, statics with
-// locks inside are destroyed after everything that the thread had to itself.
+// One bit for each rank that this thread holds. Its type must need no destructor: when the program ends, the
+// thread's own variables are destroyed first, and statics that are destroyed after them still take locks.
 static thread_local std::bitset<std::size(names)> held;
 
 void note_locked(Rank rank) {

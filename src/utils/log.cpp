@@ -21,7 +21,7 @@ namespace velith::log {
 namespace {
 
 constexpr std::size_t largest_file = 50'000'000;
-constexpr std::size_t largest_queue = 16 << 20; // for a terminal that was stopped, or a disk that hangs
+constexpr std::size_t largest_queue = 16 << 20; // it fills while the terminal is stopped or the disk hangs
 
 std::string line(Level level, std::string_view text) {
     static constexpr std::string_view names[] = {"ERROR", "WARN", "INFO", "DEBUG", "TRACE"};

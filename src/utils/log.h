@@ -32,7 +32,7 @@ bool is_on(Level level);
 void write(Level level, std::string_view text);
 void write(Level level, fmt::string_view text, fmt::format_args arguments);
 
-// What may be absent, as lines tell it: None or Some("t1").
+// A value that may be absent, as log lines show it: None or Some("t1").
 std::string shown(std::optional<std::string_view> text);
 
 template <class Number>

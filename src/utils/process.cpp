@@ -75,7 +75,7 @@ static int become(const ProcessStart& start, const char* program, char* const* w
     sigset_t none;
     ::sigemptyset(&none);
     ::sigprocmask(SIG_SETMASK, &none, nullptr);
-    give_old_descriptor_limit(); // last, since the child may have more descriptors open than that
+    give_old_descriptor_limit(); // last: under the old limit the calls above might get no descriptor
     ::execve(program, words, variables);
     return errno;
 }

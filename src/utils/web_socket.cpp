@@ -231,8 +231,8 @@ class Stream final : public Socket {
         timer_.cancel();
         Error ignored;
         beast::get_lowest_layer(stream_).close(ignored);
-        // After a bad frame that came while it was closing, the library's reading and closing wait for each
-        // other.
+        // If a bad frame comes during the closing handshake, the library's read and its close wait for each
+        // other. Only stopping the context ends that.
         if (deliver_)
             io_.stop();
     }
@@ -260,7 +260,7 @@ Socket::connect(const Url& url, std::chrono::milliseconds timeout, const std::st
     if ((url.scheme != "ws" && url.scheme != "wss") || !url.host)
         return Fail(std::string("no WebSocket address"));
     const auto deadline = Clock::now() + timeout;
-    // As for requests, plain text never goes through a proxy.
+    // Like HTTP requests, only encrypted connections go through a proxy.
     const auto proxy = url.scheme == "wss" ? http::proxy_from_environment() : std::nullopt;
     const int port = *url.effective_port();
     auto socket = proxy ? http::dial_through(*proxy, *url.host, port, stop, deadline)

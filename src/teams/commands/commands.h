@@ -6,7 +6,7 @@ namespace velith::teams {
 
 void register_commands(shell::Commands& commands);
 
-// The groups of commands that it registers.
+// register_commands calls these too, one for each group of commands.
 void register_invite_commands(shell::Commands& commands);
 void register_link_commands(shell::Commands& commands);
 void register_pin_commands(shell::Commands& commands);

@@ -1,5 +1,5 @@
 // Teams also work with a server that has no key-transparency log and can't prove anybody's keys. So these
-// commands go on whatever the verdict of check_for_account is, and stop only when it fails.
+// commands accept every verdict of check_for_account, even no_log, and stop only when it returns an error.
 #include "teams/invites.h"
 
 #include "key_manager/same_owner.h"

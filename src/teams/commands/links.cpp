@@ -126,8 +126,8 @@ Result<TeamKeyLink, Refusal> tm_sign_own_chain_revoke(KeyManagerState& account, 
     return link;
 }
 
-// Accepts every verdict of the key-transparency log, even that the server keeps none. But the chain holds
-// each member's signing key, so that nobody can pass off other keys as theirs.
+// Checks the key that the server gives for a member. The server needn't keep a key-transparency log, but it
+// can't pass off another key: the team's chain holds the member's signing key, which must vouch for it.
 Result<void, Refusal> check_member(const kt::Transparency& transparency, const Text& user_id,
                                    const VerifiedChain& chain, const RotateTeamTekMemberInput& member) {
     const kt::ServedPerson person{member.userId,

@@ -119,8 +119,8 @@ Result<vault::SealedFields, Refusal> tm_encrypt_team_entry(KeyManagerState& acco
     return seal_entry("tm_encrypt_team_entry", account, teams, team_id, payload, aad, user_id);
 }
 
-// The wrapped content key is given only if it must replace the record's own, which an older team key has
-// wrapped.
+// If the record's content key is still wrapped with an older team key, the last two members hold it wrapped
+// with the current one, for the record to take over. Otherwise they are absent.
 struct TeamWriteBinding {
     std::int32_t tekVersion = 0;
     std::optional<std::string> encryptedCek;

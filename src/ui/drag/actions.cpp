@@ -8,7 +8,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// A pointer on its way to another strip crosses the desktop: no window flashes up for that.
+// The dragged tab's own window waits this long, so that it doesn't flash up while the pointer only crosses
+// the desktop on its way to another window's tab strip.
 constexpr auto wait_before_showing = 50ms;
 constexpr auto wait_before_building = 100ms;
 
@@ -35,7 +36,7 @@ void show_or_build(Drags& drags, Point corner, TickState& memory) {
     const auto floating = floating_of(drags);
     if (floating.is_opened) {
         drags.desktop.show(floating.label(), corner);
-        focus_window(drags.desktop, floating.label()); // what is typed goes on to the tab
+        focus_window(drags.desktop, floating.label()); // so that the dragged tab keeps the keyboard
         drags.coordinator.lock()->floating.is_show_pending = false;
     } else if (!build(drags, floating, corner, true)) {
         return;

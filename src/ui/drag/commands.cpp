@@ -44,7 +44,8 @@ Result<Detached, std::string> move_to_new_window(Drags& drags, const session::De
     return Detached{*id, *std::move(tab)};
 }
 
-// The pointer can be over another window's strip already. True when the tab has entered it as a ghost.
+// A tab that was just detached may already be over another window's tab strip. That strip then shows it at
+// once, and this gives true.
 bool preflight(Drags& drags, Point pointer, const std::string& window_id) {
     log::info("[drag::commands] Pre-flight: cursor=({}, {}), registered bounds: {}", pointer.x, pointer.y,
               std::views::keys(drags.model.lock()->state().bounds));

@@ -107,7 +107,7 @@ EndedDrag DragCoordinator::finish(DragEndPayload payload) {
             .placement = std::move(ended.placement_)};
 }
 
-// The question names no dragged tab: the window that holds the tab is no candidate anyway.
+// Leaves `dragged_tab_id` empty: the hit test isn't given the window that holds the tab anyway.
 session::DragState DragCoordinator::query(Point pointer) const {
     return {.pointer_x = pointer.x,
             .pointer_y = pointer.y,

@@ -59,7 +59,7 @@ struct Carrier {
     std::optional<DeferredWindowParams> deferred; // for one that was made for this drag
     bool is_opened = false;                       // it exists as a real window, not only in the model
     bool is_show_pending = false;                 // it is hidden, and shows with its next move
-    std::optional<shell::WindowReport> at_start;  // its state before the drag, unless it was made for it
+    std::optional<shell::WindowReport> at_start;  // its state before the drag; none if the drag made it
 
     std::string label() const { return window_label(id); }
 
@@ -123,7 +123,7 @@ class DragCoordinator {
     DragAction enter_pane_dock(const PaneHover& hover, DragAction exits);
 
     DragMachineState state_ = DragMachineState::Idle;
-    std::string target_; // the label that goes with Ghost and PaneDock
+    std::string target_; // the other window's label, in the states Ghost and PaneDock
     std::optional<session::Tab> tab_;
     bool allow_mixed_tabs_ = false;
     double grab_offset_ = 0;

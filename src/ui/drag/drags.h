@@ -26,7 +26,7 @@ struct Drags {
     Guarded<std::monostate> turn{Rank::drag_turn};
     Guarded<DragCoordinator> coordinator{Rank::drag_coordinator};
 
-    // The labels of the windows that people can see, as far as it is known where these are.
+    // The labels of the windows that people can see and whose place on the screen is known.
     std::vector<std::string> shown_labels() const;
     DropReading read_at(Point pointer);
 };

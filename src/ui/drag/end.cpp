@@ -48,7 +48,8 @@ void bring_back_main_window(Desktop& desktop, const EndedDrag& ended, std::optio
         desktop.maximise("main");
 }
 
-// True when the floating window still lists a tab. After a swap that is the pane that has made room.
+// True when the floating window still lists a tab. If the dragged tab has swapped places with a pane, that
+// pane is now this window's tab.
 bool keeps_a_tab(Drags& drags, const Carrier& floating) {
     const auto sessions = drags.model.lock();
     if (!sessions->get_window_tabs(floating.id).empty())
@@ -101,12 +102,13 @@ void handle_drag_end(Drags& drags, Point pointer) {
     bool& applied = ended.payload.applied;
     if (ended.ghost_window)
         applied = target && target->isOverTabBar;
-    else if (ended.pane_window) // a closed main window has panes too, but only in the model
+    else if (ended.pane_window) // it must be on screen: the model keeps a closed main window's panes
         applied = ended.placement && std::ranges::count(drags.shown_labels(), *ended.pane_window);
 
     withdraw_feedback(drags.desktop, ended);
     applied = applied && apply_drop(*drags.model.lock(), ended);
-    // Where the pointer is unknown, the strip of the window must not end up above the screen.
+    // An unknown pointer reads 0, 0. The window's corner then goes there, since the usual offset would put
+    // its tab strip above the screen.
     settle_floating_window(drags, ended, pointer == Point() ? pointer : ended.floating.corner_at(pointer));
     focus_holder(drags, ended);
     drags.desktop.emit(std::nullopt, ended.payload);

@@ -6,7 +6,7 @@
 
 namespace velith::ui::drag {
 
-// The tab can be closed in mid-drag, and the window that carries it.
+// False when the tab, or the window that carries it, was closed during the drag.
 static bool is_still_carried(Drags& drags) {
     const auto sessions = drags.model.lock();
     const auto coordinator = drags.coordinator.lock();

@@ -66,7 +66,7 @@ struct TabReordered {
     static constexpr std::string_view name = "session-tab-reordered";
     std::optional<std::string> windowId;
     std::string tabId;
-    json::Length newIndex; // as requested: past the end is the end
+    json::Length newIndex; // as requested; a number past the end means the end
     std::uint64_t version = 0;
 };
 BOOST_DESCRIBE_STRUCT(TabReordered, (), (windowId, tabId, newIndex, version))
@@ -76,7 +76,7 @@ struct TabMoved {
     std::string tabId;
     std::optional<std::string> fromWindowId;
     std::optional<std::string> toWindowId;
-    std::optional<json::Length> index; // as requested; none is the end
+    std::optional<json::Length> index; // as requested; without one the tab goes to the end
     std::uint64_t version = 0;
 };
 BOOST_DESCRIBE_STRUCT(TabMoved, (), (tabId, fromWindowId, toWindowId, index, version))

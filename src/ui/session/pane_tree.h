@@ -39,7 +39,8 @@ bool replace_leaf(PaneNode& root, std::string_view target, PaneNode replacement)
 // The target and the incoming pane share the target's place half and half.
 bool insert_beside(PaneNode& root, std::string_view target, PaneNode incoming, DropSide side,
                    std::string split_id);
-// The incoming pane gets what an equal division among all panes in that line would give it.
+// Puts the incoming pane along one edge of the whole. Beside n panes in a line it gets 1/(n + 1) of the width
+// or height.
 PaneNode with_edge(PaneNode whole, PaneNode incoming, DropSide side, std::string split_id);
 PaneNode pair(PaneNode existing, PaneNode incoming, DropSide side, std::string split_id, double share);
 

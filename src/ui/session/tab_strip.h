@@ -12,7 +12,7 @@ namespace velith::ui::session {
 bool lists(const Window& window, const std::string& tab_id);
 // The place of a tab that the window lists.
 std::size_t position_in(const Window& window, const std::string& tab_id);
-// At the end without an index, or with one past it.
+// Inserts the tab at the end when there is no index or it is past the end.
 void insert_into(Window& window, const std::string& tab_id, std::optional<std::size_t> index);
 // True when the window had to choose another active tab.
 bool remove_from(Window& window, const std::string& tab_id);

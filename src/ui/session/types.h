@@ -57,7 +57,8 @@ struct PaneSplit {
 };
 BOOST_DESCRIBE_STRUCT(PaneSplit, (), (id, orientation, ratio, first, second))
 
-// Held by the tab that stands in a window's strip: its owner, which is one of the panes itself.
+// How a tab is divided into panes, each of which is a Tab too. The one that stands in the window's tab strip
+// is the owner, and holds this layout.
 struct PaneLayout {
     PaneNode root;
     bool broadcast = false; // what is typed into one terminal goes to all

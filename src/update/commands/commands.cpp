@@ -36,7 +36,7 @@ Result<std::string, Refusal> version(Installation& installation) {
     return installation.version;
 }
 
-// "program" when velith can replace its own file, "system" when it can't and others install its updates.
+// "program" when velith can replace its own file, "system" when it must be updated the way it was installed.
 Result<std::optional<std::string>, Refusal> bundle_type(Installation& installation) {
     if (!installation.has_keys())
         return std::nullopt;

@@ -26,10 +26,11 @@ struct Timeouts {
     std::chrono::milliseconds request = std::chrono::seconds(180);
 };
 
-// The update check that asks for the version to go back to.
+// The address at which the release service is asked for the version to go back to.
 Result<Url, std::string> endpoint(std::string_view base, const RollbackPlan& plan);
 
-// Installs the older version. With `may_report` the service is told first, if the plan has an id.
+// Installs the older version. With `may_report`, and if the plan has a diagnostics id, the crashes are
+// reported to the release service first.
 Result<void, RollbackError> roll_back(const Installation& installation, const RollbackPlan& plan,
                                       bool may_report, std::int64_t time, Timeouts timeouts);
 

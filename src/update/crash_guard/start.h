@@ -8,8 +8,8 @@ namespace velith::update::crash_guard {
 
 enum class Outcome : std::uint8_t { go_on, restart };
 
-// Records this start, before any window. When an update has ended three runs in a row before they were
-// confirmed, it installs the last version that ran well, which the caller then starts.
+// Records this start. Call it before any window opens. If the last three runs of a new version all ended
+// before they counted as healthy, it installs the last version that ran well, which the caller then starts.
 [[nodiscard]] Outcome start(const Installation& installation, shell::Stores& stores, Timeouts timeouts = {},
                             const Clock& clock = system_time());
 

@@ -3,8 +3,9 @@
 #include "key_manager/key_manager.h"
 #include "vault/backup/settings.h"
 
-// The daily backup needs the recipient's authentication secret, but not even the user's password is there to
-// open it. So a copy of the secret is kept that opens only for this account, its data key and this recipient.
+// The daily backup seals its file to a recipient (see file.h). That takes the recipient's authentication
+// secret, which the backup password protects, and nobody is there to type it. So this device keeps a copy of
+// the secret that opens only for this account, its data key and this recipient.
 namespace velith::vault::backup_auto {
 
 struct AuthWrapKey {

@@ -25,7 +25,7 @@ struct BackupExportInput : BackupContents {
     std::string expectedUserId;
     AccountSecretProof account;
     SecureString password;
-    json::Defaulted<bool> complete; // it then counts as the account's last backup
+    json::Defaulted<bool> complete; // a complete export counts as the account's last backup
 };
 BOOST_DESCRIBE_STRUCT(BackupExportInput, (BackupContents), (expectedUserId, account, password, complete))
 

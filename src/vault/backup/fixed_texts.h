@@ -12,7 +12,8 @@ inline constexpr std::string_view cipher_name = "chacha20-poly1305";
 inline constexpr std::string_view password_mode = "password";
 inline constexpr std::string_view recipient_mode = "recipient";
 
-// Patterns of associated data and of HKDF labels. The place without a tag of its own takes kdf_part.
+// Patterns of associated data and of HKDF labels. Where "{}" stands twice in a row, the second one takes the
+// filled-in kdf_part.
 inline constexpr std::string_view kdf_part = "|kdf:{}|memoryKiB:{}|iterations:{}|parallelism:{}|salt:{}";
 inline constexpr std::string_view header = "format:{}|version:{}|mode:{}{}|cipher:{}|nonce:{}";
 inline constexpr std::string_view header_of_version_1 = "format:{}|version:{}{}|cipher:{}|nonce:{}";

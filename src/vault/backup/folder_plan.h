@@ -31,8 +31,8 @@ struct Scope {
 class FolderPlan {
   public:
     // The new folder of an entry that lay in the folder `reference`. If the document lacks that folder, the
-    // entry goes into the scope's root folder. Without a root it keeps the old id, which may be that of a
-    // folder in the vault.
+    // entry goes into the scope's root folder. If the scope has none either, the entry keeps the old folder's
+    // id, which may be that of a folder in the vault.
     std::optional<std::string> place(const Scope& scope, const std::optional<std::string>& reference);
 
     std::vector<ImportedFolder> folders; // every parent before its children

@@ -19,8 +19,8 @@ bool has_last_backup(const AutoConfig& settings, const std::string& user_id) {
     return content && backup_file::is_sealed_to(settings.recipient, content->view());
 }
 
-// The backup was turned on anew while the run went on: what the run found or wrote says nothing of the new
-// folder, and doesn't open with the new password.
+// Whether the automatic backup was turned on anew during this run. What the run found then says nothing of
+// the new folder, and the file that it made doesn't open with the new password.
 bool is_superseded(const BackupConfig& stored, const AutoConfig& used) {
     return stored.auto_ && stored.auto_->recipient != used.recipient;
 }

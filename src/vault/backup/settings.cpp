@@ -14,8 +14,8 @@ namespace {
 
 using std::filesystem::path;
 
-// Held from reading a settings file until it is written. It counts the choices for each file: the file itself
-// looks the same after the automatic backup was turned on and off again.
+// The lock is held from reading a settings file until it is written. The map counts for each file how often
+// the automatic backup was turned on or off: after both, the file itself looks the same as before.
 using Choices = Guarded<std::map<path, std::uint64_t>>;
 
 Choices& config_lock() {

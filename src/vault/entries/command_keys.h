@@ -27,7 +27,7 @@ Result<CommandKeys, Refusal> command_keys(key_manager::KeyManagerState& account,
                                           const std::string& expected_user_id,
                                           std::span<const std::string> team_ids, std::string_view command);
 
-// The type that a team's record of such an entry has to name.
+// The type that a team's entry of this `entry_type` has to name in its associated data.
 Result<std::string_view, Refusal> team_aad_kind(const std::optional<std::string>& entry_type);
 
 Refusal undecoded(const FieldError& error, std::string_view command);

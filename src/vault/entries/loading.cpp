@@ -114,7 +114,7 @@ std::size_t count_loaded(const std::vector<BulkLoadResult>& results) {
 }
 
 // Other people choose how much work it takes to decrypt the keys that they share with a team. This takes out
-// the keys that go beyond the budget: each is parsed only once a connection needs it.
+// the keys that go beyond the budget: they aren't parsed before a connection needs them.
 OpenedEntries take_out_costly(OpenedEntries& keys, const KeyParsing& parsing) {
     constexpr std::chrono::seconds window{600};
     constexpr std::uint64_t window_budget = 4096;

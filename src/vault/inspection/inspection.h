@@ -72,7 +72,7 @@ struct ParkedRecord {
     std::string entity_type; // "host", "folder", "vault_key", "identity" or "fingerprint"
     std::string entity_id;
     std::string payload;                // the record's JSON, as it was stored
-    std::optional<std::string> team_id; // when the payload names none
+    std::optional<std::string> team_id; // counts only when the payload names no team
 };
 
 // Opens the copy with the keys of the signed-in account, if any, and of its teams.
