@@ -28,7 +28,7 @@ function AreaPage({ area }: { area: Area }) {
   )
 }
 
-// The pages of teams say themselves why a local account has none.
+// The pages of teams stand outside of `AreaPage`, as they say themselves why a local account has no teams.
 const pages: RouteObject[] = [
   ...areas
     .filter(({ page }) => page !== TeamsRoute)

@@ -8,8 +8,8 @@ import { useSessionStore } from '@/features/session/store'
 const delicatePages = /^\/(auth\/|recovery\/|encryption-setup|switching)/
 
 /**
- * What has to happen before velith can restart without cutting anything off; nothing when it can now. A person
- * who asks for the restart knows what the window shows.
+ * What has to happen before velith can restart without cutting anything off; nothing when it can now. When a person has
+ * pressed the button for it (`isPressed`), an open dialog or sign-in is no obstacle: they see it.
  */
 export async function findObstacle(isPressed: boolean): Promise<string | undefined> {
   await useSessionStore.getState().initialize()

@@ -30,7 +30,10 @@ interface Events extends BackEndEvents {
     label?: string
     isFromElsewhere?: boolean
   }
-  /** Another window tells the main one that the person has placed these hosts. It comes after "records-changed". */
+  /**
+   * Another window tells the main one that the person has created or moved these hosts or folders. It comes after
+   * "records-changed".
+   */
   'hosts-placed': readonly string[]
   'sync://queue-recount-request': null
   'teams-changed': null

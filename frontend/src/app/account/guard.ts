@@ -39,7 +39,7 @@ type Stage =
 
 export const useGuard = create<{ stage: Stage }>(() => ({ stage: { name: 'checking' } }))
 
-/** Counts the ways into and out of the vault: when one begins, what an earlier one finds out no longer counts. */
+/** Goes up whenever the vault begins to open or close: what an earlier attempt finds out then no longer counts. */
 let run = 0
 
 function begin() {
@@ -168,7 +168,10 @@ function tellIfAdded({ userId }: Account) {
     })
 }
 
-/** Closes the vault and everything that is open in it. A sign-in that is under way can keep its export key. */
+/**
+ * Closes the vault and everything that is open in it. The back end keeps the export key of the sign-in `keptFlowId`,
+ * which goes on afterwards.
+ */
 export async function closeVault(next: Stage = { name: 'checking' }, keptFlowId?: string): Promise<void> {
   // After a reload the tabs are still there, though this page has not read them yet.
   await useSessionStore.getState().initialize()

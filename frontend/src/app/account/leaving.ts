@@ -45,7 +45,7 @@ export const switchAccount = (navigate: NavigateFunction, { userId, server }: Ac
       const isAnother = server.url !== getDataUrl()
       await chooseServer(server)
       if (isAnother) void checkAnew()
-    } else liftGate() // else a server that doesn't fit would keep the local vault shut
+    } else liftGate() // else the page about a server of the wrong version would cover the vault
     await callCommand('cache_set_active_user_pending', { userId })
   })
 

@@ -1,5 +1,5 @@
-// The guard's way into an account of a server. The server is asked what it can say in time; without it the
-// offline copy decides.
+// How the guard opens an account of a server. If the server doesn't answer in time, the account's offline copy on this
+// device says whether the vault may open.
 import { callCommand, errorText } from '@/bridge'
 
 import { reach } from '@/features/account/loading-store'
@@ -25,11 +25,11 @@ export type Outcome =
 const toSignIn: Outcome = { name: 'redirect', to: '/auth/sign-in' }
 const toRecovery: Outcome = { name: 'redirect', to: '/recovery/decrypt-vault' }
 
-/** Asks the server for one run of the guard. After the first silence it asks nothing more. */
+/** Puts the questions of one run of the guard to the server. Once one has timed out, no more are sent. */
 class Questions {
   isReachable = true
 
-  /** Undefined without an answer. */
+  /** Undefined when no more questions are sent. */
   async ask<T>(question: (options: RequestOptions) => Promise<T>): Promise<T | undefined> {
     if (!this.isReachable) return undefined
     return question({ timeout: 5000 }).catch(failure => {
@@ -91,7 +91,7 @@ export async function guardServerAccount(
   if (mustRecover) return toRecovery
   if (status === null) return { name: 'session ended' }
   if (status?.needsSetup) {
-    // The device has the vault's key. A new one would make everything here unreadable.
+    // The server has no key for this vault, but the device does. A new key would make everything here unreadable.
     if (opens) return { name: 'unlocked', isReachable: false }
     return { name: 'redirect', to: '/encryption-setup?firstTime=true' }
   }

@@ -58,7 +58,8 @@ export async function completeCacheBootstrap(userId: string): Promise<void> {
     // The server doesn't repeat what it announced while the live connection was down.
     websocketManager.onEvent('ready', () => {
       const { last, broken } = useAudits.getState()
-      // While the server can't be reached, a promise that is due counts as broken, until the server is asked again.
+      // `broken` names people whose keys the server's log hasn't listed in time. That can also mean that the server
+      // couldn't be reached, so the log is asked again.
       if (hasBeenReady || last?.outcome !== 'clean' || broken.length > 0) {
         audit()
         refreshShares()

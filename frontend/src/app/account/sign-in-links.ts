@@ -1,5 +1,5 @@
-// Links that a browser hands over at the end of a sign-in there. One proves no password, and only the password
-// opens the vault: so it ends at the sign-in form, with the email filled in.
+// Links that a browser hands over at the end of a sign-in there. Such a link doesn't prove the password, which alone
+// opens the vault, so it leads to the sign-in form with the email filled in.
 import { useEffect, useState } from 'react'
 import { useLocation, useNavigate, type NavigateFunction } from 'react-router'
 
@@ -31,7 +31,7 @@ export function useSignInLinks() {
     )
   }, [])
 
-  // Until the guard has ended, nobody knows whether a vault opens.
+  // Links wait until the guard has ended: before that, nobody knows whether a vault opens.
   const { pathname } = useLocation()
   const isSettled = useGuard(
     ({ stage }) => stage.name === 'open' || stage.name === 'password' || stage.name === 'failed',

@@ -33,7 +33,7 @@ export async function takeOverClosing(windowId: string): Promise<Release> {
   const releases = await Promise.all([
     listenWindowEvent('window-close-requested', async () => {
       const isClosed = await once(() => closeAfterQuestion(() => closeWithTabs(windowId)))
-      // Whoever has just kept the last window isn't asked again.
+      // A window that was kept still closes if it has no tabs. The last one doesn't: it would ask the same once more.
       if (!isClosed && !(await isLastWindow())) void closeWhenEmpty(windowId)
     }),
     listenWindowEvent('window-close-wanted', async ({ payload: { wishId } }) => {

@@ -66,7 +66,7 @@ export function SecondFactorPage() {
   const verify = async () => {
     const { id, email } = await verifySecondFactor(pending, code)
     const toForm = (error?: string) => navigate(signInPath, { replace: true, state: { email, error } })
-    // Without a flow the sign-in began with a link, and the password is still to come.
+    // Without a flow no password was typed yet, as after a sign-in link: the form asks for it next.
     return step.flow ? finishSignIn(id, step.flow).catch(failure => toForm(errorText(failure))) : toForm()
   }
   return (

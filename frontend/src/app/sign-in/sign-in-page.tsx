@@ -41,7 +41,7 @@ export function SignInPage() {
       void checkAnew()
       await navigate('.', { replace: true, state: { email: account.server.email } })
     }
-    // Never by auto-unlock: this page is one click away from a vault that was just locked.
+    // A local vault with a password always asks for it here, even with auto-unlock: it may just have been locked.
     else if (!account.hasPassword && (await opensWithDevice(account))) await enter()
     else setChosen(account)
   }

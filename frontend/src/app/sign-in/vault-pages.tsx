@@ -1,5 +1,5 @@
-// The screens between a session and an open vault. Each is about the user of the sign-in or of the guard that led
-// here; without one, as after a reload, the guard finds out what is next.
+// The screens between a session and an open vault. Each is about the user of the sign-in or of the guard that led here.
+// After a reload no user is known: the guard then finds out which screen comes next.
 import { ExternalLink } from 'lucide-react'
 import { useState, type ComponentType } from 'react'
 import { Navigate, useNavigate, useSearchParams } from 'react-router'

@@ -77,7 +77,7 @@ export function SafetyNumberDialog({
     handleSubmit(async () => {
       // If the safety number has changed meanwhile, the new one shows.
       await work().finally(onChanged)
-      void syncNow() // the settings carry the mark to the person's other devices
+      void syncNow() // the settings carry "verified" to this account's other devices
     })
   const verify = async () => {
     const answer = await markVerified(currentRun(), member, ready!.safetyNumber)

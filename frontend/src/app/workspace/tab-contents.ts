@@ -27,8 +27,8 @@ const connectors: Partial<Record<TabType, Connector>> = {
 const isConnecting = ({ id, status }: Tab) => status === 'connecting' || id in useLogins.getState().asked
 
 /**
- * Whether a copy ties its tab to this window: the page of another one learns only of copies that the tab's own session
- * watches, and of no upload under way.
+ * Whether the local copy of a file that is open in another program keeps its tab in this window. Another window would
+ * not learn of an upload under way, nor of a copy that a session other than the tab's own watches.
  */
 const staysWithPage = ({ save, sessionId, via }: Copy) => save?.state === 'uploading' || sessionId !== via
 
@@ -70,7 +70,7 @@ export const travel: Travel<State> = {
 
   async arrive(tab, state, isHere) {
     if (state?.hadKeyboard) focusPane(tab.id)
-    takeKeysFor(tab.id).catch(() => {}) // keys that nobody takes are dropped after a while
+    takeKeysFor(tab.id).catch(() => {}) // keystrokes that nobody takes are dropped after a while
     if (state?.connection) useConnectionStore.getState().putConnection(tab.id, state.connection)
     // The attempt to connect belongs to the page that the tab has left, and nobody would answer its questions any more.
     if (tab.status === 'connecting') await connectors[tab.type]?.abandon(tab)

@@ -15,7 +15,10 @@ const sessions = () => useSessionStore.getState()
 
 const closing = { question: 'Close the window?', doing: 'Closing the window' }
 
-/** Whether velith ends with this window. An empty one beside the main window closes by itself. */
+/**
+ * Whether velith ends with this window. When this is the main window, others without tabs don't count: they close by
+ * themselves.
+ */
 export async function isLastWindow(): Promise<boolean> {
   await sessions().syncState()
   const { currentWindowId, getWindows } = sessions()

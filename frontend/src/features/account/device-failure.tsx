@@ -1,7 +1,7 @@
 const keyringFailure = 'Failed to encrypt/decrypt cache database.'
 const damage = 'database disk image is malformed'
 
-/** A keyring that gets its first entry makes its default collection, and asks for a password. */
+/** Makes a keyring by storing a first entry, for which the desktop asks for the new keyring's password. */
 const makeKeyring = 'echo x | secret-tool store --label=velith a b'
 
 /** Why velith's data on this device doesn't open, and what to do where that is known. */

@@ -21,7 +21,10 @@ export async function renewOfflineCopy(session: Session, data?: EncryptionData):
   await store(session, data, offlinePermit)
 }
 
-/** The same for a locked vault. That may not ask for a permit alone, so the permit comes with the account's keys. */
+/**
+ * The same for a locked vault. Until that is open, the session's token is sent only with requests that help to open it,
+ * so the permit comes with the account's keys.
+ */
 export async function renewLockedOfflineCopy(session: Session, options: RequestOptions): Promise<void> {
   const path = `/api/encryption/data?deviceId=${await callCommand('cache_get_device_id')}`
   const { offlinePermit, ...data } = await ask<EncryptionData & { offlinePermit: Permit }>(path, {

@@ -64,8 +64,8 @@ const challengeFor = async (userId: string, purpose: string) =>
   (await postKeys<{ challenge: string }>(userId, 'recovery-challenge', { purpose })).challenge
 
 /**
- * Makes a recovery key, and gives its words once the server has it. Right after the set-up its flow stands for the
- * password.
+ * Makes a recovery key, and gives its words once the server has it. Right after the vault was set up, the id of that
+ * sign-in (`setupFlowId`) serves in place of the password.
  */
 export async function newRecoveryKey(
   user: User,
@@ -95,7 +95,10 @@ async function proveReplacement(userId: string) {
 
 export const confirmRecoveryKey = (userId: string) => postKeys(userId, 'confirm-recovery-key')
 
-/** After a reset: the words open the vault's key, which is then sealed under the flow's new password. */
+/**
+ * After a reset of the password: the words of the recovery key open the vault's key, which is then sealed under the new
+ * password.
+ */
 export async function recoverVault(userId: string, flowId: string, words: string): Promise<void> {
   const sealed = await recoveryData(userId)
   if (!sealed) throw new Error('This account has no recovery key.')

@@ -63,7 +63,7 @@ export const signInWithPassword = (email: string, password: string, options?: Op
       : withQuery('/auth/verify-email', { email, flow })
   })
 
-/** Ends every sign-in, once the server has given a session. */
+/** The last part of every sign-in, after the server has given a session. */
 export const finishSignIn = (userId: string, flow: string, options: Options = {}) =>
   openVault(userId, flow, options).catch(async failure => {
     // The code or export key works only once, so the next try begins with the password.
@@ -134,7 +134,7 @@ async function admit(userId: string): Promise<boolean> {
   const known = accounts.find(account => account.userId === userId)
   if (known && !known.server)
     throw new Error(`Open ${accountName(known)} on this device and finish "Create cloud account…" there.`)
-  // Nothing is deleted here: the token that this device has for the account is that of its real server.
+  // The token that this device keeps for the account isn't deleted: it is for the server that the account belongs to.
   if (known && known.server?.url !== getDataUrl())
     throw new Error('This account is saved on this device for a different server')
   if (known || accounts.length < 2) return known !== undefined
@@ -151,8 +151,8 @@ export async function endSession(userId: string): Promise<void> {
 }
 
 /**
- * Ends the move of a local vault to this server, if one was begun. This moves the key that keeps the vault's session on
- * this device, so it comes before a new one is made.
+ * Ends the move of a local vault to this server, if one was begun. The vault's old key for auto-unlock moves along and
+ * would overwrite a newer one, so this comes before auto-unlock is set.
  */
 async function endUpgrade(userId: string) {
   if (!(await hasBegunUpgrade(userId))) return

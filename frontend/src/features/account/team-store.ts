@@ -68,7 +68,7 @@ export const mayUse = (record: { teamId?: TeamId }, named: { teamId?: TeamId }) 
 
 export const canWrite = (teamId: TeamId) => !teamId || (teamOf(teamId)?.role ?? 'viewer') !== 'viewer'
 
-/** Whether this device may lack the team's present key. What it can't read is then whole for everybody else. */
+/** Whether this device may lack the team's present key. Others can then still read the entries that it can't. */
 export const mayLackKey = (teamId: TeamId) => teamOf(teamId)?.refusal !== undefined
 
 /** Whether an entry that can't be read may be deleted. */

@@ -29,8 +29,8 @@ export async function listAccounts(): Promise<Account[]> {
       console.error('[LocalAccount] Could not read the list of accounts:', failure),
     ),
   ])
-  // The setting only says what the person last chose, so it serves only where the list can't be read: its file can be
-  // damaged, and a save of it can fail.
+  // The list of accounts says whether auto-unlock is on. The setting tells only what the person chose last, and its
+  // file can be damaged or out of date, so it serves only where the list can't be read.
   const isRemembered = (userId: string) =>
     entries ? entries.some(entry => entry.userId === userId && entry.remembered) : isWishedFor(userId)
   const local = vaults.map(({ userId, displayName, hasPassword, recoveryConfirmed }) => ({

@@ -59,7 +59,7 @@ function folderShare(state: AgentsSnapshot, folderId: string): Share {
   const grant = memberOf(state.folders, folderId)
   const label: FolderLabel = folder ? folderLabel(folder) : (grant?.label ?? { name: 'A deleted folder' })
   const set = async (given?: Rights | { blocked: true }) => {
-    // The servers that the back end knows in the folder now count as confirmed, so it gets the current tree first.
+    // Sharing a folder confirms the servers that the back end knows in it, so the back end gets the current tree first.
     await tellTree()
     await applyChange(
       callCommand('agents_set_folder_grant', { folderId, grant: given ? { ...given, label } : null }),

@@ -57,7 +57,10 @@ function treeNow(): Required<Tree> {
   }
 }
 
-/** For the open account: the tree as it was told last, and the hosts to confirm together with the next one. */
+/**
+ * For the open account: the tree that the back end was told last, and the hosts that the person has since added, moved
+ * or edited. Their sharing with agents is confirmed after the next tree.
+ */
 let told: { tree: string; placedHosts: Set<string> } | undefined
 let telling: Promise<unknown> = Promise.resolve()
 
@@ -73,7 +76,7 @@ async function tell() {
   const { state } = useAgents.getState()
   if (!sent || !state || useHosts.getState().status !== 'ready') return
   const tree = treeNow()
-  // Hosts that are placed from now on aren't in this tree yet, so they wait for the next one.
+  // Hosts that the person adds or moves from now on aren't in this tree yet, so they wait for the next one.
   const hostIds = [...sent.placedHosts]
   sent.placedHosts.clear()
   try {
@@ -86,7 +89,7 @@ async function tell() {
     const text = JSON.stringify(tree)
     if (text !== sent.tree || !state.treeLoaded) {
       await callCommand('agents_set_tree', { tree })
-      readState() // somebody else may have changed where a server leads
+      readState() // the state also says whether somebody else has changed where a server leads
     }
     sent.tree = text
     if (sent !== told) return
@@ -167,7 +170,7 @@ export function followTree(): () => void {
     },
   }
   ownChangeListeners.add(listener)
-  // Another window has placed these hosts. They are looked at once this window has read their records.
+  // The person has created or moved these hosts or folders in another window. This window reads their records first.
   const listening = listenEvent('hosts-placed', ({ payload }) => {
     void readInOrder(async () => listener.placed(payload))
   })

@@ -89,7 +89,7 @@ export function ExportDialog({ account, onClose }: BackupDialogProps) {
   )
 }
 
-/** The counts are of personal entries: a team's may be all that somebody has. */
+/** Whether there is nothing to back up. The counts leave out teams' entries, which may be all that somebody has. */
 const isEmpty = (scope: BackupScope, counts: Counts | undefined) =>
   counts?.[scope] === 0 && !(scope === 'all' && useTeamStore.getState().teams.some(canCopyFrom))
 

@@ -32,7 +32,7 @@ export async function sealBackup(
   const isComplete = scope !== 'workspace'
   const input = { expectedUserId: userId, account, password, complete: isComplete, ...contents }
   const sealed = await callCommand('vault_backup_export', { input }).catch(reworded)
-  // The dialog counts neither folders nor fingerprints.
+  // Folders and fingerprints don't count, as in the dialog.
   const count = contents.entries.filter(({ kind }) => kind !== 'folder' && kind !== 'fingerprint').length
   return { userId, name: fileNameOf(new Date()), isComplete, contents: sealed.contents, count }
 }

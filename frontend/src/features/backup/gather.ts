@@ -19,7 +19,7 @@ export async function gather(userId: string, scope: BackupScope) {
   const permitted = stored
     .flatMap((rows, i) => rows.map((row): Row => ({ ...row, kind: kinds[recordTables[i]!].type })))
     .filter(({ teamId }) => !teamId || teams.some(team => team.id === teamId))
-  // Fingerprints lie in no workspace. The back end keeps those of the workspace's hosts.
+  // Fingerprints lie in no workspace, so all are handed over, and the back end keeps those of the workspace's hosts.
   const isChosen = (row: Row) =>
     isInScope(row, scope, userId) || (scope === 'workspace' && row.kind === 'fingerprint')
   const rows = withFolders(permitted.filter(isChosen), permitted)

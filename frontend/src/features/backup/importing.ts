@@ -83,7 +83,7 @@ async function store(opened: OpenedBackup, syncMode: SyncMode): Promise<void> {
     ...fingerprints,
   ])
 
-  // The rows are stored. Told as a failure, an account change from here on would have them imported twice.
+  // The rows are stored. An account change from here on isn't told as a failure: the person would import them again.
   for (const load of [loadVault, loadHosts, loadFingerprints]) if (openUserId() === userId) await load()
   announceRecords(
     'folder',

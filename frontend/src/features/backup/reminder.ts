@@ -21,7 +21,7 @@ export const clearReminder = () => useReminder.setState({ reminder: null })
 
 const quietTime = 14 * day
 
-/** Counts anew. It never fails. */
+/** Counts the entries anew, and shows the reminder if it is due. It never fails. */
 export const considerReminder = (userId: string): Promise<void> =>
   consider(userId).catch(failure => console.warn('[Backup] No reminder:', failure))
 

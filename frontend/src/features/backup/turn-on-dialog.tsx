@@ -23,7 +23,7 @@ export function TurnOnDialog({ account, home, onClose }: BackupDialogProps) {
 
   const choose = () =>
     callCommand('plugin:dialog|open', {
-      // The default folder may not exist yet.
+      // The choice begins in the home folder, since the default folder may not exist yet.
       options: { title: 'Choose a folder for the backups', directory: true, defaultPath: chosen ?? home },
     }).then(
       path => typeof path === 'string' && setChosen(path),

@@ -64,7 +64,7 @@ const Stage = ({ title, name, children }: { title: string; name: string; childre
 
 const stageWords = { connecting: 'connecting', verified: 'signing in', signedIn: 'signed in' }
 
-/** Lists the whole route from the start, also the hosts that come later. */
+/** Lists all hosts of the route at once, also those that the connection hasn't reached yet. */
 function Connecting({ tab, host }: { tab: Tab; host: Host | undefined }) {
   const hosts = useHosts(({ hosts }) => hosts)
   const { connectionId, jumpRoute = [] } = useConnectionStore(({ connections }) => connections[tab.id]) ?? {}

@@ -71,7 +71,7 @@ export function connectorOf(kind: SessionKind) {
       await connect(tab.id, host)
     },
 
-    /** For a tab that stays while its page goes: nobody would hear the questions and the answer of its attempt. */
+    /** Ends the attempt of a tab that stays: somebody has cancelled it, or the page that hears its questions goes. */
     async abandon(tab: Tab): Promise<void> {
       giveUp(tab.id)
       if (tab.sshSessionId) cancelAttempt(tab.sshSessionId)

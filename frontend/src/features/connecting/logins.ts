@@ -30,8 +30,8 @@ export interface Asked {
   /** The key that the host has accepted, after which it wants a password as well. */
   acceptedKey: Entry | undefined
   /**
-   * Where the login is stored that the answer may replace. Undefined for a team's: nobody gives it a password of their
-   * own.
+   * Where the login is stored that the answer may replace. Undefined for a login of a team, which nobody replaces by a
+   * password of their own.
    */
   storedIn: Entry | 'host' | undefined
   keep: boolean
@@ -216,13 +216,14 @@ function saveLogin(login: Login) {
 }
 
 /**
- * The identities that were not to be remembered, by their hosts. They hold as long as those, or hosts behind them,
- * have a tab, and only for the address and login that the host had then.
+ * The identities that sign in to hosts for now, without being remembered, by the hosts' ids. One holds as long as there
+ * is a tab of its host, or of one that is reached through it, and the host's address and login stay the same.
  */
 const forNow = new Map<string, { identityId: string; loginDigest: string }>()
 
 /**
- * Always the same for a host: the back end remembers by it that the person lets the host's server have such a login.
+ * Always the same for a host: by this id the back end remembers that the person lets the host's server have such a
+ * login.
  */
 const onceId = (hostId: string) => `once-${hostId}`
 

@@ -48,8 +48,8 @@ export class CopySet {
   }
 
   /**
-   * Whether a team's record names a key or identity. If the team has no such entry, the id may be that of one in the
-   * other vault, which would then be used.
+   * Whether a team's record names a key or identity. If the team has no entry of that id, the other vault may have one,
+   * which the record must not begin to use there.
    */
   #namesOthers = (record: Stored) => Boolean(vaultOf(record) && signInIdOf(record))
 

@@ -178,7 +178,7 @@ function usePlan(wish: Wish) {
   return { ...made, isCurrent: made.wish === wish }
 }
 
-/** What goes there, who will read it, and what else the person should know before. */
+/** What goes to the other vault, who will read it there, and what else the person should know before. */
 function Summary({ plan }: { plan: Plan | undefined }) {
   if (!plan) return <Loading text="Looking at what they need" />
   const { wish, entries, remarks } = plan

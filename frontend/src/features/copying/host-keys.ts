@@ -1,4 +1,4 @@
-// The list of trusted host keys is one for each vault, so the keys of the hosts go with them.
+// Each vault has its own list of trusted host keys, so the keys of the hosts go with them.
 import { addingTo, fingerprintTable, useFingerprints } from '../fingerprints/store'
 import { useHosts } from '../hosts/store'
 import { notingFollower, removingFollower, type Statement } from '../records/records'

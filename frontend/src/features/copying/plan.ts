@@ -107,7 +107,7 @@ export async function planFrom(wish: Wish, known: Known): Promise<Plan> {
 
 function chosenBy({ ids }: Wish, folders: readonly Folder[], { hosts, entries }: Known): Stored[] {
   const wanted = new Set(ids)
-  // A teammate's host may name a folder of another vault.
+  // A host lies in a folder only if both are in one vault: a teammate's host may name a folder of another.
   const within = new Map(folders.map(folder => [folder.id, vaultOf(folder)]))
   return [
     ...ids.flatMap(id => entries.get(id) ?? []),

@@ -45,7 +45,7 @@ export async function runCopy(agreed: Plan): Promise<Plan> {
   await whileWorking(() => work)
     .catch(failure => {
       if (!done) throw failure
-      // The rows are stored, and only reading them has failed. Told as a failure, it would be tried again.
+      // The rows are stored, and only reading them has failed. That isn't reported: the person would copy them again.
       return Promise.all([loadVault(), loadHosts()])
     })
     .finally(() =>

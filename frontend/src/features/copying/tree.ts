@@ -1,4 +1,4 @@
-// Folders don't change vaults. They are made anew there, unless the place has one of the same name.
+// Folders don't change vaults: the other vault gets new ones, unless it has one of the same name in that place.
 import { ownOf } from '../account/team-store'
 import { folderPath, parentOf } from '../hosts/search'
 import { folderTable } from '../hosts/store'

@@ -4,7 +4,7 @@ import { beyondPile } from '@/ui/shown-text'
 
 const matcher = new MatchDecorator({ regexp: beyondPile, decoration: Decoration.replace({}) })
 
-/** Hides the marks that are piled on one letter beyond any use. The text keeps them. */
+/** Hides the combining marks beyond the 16th on a letter, which no script needs. The text keeps them. */
 export const withoutPiles = ViewPlugin.fromClass(
   class {
     decorations

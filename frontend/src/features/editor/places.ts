@@ -31,7 +31,8 @@ export async function changeSince(stamp: Stamp, place: Place): Promise<'changed'
   const now = await stampOf(place)
   if (now === stamp) return undefined
   if (now !== null) return 'changed'
-  // With a lost connection the stamp is null as well. The folder's is too then, and the write fails with the reason.
+  // After a lost connection this stamp is null too, but so is the folder's: the write is then tried, and fails with the
+  // reason.
   return (await stampOf({ ...place, path: parentOf(place.path) })) === null ? undefined : 'gone'
 }
 

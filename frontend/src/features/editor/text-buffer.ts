@@ -25,7 +25,7 @@ export interface Version {
   doc: Text
 }
 
-/** All that another page needs to go on with a text, except for what can be undone. */
+/** All that another page needs to go on with a text, except for the undo history. */
 export interface PackedText {
   /** The file as it was read or saved last. */
   content: string

@@ -76,7 +76,7 @@ export async function uploadChosenFiles(sessionId: string, folder: string) {
   if (chosen) await uploadPaths(sessionId, [chosen].flat(), folder)
 }
 
-/** The files that were copied in a file manager. */
+/** Uploads the files that were copied in a file manager. */
 export async function pasteFiles(sessionId: string, folder: string) {
   const paths = await callCommand('plugin:clipboard-manager|read_files')
   if (paths.length > 0) await uploadPaths(sessionId, paths, folder)

@@ -28,7 +28,7 @@ export async function extract(browser: Browser, archives: readonly string[]) {
   else await showNew(browser, folder, made)
 }
 
-/** The name of the new archive comes with the format's ending. */
+/** `name` is that of the new archive, with the format's ending. */
 export async function pack(browser: Browser, folder: string, names: string[], name: string, format: Format) {
   const work = () => browser.getState().side.createArchive(folder, names, name, format)
   await attempt(browser, `Packing ${name}`, `Could not pack ${name}`, work)
