@@ -48,7 +48,8 @@ select_restore_candidate(const std::optional<std::string>& requested, const cach
 Result<LocalSessionRestoreResult, Refusal>
 try_restore_local_session(const shell::App& app, const std::optional<std::string>& requested);
 
-// The permit must be signed by the account's own server, if the keyring holds this server's key.
+// The session's offline permit must be signed by the account's own server, if the keyring holds that server's
+// key.
 Result<std::optional<cache::VerifiedOfflineSession>, CacheError>
 load_offline_session(cache::Database& database, const cache::CachedDeviceKeys& keys,
                      const std::string& user_id, const keychain::SlotScope& scope);

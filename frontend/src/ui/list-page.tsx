@@ -131,7 +131,7 @@ const takenByInputMethod = 229
 
 const keyOf = ({ key }: { key: string }) => key
 
-/** The columns of a row are those of all rows. When it gets narrow the fourth goes first, then the fifth. */
+/** All rows have the same columns, so that these line up. In a narrow list the fourth goes first, then the fifth. */
 export const rowLook =
   'grid h-full items-center gap-3 rounded-md px-2 grid-cols-[16px_minmax(0,1fr)_minmax(0,1fr)] @min-[620px]:grid-cols-[16px_minmax(0,1fr)_minmax(0,1fr)_104px] @min-[860px]:grid-cols-[16px_minmax(0,1fr)_minmax(0,1.3fr)_minmax(0,0.8fr)_104px]'
 

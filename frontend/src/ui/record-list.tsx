@@ -213,8 +213,8 @@ export function RecordList<T>(props: Props<T>) {
 }
 
 /**
- * An input method serves only what can be edited, and must have the first key already. Nothing is edited: the focus
- * moves on before the key has written anything.
+ * Makes the list editable while it has the focus: an input method serves only what can be edited, and must get the
+ * first key too. Nothing is edited, as the focus moves to another field before the key has written anything.
  */
 function callInputMethod(list: HTMLElement) {
   list.contentEditable = 'true'

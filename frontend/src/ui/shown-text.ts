@@ -19,7 +19,7 @@ export function shownText(text: string, most = 1000): string {
   const start = text.length > most ? text.slice(0, most) : text
   const shown = beyondLatin.test(start) ? start.replace(beyondPile, '').replace(turns, '⇄') : start
   if (text.length <= most) return shown
-  // The cut may have split the last character, which then goes. One with more than 16 marks stays: it still shows.
+  // The last character goes, since the cut may have split it. One with 16 marks stays: no more of them would show.
   const { index, segment } = letters.segment(shown).containing(shown.length - 1)!
   return `${segment.length > 16 ? shown : shown.slice(0, index)}…`
 }

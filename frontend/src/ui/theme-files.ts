@@ -21,7 +21,7 @@ export function themeStyle(): string {
     .join('\n')
 }
 
-/** The first frame, before any module of the page has loaded, has house colours of its own. */
+/** The background before any module of the page has loaded. Light and dark have colours of their own for it. */
 export function bootStyle(): string {
   const background = (selector: string, colour: string) => rule(selector, [`background-color: ${colour}`])
   return [

@@ -29,7 +29,8 @@ Result<void, Refusal> km_login_with_export_key(key_manager::KeyManagerState& key
     return {};
 }
 
-// The export key waits in the back end. It is used up, whatever comes of the login.
+// The export key waits in the back end. Once the data key's version has passed its check, the export key is
+// used up, even if the login fails.
 Result<void, Refusal> km_login_with_pending_export_key(key_manager::KeyManagerState& keys,
                                                        key_manager::PendingExportKeyState& pending,
                                                        LocalVaults& vaults, cache::DeviceCache& device,

@@ -26,7 +26,7 @@ class AgentConnection : public std::enable_shared_from_this<AgentConnection> {
     };
 
     // Connects without the user: a host key that isn't confirmed and a login that needs a touch of a security
-    // key are refused, and so is a host that doesn't lead to the destination any more.
+    // key are refused, and so is a host that doesn't lead to `destination` any more.
     static Result<std::shared_ptr<AgentConnection>, std::string>
     open(const shell::App& app, const std::string& host_id, std::uint64_t epoch, const PreparedHost& prepared,
          const std::optional<ssh::Destination>& destination, const Clock& clock, const std::stop_token& stop);

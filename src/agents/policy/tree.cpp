@@ -36,8 +36,9 @@ std::optional<std::string> first_granted(const std::vector<std::string>& chain, 
     return std::nullopt;
 }
 
-// Forgets the acknowledged hosts for which a folder's grant doesn't decide now. If somebody else moved such a
-// host out of a lower folder that allows less, agents could do more there without the user's knowledge.
+// The acknowledged hosts are those of which the user knows that a folder's grant shares them. Forgets those
+// for which that grant doesn't decide now: if somebody else moved such a host out of a lower folder that
+// allows less, agents could do more there without the user's knowledge.
 void forget_undecided(AgentGrants& grants, const Tree& tree) {
     // A host that the tree lacks stays acknowledged: it may just not be loaded yet.
     for (auto& [folder_id, seen] : grants.acknowledged.value)

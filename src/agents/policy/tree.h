@@ -57,8 +57,8 @@ std::vector<std::string> changed_hosts(const ShareMap& before, const ShareMap& a
 // folder now count as acknowledged by the user.
 void apply_folder_grant(AgentGrants& grants, const Tree* tree, const std::string& folder_id,
                         std::optional<FolderGrant> grant);
-// Fits the grants to a new tree: hosts for which a folder's grant no longer decides lose their
-// acknowledgement there, and the grants take their folders' present names.
+// Fits the grants to a new tree: they take their folders' present names, and the user no longer counts as
+// knowing of the hosts for which they don't decide any more.
 AgentGrants follow_tree(AgentGrants grants, const Tree& tree);
 // Notes that the user knows that their folders' grants share these hosts. Gives those that are newly noted.
 std::vector<std::string> acknowledge(AgentGrants& grants, const AgentAccess& access, const Tree& tree,

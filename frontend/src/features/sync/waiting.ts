@@ -1,4 +1,5 @@
-// What waits for the server: the queue of changes, and beside it the versions from before moves.
+// What waits for the server: the queue of changes, and the versions that entries had before they moved to another
+// vault.
 import { columnNames, columnValues, tableOf, type EntityType } from '../records/kinds'
 import { query, statement, type Statement } from '../records/records'
 import type { SyncRun } from './run'
@@ -12,7 +13,7 @@ export interface Queued {
   payload: string
 }
 
-/** The version from before a move, as `moving` has put it beside the queue. */
+/** The version that an entry had before it moved to another vault, kept in case the server refuses the move. */
 export interface Former {
   id: number
   entityType: EntityType
@@ -22,7 +23,7 @@ export interface Former {
   /** The last number in the queue before the move. The move is the entry's first change with a higher one. */
   originalQueueId: number
   lastError: string | null
-  /** Once the move has failed: its `Target` as JSON. */
+  /** Set when the server hasn't taken the move: where the entry was to go, as JSON (`Target` in moves.ts). */
   recoveryAction: string | null
 }
 

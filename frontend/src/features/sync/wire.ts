@@ -20,7 +20,7 @@ export type Snapshot = Record<(typeof kinds)[RecordTable]['list'], ServerRecord[
   unreadable: string[]
 }
 
-/** The back end refuses a snapshot in which one member has another type. */
+/** Checks the types of a record's members: for a single wrong one the back end would refuse the whole snapshot. */
 const readRecord = record<ServerRecord>(
   {
     id: text,
@@ -57,8 +57,8 @@ const placesOf = ({ id, userId, teamId, hostnameHash }: ServerRecord) => [
 ]
 
 /**
- * A list that is missing is a failure: taken for an empty one, it would delete the lot. A record that can't be read
- * costs only itself.
+ * A list that is missing is a failure: taken for an empty one, it would delete all such records from the cache. A
+ * single record that can't be read is left out.
  */
 export function readSnapshot(body: unknown): Snapshot {
   const snapshot = body as Snapshot | undefined
@@ -86,7 +86,7 @@ export function readSnapshot(body: unknown): Snapshot {
   return { ...snapshot, ...Object.fromEntries(lists), settings, unreadable }
 }
 
-/** Only the server's word that there is no session ends one: a 401 may come from anything on the way. */
+/** Ends the session only if the server itself says that there is none: a 401 may come from anything on the way. */
 export async function checkSession(userId: string) {
   const check = watchAccount('checking the session')
   if (

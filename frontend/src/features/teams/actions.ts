@@ -24,8 +24,8 @@ const sealName = (run: SyncRun, teamId: string, name: string) =>
   callCommand('tm_encrypt_team_payload', { teamId, name, createdAt: Date.now(), expectedUserId: run.userId })
 
 /**
- * The server may make a change and its answer be lost. By then the teams have been read anew, and `isMade` looks there.
- * Whoever tried again would make a second team, or be told that there is nothing to change.
+ * The server may make a change and its answer be lost. So `isMade` looks for the change in the teams, which were read
+ * anew after it: whoever tried again would make a second team, or be told that there is nothing to change.
  */
 async function unlessMade(run: SyncRun, change: Promise<unknown>, isMade: () => boolean) {
   try {
@@ -108,7 +108,7 @@ const sendInvitation = (
       })
     await noteEmails(run, [person])
     const { userId, signingPublicKey } = person
-    // A server that names a member here would have the chain replace their key and their rights.
+    // If the server answers with somebody who is a member, the invitation would replace that member's key and rights.
     if (isListed(teamId, userId)) throw new Error('This person is in the team already, or invited.')
     onFound(userId)
     const blob = await callCommand('km_create_team_invite_blob', {

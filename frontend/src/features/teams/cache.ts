@@ -102,7 +102,8 @@ export const storingTeam = (
 
 /**
  * Removes a team from this device. The pin of its chain stays, and so do queued changes: the server refuses them, and
- * they become kept copies. Only copies and host keys are deleted from the queue too, since nobody has typed them.
+ * they become kept copies. Only host keys and copies of other entries are deleted from the queue too, since nobody has
+ * typed them.
  */
 export const removingTeam = (userId: string, id: string) => [
   ...['cache_team_keys', ...recordTables].map(table =>

@@ -22,6 +22,6 @@ export function isRotationDue(chain: KeyChain): boolean {
   )
 }
 
-/** After such a refusal the person may have the device forget what it saw of the team. */
+/** Whether this is the refusal after which the person may have the device forget what it saw of the team. */
 export const isStalePin = (refusal: string) =>
   refusal.includes('this device saw this team before the links the server no longer keeps')

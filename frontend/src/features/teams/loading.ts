@@ -126,11 +126,12 @@ export class Teams {
     const { stamp, teams } = await run.ask<{ stamp: number; teams: Served[] }>('/api/teams')
     if (!Array.isArray(teams)) throw new Error("The server's list of teams can't be read.")
     const served = teams.filter(team => text(team?.id))
-    // No snapshot is applied while keys change.
+    // Without a stamp no snapshot is applied while the teams' keys change. Without a cursor the next pull fetches a
+    // whole snapshot.
     run.teamsStamp = run.cursor = undefined
     const stored = await readStoredTeams(run.userId)
-    // A team whose status can't be read counts as accepted, since it may be one of the stored teams: those would be
-    // dropped.
+    // A team whose status can't be read counts as accepted: if it is one of the stored teams, it would be dropped
+    // otherwise.
     const accepted = served.filter(({ inviteStatus }) => inviteStatus !== 'pending')
 
     const verified = []

@@ -5,7 +5,7 @@ import { currentUserId } from '../account/store'
 import { readStoredTeams, type StoredTeam } from './cache'
 import { showTeams, shownAs } from './loading'
 
-/** From the cache. A team that doesn't open is there all the same: its policy holds for connections. */
+/** Reads the teams from the cache. One that doesn't open is listed too, since its policy holds for connections. */
 export async function readTeamsAnew(): Promise<void> {
   const stored = await readStoredTeams(currentUserId())
   showTeams(await Promise.all(stored.map(async team => shownAs(team, await nameOf(team)))))

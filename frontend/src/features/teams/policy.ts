@@ -3,7 +3,7 @@ import { callCommand } from '@/bridge'
 
 import { teamIdsWhere, teamOf, useTeamStore } from '../account/team-store'
 
-/** Each list is sent when it differs from the last. Gives the function that ends it. */
+/** Sends each list to the back end whenever it has changed. Gives a function to stop that. */
 export function followPolicies(): () => void {
   const sent = { forbidden: '[]', agents: '[]' }
   const turns: Record<keyof typeof sent, Promise<unknown>> = {
@@ -31,7 +31,7 @@ export function followPolicies(): () => void {
       teams => callCommand('agents_set_team_policy', { teams }),
     )
   }
-  // A page that was loaded again doesn't know what the one before has sent.
+  // If the page was loaded again, it doesn't know what it has sent before, so it sends both lists.
   if (useTeamStore.getState().teams.length > 0) sent.forbidden = sent.agents = ''
   sendAll()
   return useTeamStore.subscribe(sendAll)

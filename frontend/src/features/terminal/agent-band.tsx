@@ -8,8 +8,8 @@ import { reportFailure } from '@/ui/notices'
 import { Band } from './band'
 
 /**
- * The agent that uses each session's terminal. It outlasts the band: when a terminal shows again, the band is there
- * at once, and the terminal has its final size.
+ * The name of the agent that uses each session's terminal. It is kept while the terminal is hidden: when that shows
+ * again, the band above it is there at once, and the terminal has its final size.
  */
 const useAgentNames = create<Record<string, string | undefined>>(() => ({}))
 

@@ -4,7 +4,7 @@ import { paneTabIds } from '../session/pane-tree'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 
-/** Whether the pane hears what is typed into the others of its tab, and they what is typed into it. */
+/** Whether the pane takes part in its tab's broadcast, by which all panes get what is typed into one of them. */
 export const isInBroadcast = (pane: Tab, owner: Tab | undefined) =>
   owner?.panes?.broadcast === true && pane.type === 'ssh' && pane.status === 'connected'
 

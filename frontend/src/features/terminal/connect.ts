@@ -70,8 +70,8 @@ async function open({ tabId, host, input, isWanted }: Attempt): Promise<void> {
 }
 
 /**
- * Gives the tab its last session back when no new one came about: any page can read that one's text, and go on below
- * it.
+ * Gives the tab its last session back when no new one came about. Every page that shows the tab then finds the text of
+ * that session, and the next session goes on below it.
  */
 async function returnTo(follows: string, tabId: string, failedId: string) {
   if (failedId in useScreens.getState().screens) await openScreen(follows, failedId, true)

@@ -1,6 +1,6 @@
 import type { Terminal } from '@xterm/xterm'
 
-/** With this many bytes waiting, also a hidden terminal holds its session back: what waits costs memory. */
+/** Output for a hidden terminal counts as taken at once, until this many bytes wait for it: they cost memory. */
 const mostWaiting = 4_000_000
 
 /** This many bytes between two frames are a flood, which nobody can read as it goes by. */
@@ -30,7 +30,7 @@ export function joined(pieces: readonly Uint8Array[]): Uint8Array {
 export class Output {
   #waiting: Uint8Array[] = []
   #size = 0
-  /** How many of the waiting bytes are acknowledged only when the terminal gets them. */
+  /** How many of the waiting bytes count as taken only when the terminal gets them. */
   #owed = 0
   #gathering: ReturnType<typeof setTimeout> | undefined
 
@@ -56,7 +56,7 @@ export class Output {
     clearTimeout(this.#gathering)
     this.#gathering = undefined
     const piece = joined(this.#waiting.splice(0))
-    // Acknowledged first, so that the next output is on its way while the terminal works on this.
+    // The session hears of it first, so that its next output is on its way while the terminal works on this piece.
     if (this.#owed > 0) this.onTaken(this.#owed)
     this.#size = this.#owed = 0
     this.term.write(piece)

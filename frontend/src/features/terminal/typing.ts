@@ -1,8 +1,8 @@
 const encoder = new TextEncoder()
 
 /**
- * How many reports may wait. A program can ask for all 256 colours at once, but one with more answers waiting doesn't
- * read them.
+ * How many of the terminal's answers to a program may wait. A program can ask for all 256 colours at once, but one with
+ * more answers waiting doesn't read them.
  */
 const mostUnread = 2000
 

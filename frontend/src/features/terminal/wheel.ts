@@ -1,6 +1,6 @@
 import type { Terminal } from '@xterm/xterm'
 
-/** How many lines a notch of the wheel moves in a program: as many as in the text that has scrolled away. */
+/** How many lines a notch of the wheel moves in a program: as many as in the terminal's own scrollback. */
 const linesOfNotch = 3
 
 /** How many pixels a notch of a wheel has at least. A trackpad reports less at once. */

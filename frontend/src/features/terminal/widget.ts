@@ -30,7 +30,7 @@ export class Widget {
       ...options,
       allowProposedApi: true,
       linkHandler: this.#links,
-      reflowCursorLine: true, // it can hold the end of a file that has no line feed there
+      reflowCursorLine: true, // the cursor's line can begin with the end of a file that has no last line feed
       logLevel: 'off', // xterm.js would write every stray byte of a binary file into velith's log
     })
     boundOutput(this.term)

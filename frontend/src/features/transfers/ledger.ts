@@ -13,9 +13,9 @@ export const ledger = {
   requests: new Map<string, Request>(),
   /** Jobs of a lost session that were queued anew; the back end goes on listing them until they are cleared. */
   replaced: new Set<string>(),
-  /** What was chosen with "Do the same for the rest", by group. */
+  /** What was chosen with "Do the same for the rest", by the group of jobs (`groupOf`). */
   answers: new Map<string, Policy>(),
-  /** Groups whose questions wait until somebody turns to them. */
+  /** The groups whose questions about existing files wait until somebody turns to them. */
   putOff: new Set<string>(),
   /** The session that took a lost one's place, by the id of the lost one. */
   successors: new Map<string, string>(),

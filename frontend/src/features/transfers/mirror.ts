@@ -26,7 +26,7 @@ interface Reader {
 
 const readers = new Map<string, Reader>()
 const subscriptions = new Map<string, Promise<Release[]>>()
-/** Folders that were being filled when they were last looked at. */
+/** The ids of folder transfers whose destination is read again once none of their files is queued or running. */
 const filling = new Set<string>()
 let visible: readonly string[] = []
 
@@ -102,7 +102,7 @@ async function read(sessionId: string) {
   announceChange()
 }
 
-/** Whether the job uploads what another program has saved. That shows with its file, not in the panel. */
+/** Whether the job uploads a file that another program has saved. The panel leaves it out: it shows with the file. */
 const isSaveOfProgram = ({ jobId, localPath, conflictPolicy }: TransferJob) =>
   conflictPolicy === 'overwrite' && localPath.includes('/velith-edit/') && !ledger.jobs.has(jobId)
 

@@ -24,7 +24,7 @@ export interface Tally extends Record<Status, number> {
   left: number
   /** The bytes that really went over the line. */
   moved: number
-  /** The lowest drop number of the jobs that run, or 0 without one. */
+  /** The number of the oldest drop of files that has a running job, or 0 when no job runs. */
   runningDrop: number
 }
 

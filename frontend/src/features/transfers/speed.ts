@@ -15,7 +15,7 @@ export class SpeedMeter {
 
     const last = this.samples.at(-1)!
     const end = now - last.time > silence ? now : last.time
-    // The oldest one that stays is the last from before the span.
+    // The oldest sample that stays is the last one from before the span.
     while (this.samples[1] && this.samples[1].time <= end - span) this.samples.shift()
     const first = this.samples[0]!
     return end - first.time < shortestSpan

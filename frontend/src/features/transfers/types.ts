@@ -12,7 +12,7 @@ export interface Job extends TransferJob {
   drop: number
   /** The job has written to its destination at some time, so the file there is its own. */
   hasMoved: boolean
-  /** What to say when it asks about an existing file: a download can't be queued with a policy. */
+  /** The answer for when the job asks about an existing file: a download can't be queued with a policy. */
   answer?: Policy
   /** The job's question waits until somebody turns to it. */
   isPutOff?: boolean

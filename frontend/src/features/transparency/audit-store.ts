@@ -8,7 +8,7 @@ export const useAudits = create(() => ({
   last: undefined as SelfAudit | undefined,
   /** The last outcome that decided something: a log that doesn't answer takes no warning away. */
   decided: undefined as SelfAudit | undefined,
-  /** The people for whom the log has broken a promise, by their email where it is known. */
+  /** The people for whom the server handed out keys that its log never showed, by email where that is known. */
   broken: [] as readonly string[],
 }))
 

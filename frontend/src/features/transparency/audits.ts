@@ -1,4 +1,4 @@
-// Whether the server's log holds the account's own keys, and has kept what it promised of other people's.
+// Whether the server's log holds the account's own keys, and those of other people that it has promised to add.
 import { callCommand } from '@/bridge'
 import type { KtAuditProgress, SafetyMark } from '@/bridge/commands.gen'
 
@@ -9,7 +9,7 @@ import { knownEmail, prepareKeys } from './own-keys'
 
 const outcomeKey = ({ userId }: SyncRun) => `audit_outcome:${userId}`
 
-/** A server that is found out can't end the warning by keeping silent until the program starts anew. */
+/** Loads the outcome from before a restart: else a server that was caught could end the warning by keeping silent. */
 async function recallOutcome(run: SyncRun) {
   if (useAudits.getState().decided) return
   const stored = await readMetadata(outcomeKey(run))

@@ -5,7 +5,7 @@ import { Button } from '@/ui/button'
 import { openSettingsAt } from '../settings/dialog-store'
 import { useAudits, warningsOf } from './audit-store'
 
-/** Above every page, until an audit says otherwise. */
+/** The warnings of the audits. They stand above every page until another audit clears them. */
 export function AuditBanner() {
   return warningsOf(useAudits()).map(({ title }) => (
     <div

@@ -35,8 +35,8 @@ export interface OwnKey {
 const emailKey = ({ userId }: Pick<SyncRun, 'userId'>, person: string) => `person_email:${userId}:${person}`
 
 /**
- * For naming people of whom an audit knows only the id. The first email stays: a server that is found out could point
- * to somebody else.
+ * Stores people's emails, to name those of whom an audit knows only the id. The first email stays: a server that was
+ * caught could otherwise have the warning name somebody else.
  */
 export const noteEmails = (run: SyncRun, people: readonly Pick<PersonKeys, 'userId' | 'email'>[]) =>
   run

@@ -91,7 +91,10 @@ function take(running: HostTunnels[]) {
 /** Whether the back end reconnects this host by itself, with the login that it was connected with. */
 const isUnattended = ({ state }: HostTunnels) => state === 'open' || state === 'reconnecting'
 
-/** Reconnects a host that has been moved to a team since, without its login, with the one that is remembered for it. */
+/**
+ * The back end can't reconnect a host that was moved to a team meanwhile, since the host's login stayed behind. This
+ * reconnects it with the login that is remembered for it.
+ */
 async function reconnectAsRemembered(hostId: string, failure: string) {
   const host = useHosts.getState().hosts.get(hostId)
   if (host && lacksLogin(failure) && (await chosenIdentity(host))) reconnectHost(host)
@@ -152,7 +155,7 @@ export function startStickyForwards(host: Host, sessionId: string) {
   const changed = new Set(changedForwards(host).map(({ id }) => id))
   const forwards = forwardsOf(host).filter(forward => isSticky(host, forward) && !changed.has(forward.id))
   if (forwards.length === 0) return
-  void noteRoutes(host, forwards) // for a forward that was chosen before routes were kept
+  void noteRoutes(host, forwards) // a forward that was chosen in an earlier version has no stored route
   void start(host, { forwards, sessionId })
 }
 
@@ -165,7 +168,7 @@ export function answerLogin(login: Login | undefined) {
   if (waiting && login) void start(login.target, waiting.request, login)
 }
 
-/** True when the host was reached. What went wrong stands beside it and in a notice. */
+/** True when the host was reached. What went wrong shows at the host in the list, and in a notice. */
 async function start(host: Host, request: Request, login?: Login): Promise<boolean> {
   const connectionId = crypto.randomUUID()
   const askForLogin = async (about: Question) =>
@@ -201,7 +204,7 @@ async function start(host: Host, request: Request, login?: Login): Promise<boole
     if (wasGivenUp(error) || !attempts.has(connectionId)) return false
     noteOutcome(host.id, { error, failed: [] })
     if (wasRefused(error)) await askForLogin(questionAfterRefusal(host, error, login, chosen))
-    // Nobody was asked for a login as a connection was open, but it led to where the host was before an edit.
+    // The host was connected, so nobody was asked for a login. But it was edited since, and had to be connected anew.
     else if (lacksLogin(error)) await askForLogin({ host: hostOfFailure(host, error), target: host, login })
     else reportFailure(`Could not forward ports through ${host.name}`)(failure)
     return false

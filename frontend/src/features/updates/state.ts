@@ -1,5 +1,5 @@
-// The update record. The main window's page writes it; the other windows, the back end's gate and the crash guard
-// read it.
+// The update record. The main window's page writes it; the other windows read it, and in the back end the gate for
+// mandatory updates and the crash guard.
 import { create } from 'zustand'
 
 import { callCommand, environment, isMainWindow, listenEvent, reopenMainWindow } from '@/bridge'
@@ -53,7 +53,7 @@ export type FindObstacle = (isPressed: boolean) => Promise<string | undefined>
 export const useUpdates = create<{
   /** The version that is running. */
   version: string
-  /** Only a "program" updates itself; null in a build without keys. Nothing until it is known. */
+  /** Only a "program" updates itself. Null in a build without keys to verify releases, undefined until it is known. */
   bundleType?: 'program' | 'system' | null
   record: Partial<UpdateState>
   phase?: Phase
@@ -73,7 +73,7 @@ function queue() {
   return <T>(work: () => Promise<T>): Promise<T> => (last = last.then(work, work)) as Promise<T>
 }
 
-/** Loading, checking, downloading and installing never overlap: so no pruning meets a download. */
+/** Loading, checking, downloading and installing never overlap, so that loading never prunes a new download. */
 export const inTurn = queue()
 const inWritingOrder = queue()
 
@@ -125,7 +125,7 @@ export const loadUpdateState = () =>
     )
   })
 
-/** A pending update that has arrived stays in the record until it is confirmed: the crash guard needs it. */
+/** A pending update that runs by now stays in the record until it is confirmed: the crash guard needs it. */
 export const reconcilePendingUpdateOnLaunch = () =>
   inTurn(async () => {
     const { version, bundleType } = useUpdates.getState()

@@ -9,8 +9,8 @@ const sessions = () => useSessionStore.getState()
 /** A page that is still loading hears nothing, so it is asked again and again. */
 const pause = 500
 /**
- * After so many tries a window without editors is closed without its page, which loses nothing. That is more than the
- * ten seconds for which a page waits for its uploads.
+ * After so many tries a window without editors is closed though its page hasn't answered, which loses nothing. The
+ * tries take longer than the ten seconds for which a page waits for its uploads.
  */
 const mostTries = 24
 

@@ -19,7 +19,7 @@ export interface Travel<State extends TabState> {
   leave(tab: Tab, before: SessionState): State
   /** Without a state no page had one. `isHere` turns false when the tab has left again meanwhile. */
   arrive(tab: Tab, state: State | undefined, isHere: () => boolean): Promise<unknown>
-  /** Unsaved text whose page was too busy to answer in time. */
+  /** Takes in unsaved text that comes late, since the page that had it was too busy to answer in time. */
   arriveLate(tab: Tab, state: State): Promise<unknown>
 }
 

@@ -11,7 +11,7 @@ const isField = (type: unknown) => type === 'input' || type === 'textarea'
 const labels = ['aria-label', 'aria-description']
 const elementLabels = [...labels, 'title', 'placeholder']
 
-/** The props of an element or a component, with all texts that people read bounded. */
+/** The props of an element or a component, with all texts that people read bounded by `shownText`. */
 export function boundProps<T>(type: unknown, props: T): T {
   const given = props as Props
   let bound = given

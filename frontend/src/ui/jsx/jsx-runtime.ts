@@ -1,4 +1,4 @@
-// All elements of the page are made here, so that no screen can forget to bound what others wrote.
+// All elements of the page are made here, so that no screen can forget to cut overlong texts that others wrote.
 import { Fragment, jsx as make, jsxs as makeWithMany } from 'react/jsx-runtime'
 
 import { boundProps } from './bound-props'
