@@ -27,7 +27,7 @@ import {
 
 export const filesConnector = connectorOf({ type: 'sftp', open, end })
 
-/** For an editor whose file tab is in another window, or closed. */
+/** Connects an editor by itself when its file tab is in another window, or closed. */
 export const editorConnector = connectorOf({ type: 'sftp', open: openForEditor, end })
 
 /** Opens a host's files in a tab of their own. */
@@ -124,7 +124,7 @@ setReconnect(({ tabId }) => reconnectFiles(tabId))
 
 const ending = new Set<Promise<unknown>>()
 
-/** Resolves once the back end was told what ends with the closed tabs. Only then may this page go. */
+/** Resolves once the back end was told to end the closed tabs' transfers and sessions. The page must not end before. */
 export const fileSessionsEnded = () => Promise.allSettled(ending)
 
 /** The transfers end with their file tab, the session with the last tab of any window that names it. */
@@ -148,7 +148,7 @@ function end(tab: Tab) {
   ending.add(ended)
 }
 
-/** For a tab whose session has gone on without this page: in another window, or before the page was loaded again. */
+/** Shows the files of a tab whose session began in another window, or before this page was loaded again. */
 export function takeOverFileTab(tab: Tab) {
   if (!tab.sftpSessionId || getSession(tab.sftpSessionId)) return
   restoreSession(tab)
@@ -164,7 +164,7 @@ export function leaveFileTab({ sftpSessionId }: Tab) {
   if (sftpSessionId) dropSession(sftpSessionId)
 }
 
-// No name of one account's files stays for the next, not in a notice either.
+// When the account changes, no name of the last one's files may still show, not in a notice either.
 // The back end closes the sessions by itself.
 useAccount.subscribe(({ account }, { account: before }) => {
   if (!before || account?.userId === before.userId) return

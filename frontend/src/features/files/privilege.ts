@@ -27,7 +27,7 @@ export async function switchPrivilege(browser: Browser, askForPassword: () => vo
 export const elevate = (browser: Browser, password?: string) =>
   switching(browser, 'elevate', 'Could not elevate to root', async sessionId => {
     const { info, tabId } = getSession(sessionId)!
-    // The tab's record says "elevated" before the session is root: this page may go meanwhile, and the next must not
+    // The tab's record says "elevated" before the session is root: if the page is loaded again meanwhile, it must not
     // show root as standard.
     await keepPrivilege(tabId, { privilegeMode: 'elevated' })
     const standard: SftpSessionInfo = { ...info, privilegeMode: 'standard', elevatedVia: undefined }

@@ -193,7 +193,7 @@ export async function addingNew(keys: readonly NewKey[], syncMode?: SyncMode): P
     requireAccount(userId, 'sealing fingerprints')
     return callCommand('fingerprint_encrypt', { input: { expectedUserId: userId, ...key } })
   })
-  // The hashes of two vaults always differ, so one set serves for all.
+  // Each vault hashes addresses with a key of its own, so the hashes of all vaults can lie in one set.
   const taken = new Set((await query<FingerprintRow>(owned, [userId])).map(row => row.hostnameHash))
   requireAccount(userId, 'sealing fingerprints')
   return records.flatMap(record => {

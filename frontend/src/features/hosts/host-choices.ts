@@ -44,7 +44,10 @@ export const forwardRoutes = (
     ]),
   )
 
-/** Where the forwards of terminals led when the person last chose or started them: others can edit the host too. */
+/**
+ * Where the forwards that start with terminals led when the person last chose or started them. By this one sees whether
+ * somebody else has changed them since.
+ */
 export const stickyRoutesOf = (hostId: string) =>
   choiceOf(useSettingsStore.getState().stickyForwardRoutes, hostId) ?? {}
 

@@ -155,8 +155,9 @@ const forwardOf = ({ stored, id, name, localPort, targetHost, targetPort }: Forw
 })
 
 /**
- * Where the forwards lead that start with terminals. A forward that wasn't edited here keeps the route that the person
- * last chose: whoever renames a host says nothing about what somebody else has changed in it.
+ * The routes to store as the person's choice, for the forwards that start with terminals. A forward that wasn't edited
+ * in this dialog keeps the route chosen before: renaming a host doesn't approve what somebody else changed in its
+ * forwards.
  */
 export function chosenRoutes(before: Draft, after: Draft, chosen: ForwardRoutes): ForwardRoutes {
   const routesIn = ({ forwards }: Draft) =>

@@ -1,6 +1,6 @@
 import type { DetectedOs, Host } from './types'
 
-/** What a tab keeps of its host's mark, for windows that have no hosts: a kind, a colon and a name. */
+/** The mark of a host as its tab stores it, such as "os:debian", for windows that haven't loaded the hosts. */
 export const iconIdOf = ({ icon, os }: Pick<Host, 'icon' | 'os'>) => icon ?? (os ? `os:${os.id}` : null)
 
 export const osOfIcon = (id: string | null | undefined): DetectedOs | undefined =>

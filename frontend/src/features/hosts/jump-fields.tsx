@@ -63,7 +63,7 @@ export function JumpFields({ host, draft: { jumpHostIds: ids }, change }: DraftP
   )
 }
 
-/** A list to choose from would be thousands of lines long for some. */
+/** A search instead of a list to choose from: some people have thousands of hosts. */
 function HostPicker({
   ref,
   isFull,

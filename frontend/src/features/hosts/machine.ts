@@ -7,7 +7,7 @@ export interface Address {
 
 export const longestRoute = 8
 
-/** In each network there is another machine with such an address. */
+/** Whether the address is a local one, which means another machine in each network. */
 const isLocalAddress = (host: string) =>
   /^(localhost$|127\.|10\.|192\.168\.|172\.(1[6-9]|2\d|3[01])\.|169\.254\.|::1$|f[cd]..:|fe[89ab].:)/i.test(
     host,

@@ -50,7 +50,7 @@ export const wordsOf = (text: string) => text.toLowerCase().split(/\s+/).filter(
 
 const sorted = new WeakMap<readonly Host[], Host[]>()
 
-/** Comparing names is most of a search's work, and a list is searched again with every key. */
+/** Sorts each list only once: comparing names is most of a search's work, and every key searches the list again. */
 function byNames(hosts: readonly Host[]): Host[] {
   const known = sorted.get(hosts) ?? hosts.toSorted((a, b) => byName(a.name, b.name))
   sorted.set(hosts, known)

@@ -149,8 +149,8 @@ const openHost = async (row: SealedRow) =>
   )
 
 /**
- * Reads the hosts with these ids, or all, as the back end holds them by now. It opens none: the window that changed
- * them does that, and opening could undo an edit that is under way.
+ * Reads the hosts with these ids, or all, as the back end holds them by now. It doesn't load their rows into the back
+ * end: the window that changed them does that, and an old row could undo an edit that is under way.
  */
 export async function readHostsAnew(ids?: readonly string[]): Promise<void> {
   const [rows, summaries] = await sameAccount('reading hosts', () =>

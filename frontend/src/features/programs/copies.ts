@@ -65,7 +65,7 @@ function forget({ watchId, sessionId, via }: Copy) {
 }
 
 const opening = new Set<string>()
-/** Watchers whose end was heard before the answer that names them. */
+/** Watchers that ended before `openInProgram` had the answer with their ids. */
 const endedEarly = new Set<string>()
 
 export async function openInProgram(via: string, remotePath: string, programPath: string) {
@@ -145,8 +145,8 @@ async function sendUntilCurrent(watchId: string) {
 }
 
 /**
- * Whether the upload may have left half a file on the server. A failure from before it emptied the file says "Failed
- * to".
+ * Whether the upload may have left half a file on the server. If it failed before it emptied the server's file, the
+ * text says "Failed to".
  */
 const mayHaveCutOff = (failure: string) => meansLost(failure) || /^IO error: (?!Failed to )/.test(failure)
 
@@ -234,7 +234,7 @@ export async function takeCopies(via: string) {
     else if (job && job.status !== 'completed' && !copy.save)
       noteUnsent(copy, job.errorMessage ?? 'The upload was cancelled.')
   }
-  // What was saved while no page listened is reported now.
+  // On this event the back end reports the saves that were made while no page listened.
   await emitEvent('sftp://file-session-taken-over', via)
 }
 

@@ -2,10 +2,10 @@ import { useEffect, useRef, useState } from 'react'
 
 /** Nobody can have read a question sooner after it has appeared. */
 const arrival = 500
-/** For a question in the place of an unanswered one: somebody about to answer that may not see that it has left. */
+/** The same for a question that replaces an unanswered one: somebody about to answer the old one may not notice. */
 const replaced = 2000
 
-/** How soon after another question has left the next counts as taking its place. Somebody sees a later one appear. */
+/** A question that appears this soon after another has left replaces it. After a longer gap, one sees it appear. */
 const atOnce = 100
 
 /** When a question last left that nobody had answered in this window. */

@@ -114,7 +114,7 @@ export const queueing = (
    SELECT ?1, ?1, ${source}, '${operation}', '${kinds[table].entityType}', "id", ${recordJson(table)}, ${Date.now()}
    FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND ${condition}`
 
-/** The version that is kept from before a move holds more than the record. These are the JSON paths of the rest. */
+/** The JSON paths of what `keepingFormer` adds to the record that it keeps. */
 export const followersOfMove = `'$.followers', '$.remembered'`
 
 /**

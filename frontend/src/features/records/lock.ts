@@ -41,8 +41,8 @@ export async function withRecords<T>(work: () => Promise<T>): Promise<T> {
 }
 
 /**
- * Does the work while no record is changed elsewhere. It writes by `runBatch`: `batch` and `inTurn` would wait for its
- * end.
+ * Does the work while no record is changed elsewhere. The work has to write by `runBatch`: `batch` and `inTurn` would
+ * wait until the work has ended.
  */
 export const withRecordsAlone = async <T>(work: () => Promise<T>): Promise<T> =>
   navigator.locks.request(name, work)

@@ -34,7 +34,7 @@ export interface SealedRow extends Sealed {
   updatedAt: number
   /** "device" for a row that exists nowhere else, "cloud" for one that a server has or is to get. */
   source: 'device' | 'cloud'
-  /** The server's stamp of the version that this one was made on. */
+  /** The server's stamp of the version from which this one was made. */
   syncedAt: number | null
   folderId?: string | null
   folder?: string | null
@@ -128,7 +128,10 @@ export async function findAll(table: RecordTable, ids: readonly string[]): Promi
 /** Runs all of the statements or none. */
 export const batch = (statements: Statement[]) => withRecords(() => runBatch(statements))
 
-/** An edit of a copy that still waits for the server is queued with the id of the copy's original, too. */
+/**
+ * A new copy of an entry is queued with "copy:" and the original's id as its source. While it waits there, its edits
+ * are queued with the same source.
+ */
 const sourceOfChange = `coalesce((SELECT "source" FROM sync_queue
   WHERE "cacheOwnerUserId" = ?1 AND "entityId" = ?2 AND "source" LIKE 'copy:%'), "source")`
 
@@ -325,7 +328,7 @@ function sealFor(teamId: string | null, table: RecordTable, id: string, payload:
     : callCommand('tm_encrypt_team_entry', { ...entry, payload: JSON.stringify(payload) })
 }
 
-/** Seals a new record with the members that each has. Members that are null are left out. */
+/** Seals a new record, and adds the members that every record has. Members that are null are left out. */
 export function sealNew(teamId: string | null, table: RecordTable, id: string, payload: object) {
   const members = Object.entries(payload).filter(([, value]) => value !== null)
   return sealFor(teamId, table, id, {
@@ -343,8 +346,8 @@ export async function add(
   columns?: Columns,
 ): Promise<SealedRow> {
   const { teamId = useTeamStore.getState().currentTeamId } = (columns ?? {}) as { teamId?: string | null }
-  // The lock covers the sealing too: while a team's key is being replaced, it could use a new key that the server then
-  // refuses.
+  // The lock covers the sealing too: while a team's key is being replaced, the record could be sealed under a new key
+  // that the server then refuses.
   return withRecords(async () => {
     const sealed = await sealNew(teamId, table, id, payload)
     await batch([inserting(table, id, sealed, { ...columns, teamId })])
@@ -416,8 +419,8 @@ export const inTurn = async <T>(id: string, work: () => Promise<T>): Promise<T> 
   withRecords(async () => navigator.locks.request(`record:${id}`, work))
 
 /**
- * For a dialog: the folders, keys and jump hosts that were chosen in it are those of the vault in which the entry was
- * when it opened. While the work runs, nothing moves to another one.
+ * Does the work of an entry's dialog, but fails if the entry has moved since the dialog opened: the folders, keys and
+ * jump hosts that were chosen there lie in the old vault. While the work runs, nothing can move.
  */
 export const inSameVault = <T>(
   table: RecordTable,

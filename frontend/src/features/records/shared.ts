@@ -16,7 +16,7 @@ export interface SharedRow extends SealedRow {
 
 export const isSharedRow = (row: object): row is SharedRow => 'shareId' in row
 
-/** What is shared as a record of that table. An id that is also one of the account's own stays the account's. */
+/** The shared entries of the table's kind, without those whose id the account's own rows have too. */
 export async function listShared(table: RecordTable): Promise<SharedRow[]> {
   const rows = await query<SharedRow>(
     `SELECT *, "entryId" AS "id" FROM cache_shared_entry WHERE "cacheOwnerUserId" = ?1 AND "entityType" = ?2
@@ -50,7 +50,7 @@ export const originOf = (row: Pick<Origin, 'teamId'>): Origin => ({
   ...(isSharedRow(row) && { share: { id: row.shareId, owner: row.ownerEmail ?? row.ownerUserId } }),
 })
 
-/** The account's own rows and the shared ones; of these ids, when they are given. */
+/** Adds the shared rows to the account's own: all of them, or with `ids` only those. */
 export async function withShared(table: RecordTable, own: Promise<SealedRow[]>, ids?: readonly string[]) {
   const [rows, shared] = await Promise.all([own, listShared(table)])
   return [...rows, ...shared.filter(({ id }) => ids?.includes(id) ?? true)]

@@ -102,7 +102,7 @@ export type EntryKind = EntryType | 'security-key'
 export const kindOf = ({ entryType, keyType }: Entry): EntryKind =>
   keyType?.startsWith('sk-') ? 'security-key' : entryType
 
-/** To choose from, by name: those of the vault that is shown, unless another is named. */
+/** The entries of this kind to choose from, by name: those of the vault that is shown, unless `vault` names another. */
 export function useEntryOptions(kind: EntryKind, vault?: string | null) {
   const teamId = useTeamStore(({ currentTeamId }) => (vault === undefined ? currentTeamId : vault))
   const entries = useVault(state => state.entries)
@@ -182,8 +182,8 @@ export async function readEntry(entryId: string, includeSensitive: boolean) {
 }
 
 /**
- * Reads the entries with these ids, or all, as the back end holds them by now. It opens none: the window that changed
- * them does that.
+ * Reads the entries with these ids, or all, as the back end holds them by now. It doesn't load their rows into the back
+ * end: the window that changed them does that.
  */
 export async function readEntriesAnew(entryType: EntryType, ids?: readonly string[]): Promise<void> {
   const held = await sameAccount('reading entries', async () => {

@@ -41,7 +41,7 @@ export const useServerCompatibilityStore = create<Compatibility>((set, get) => (
     if (get().status === 'unknown') set({ status: 'checking' })
     const asked = getDataUrl()
     const outcome = await checkServerCompatibility()
-    // A slow answer must not close the gate on a server that was chosen meanwhile.
+    // A slow answer says nothing about a server that was chosen meanwhile.
     if (asked === getDataUrl()) set({ verdict: undefined, serverContractVersion: undefined, ...outcome })
   },
   startPolling(interval = 5000) {

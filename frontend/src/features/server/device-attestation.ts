@@ -1,4 +1,4 @@
-// The device proves itself once to each server and account, and not at every load.
+// The device proves itself once to each server and account, and not each time that the teams are loaded.
 import { callCommand, isMainWindow } from '@/bridge'
 
 import { getDataUrl } from './address'

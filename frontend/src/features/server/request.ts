@@ -158,7 +158,7 @@ function isReadable(value: unknown, levels = 64): boolean {
   if (typeof value !== 'object' || value === null) return true
   if (levels === 0) return false
   const members = value as Record<string, unknown>
-  // A large vault has hundreds of thousands of members, and a list of them would take its time.
+  // "for … in" needs no list of the members: a large vault has hundreds of thousands.
   for (const name in members)
     if (!name.isWellFormed()) delete members[name]
     else if (!isReadable(members[name], levels - 1)) members[name] = null

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import { combine } from 'zustand/middleware'
 
-/** A host on the way to the target, as far as it has got. */
+/** A host on the way to the target, and how far the connection to it has got. */
 export interface JumpStep {
   hostId: string
   hostName: string

@@ -57,7 +57,10 @@ function overStrip(tab: Tab, at: Pointer & { insertIndex: number | null }) {
   useDrag.setState({ drag: { ...ghostOf(tab, at), place } })
 }
 
-/** The middle of a pane takes no tab from elsewhere: dropping it there is how one puts a window above this one. */
+/**
+ * In the middle of a pane a tab from another window is not taken in, but becomes a window of its own: so one can put a
+ * window above this one.
+ */
 function overPanes(tab: Tab, at: Pointer) {
   const found = placeInPanes({ tab }, at.windowX, at.windowY)
   const place = found?.placement.kind === 'swap' ? undefined : found

@@ -93,7 +93,7 @@ export function keepKeysFromNeighbour(move: Promise<unknown>) {
     key.stopImmediatePropagation()
   }
   addEventListener('keydown', drop, { signal: watch.signal, capture: true })
-  // Not when the window loses the focus: keys that were pressed before can still come after that.
+  // Keys are dropped until this window gets the focus again: even after it has lost it, earlier keys can still come.
   addEventListener('focus', end, { signal: watch.signal })
   // The desktop can refuse to give the other window the focus. This window then takes keys again after a second.
   move.then(

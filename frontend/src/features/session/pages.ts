@@ -1,5 +1,5 @@
 import type { LucideIcon } from 'lucide-react'
 import { createContext } from 'react'
 
-/** The areas of the window that a tab can stand for. `startPage` is what such a tab calls its page. */
+/** The main window's areas, such as its hosts. A tab can show those that have a `startPage`, and stores that name. */
 export const TabPages = createContext<readonly { startPage?: string; label: string; icon: LucideIcon }[]>([])

@@ -9,7 +9,7 @@ export const statusWords = {
   error: 'failed',
 }
 
-/** Each has a form of its own: colour never speaks alone. */
+/** Each status has a shape of its own, for people who can't tell the colours apart. */
 const looks = {
   connecting:
     'rounded-full border border-warning-mark! bg-linear-to-r from-warning-mark from-50% to-transparent to-50%',

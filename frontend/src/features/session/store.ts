@@ -13,7 +13,7 @@ interface Mirror {
   state: SessionState
   /** The window that this page runs in; null for the main one. */
   currentWindowId: string | null
-  /** How many tabs are being made behind a page. No tab counts as active meanwhile. */
+  /** How many tabs `createTabBehind` is making behind a page. Meanwhile no tab counts as active: the page stays. */
   comingBehindPage: number
 }
 
@@ -24,9 +24,9 @@ const empty: Mirror = {
 }
 
 /**
- * This window's copy of the session model. Only the back end's events and `syncState` change it; what an
- * operation has changed is here before its answer is. Components that ask for several tabs wrap their selector
- * in `useShallow`.
+ * This window's copy of the session model. Only the back end's events and `syncState` change it. When an operation
+ * answers, the copy already has what it changed. Components that ask for several tabs wrap their selector in
+ * `useShallow`.
  */
 export const useSessionStore = create(
   combine(empty, (set, get) => {
@@ -90,7 +90,7 @@ export const useSessionStore = create(
       initialize: () => (start ??= insideShell() ? subscribe() : Promise.resolve()),
       syncState,
 
-      /** In this window, unless it names another. */
+      /** Makes the tab in this window, unless `tab` names another window. */
       createTab: (tab: TabDescription) =>
         sessionCommands.createTab({ ...tab, windowId: tab.windowId ?? get().currentWindowId }),
       /**

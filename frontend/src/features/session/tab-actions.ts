@@ -182,14 +182,14 @@ export function toggleBroadcast(pane: Tab) {
     .catch(reportFailure('Could not change the broadcast'))
 }
 
-/** Makes a pane a tab. Without an index that stands after the tab that the pane came from. */
+/** Makes a pane a tab of its own. Without an index the new tab stands after the one that the pane came from. */
 export function makeTab(paneId: string, index?: number) {
   void sessions()
     .movePaneToTab(paneId, sessions().getCurrentWindowId(), index)
     .catch(reportFailure('Could not move the pane'))
 }
 
-/** The tab that many steps away in the strip. */
+/** Activates the tab that many steps from the active one in the strip. */
 export function stepTab(step: number) {
   const { tabIds = [], activeTabId } = sessions().getCurrentWindow() ?? {}
   const next = cycle(tabIds, activeTabId ?? '', step)

@@ -20,7 +20,7 @@ export function useWindowBounds(strip: RefObject<HTMLElement | null>, windowId: 
     const observer = (sizes.current = new ResizeObserver(reportSoon))
     for (const part of [document.body, element]) observer.observe(part)
     element.addEventListener('scroll', reportSoon, { capture: true, passive: true })
-    // A window that a drag has moved while it was hidden has heard of no move.
+    // A window that was hidden while a drag moved it gets no "window-moved", so it also reports when the drag ends.
     const moves = [listenWindowEvent('window-moved', reportSoon), listenEvent('drag-end', reportSoon)]
     return () => {
       clearTimeout(timer)
@@ -29,7 +29,7 @@ export function useWindowBounds(strip: RefObject<HTMLElement | null>, windowId: 
       for (const listener of moves) listener.then(release => release()).catch(() => {})
     }
   }, [windowId])
-  // An observer tells of each element that it is given, also of one that it had: so a new order is reported too.
+  // `observe` reports a tab even if it was observed before, so a new order of the tabs is reported too.
   useEffect(() => {
     for (const tab of strip.current?.querySelectorAll('[data-tab-id]') ?? []) sizes.current?.observe(tab)
   }, [windowId, tabs])

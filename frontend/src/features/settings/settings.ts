@@ -93,7 +93,7 @@ export const settings = {
   sessionLogsByUser: byId(flag(false)),
   hostSessionLogs: byId(byId(choice('on', 'off'))),
   tunnelStickToSessionByUser: byId(byId(texts)),
-  /** Where those forwards led when they were chosen. */
+  /** Where the forwards in `tunnelStickToSessionByUser` led when they were chosen. */
   stickyForwardRoutes: byId(byId(byId(text('')))),
   /** Null until somebody was asked. */
   settingsSync: { ...flag(false), initial: null as boolean | null },

@@ -55,7 +55,8 @@ function neededBy(entryId: string): string[] {
 }
 
 /**
- * Whether the server keeps a key transparency log, without which nothing is shared, and why else this entry can't be.
+ * Whether the server keeps a key transparency log, without which nothing can be shared. `failure` is any other reason
+ * why this entry can't be shared.
  */
 function useHasLog(entry: Sharing) {
   const [state, setState] = useState<{ hasLog?: boolean; failure?: string }>({})

@@ -83,7 +83,8 @@ async function recipientOf(run: SyncRun, shareId: string) {
 }
 
 /**
- * Gives the entry a new key. Each try makes another one: the command marks its key as shared before the server answers.
+ * Gives the entry a new key. Each try makes another one: `share_rewrap` notes a key as shared before the server
+ * answers, and refuses to share it again.
  */
 export async function rekey(run: SyncRun, sent: Sent) {
   await prepareKeys(run)

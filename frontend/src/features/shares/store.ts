@@ -27,7 +27,7 @@ interface Offer {
 export const useShares = create(() => ({
   sent: [] as readonly Sent[],
   invitations: [] as readonly Offer[],
-  /** What was accepted, and whose owner's device has sealed no key for it yet. */
+  /** The offers that this account has accepted, but for which the owner's device has sealed no key yet. */
   coming: [] as readonly Offer[],
   /** Why sharing has failed, by the id of a share, or of an entry that needs a new key. */
   failures: new Map() as ReadonlyMap<string, string>,

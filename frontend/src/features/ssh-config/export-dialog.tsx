@@ -38,7 +38,7 @@ export default function ExportDialog({
 }) {
   const [lists] = useState(() => ({ selected: hostsFor(selected), all: hostsFor() }))
   const hasChoice = lists.selected.length > 0 && lists.selected.length < lists.all.length
-  // A list always has one row selected, so one says little about what is meant.
+  // The list of hosts always has a row selected, so a single one doesn't mean that only this host is wanted.
   const [scope, setScope] = useState<Scope>(hasChoice && selected.length > 1 ? 'selected' : 'all')
   const [made, setMade] = useState<{ scope: Scope; file: SshConfigExport }>()
   const { saving, error, setError, handleSubmit } = useDialogState({ isOpen: true })

@@ -53,7 +53,7 @@ export default function ImportDialog({
   folderId,
   onClose,
 }: {
-  /** Those of the vault that is shown, which is a team's or with null the personal one. */
+  /** The hosts of the vault that is shown: that of the team `teamId`, or with null the personal one. */
   hosts: readonly Host[]
   teamId: string | null
   folderId: string | null
@@ -61,7 +61,7 @@ export default function ImportDialog({
 }) {
   const [file, setFile] = useState<{ path?: string }>({})
   const [entered, setEntered] = useState(nothingEntered)
-  // As the vault was before: the rows would turn to "already here" while the import ends.
+  // What the vault had when the dialog opened: else the rows would turn to "already here" while the import ends.
   const [known] = useState<Known>(() => ({
     hosts: ownOf(hosts, teamId),
     keys: ownOf(useVault.getState().entries.values(), teamId),

@@ -79,8 +79,8 @@ async function openNewRows(keyIds: string[], hostIds: string[]) {
 }
 
 /**
- * The lock covers the sealing too: while a team's key is being replaced, it could use a new key that the server then
- * refuses.
+ * The lock covers the sealing too: while a team's key is being replaced, the records could be sealed under a new key
+ * that the server then refuses.
  */
 export const runImport = (
   plan: Plan,
@@ -105,7 +105,7 @@ export const runImport = (
     ])
     const keyIds = keys.map(({ id }) => id)
     const hostIds = [...ids.values()]
-    // The rows are stored. Told as a failure, a fault from here on would have them imported twice.
+    // The rows are stored by now. If the import still failed, the person would import them a second time.
     await openNewRows(keyIds, hostIds).catch(() => Promise.all([loadVault(), loadHosts()]))
     announceRecords('ssh-key', keyIds)
     announceRecords('host', hostIds)

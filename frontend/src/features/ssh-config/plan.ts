@@ -49,7 +49,7 @@ export interface Row extends Login {
 export interface Plan {
   rows: Row[]
   hosts: PlannedHost[]
-  /** The key files that the hosts would bring, also those that are left out. */
+  /** The key files of the hosts to import, also those that the person doesn't want (`leftOutKeys`). */
   keys: ScannedKey[]
   /** The settings that the vault has no place for, each with the hosts that have it. */
   behind: Map<string, string[]>
@@ -96,8 +96,8 @@ function sortOptions(host: ScannedHost) {
 }
 
 /**
- * Keeps the answers of `find`, which is asked about a host for each other one that jumps through it. A file can have
- * thousands of both.
+ * Calls `find` only once for each host and keeps the answer: in a large file thousands of hosts can jump through the
+ * same one, and each asks about it.
  */
 function remembering<Answer>(find: (host: ScannedHost) => Answer): (host: ScannedHost) => Answer {
   const found = new Map<ScannedHost, Answer>()
@@ -139,7 +139,7 @@ function jumpFinder(entries: readonly ScannedHost[]) {
   })
 }
 
-/** Gives the id of the host in the vault that an entry of the scan leads to as well. */
+/** Gives a function that finds the vault's own record of a scanned host, by machine and user, and gives its id. */
 function knownFinder({ hosts }: Known, jumpsOf: (host: ScannedHost) => ScannedHost[]) {
   type KnownHost = Known['hosts'][number]
   const byId = new Map(hosts.map(host => [host.id, host]))

@@ -1,5 +1,5 @@
-// What a move has made and removed beside its entry: the host key that the old vault no longer needs, and the login
-// that stays with whoever moved a host without it. All of it is undone when the entry has to stay.
+// What a move changes beside its entry: it removes the host key that the old vault no longer needs, and when a host
+// moves without its login, it stores that as an identity of the person's own. All of it is undone when the move fails.
 import { hostTable, useHosts } from '../hosts/store'
 import {
   eachOf,
@@ -17,8 +17,8 @@ import { findDeletion, undoing, type Former } from './waiting'
 const identityTable = 'cache_encrypted_identity'
 
 /**
- * Undoes what the moves of these entries have made and removed besides. The entries themselves are back in their old
- * vault.
+ * Brings back the host keys and logins that the moves of these entries have removed, and removes the identities that
+ * they have made. The entries themselves are back in their old vault.
  */
 export async function returningFollowers(run: SyncRun, formers: readonly Former[]): Promise<Statement[]> {
   const ids = [...new Set(formers.flatMap(({ payload }): string[] => JSON.parse(payload).followers ?? []))]
@@ -59,8 +59,8 @@ const returningLogin = ({ userId }: SyncRun, { id, entityId, quarantinedAt }: Fo
 ]
 
 /**
- * Removes the logins that this device remembers for copied hosts, and the identities that were made for that together
- * with the copies.
+ * Removes the logins that this device remembers for copied hosts, and the identities that were made for these logins
+ * when the hosts were copied.
  */
 export async function removingLoginsOfCopies(run: SyncRun, hostIds: readonly string[]): Promise<Statement[]> {
   if (hostIds.length === 0) return []
@@ -83,8 +83,8 @@ export async function removingLoginsOfCopies(run: SyncRun, hostIds: readonly str
 }
 
 /**
- * Removes those of the identities that only these hosts have used, each until its time in the map. One that was edited
- * is kept: the person wants it.
+ * Removes the identities with these ids that nothing uses any more. A login of one of `hosts` counts as use only if it
+ * was chosen after the time in the map. An identity that was edited is kept: the person wants it.
  */
 async function removingUnusedLogins(
   run: SyncRun,

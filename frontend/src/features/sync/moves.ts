@@ -40,7 +40,10 @@ interface Target {
   isKept: boolean
 }
 
-/** The server has taken this change. Later moves are made on the version of that stamp. */
+/**
+ * For a change that the server has taken: drops the versions kept from before the moves up to it, and gives those from
+ * before later moves the server's new stamp.
+ */
 export const arriving = (run: SyncRun, { id, entityId }: Queued, stamp: number | null) => [
   statement(
     `DELETE FROM sync_quarantine WHERE ${ofEntry} AND ${isWaiting} AND "originalQueueId" < ?3`,
@@ -103,7 +106,8 @@ async function takingOneBack(run: SyncRun, { queued, refusal }: Untaken): Promis
   // The entry was also edited before the move, and the server hasn't taken that edit either.
   const wasEdited = changes[0] !== move
   const since = changes.slice(changes.indexOf(move)).map(({ payload }): SealedRow => JSON.parse(payload))
-  // Edits made after the move are kept, unless the account has lost the old team: that may not let its entries out.
+  // Edits made after the move are kept, unless the entry came from a team that the account has lost since: the entry
+  // still belongs to that team, so no copy of it may stay.
   const isEdited = !isLost(before.teamId) && since.some((record, i) => i > 0 && isEdit(since[i - 1]!, record))
   const latest = since.at(-1)!
   const forEntry = (sql: string, ...more: Statement['params']) =>
@@ -134,8 +138,8 @@ async function takingOneBack(run: SyncRun, { queued, refusal }: Untaken): Promis
        (SELECT ${columnValues(table)}, "source" FROM sync_quarantine WHERE "id" = ?3) WHERE ${ofRow}`,
       former.id,
     ),
-    // The next snapshot brings the version from elsewhere. By the row's stamp the pull sees whether that is an older
-    // one.
+    // Another device changed the entry first, and the next snapshot brings its version. By the row's stamp the pull
+    // sees whether that version is older.
     ...(refusal === undefined
       ? [
           forEntry(

@@ -59,13 +59,13 @@ export async function apply(run: SyncRun, snapshot: Snapshot, rows: Rows): Promi
       if (record) record.lastUsedAt = lastUsedAt ?? null
       if ((syncedAt === null && !record) || teamOf(teamId)?.refusal) kept.add(id)
     }
-    // A server that was set back to last night's backup, or whose disk is damaged, must not take today's key from
-    // every device.
+    // A server that was set back to an old backup, or whose disk is damaged, lacks the newest versions. This device
+    // keeps copies of its own before the snapshot replaces them.
     const statements = await eachOf(synced, 8, async row => {
       const { id, teamId, syncedAt } = row
       const record = served.get(id)
-      // No copies are kept of a team's entries. But if such a server has the entry in another vault, the entry was
-      // moved to the team today.
+      // No copies are kept of a team's entries, unless the server has the entry in another vault: it may have been
+      // moved to the team after the backup.
       const isTeams = teamId !== null && (!record || record.teamId === teamId)
       if (!syncedAt || isTeams || kept.has(id)) return []
       if (record ? await follows(table, record, row) : deleted.has(id)) return []

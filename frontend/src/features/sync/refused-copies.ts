@@ -1,4 +1,4 @@
-// Copies that the server does not take. They would stand in the other vault on this device alone.
+// Copies of entries in another vault that the server refuses. Only this device would have them there.
 import { toast } from '@/ui/notices'
 import { byName, listed } from '@/ui/words'
 

@@ -110,7 +110,7 @@ export class Rounds {
     const hasKeysFor = () => snapshot.teamsStamp === undefined || snapshot.teamsStamp === run.teamsStamp
     if (!hasKeysFor()) await run.extensions?.loadTeams()
     await changeRows(run, async rows => {
-      // The cached key of a team always opens its cached rows, so a snapshot from before a rotation is pulled anew.
+      // The cached team keys must open the cached rows, so a snapshot that needs other keys is pulled anew.
       if (!hasKeysFor()) {
         if (++this.#misfits > mostMisfits)
           throw new Error("The server's teams and entries don't fit together.")
@@ -121,7 +121,7 @@ export class Rounds {
       this.#pulled = snapshot.cursor
       await tellOfLostDeletes(run)
       await dropRefusedCopies(run)
-      // Folders and host keys are deleted on the server only after the moves that needed them, so these can go now.
+      // The queued deletes of folders and host keys had to wait for these moves. Another round sends them now.
       if (await tellOfUntakenMoves(run)) this.#isWished = true
     })
   }

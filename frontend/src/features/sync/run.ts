@@ -49,7 +49,7 @@ export class SyncRun {
     await runBatch(statements)
   }
 
-  /** Gives the body of a success. It is a POST when it has a body. */
+  /** Sends a request, by POST if it has a body, and gives the body of the answer. Fails if the server refuses. */
   async ask<T = unknown>(path: string, body?: object, method?: 'PUT'): Promise<T> {
     this.check()
     const answer = await ask(this.userId, path, { body, method })

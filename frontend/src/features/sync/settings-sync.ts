@@ -9,7 +9,7 @@ import { changeSetting, useSettingsStore } from '../settings/settings-store'
 import type { SyncRun } from './run'
 import { failureOf, isConflict, putRecord, stampOf, type ServerRecord } from './wire'
 
-/** Neither the server, nor the host-key policy, nor what is chosen for a single account. */
+/** The settings that sync: not the server, nor the host-key policy, nor what is chosen for a single account. */
 export const syncedKeys = [
   'theme',
   'startPage',
