@@ -69,7 +69,6 @@ Result<std::string, std::string> ssh_connect_with_vault_entry(const shell::App& 
     TRY(app.state<UpdateGate>()->allows("SSH session"));
     Connected answer{id::or_generate(input.connectionId), id::or_generate(input.sessionId), {}};
     // Registered before the account's epoch is read: a change of account cancels only what is registered.
-    // registered.
     auto attempt = attempts.register_connection(answer.connectionId);
     const auto epoch = sessions.owner_epoch();
     const HostChoice choice{input.hostEntryId, input.overrideIdentityId, input.jumpOverrideIdentityIds,
