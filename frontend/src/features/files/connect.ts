@@ -27,7 +27,7 @@ import {
 
 export const filesConnector = connectorOf({ type: 'sftp', open, end })
 
-/** Connects an editor by itself when its file tab is in another window, or closed. */
+/** Gives an editor a session of its own when its file tab is in another window, or closed. */
 export const editorConnector = connectorOf({ type: 'sftp', open: openForEditor, end })
 
 /** Opens a host's files in a tab of their own. */

@@ -83,7 +83,7 @@ export function followPress(press: ReactPointerEvent, source: Browser, onClick: 
   }
 
   const moved = ({ clientX: x, clientY: y, buttons }: PointerEvent) => {
-    // The release went to something else, a dialog of the desktop perhaps.
+    // The button was released where this page didn't hear of it, perhaps over a dialog of the desktop.
     if (buttons === 0) return end()
     // Single members of an archive can't be extracted, so nothing can be dragged out of it.
     if (source.getState().archive) return

@@ -57,7 +57,7 @@ export function FileList({
   const selectionKey = useMemo(() => selectionKeys(browser), [browser])
   const at = useMemo(() => indexOf(rows, focused), [rows, focused])
 
-  // A new entry is named above the first row.
+  // The field that names a new entry lies above the first row.
   const paddingStart = padding + (naming && naming.kind !== 'rename' ? rowHeight : 0)
   const topOf = (place: number) => paddingStart + place * rowHeight
   const inSight = useVirtualizer({

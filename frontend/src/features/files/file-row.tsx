@@ -13,7 +13,7 @@ import type { Entry } from './side'
 
 export const rowHeight = 28
 
-/** One grid for titles and rows. In a narrow pane the permissions go first, then the time. */
+/** One grid for titles and rows. A narrow pane hides the permissions first, then the time. */
 const grid = classes(
   'grid h-7 items-center gap-x-3 px-2',
   'grid-cols-[minmax(0,1fr)_60px] @min-[320px]:grid-cols-[minmax(0,1fr)_60px_80px] @min-[480px]:grid-cols-[minmax(0,1fr)_60px_80px_80px]',

@@ -5,7 +5,7 @@ import { localBrowser } from './browsers'
 import { openFiles } from './connect'
 import { TwoSides } from './two-sides'
 
-/** This computer's files and, where a server's would be, the search for one. */
+/** This computer's files and, where a server's would be, a search for the host to open. */
 export function FilesPage() {
   const local = localBrowser()
   const isInFront = useSessionStore(store => (store.getActiveTab()?.type ?? 'page') === 'page')

@@ -17,10 +17,10 @@ export function handle(event: KeyboardEvent, action: (() => void) | undefined) {
   action()
 }
 
-/** After a pause this long, typing begins a new name. */
+/** After a pause this long, in ms, the next letter begins a new search for a name. */
 const typingPause = 1000
 
-/** The keys that move and select in a list. It remembers what is being typed. */
+/** The keys that move and select in a list. Typed letters lead to the entry whose name begins with them. */
 export function selectionKeys(browser: Browser) {
   let typed = { text: '', path: '', time: 0 }
 

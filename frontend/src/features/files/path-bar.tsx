@@ -28,7 +28,7 @@ export function PathBar({
   const parent = path && parentOf(path) !== path ? parentOf(path) : undefined
   const isDropTarget = useDrag(({ target }) => target?.browser === browser && target.folder === parent)
 
-  // Of a long path the end says most.
+  // Of a long path the field shows the end, which says most.
   useLayoutEffect(() => {
     const input = field.current!
     if (typed === undefined) input.scrollLeft = input.scrollWidth

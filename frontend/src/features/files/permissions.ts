@@ -4,7 +4,10 @@ const allBits = 0o777
 export const modeOf = (permissions: string) =>
   [...permissions].reduce((mode, letter) => mode * 2 + (letter === '-' ? 0 : 1), 0)
 
-/** The nine boxes for one or many entries. A bit in which they differ stays as each has it until its box is set. */
+/**
+ * The nine boxes for one or many entries. `mixed` has the bits in which the entries differ: each entry keeps its own
+ * until somebody clicks the box.
+ */
 export interface Boxes {
   on: number
   mixed: number

@@ -79,7 +79,7 @@ export function pick(rows: readonly Entry[], selection: Selection, place: number
 export const selectedRows = (rows: readonly Entry[], selected: Selection['selected']) =>
   selected.size === 0 ? [] : rows.filter(row => selected.has(row.name))
 
-/** What an action takes: never a row that the filter hides, and without a selection the focused one. */
+/** The rows that an action applies to: the selected ones that the filter shows, or without any the focused one. */
 export function chosenRows(rows: readonly Entry[], { selected, focused }: Selection): Entry[] {
   const chosen = selectedRows(rows, selected)
   return chosen.length > 0 ? chosen : rows.filter(row => row.name === focused)

@@ -16,7 +16,7 @@ export interface Side {
   home: () => Promise<string>
   /** The answer's path has no links in it. */
   list: (path: string) => Promise<{ path: string; entries: Entry[] }>
-  /** Listings show a link as a file, wherever it leads. */
+  /** Whether the path is a folder or a link to one: listings show every link as a file. */
   leadsToFolder: (path: string) => Promise<boolean>
   createFile: (path: string) => Promise<unknown>
   createFolder: (path: string) => Promise<unknown>

@@ -32,7 +32,7 @@ const lastSides = new WeakMap<Browser, Where>()
 
 interface Props {
   local: Browser
-  /** Once there is a session that can be used. */
+  /** Undefined while there is no session that can be used. */
   server: Browser | undefined
   serverName: string
   /** What stands on the server's side. */
@@ -46,7 +46,7 @@ interface Props {
   lostBand?: ReactNode
 }
 
-/** This computer's files, and beside them the server's or the way to it. */
+/** This computer's files, and beside them `children`: the server's files, or what leads to them, such as a search. */
 export function TwoSides({
   local,
   server,

@@ -126,7 +126,7 @@ export type SeenKey = Omit<FingerprintEncryptInput, 'expectedUserId' | 'id'> & {
 export async function upsertFingerprint({ userId, syncMode, ...key }: SeenKey): Promise<void> {
   await inTurn(`${key.hostname} ${key.port}`, async () => {
     const row = await rowOf(userId, await hashOf(userId, key.hostname, key.port, key.teamId), key.teamId)
-    // One that can't be read is replaced: it would fail every backup.
+    // A record that can't be read is replaced: it would make every backup fail.
     const known = row && (await open(row).catch(() => undefined))
     const record = await callCommand('fingerprint_encrypt', {
       input: { expectedUserId: userId, id: row?.id, ...key, ...(known && carriedOver(known, key)) },

@@ -59,8 +59,8 @@ export const teamIdOf = (item: Item) =>
   (item.kind === 'host' ? item.host : item.kind === 'folder' ? item.folder : item).teamId
 
 /**
- * Whether all of them may be changed: neither what others share, nor anything of a team in which the account only
- * views.
+ * Whether the account may change all of the items. It may not change what others share with it, nor the entries of a
+ * team in which it is only a viewer.
  */
 export const canChange = (items: readonly Item[]) =>
   items.every(item => (item.kind === 'unreadable' ? canDiscard : canWrite)(teamIdOf(item)))

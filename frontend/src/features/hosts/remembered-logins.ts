@@ -30,7 +30,7 @@ interface Row {
 export const needsLogin = ({ authType, passwordLength }: Pick<Host, 'authType' | 'passwordLength'>) =>
   authType === 'none' || (authType === 'password' && !passwordLength)
 
-// By the host's object: each change of a host makes a new one.
+// Keyed by the host's object: each change of a host makes a new object, which then gets a new hash.
 const hashes = new WeakMap<object, string>()
 
 /**
@@ -95,7 +95,7 @@ const identityTable = 'cache_encrypted_identity'
 
 /**
  * Turns the sign-in in the first host's record into a login that this device remembers for the second, which may be the
- * same host in another vault. The login goes to the server that has had it before, so nobody is asked whether it may.
+ * same host in another vault. The server has had this login before, so nobody is asked whether it may get it.
  */
 export async function rememberingSignIns(
   hosts: readonly (readonly [from: SignsIn, to: SignsIn])[],

@@ -57,7 +57,7 @@ export const folderTable = 'cache_encrypted_folder'
 
 export const openFolder = (openFolderId: string | null) => set({ openFolderId })
 
-// The open folder belongs to the vault that was shown.
+// The open folder belongs to the vault that was shown before, so it closes when another vault is chosen.
 useTeamStore.subscribe((now, before) => now.currentTeamId !== before.currentTeamId && openFolder(null))
 
 export const forgetHosts = () => set(nothing)
@@ -248,7 +248,7 @@ async function storeChanges(hostId: string, changes: Partial<HostPayload>): Prom
     ])
     return summaryOf(metadata)
   } catch (failure) {
-    // The back end holds the edit by now and would store it with the next one.
+    // The back end already holds the edit and would store it with the next one, so it loads the old row again.
     await openHost(row).catch(() => {})
     throw failure
   }

@@ -221,7 +221,10 @@ export function handOverCopies(oldId: string, newId: string) {
   else closeSession(oldId)
 }
 
-/** Learns of the copies of a session that has gone on without this page. Their last uploads tell how they stand. */
+/**
+ * Learns which files are open through a session that began before this page was loaded, or in another window. Their
+ * last uploads tell whether their saves are on the server.
+ */
 export async function takeCopies(via: string) {
   await init()
   const watchers = await callCommand('sftp_list_file_watchers', { sessionId: via })

@@ -55,7 +55,7 @@ export default function OpenWithDialog({
     if (typeof chosen === 'string') await open(chosen)
   }
 
-  // Nothing may move under the pointer once the dialog is there.
+  // The dialog waits for the list of programs: rows that came later would move the others under the pointer.
   if (!programs) return null
   const wayThrough = ({ name, path }: InstalledProgram, detail?: string): Way => ({
     icon: AppWindow,

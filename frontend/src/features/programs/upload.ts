@@ -23,7 +23,7 @@ async function endOf(sessionId: string, jobId: string): Promise<JobStatusPayload
     ({ payload }) => isFinished(payload) && tell(payload),
   )
   try {
-    // It can have ended before anybody listened.
+    // The job can have ended before the listener was there.
     const job = (await callCommand('sftp_list_jobs', { sessionId })).find(job => job.jobId === jobId)
     return !job || isFinished(job) ? job : await heard
   } finally {

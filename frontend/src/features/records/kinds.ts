@@ -7,7 +7,7 @@ interface Kind {
   /** Its list in a server's snapshot, and its route there. */
   list: string
   route: string
-  /** What a server keeps of its row beside the columns that all have. */
+  /** The columns that a server keeps for this kind, beside those that it keeps for all kinds. */
   columns: readonly string[]
 }
 
@@ -131,5 +131,5 @@ export const keepingFormer = (table: RecordTable) =>
    (SELECT coalesce(max("id"), 0) FROM sync_queue), "updatedAt", ${Date.now()}, ${Date.now()}
    FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND "id" = ?2`
 
-/** Its value among the metadata is "synced" or "device". */
+/** The metadata key for whether the account's new entries sync. Its value is "synced" or "device". */
 export const syncModeKey = (userId: string) => `personal_sync_mode:${userId}`

@@ -274,7 +274,7 @@ export const storingMetadata = (key: string, value: string) =>
     value,
   )
 
-/** Unless there is a value already. */
+/** Stores the value only if the key has none yet. */
 export const storingMetadataOnce = (key: string, value: string) =>
   statement(
     'INSERT INTO cache_metadata ("key", "value") VALUES (?1, ?2) ON CONFLICT("key") DO NOTHING',

@@ -85,7 +85,7 @@ export const useVault = create<Vault>(() => nothing)
 
 const set = useVault.setState
 
-/** The key or identity that a record names by this id, where it may use it. */
+/** The key or identity whose id a record names, if the record may use it. */
 export function usableEntry(record: Pick<Origin, 'teamId'>, id: string | undefined): Entry | undefined {
   const entry = useVault.getState().entries.get(id ?? '')
   return entry && mayUse(record, entry) ? entry : undefined

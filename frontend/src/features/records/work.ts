@@ -8,7 +8,10 @@ export const isWorking = () => useRunning.getState() > 0
 
 export const useIsWorking = () => useRunning(running => running > 0)
 
-/** Not for work that waits for a folder: a drive that has gone would keep velith from ever restarting for an update. */
+/**
+ * Counts the work as running. Not for writing to a folder that the person chose: if its drive no longer answers, that
+ * never ends, and velith could never restart for an update.
+ */
 export async function whileWorking<T>(work: () => Promise<T>): Promise<T> {
   useRunning.setState(running => running + 1)
   try {

@@ -20,7 +20,7 @@ function serverOf(mode: Server['mode'], selfHostedUrl: string): Server | undefin
   return { mode, url: URL.parse(selfHostedUrl)?.origin ?? selfHostedUrl }
 }
 
-/** Nothing in a build without a cloud, until somebody chooses one. */
+/** Undefined in a build without a cloud, until somebody chooses a server. */
 export function currentServer(): Server | undefined {
   const { serverMode, selfHostedUrl } = useSettingsStore.getState()
   return serverOf(serverMode, selfHostedUrl)

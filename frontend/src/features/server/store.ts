@@ -32,7 +32,7 @@ export function setOwner(userId: string | null, accountKind: AccountKind = 'loca
 export const isLocalLoaded = ({ userId, accountKind } = useServerStore.getState()) =>
   userId !== null && accountKind === 'local'
 
-/** Gives a check for after each wait: it throws once the account has been closed or changed. */
+/** Gives a function to call after each `await`: it throws once the account has been closed or changed. */
 export function watchAccount(operation: string): () => void {
   const { epoch } = useServerStore.getState()
   return () => {

@@ -7,7 +7,10 @@ import { boxOf, layoutRects } from './pane-geometry'
 import { paneTabIds, previewPlacement, rootOf } from './pane-tree'
 import type { Tab } from './types'
 
-/** Draws the title beside the pointer, and the gap where the tab would go. It keeps the pointer from the page. */
+/**
+ * Draws the title beside the pointer, and the gap where the tab would go. It covers the page, so that nothing there
+ * reacts to the pointer.
+ */
 export function DragLayer() {
   const { drag } = useDrag()
   if (!drag) return null

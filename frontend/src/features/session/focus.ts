@@ -40,7 +40,7 @@ export function passFocusOn() {
   found.find(Boolean)?.focus()
 }
 
-/** What was typed while a pane was on its way here goes to it, once it has the keyboard. */
+/** What was typed while a pane moved to this window goes to the pane, once that has the keyboard. */
 export async function takeKeysFor(paneId: string) {
   // If the window itself gets the focus only later, no event tells when the pane has it: so this looks again and again.
   // Some panes never get it, as they have no use for keys.
@@ -61,7 +61,7 @@ export function useKeepsFocus(isFocused: boolean, shown: DependencyList) {
   }, shown)
 }
 
-/** Gives the keyboard to a pane when its turn comes, and back after a click on something that has no use for it. */
+/** Gives a pane the keyboard when it becomes the focused one, and again after a click on what takes no keys. */
 export function usePaneFocus(paneId: string) {
   useEffect(() => {
     if (!focusedPane()?.contains(document.activeElement)) focusPage()

@@ -7,7 +7,10 @@ import { belongsToMainWindow, moveToNewWindow, moveToWindow, takes, wantsNewWind
 import { titleOf, type Dragged } from './pane-tree'
 import { useSessionStore } from './store'
 
-/** The windows that a tab or pane can go to. `hasKeys` when the shortcut would move just this. */
+/**
+ * The windows that a tab or pane can go to. With `hasKeys` the menu shows the shortcut, which would move exactly this
+ * tab or pane.
+ */
 export function moveEntries(moved: Dragged, hasKeys: boolean): MenuEntries {
   const { state, currentWindowId: here } = useSessionStore.getState()
   const { windows, tabs } = state

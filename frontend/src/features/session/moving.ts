@@ -14,7 +14,7 @@ const sessions = () => useSessionStore.getState()
 const panesIn = (moved: Dragged) =>
   'tab' in moved ? panesOf(moved.tab) : [sessions().getTab(moved.paneTabId) ?? []].flat()
 
-/** Only the main window can show these. */
+/** Whether only the main window can show the tab. */
 export const belongsToMainWindow = ({ type }: Tab) => type === 'page' || type === 'settings'
 
 export const canLeave = (moved: Dragged) =>
@@ -76,7 +76,7 @@ export function put(moved: Dragged, windowId: string | null) {
   return sessions().moveTab(moved.tab.id, windowId)
 }
 
-/** The tabs whose move is under way: a second press finds them still there. */
+/** The tabs and panes that are being moved: until they are gone, a second key press must not move them again. */
 const moving = new Set<string>()
 
 /**

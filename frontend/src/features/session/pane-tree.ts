@@ -13,7 +13,7 @@ export function paneTabIds(tab: Tab): string[] {
   return leavesOf(rootOf(tab))
 }
 
-/** The pane that takes over when the tab's pane closes. */
+/** The pane that gets the keyboard when the pane of this tab closes. */
 export function neighbourOf(node: PaneNode, tabId: string): string | undefined {
   if (node.kind === 'leaf') return
   const isPane = (child: PaneNode) => child.kind === 'leaf' && child.tabId === tabId

@@ -41,7 +41,7 @@ export function newTab() {
     .catch(reportFailure('Could not open a tab'))
 }
 
-/** The tabs and panes whose close is under way: a second press finds them still there. */
+/** The tabs and panes that are being closed: until they are gone, a second key press must not close them again. */
 const closing = new Set<string>()
 
 export const isClosing = (tabId: string) => closing.has(tabId)

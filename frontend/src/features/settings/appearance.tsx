@@ -49,7 +49,7 @@ const samples = [
   'bg-(--terminal-blue)',
 ]
 
-/** Drawn in its own colours. */
+/** Shows a theme in that theme's own colours. */
 function ThemeCard({ id, label, description }: Pick<ThemePalette, 'id' | 'label' | 'description'>) {
   const preferred = useMedia('(prefers-color-scheme: dark)') ? 'dark' : 'light'
   return (

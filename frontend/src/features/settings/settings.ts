@@ -18,7 +18,7 @@ const text = (initial: string): Setting<string> => ({ initial, read: readers.tex
 
 const texts: Setting<string[]> = { initial: [], read: readers.listOf(readers.text) }
 
-/** A choice for each account or host, by its id. One that can't be understood was never made. */
+/** A choice for each account or host, by its id. One that can't be understood counts as not made. */
 const byId = <T>({ read }: Setting<T>): Setting<Record<string, T>> => ({
   initial: {},
   read: stored => {
@@ -95,7 +95,7 @@ export const settings = {
   tunnelStickToSessionByUser: byId(byId(texts)),
   /** Where the forwards in `tunnelStickToSessionByUser` led when they were chosen. */
   stickyForwardRoutes: byId(byId(byId(text('')))),
-  /** Null until somebody was asked. */
+  /** Whether the settings sync between the account's devices. Null until the person was asked. */
   settingsSync: { ...flag(false), initial: null as boolean | null },
   serverMode: choice('cloud', 'standalone'),
   selfHostedUrl: text(''),

@@ -8,14 +8,14 @@ import { tellUnsaved } from './dialog-store'
 import { useKeyboardLayout } from './keyboard-layout'
 import { actions, familyOf, keysOf, shortcuts, type Action } from './shortcuts'
 
-/** Gets the key that was pressed last. `false` leaves the press to whatever has the focus. */
+/** Gets the key without its modifiers: "3" for Alt+3. With the answer `false`, the press goes to what has the focus. */
 type Handler = (key: string) => unknown
 type Handlers = Partial<Record<Action, Handler>>
 
 const store = 'shortcuts.local.json'
 
 export const useShortcutStore = create<{
-  /** Where someone chose other keys. */
+  /** The keys of the actions for which somebody chose other than the default ones. */
   changed: Partial<Record<Action, string>>
   /** While an action has no handler, its keys go to whatever has the focus. */
   handlers: Handlers
@@ -110,7 +110,7 @@ function press(event: KeyboardEvent) {
   event.stopPropagation()
 }
 
-/** Input methods can type into a terminal and a list, but these don't count as text fields. */
+/** Terminals and lists are editable too, so that input methods work in them, but they don't count as text fields. */
 const isTextField = (target: EventTarget | null) =>
   target instanceof HTMLElement &&
   !target.closest('.xterm, [role=listbox]') &&

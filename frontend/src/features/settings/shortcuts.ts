@@ -2,7 +2,7 @@ interface Shortcut {
   label: string
   /** The default keys. `1-9` and `Arrows` stand for each of these keys. */
   keys: string
-  /** The keys do something of their own in a text field, and keep it there. */
+  /** In a text field these keys have a meaning of their own, so the shortcut does nothing there. */
   notInText?: boolean
 }
 
@@ -49,15 +49,15 @@ type Press = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'altKey' | 'shiftK
 export function keysOf(press: Press): string | undefined {
   const key = keyOf(press)
   if (!key) return undefined
-  // Where plus lies on an upper level, its Shift belongs to the key.
+  // On many keyboards a plus is typed with Shift. That Shift is no part of the shortcut.
   const shift = press.shiftKey && press.key !== '+'
   const held = { Ctrl: press.ctrlKey, Alt: press.altKey, Shift: shift, Super: press.metaKey }
   return [...Object.entries(held).flatMap(([name, isDown]) => (isDown ? name : [])), key].join('+')
 }
 
 /**
- * Letters and the signs of our own shortcuts go by what they write, everything else by its place: with Shift, the web
- * view calls a comma "<".
+ * Letters and the signs in velith's own shortcuts are named by what the key writes, all other keys by their place on
+ * the keyboard: with Shift a key writes something else, such as "<" in place of a comma.
  */
 function keyOf({ key, code, altKey, shiftKey }: Press): string | undefined {
   if (/^[a-z]$/i.test(key)) return key.toUpperCase()

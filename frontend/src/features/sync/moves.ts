@@ -41,8 +41,8 @@ interface Target {
 }
 
 /**
- * For a change that the server has taken: drops the versions kept from before the moves up to it, and gives those from
- * before later moves the server's new stamp.
+ * Called when the server has taken a change. An entry's version from before a move is kept until the server has taken
+ * the move: this drops the versions that aren't needed any more, and gives the others the server's new stamp.
  */
 export const arriving = (run: SyncRun, { id, entityId }: Queued, stamp: number | null) => [
   statement(

@@ -1,4 +1,4 @@
-// Copies of entries in another vault that the server refuses. Only this device would have them there.
+// Copies that were made in another vault and that the server refuses. No other device would ever get them.
 import { toast } from '@/ui/notices'
 import { byName, listed } from '@/ui/words'
 

@@ -29,7 +29,7 @@ export class Rounds {
   /** The cursor that the server has named since the last pull began, and the one that a pull last brought. */
   #announced: number | undefined
   #pulled: number | undefined
-  /** How many snapshots in a row were of other team keys than the server's list of teams. */
+  /** How many snapshots in a row have needed other team keys than the loaded ones. */
   #misfits = 0
 
   constructor(

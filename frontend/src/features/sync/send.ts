@@ -125,8 +125,8 @@ async function write(run: SyncRun, queued: Queued): Promise<Answer> {
 }
 
 /**
- * The queued record under its team's current key. The lock is for the time while that key is being replaced: the new
- * one could still be refused by the server.
+ * The queued record under its team's current key. The lock makes this wait while that key is being replaced, since the
+ * server could still refuse the new one.
  */
 const boundToTeamKey = (run: SyncRun, queueId: number, teamId: string) =>
   withRecords(async () => {
@@ -165,7 +165,7 @@ async function settle(run: SyncRun, queued: Queued, answer: Answer): Promise<Sta
 
   const stamp = stampOf(answer)
   if (stamp !== undefined) {
-    // What follows a delete is a new record to the server.
+    // After a delete, the entry's next change makes a new record on the server, so that change has no stamp.
     const base = queued.operation === 'put' ? stamp : null
     return [
       statement(`DELETE FROM sync_queue WHERE "id" = ?1`, queued.id),

@@ -103,7 +103,7 @@ export async function syncSettings(run: SyncRun): Promise<boolean> {
   const going = Object.keys(up) as Key[]
   const added = (await run.extensions?.exchange(content)) ?? {}
   if (going.length > 0 || Object.keys(added).length > 0) {
-    // What came down is agreed on, however the upload ends.
+    // The values that came from the server are noted as agreed on even if the upload then fails.
     await agree({ ...here, ...down, ...Object.fromEntries(going.map(key => [key, agreed?.[key]])) })
     if (!(await store(run, { ...content, ...added, values: { ...content.values, ...up } }))) return false
   }
