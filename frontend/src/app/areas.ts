@@ -12,9 +12,9 @@ interface KnownArea {
   path: `/${string}`
   label: string
   icon: LucideIcon
-  /** For which accounts it is there. */
+  /** The kinds of accounts that have this area. */
   accounts: readonly AccountKind[]
-  /** Its name among the pages on which the window may open. */
+  /** The value of the setting `startPage` with which the window opens on this area. */
   startPage?: Settings['startPage']
   page?: ComponentType
   /** Whether something there waits for the person. */

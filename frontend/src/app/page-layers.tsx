@@ -25,8 +25,8 @@ type Matches = Page['router']['matches']
 const longestExit = 1000
 
 /**
- * The routed page, which is another one when its key changes. The new one is there at once; the old one lies above
- * it, out of reach and as it was when it left, until it has faded.
+ * Shows the routed page. When `keyOf` gives another key, the new page is there at once. The old one lies above it,
+ * unchanged and out of reach, until it has faded.
  */
 export function PageLayers({
   keyOf,

@@ -18,9 +18,9 @@ import { smoothWheel } from './wheel-scroller'
 const slowFade: Fade = { duration: 350 }
 const startUpFade: Fade = { duration: 450, delay: 80 }
 
-/** What a page says of the way it leaves. */
+/** How a page disappears when the person goes to another one. */
 export interface PageHandle {
-  /** It fades as the start-up mark does. */
+  /** The page fades out in the same time as the start-up screen. */
   lifts?: boolean
   leavesAtOnce?: boolean
 }

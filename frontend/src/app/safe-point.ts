@@ -26,7 +26,7 @@ export async function findObstacle(isPressed: boolean): Promise<string | undefin
   if (files.some(({ isDirty, busy }) => isDirty || busy === 'saving')) return 'your files are saved'
   if (isWorking()) return 'your import or backup is done'
   if (unsentCopies().length > 0) return 'what you saved in other programs is on the server'
-  // Only its own page knows whether an editor holds changes.
+  // Only the page of an editor's own window knows whether the editor holds changes.
   if (tabs.some(({ id, type }) => type === 'file-editor' && !ownTabs.some(own => own.id === id)))
     return 'the editors in other windows are closed'
   if (isPressed) return undefined

@@ -13,7 +13,7 @@ export const useStartupSplashStore = create(() => ({ active: false, writing: fal
 
 let hasStarted = false
 
-/** At most once in the life of a page. */
+/** Starts the animation of the start-up mark, at most once until the page is loaded again. */
 export function startSplash() {
   if (hasStarted) return
   hasStarted = true

@@ -10,7 +10,8 @@ import { BrandMark } from '@/ui/brand-mark'
 import { IconButton } from '@/ui/button'
 import { keepsFocus } from '@/ui/focus'
 
-// `pointer-events-auto` on these parts: an open dialog takes the pointer from the page, but the window still moves.
+// The parts with this attribute move the window. Those with `pointer-events-auto` do so even while an open dialog keeps
+// the pointer from the rest of the page.
 const drag = { 'data-drag-region': true }
 
 /** The title bar. Its empty places move the window. */

@@ -18,7 +18,7 @@ interface Events extends BackEndEvents {
   'store-changed': { store: string; key: string; value: unknown; exists: boolean }
   'settings-shortcuts-changed': null
   'sftp://file-saved': { sessionId: string; remotePath: string; originTabId: string | null }
-  /** For the back end: another page shows the session from now on. */
+  /** Tells the back end that the sender's page shows this file session from now on. */
   'sftp://file-session-taken-over': string
   /**
    * `label` names the window that wrote the records, and so has them already. `isFromElsewhere` is true for what a

@@ -1,4 +1,4 @@
-/** Ends an operation during which another account was opened. Nobody needs to hear of it. */
+/** Thrown by an operation during which another account was opened. The person needn't be told. */
 export class AccountChangedError extends Error {
   constructor(operation: string) {
     super(`Account changed during ${operation}`)

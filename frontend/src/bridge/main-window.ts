@@ -9,7 +9,7 @@ export function isMainWindow(): boolean {
   return (window.__VELITH_SHELL__?.label ?? mainWindow) === mainWindow
 }
 
-/** An action that needs a command which this window may not call isn't offered here. */
+/** Whether this window may call the command. If not, it doesn't offer the actions that need it. */
 export const mayCall = (command: keyof Commands) => isMainWindow() || !mainWindowCommands.includes(command)
 
 /** Brings the main window forward, also when it was closed. */

@@ -1,6 +1,6 @@
 /**
- * For reading what an event says has changed: one reading at a time, and at most four a second. Whatever asks
- * meanwhile is served by one more.
+ * Makes a function that reads data again after an event says that it has changed. There is one reading at a time, and
+ * at most four a second. All calls that come during a reading are answered by a single further one.
  */
 export function paced(read: () => Promise<unknown>): () => void {
   let isWanted = false

@@ -25,7 +25,9 @@ export const whole =
       ? (value as number)
       : undefined
 
-/** Larger numbers lose their last digits on the way through the page, and may then be refused. */
+/**
+ * The whole numbers that JavaScript keeps exactly. It would round larger ones, and the back end may then refuse them.
+ */
 export const exact = whole(Number.MIN_SAFE_INTEGER, Number.MAX_SAFE_INTEGER)
 
 export const port = whole(1, 65_535)

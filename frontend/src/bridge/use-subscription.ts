@@ -2,7 +2,10 @@ import { useEffect, type DependencyList } from 'react'
 
 import type { Release } from './events'
 
-/** Keeps a subscription while the component is shown, also when it goes before the subscription stands. */
+/**
+ * Subscribes while the component is shown. If the component goes before the subscription is made, that ends as soon as
+ * it is.
+ */
 export function useSubscription(subscribe: () => Promise<Release>, dependencies: DependencyList) {
   useEffect(() => {
     const release = subscribe()

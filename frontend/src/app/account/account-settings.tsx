@@ -55,7 +55,10 @@ export function AccountSection() {
   )
 }
 
-/** Saves with Enter and when it is left, also by closing the settings: a field that is removed gets no blur. */
+/**
+ * Saves the name with Enter and when the person leaves the field. Closing the settings removes the field without a blur
+ * event, so the effect's clean-up saves it then.
+ */
 function NameInput({ name, onChange }: { name: string; onChange: (text: string) => Promise<void> }) {
   const unsaved = useRef<() => Promise<void>>(undefined)
   const save = () => {

@@ -193,7 +193,7 @@ export async function closeVault(next: Stage = { name: 'checking' }, keptFlowId?
   forgetFingerprints()
 }
 
-/** Asks for the password at once: auto-unlock would open the vault again under the person's hands. */
+/** Closes the vault and asks for its password, even with auto-unlock, which would open the vault again at once. */
 export function lock(account: Account) {
   markLocked(account.userId, true)
   return closeVault({ name: 'password', account })

@@ -8,13 +8,13 @@ import { closeOtherWindows } from '@/features/windows/close-others'
 
 import { forwardCount, lossesOf, questionAbout, type Ending } from '../workspace/losses'
 
-/** Something that closes the vault, in the words of its question. */
+/** An action that closes the vault, such as locking it, with the texts of the question that comes before. */
 export interface Closing extends Ending {
   /** "Lock" */
   action: string
   /** "Could not lock the vault" */
   failed: string
-  /** A reason to ask though nothing is open. */
+  /** A sentence for the question, which then comes even if nothing is open. */
   warning?: string
   run: () => Promise<unknown>
 }

@@ -10,7 +10,7 @@ import { closeAfterQuestion, isLastWindow, mayLoseTexts } from '../workspace/win
 const sessions = () => useSessionStore.getState()
 const ownTabs = () => sessions().getWindowSessionTabs(sessions().currentWindowId)
 
-/** True when the window goes, false when it was kept. */
+/** The closing that is under way. It gives true when the window goes, and false when the person has kept it. */
 let closing: Promise<boolean> | undefined
 
 /** A request that comes while another is handled gets the outcome of that one. */
@@ -33,7 +33,8 @@ export async function takeOverClosing(windowId: string): Promise<Release> {
   const releases = await Promise.all([
     listenWindowEvent('window-close-requested', async () => {
       const isClosed = await once(() => closeAfterQuestion(() => closeWithTabs(windowId)))
-      // A window that was kept still closes if it has no tabs. The last one doesn't: it would ask the same once more.
+      // The person has kept this window. It still closes if it has no tabs, unless it is the last window: that would
+      // ask the same question again.
       if (!isClosed && !(await isLastWindow())) void closeWhenEmpty(windowId)
     }),
     listenWindowEvent('window-close-wanted', async ({ payload: { wishId } }) => {

@@ -82,7 +82,9 @@ function DetachedWindowView() {
 
 let joining: Promise<unknown> | undefined
 
-/** The account comes before the tabs: the features drop all that they hold when it changes. */
+/**
+ * Finds the open account before it follows the tabs: when the account changes, the features drop all that they hold.
+ */
 function join(windowId: string) {
   const { setWindowId, initialize } = useSessionStore.getState()
   setWindowId(windowId)

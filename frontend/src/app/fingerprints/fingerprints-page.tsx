@@ -113,8 +113,8 @@ function Row({ known }: { known: FingerprintInfo }) {
 
 function RemoveDialog({ items, onClose }: { items: Item[]; onClose: () => void }) {
   const remove = async () => {
-    // First the trusted key by which connections go, then its record: if one fails, no key stays trusted that the list
-    // no longer shows.
+    // Connections stop trusting the key before its record leaves the list: if a step fails, no key stays trusted that
+    // the list doesn't show.
     for (const { known } of items) if (known) await forgetHostKey({ host: known.hostname, port: known.port })
     await removeFingerprints(items.map(({ key }) => key))
   }

@@ -1,5 +1,6 @@
-// The screens between a session and an open vault. Each is about the user of the sign-in or of the guard that led here.
-// After a reload no user is known: the guard then finds out which screen comes next.
+// The screens that come after the sign-in to the server and before the open vault. Each is about the user whom the
+// sign-in or the guard has found. After a reload that user isn't known, and the guard finds out anew which screen comes
+// next.
 import { ExternalLink } from 'lucide-react'
 import { useState, type ComponentType } from 'react'
 import { Navigate, useNavigate, useSearchParams } from 'react-router'

@@ -178,8 +178,8 @@ export function downloadBesideFileTab({
 }
 
 /**
- * This question comes when the server has answered a save, and by then somebody may be typing on: a `PromptDialog`
- * isn't answered by that.
+ * The question comes only once the server has answered a save, when the person may be typing again. These keys must not
+ * answer it, so it is a `PromptDialog`.
  */
 function ChangedOnServer({ id, file }: { id: string; file: EditorFile }) {
   const isGone = file.question === 'gone'

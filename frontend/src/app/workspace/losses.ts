@@ -9,7 +9,7 @@ import { nameOf } from '@/features/sftp/paths'
 import { unfinishedCount } from '@/features/transfers/store'
 import { useTunnels } from '@/features/tunnels/store'
 
-/** What somebody is about to do, in the words of its question. */
+/** An action that ends open work, with the texts of the question that comes before. */
 export interface Ending {
   /** "Lock the vault?" */
   question: string

@@ -31,7 +31,9 @@ import {
 } from '@/features/session/tab-actions'
 import type { Tab } from '@/features/session/types'
 
-/** A tab of the strip. One with panes speaks for the pane that has the keyboard. */
+/**
+ * A tab of the strip. If it has panes, it shows the status of the focused one, and its title unless the tab has a name.
+ */
 export const TabButton = memo(function TabButton({
   tab,
   isActive,

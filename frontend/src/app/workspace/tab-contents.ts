@@ -27,8 +27,9 @@ const connectors: Partial<Record<TabType, Connector>> = {
 const isConnecting = ({ id, status }: Tab) => status === 'connecting' || id in useLogins.getState().asked
 
 /**
- * Whether the local copy of a file that is open in another program keeps its tab in this window. Another window would
- * not learn of an upload under way, nor of a copy that a session other than the tab's own watches.
+ * Whether the local copy of a file, which another program edits, keeps the file tab in this window. Another window's
+ * page wouldn't know of an upload under way. Nor would it find a copy that is still watched for the session from before
+ * a reconnect.
  */
 const staysWithPage = ({ save, sessionId, via }: Copy) => save?.state === 'uploading' || sessionId !== via
 

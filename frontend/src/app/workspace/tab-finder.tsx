@@ -52,7 +52,7 @@ function Tabs({ tabs, onOpen }: { tabs: readonly Tab[]; onOpen: () => void }) {
   return (
     <div
       className="flex max-h-(--radix-popover-content-available-height) w-80 flex-col gap-2 p-2"
-      // It keeps its size while somebody types.
+      // The height depends on the number of all tabs, so that it doesn't change while somebody types.
       style={{ height: Math.min(tabs.length, mostRows) * 40 + 56 }}
     >
       <Finder
@@ -71,7 +71,7 @@ function Tabs({ tabs, onOpen }: { tabs: readonly Tab[]; onOpen: () => void }) {
   )
 }
 
-/** One click opens it, as in a menu. */
+/** A single click opens the tab, as in a menu. */
 function Row({ tab, onClick }: { tab: Tab; onClick: () => void }) {
   const paneId = useFocusedPane(tab)
   const pane = useSessionStore(store => store.getTab(paneId)) ?? tab

@@ -41,7 +41,7 @@ export function useWindowGuard() {
 let listening: Promise<Release> | undefined
 let closing: Promise<boolean> | undefined
 
-/** A second press gets the outcome of the first. */
+/** Closes the main window. If it is asked to close again meanwhile, both requests get the same outcome. */
 const closeMainWindow = () =>
   (closing ??= closeAfterQuestion(async isLast => {
     const saves = savesUnderWay()
@@ -51,5 +51,5 @@ const closeMainWindow = () =>
     await saves
     await listening?.then(release => release())
     await callCommand('plugin:window|close', { label: shell().label })
-    return new Promise(() => {}) // until the page has gone: the next window may only then ask whether it is the last
+    return new Promise(() => {}) // holds the lock until the page is gone: other windows close only after that
   }).finally(() => (closing = undefined)))

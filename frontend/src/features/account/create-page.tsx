@@ -54,7 +54,7 @@ function Details({
   restores,
   onCreate,
 }: {
-  /** A backup is to go into the vault. */
+  /** The person makes this vault in order to restore a backup into it. */
   restores: boolean
   onCreate: (name: string, password: string | null) => Promise<void>
 }) {

@@ -22,8 +22,8 @@ export async function renewOfflineCopy(session: Session, data?: EncryptionData):
 }
 
 /**
- * The same for a locked vault. Until that is open, the session's token is sent only with requests that help to open it,
- * so the permit comes with the account's keys.
+ * Renews the offline copy of a locked vault. Until the vault is open, the session's token is sent only with requests
+ * that help to open it, so the permit comes with the account's keys.
  */
 export async function renewLockedOfflineCopy(session: Session, options: RequestOptions): Promise<void> {
   const path = `/api/encryption/data?deviceId=${await callCommand('cache_get_device_id')}`

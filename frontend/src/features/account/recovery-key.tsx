@@ -107,7 +107,8 @@ export function NewRecoveryKey({ account, onClose }: { account: Account; onClose
   return (
     <Dialog
       open
-      // The old key is replaced at once: who leaves before the new one is saved has none.
+      // The old key stops working as soon as the new one is made. Whoever closed the dialog before saving the new words
+      // would have no recovery key.
       onOpenChange={() => saving || words || onClose()}
       title="New recovery key"
       description={

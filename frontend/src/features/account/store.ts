@@ -14,7 +14,7 @@ export interface Account {
   autoUnlocks: boolean
   /** Absent for a vault that lives on this device alone. */
   server?: Server & { email: string }
-  /** The device has no session of its server. Only the list of accounts knows. */
+  /** This device holds no session for the account's server. Only `useAccounts` sets this. */
   isSignedOut?: boolean
 }
 

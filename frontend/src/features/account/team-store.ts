@@ -46,7 +46,7 @@ export const vaultName = (vault: string | null) =>
 
 export const isAtLeast = (role: Role, least: Role) => roles.indexOf(role) >= roles.indexOf(least)
 
-/** What stands in place of a team's id on an entry that this person shares with the account. */
+/** The `teamId` of entries that the person with the id `ownerId` shares with this account. */
 export const sharedBy = (ownerId: string) => `shared:${ownerId}`
 
 export const isShared = (teamId: TeamId) => teamId?.startsWith(sharedBy('')) ?? false
@@ -55,7 +55,10 @@ export const isShared = (teamId: TeamId) => teamId?.startsWith(sharedBy('')) ?? 
 export const liesInVault = (teamId: TeamId, vault: string | null) =>
   (teamId && !isShared(teamId) ? teamId : null) === vault
 
-/** The records that belong to the vault itself, without those that others share: they can be taken back. */
+/**
+ * The records that belong to the vault itself. Those that other people share with the account are left out, since these
+ * people can take them back.
+ */
 export const ownOf = <T extends { teamId?: string | null }>(records: Iterable<T>, teamId: string | null) =>
   [...records].filter(record => (record.teamId ?? null) === teamId)
 

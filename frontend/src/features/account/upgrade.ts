@@ -146,7 +146,10 @@ async function reclaimTokenAt(key: string): Promise<string> {
   return token
 }
 
-/** The session of the set-up may upload keys. That of a later try has to prove the password once more. */
+/**
+ * The session in which the vault's key was set up may also upload its other keys. A later try has a new session, for
+ * which the password must be proved once more.
+ */
 async function stepUpIfNeeded(userId: string, email: string, password: string) {
   const status = await statusOf(userId)
   if (!status || status.needsSetup) return

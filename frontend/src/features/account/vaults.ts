@@ -44,7 +44,7 @@ export async function listAccounts(): Promise<Account[]> {
     ({ userId, profile, serverMode, authOrigin, remembered }): Account[] => {
       if (!authOrigin) return []
       const server = { mode: serverMode as Server['mode'], url: authOrigin, email: profile?.email ?? '' }
-      // Whether the recovery key was saved only the server knows.
+      // Only the server knows whether the recovery key was saved. Until it is asked, the key counts as saved.
       const known = { hasPassword: true, recoveryConfirmed: true, autoUnlocks: remembered }
       return [{ userId, displayName: profile?.name ?? '', ...known, server }]
     },
@@ -109,7 +109,7 @@ export async function opensWithDevice(account: Account): Promise<boolean> {
 export const unlock = ({ userId }: Account, password: string | null) =>
   callCommand('km_local_vault_unlock', { input: { userId, password } })
 
-/** A handler that says a wrong password in these words, and passes on every other failure. */
+/** Makes a handler that reports a wrong password with this text, and passes on every other failure. */
 export const wrongPassword = (text: string) => (failure: unknown) => {
   if (failure instanceof UnreachableError)
     throw new Error('Your password could not be checked. Please try again; confirming it needs the server.')

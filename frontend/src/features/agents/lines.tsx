@@ -1,4 +1,4 @@
-// The look that the lists of the settings section share.
+// The look that the lists in Settings › AI agents share.
 import type { LucideIcon } from 'lucide-react'
 import type { ReactNode } from 'react'
 

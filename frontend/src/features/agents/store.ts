@@ -45,7 +45,10 @@ export const readState = paced(async () => {
   }
 })
 
-/** Shows the state that a change answers. A reading can have shown a newer one meanwhile, so another follows. */
+/**
+ * Shows the state with which the back end answers a change. Meanwhile a reading may have shown a newer state, so the
+ * state is read once more.
+ */
 export async function applyChange(change: Promise<AgentsSnapshot>): Promise<void> {
   const during = following
   const state = await change

@@ -44,7 +44,8 @@ function enter(userId: string | undefined): () => void {
 let checks: AbortController | undefined
 
 /**
- * Starts the checks, anew if they run already: a check that still waits for an earlier folder then holds up nothing.
+ * Starts to check regularly whether a backup is due. Checks that run already begin anew, so that one that still waits
+ * for the earlier backup folder doesn't hold up the next ones.
  */
 export function startChecks(userId: string) {
   checks?.abort()

@@ -74,7 +74,7 @@ function Connecting({ tab, host }: { tab: Tab; host: Host | undefined }) {
   const route = host ? routeOf(host, hosts) : []
   return (
     <Stage title="Connecting to" name={host?.name ?? tab.title}>
-      {/* Keys that were meant for the shell must not press "Cancel". */}
+      {/* Keystrokes that were meant for the shell must not press "Cancel". */}
       <ol aria-label="Route" tabIndex={-1} data-pane-focus className="flex flex-col gap-2 outline-none">
         {route.map((id, i) => {
           const stage = jumpRoute.find(({ hostId }) => hostId === id)?.stage ?? (i === 0 && 'connecting')

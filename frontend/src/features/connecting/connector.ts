@@ -49,13 +49,16 @@ interface SessionKind {
 
 export type Connector = ReturnType<typeof connectorOf>
 
-/** The way to a host, with its hops, questions and sign-in. What goes wrong on it stands in the tab. */
+/**
+ * Connects tabs to hosts, by way of their jump hosts, with the questions to the person and the sign-in. The tab shows
+ * what goes wrong.
+ */
 export function connectorOf(kind: SessionKind) {
   const connect = (tabId: string, host: Host) => connectTab(kind, tabId, host)
   return {
     connect,
 
-    /** Turns a new tab or pane into one of this kind. */
+    /** Turns a new tab or pane into a terminal or a file tab, and connects it to the host. */
     async takeOver(tabId: string, host: Host): Promise<void> {
       const { title, type: tabType, status, hostId, ...metadata } = hostTab(kind.type, host)
       await useSessionStore.getState().updateTab(tabId, { title, tabType, status, hostId, metadata })

@@ -19,7 +19,8 @@ export interface Asked {
   /** What was typed for other hosts on the way there. */
   others: Login[]
   /**
-   * The host as it was when the question was asked. The answer is for no other address or user that it gets meanwhile.
+   * The host as it was when the question was asked. If its address or login changes before the answer, the answer is
+   * refused.
    */
   host: Host
   username: string
@@ -222,8 +223,8 @@ function saveLogin(login: Login) {
 const forNow = new Map<string, { identityId: string; loginDigest: string }>()
 
 /**
- * Always the same for a host: by this id the back end remembers that the person lets the host's server have such a
- * login.
+ * The id of an identity that was typed for this host and isn't stored. It is always the same for a host: by this id the
+ * back end remembers that the person has agreed to send such a login to the host's server.
  */
 const onceId = (hostId: string) => `once-${hostId}`
 
@@ -258,13 +259,14 @@ useSessionStore.subscribe((_, before) => {
   for (const hostId of forNow.keys()) if (hasTab(before.state, hostId)) forgetUnusedLogin(hostId)
 })
 
-// These logins go when the host's address or login changes, also when another device or a teammate has changed it.
+// The logins in `forNow` end when the host's address or login changes, also when another device or a teammate has
+// changed it.
 useHosts.subscribe(({ hosts }) => {
   for (const [hostId, { loginDigest }] of forNow)
     if ((hosts.get(hostId)?.loginDigest ?? loginDigest) !== loginDigest) void forgetForNow(hostId)
 })
 
-// The back end has dropped these identities with the account.
+// With the account, the back end has also dropped the identities in `forNow`.
 useAccount.subscribe((now, before) => {
   if (now.account?.userId !== before.account?.userId) forNow.clear()
 })

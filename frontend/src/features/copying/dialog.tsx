@@ -26,7 +26,7 @@ import { amountOf, readersOf } from './words'
 
 const close = () => askToCopy(undefined)
 
-/** What a list of choices has in place of null. */
+/** Stands for null among the options of a `Select`, whose values are texts. */
 const none = '-'
 const chosenIn = (value: string) => (value === none ? null : value)
 
@@ -159,7 +159,7 @@ export default function CopyDialog({
   )
 }
 
-/** A secret of one's own goes to others only when one says so, and for each team anew. */
+/** Passwords and keys go to a team only when the person says so, and anew for each team that they choose. */
 const placeIn = (to: Vault) => ({ to, folderId: null, withSignIn: to === null })
 
 /** While a new plan is made, the last one stays in sight, and nothing can be done. */

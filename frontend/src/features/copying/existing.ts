@@ -36,7 +36,8 @@ export class Existing {
   }
 
   /**
-   * An earlier copy that was made without its sign-in lacks the identity's user name, so it is found by the host's own.
+   * Finds the same host in the other vault. An earlier copy that was made without its sign-in lacks the identity's user
+   * name, so it is recognised by the user name in the host's own record.
    */
   #hostLike(host: Host, others: readonly Host[]): Host | undefined {
     const username = this.#usernameOf(host)

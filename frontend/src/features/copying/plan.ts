@@ -107,7 +107,7 @@ export async function planFrom(wish: Wish, known: Known): Promise<Plan> {
 
 function chosenBy({ ids }: Wish, folders: readonly Folder[], { hosts, entries }: Known): Stored[] {
   const wanted = new Set(ids)
-  // A host lies in a folder only if both are in one vault: a teammate's host may name a folder of another.
+  // A host lies in a folder only if both are in one vault: a teammate's host may name a folder of another vault.
   const within = new Map(folders.map(folder => [folder.id, vaultOf(folder)]))
   return [
     ...ids.flatMap(id => entries.get(id) ?? []),
@@ -133,7 +133,7 @@ function refusalOf(
   return refusals.find(Boolean) ?? (isFolderGone ? 'The folder is no longer there.' : undefined)
 }
 
-/** A colleague gets them in this order, and can't use a host before its key and its jump hosts. */
+/** The devices of teammates get the records in this order, and can't use a host before its key and its jump hosts. */
 function inOrder(records: Iterable<Stored>, { hosts }: Known): Stored[] {
   const ordered = new Set<Stored>()
   const all = new Set(records)

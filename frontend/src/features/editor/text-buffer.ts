@@ -142,8 +142,8 @@ export class TextBuffer {
   }
 
   /**
-   * Safari sends the key that ends a composition only after its end, so there CodeMirror ignores the next key. It
-   * takes WebKitGTK for Safari, and Enter right after "ê" would be lost.
+   * Safari sends the key that ends a composition only after the composition, so CodeMirror ignores the next key there.
+   * It also does so in WebKitGTK, which it takes for Safari, and Enter right after "ê" would be lost.
    */
   private hearKeysAfterComposition() {
     const view = this.view as unknown as { inputState: { compositionPendingKey: boolean } }
@@ -173,8 +173,8 @@ export class TextBuffer {
 }
 
 /**
- * Indents the selected lines. Without a selection it types a step at the cursor, as tables of hosts or mounts need
- * it.
+ * Indents the selected lines. Without a selection it inserts one step of indentation at the cursor, as the columns of
+ * files like /etc/hosts and /etc/fstab need it.
  */
 function indent(view: EditorView): boolean {
   const { state } = view

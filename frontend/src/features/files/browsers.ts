@@ -32,7 +32,7 @@ export function localBrowser(tab?: Tab): Browser {
 
 export const remoteBrowser = (tabId: string) => remote.get(tabId)
 
-/** Lets the tab show this session, in the folder that it was in. */
+/** Shows the session in its tab. A tab that shows a folder already stays there, and a new one opens `folder`. */
 export function browseSession(session: FileSession, folder: string) {
   const { tabId } = session
   const side = serverSide(session)
