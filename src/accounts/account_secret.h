@@ -30,7 +30,7 @@ using AccountSecretProof = std::variant<CurrentSecretProof, LocalPasswordProof>;
 // The proof that the password was entered. It is valid only within the session in which it was given.
 class AccountConfirmed {
   public:
-    // The caller has checked the account and its password.
+    // Call it only once the account and its password have been checked.
     static Result<AccountConfirmed, Refusal> for_session(const key_manager::KeyManager& keys,
                                                          const std::string& user_id);
 

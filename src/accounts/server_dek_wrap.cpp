@@ -22,7 +22,7 @@ Result<std::string, Refusal> only_issuer(const std::vector<std::string>& session
                                          const std::optional<std::string>& selfhosted_url) {
     if (session_issuers.size() != 1)
         return Fail(not_checked);
-    // The configured address may have a path behind its origin.
+    // The issuer is only an origin. The configured address may have a path as well, which the request needs.
     if (selfhosted_url && keychain::session_origin(*selfhosted_url) == session_issuers.front())
         return *selfhosted_url;
     return session_issuers.front();

@@ -84,7 +84,7 @@ let open: OpenMenu | undefined
 /** Whether the edit menu is open for this field. The menu has the focus then, but the person hasn't left the field. */
 export const hasEditMenu = (field: HTMLElement) => field === open?.target.element
 
-/** Gives the field its focus back. If somebody has clicked elsewhere meanwhile, the field hears only now of that. */
+/** Gives the field its focus back. If somebody has clicked elsewhere meanwhile, it is told that it was left. */
 function returnFocusTo({ element }: EditTarget) {
   if (isFocusLost()) element.focus()
   else if (!element.contains(document.activeElement))

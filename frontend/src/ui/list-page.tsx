@@ -17,7 +17,7 @@ interface Props<T> {
   actions: ReactNode
   search: { label: string; text: string; onChange: (text: string) => void }
   items: readonly T[]
-  /** What stands there while there are no items. */
+  /** Stands in place of the list while there are no items. */
   placeholder: ReactNode
   selection: Selection<T>
   render: (item: T) => ReactNode

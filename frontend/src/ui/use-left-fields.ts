@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { flushSync } from 'react-dom'
 
-/** A fault shows at its field once that was left or the form was sent, not while somebody types. */
+/** A fault shows at its field once somebody has left the field or sent the form, not while they type. */
 export function useLeftFields() {
   const [left, setLeft] = useState<ReadonlySet<string>>(new Set())
   const [isSent, setSent] = useState(false)

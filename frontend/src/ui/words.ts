@@ -5,7 +5,10 @@ export const counted = (count: number, one: string, many = `${one}s`) =>
 
 const together = new Intl.ListFormat('en-GB')
 
-/** A text of more than 1000 characters is cut when it is shown. No name may push the others out, or what is said of them. */
+/**
+ * How many characters all names of a list get together. A text is cut after 1000 characters when it is shown, and a
+ * long name must not push the other names out, nor the words around them.
+ */
 const room = 800
 
 /** "a, b and c"; of many the first few. */

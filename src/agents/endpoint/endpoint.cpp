@@ -71,7 +71,7 @@ Result<std::optional<AgentIdentity>, std::string> authenticate(AgentsRuntime& ru
                 !key->lastUsedAt || *key->lastUsedAt <= now - last_use_precision_ms) {
                 auto used = *access;
                 std::ranges::find(used.keys.value, key->id, &AgentKey::id)->lastUsedAt = now;
-                (void)account.save(std::move(used)); // a full disk locks no agent out
+                (void)account.save(std::move(used)); // the agent gets in even if the disk is full
                 runtime.emit_changed();
             }
             return AgentIdentity{key->id, key->name, who.epoch};

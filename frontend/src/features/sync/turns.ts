@@ -1,6 +1,6 @@
 import { AccountChangedError } from '@/bridge'
 
-/** Does work on something that a server keeps, one piece at a time, and reads it anew after each. */
+/** Changes something that a server keeps, one change after the other, and reads it anew after each. */
 export class Turns {
   #last: Promise<unknown> = Promise.resolve()
   #waiting: Promise<void> | undefined

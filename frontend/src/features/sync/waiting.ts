@@ -31,7 +31,7 @@ export interface Former {
 export const ofEntry = `"cacheOwnerUserId" = ?1 AND "entityId" = ?2`
 export const isWaiting = `"status" = 'moving' AND "recoveryAction" IS NULL`
 
-/** The vaults from which something moves, until it has arrived or is back. */
+/** The vaults that entries are moving out of. A move is over when the server has taken it, or the entry is back. */
 export async function vaultsBeingLeft(run: SyncRun): Promise<Set<string | null>> {
   const formers = await query<{ teamId: string | null }>(
     `SELECT DISTINCT json_extract("payload", '$.teamId') AS "teamId" FROM sync_quarantine
@@ -51,8 +51,8 @@ export async function findFormer(run: SyncRun, entityId: string) {
 }
 
 /**
- * The queued delete of a folder or host key that a move left without use. The server hasn't heard of it: such deletes
- * are sent last.
+ * The queued delete of a folder or host key that nothing needed any more after a move. The server hasn't heard of it
+ * yet, since such deletes are sent last.
  */
 export async function findDeletion(run: SyncRun, entityId: string) {
   const [deletion] = await query<Queued>(

@@ -1,4 +1,4 @@
-// Records as docs/server-protocol.md has them.
+// Reads records from the server and sends them there, in the form that docs/server-protocol.md describes.
 import { callCommand, type Commands } from '@/bridge'
 import { exact, flag, record, text } from '@/bridge/readers'
 
@@ -50,7 +50,7 @@ const readRecord = record<ServerRecord>(
   },
 )
 
-/** What only one row of the cache can have: the id, and for a host key its vault and server. */
+/** The values that no two rows of the cache may share: the id, and for a host key its vault and server. */
 const placesOf = ({ id, userId, teamId, hostnameHash }: ServerRecord) => [
   id,
   ...[userId, teamId].flatMap(vault => (vault && hostnameHash ? `${vault} ${hostnameHash}` : [])),

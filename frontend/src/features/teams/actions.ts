@@ -1,4 +1,5 @@
-// What a person does with teams. A server's word never decides who gets a key: only what they asked for is signed.
+// What a person does with teams. The server never decides who gets a team's key: only what the person asked for is
+// signed.
 import { callCommand } from '@/bridge'
 import type { SignTeamAdminLinkInput, TeamKeyLink } from '@/bridge/commands.gen'
 import { memberOf } from '@/bridge/readers'
@@ -24,8 +25,9 @@ const sealName = (run: SyncRun, teamId: string, name: string) =>
   callCommand('tm_encrypt_team_payload', { teamId, name, createdAt: Date.now(), expectedUserId: run.userId })
 
 /**
- * The server may make a change and its answer be lost. So `isMade` looks for the change in the teams, which were read
- * anew after it: whoever tried again would make a second team, or be told that there is nothing to change.
+ * When the server's answer to a change is lost, the change may still have been made. So `isMade` looks for it in the
+ * teams, which were read anew, and there is a failure only if it isn't there. Otherwise the person would try again, and
+ * make a second team or be told that there is nothing to change.
  */
 async function unlessMade(run: SyncRun, change: Promise<unknown>, isMade: () => boolean) {
   try {
@@ -37,7 +39,8 @@ async function unlessMade(run: SyncRun, change: Promise<unknown>, isMade: () => 
 }
 
 /**
- * Tries a change again if another admin has just changed the team's key: the first try ends with reading the new one.
+ * Tries a change again if another admin has just changed the team's key. The first try has ended with loading the teams
+ * anew, and with them the new key.
  */
 const withPresentKey = (change: () => Promise<void>) =>
   change().catch(failure => {
@@ -50,7 +53,7 @@ const isListed = (teamId: string, userId: string) => {
   return chain !== undefined && lists(headOf(chain), userId)
 }
 
-/** Gives its id, which is new at every try. */
+/** Gives the team's id, which is new at every try. */
 export async function createTeam(run: SyncRun, name: string): Promise<string> {
   const id = crypto.randomUUID()
   await unlessMade(run, storeNewTeam(run, id, name), () => teamOf(id) !== undefined)
@@ -193,10 +196,10 @@ async function sendWithLink(
         })
   }
   if (isOwn) return
-  // Only the chain says who is in the team, whatever the server answers.
+  // Only the key chain says who is in the team. Without a new link nothing has changed, whatever the server answers.
   if (!keyLink) throw new Error('The server asked for no signature, so the members have not changed.')
-  // The new chain is pinned before the team's key is replaced, or the server could leave the removal out of the chain
-  // that it hands over for that.
+  // The new chain is pinned before the team's key is replaced. The server hands out a chain for that replacement, and
+  // could otherwise leave the removal out of it.
   keyChain = [...keyChain, keyLink]
   await run.write([storingChain(run.userId, teamId, keyChain)])
   await pinChain(run.userId, { id: teamId, keyChain })

@@ -39,7 +39,7 @@ function readAgents(agents: unknown): Policy['agents'] {
     : null
 }
 
-/** What can't be understood allows nothing. */
+/** A setting of the policy that can't be read counts as the strictest one. */
 export function readPolicy(served: unknown): Policy | undefined {
   if (typeof served !== 'object' || served === null) return undefined
   const { sessionLogs, hardwareKeysOnly, agents, egressToPersonalMinRole } = served as Partial<Policy>
@@ -101,9 +101,9 @@ export const storingTeam = (
 ]
 
 /**
- * Removes a team from this device. The pin of its chain stays, and so do queued changes: the server refuses them, and
- * they become kept copies. Only host keys and copies of other entries are deleted from the queue too, since nobody has
- * typed them.
+ * Removes a team from this device. The pin of its chain stays. Queued changes stay too: the server will refuse them,
+ * and then the person finds them among the kept copies. Only queued host keys and copies of other entries are deleted,
+ * since they hold nothing that somebody has typed.
  */
 export const removingTeam = (userId: string, id: string) => [
   ...['cache_team_keys', ...recordTables].map(table =>

@@ -49,9 +49,9 @@ export async function readInvitation(run: SyncRun, teamId: string): Promise<Invi
 }
 
 /**
- * Wraps the team's present key for this account and hands that to the server. It is checked against the account's
- * earlier key of the team. There is none when the person accepts an invitation: only then the chain is trusted at first
- * sight.
+ * Wraps the team's present key for this account and hands the wrapped key to the server. The team's key chain is
+ * checked against the key that the account had before. Somebody who accepts an invitation had none: only then the chain
+ * is trusted at first sight.
  */
 export async function takeKey(
   run: SyncRun,

@@ -76,8 +76,8 @@ function refusalIn(failure: unknown): string {
 }
 
 /**
- * The work on teams of one run, one piece at a time: teams that were loaded in the middle of a change of members would
- * be refused for their chain.
+ * Loads and changes the teams during one `SyncRun`, one piece of work at a time: teams that were loaded in the middle
+ * of a change of members would be refused for their chain.
  */
 export class Teams {
   readonly #turns = new Turns(() => this.#load())

@@ -12,8 +12,8 @@ export async function readTeamsAnew(): Promise<void> {
 }
 
 /**
- * The states of teams of which the main window was told. It then reloads the teams, and that leads here again, so each
- * state is told only once.
+ * The states in which a team didn't open here and this window has told the main window so. The main window then loads
+ * the teams again, after which this window reads them again: if it told the same state each time, that would never end.
  */
 const told = new Set<string>()
 

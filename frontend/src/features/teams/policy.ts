@@ -3,7 +3,10 @@ import { callCommand } from '@/bridge'
 
 import { teamIdsWhere, teamOf, useTeamStore } from '../account/team-store'
 
-/** Sends each list to the back end whenever it has changed. Gives a function to stop that. */
+/**
+ * Tells the back end which teams forbid session logs and which allow agents, whenever one of these lists has changed.
+ * Gives a function to stop that.
+ */
 export function followPolicies(): () => void {
   const sent = { forbidden: '[]', agents: '[]' }
   const turns: Record<keyof typeof sent, Promise<unknown>> = {

@@ -17,7 +17,7 @@ type Material = Pick<RotateTeamTekInput, 'entries' | 'encryptedPayload' | 'paylo
   keyChain: KeyChain
 }
 
-/** Begins again when something of the team has changed meanwhile. */
+/** Replaces the team's key. Begins again when the team has changed meanwhile. */
 export async function rotate(run: SyncRun, team: StoredTeam, tries = 3): Promise<void> {
   try {
     await rotateOnce(run, team)
@@ -33,7 +33,7 @@ async function rotateOnce(run: SyncRun, team: StoredTeam) {
   const { stamp, keyChain, entries, members, encryptedPayload, payloadNonce } = await run.ask<Material>(
     teamPath(teamId, '/rekey-material'),
   )
-  // Another admin was first. The next load adopts their key.
+  // Another admin has replaced the key already. The next loading of the teams takes over the new one.
   if (!isRotationDue(keyChain)) return
   await noteEmails(run, members)
 

@@ -175,7 +175,7 @@ function linksOn(line: Line | undefined): Set<number | undefined> {
 /** A reset builds the terminal anew, and a change of colours its style sheet: each is as slow as printing much text. */
 function boundResets({ parser }: Terminal, { buffers }: Core) {
   parser.registerEscHandler({ final: 'c' }, () => {
-    // The marker of a link would keep the whole text from before the reset.
+    // The marker of a link would keep the whole text from before the reset in memory.
     for (const buffer of [buffers.normal, buffers.alt]) buffer.clearAllMarkers()
     return giveWay()
   })

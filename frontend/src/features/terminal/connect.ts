@@ -88,7 +88,7 @@ async function abandon({ id, sshSessionId: sessionId, metadata }: Tab) {
   await returnTo(follows, id, sessionId)
 }
 
-/** Closes the screen, and the session in the back end. A dead host takes its time, so nobody waits. */
+/** Closes the screen, and the session in the back end. It doesn't wait for that, as a dead host takes its time. */
 function end({ sshSessionId: sessionId }: Pick<Tab, 'sshSessionId'>) {
   if (!sessionId) return
   const follows = followedBy(sessionId)

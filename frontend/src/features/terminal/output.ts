@@ -56,7 +56,7 @@ export class Output {
     clearTimeout(this.#gathering)
     this.#gathering = undefined
     const piece = joined(this.#waiting.splice(0))
-    // The session hears of it first, so that its next output is on its way while the terminal works on this piece.
+    // The back end is told first that these bytes are taken: so it sends more while the terminal works on this piece.
     if (this.#owed > 0) this.onTaken(this.#owed)
     this.#size = this.#owed = 0
     this.term.write(piece)

@@ -19,8 +19,8 @@ export const pasteText = (term: Terminal, text: string) => term.paste(text.repla
  * Takes the web view's own pastes away from xterm.js.
  *
  * The web view answers a middle click, wherever it falls, with a paste of the clipboard into what has the focus; and
- * the clipboard may hold a password. What belongs in a terminal is the selection, after a click on that terminal:
- * the web view types it into the text area, from where it is taken.
+ * the clipboard may hold a password. A terminal is to get the selected text instead, and only after a middle click on
+ * that terminal: the web view writes this text into the terminal's text area, and it is taken from there.
  */
 export function takeOverPasting(term: Terminal) {
   const element = term.element!

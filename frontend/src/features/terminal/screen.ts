@@ -28,7 +28,7 @@ let lastSize: TerminalSize = { cols: 80, rows: 24 }
 export class TerminalScreen {
   readonly term: Terminal
   readonly search: SearchAddon
-  /** The session that the tab had before, or that an attempt to connect should have given it. */
+  /** The session that had the tab before this one: an earlier session, or that of an attempt to connect that failed. */
   readonly replaces: string | undefined
   /** The session whose text stands above that of this one. */
   readonly follows: string | undefined

@@ -130,7 +130,7 @@ function Surface({
         <div
           ref={place}
           onMouseDown={event => {
-            event.preventDefault() // the margin belongs to the terminal too
+            event.preventDefault() // a click on the margin around the text also focuses the terminal
             term.focus()
           }}
           onContextMenu={event => {

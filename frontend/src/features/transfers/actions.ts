@@ -91,7 +91,8 @@ async function actOnJob(action: Action, job: Job) {
 /** Clears all that has finished, also what has failed or was cancelled. */
 export async function clearFinished() {
   for (const [id, { refusal }] of ledger.requests) if (refusal) ledger.requests.delete(id)
-  // The newest session first: a lost session's folder stays listed as long as newer ones have jobs of it.
+  // The newest session first: the back end lists a lost session's folder as long as newer sessions have jobs of that
+  // folder.
   for (const sessionId of knownSessions().reverse()) {
     await callCommand('sftp_clear_finished_jobs', { sessionId }).catch(
       reportFailure('Could not clear the transfers'),

@@ -102,7 +102,10 @@ async function read(sessionId: string) {
   announceChange()
 }
 
-/** Whether the job uploads a file that another program has saved. The panel leaves it out: it shows with the file. */
+/**
+ * Whether the job uploads a file that another program has saved. The panel leaves such a job out, since the list of
+ * files that are open in other programs shows how the upload goes.
+ */
 const isSaveOfProgram = ({ jobId, localPath, conflictPolicy }: TransferJob) =>
   conflictPolicy === 'overwrite' && localPath.includes('/velith-edit/') && !ledger.jobs.has(jobId)
 

@@ -110,7 +110,7 @@ async function queueFile(file: File, conflictPolicy?: Policy): Promise<Job[]> {
   const jobId = await (direction === 'upload'
     ? callCommand('sftp_enqueue_upload', { ...place, conflictPolicy })
     : callCommand('sftp_enqueue_download', place))
-  // The session's tab was closed meanwhile, or its account.
+  // The session's tab was closed meanwhile, or its account is no longer open.
   if (!knownSessions().includes(sessionId)) return []
   const job = addJob({ ...place, jobId, direction, status: 'queued', transferredBytes: 0 }, drop)
   job.answer = conflictPolicy

@@ -6,7 +6,7 @@ export type SelfAudit = Commands['km_kt_self_audit']['answer']
 
 export const useAudits = create(() => ({
   last: undefined as SelfAudit | undefined,
-  /** The last outcome that decided something: a log that doesn't answer takes no warning away. */
+  /** The last outcome other than "deferred": a log that doesn't answer takes no warning away. */
   decided: undefined as SelfAudit | undefined,
   /** The people for whom the server handed out keys that its log never showed, by email where that is known. */
   broken: [] as readonly string[],

@@ -40,14 +40,14 @@ export interface Outcome {
 }
 
 interface Request {
-  /** None when the host is only to be connected again. */
+  /** Empty when the host is only to be connected again. */
   forwards: ForwardSpec[]
-  /** The terminal with which they end. */
+  /** The terminal session with whose end the forwards stop too. */
   sessionId?: string
 }
 
 interface Tunnels {
-  /** The back end's list. */
+  /** The hosts with forwards, as the back end listed them last. */
   running: HostTunnels[]
   /** The hosts that have been used for forwards, by their ids. They stay until they are removed. */
   used: Record<string, Outcome>
@@ -150,7 +150,10 @@ export async function startForwards(host: Host, forwards = forwardsOf(host)) {
     for (const sessionId of terminalsOf(host)) await start(host, { forwards: sticky, sessionId })
 }
 
-/** For a terminal that has just connected. What somebody else has changed waits for the person. */
+/**
+ * Starts the forwards that the person chose to start with terminals, for one that has just connected. A forward that
+ * somebody else has changed since doesn't start: a band above the terminal offers to start it.
+ */
 export function startStickyForwards(host: Host, sessionId: string) {
   const changed = new Set(changedForwards(host).map(({ id }) => id))
   const forwards = forwardsOf(host).filter(forward => isSticky(host, forward) && !changed.has(forward.id))
@@ -161,7 +164,7 @@ export function startStickyForwards(host: Host, sessionId: string) {
 
 export const reconnectHost = (host: Host) => void start(host, { forwards: [] })
 
-/** Goes on with the start that waits, or drops it. */
+/** Goes on with the start of forwards that waits for this login. Without a login that start is dropped. */
 export function answerLogin(login: Login | undefined) {
   const { waiting } = useTunnels.getState()
   set({ waiting: undefined })

@@ -1,4 +1,4 @@
-// When updates are looked after. The manager is loaded only by a copy that updates itself.
+// Decides when to look for updates and to install them. Only a copy of velith that updates itself loads the manager.
 import {
   comingUpdate,
   inTurn,
@@ -11,7 +11,7 @@ import {
 const pollInterval = 30_000
 const healthyAfter = 60_000
 
-/** Once for each page. */
+/** Call it once in each page. */
 export function startUpdates(findObstacle: FindObstacle) {
   useUpdates.setState({ findObstacle })
   return Promise.all([loadUpdateState(), reconcilePendingUpdateOnLaunch()]).catch(failure =>

@@ -33,7 +33,8 @@ export function EntryField({
 }) {
   const { label, create } = kinds[entryType]
   const securityKeys = useEntryOptions('security-key')
-  // This may be the field of an identity that was stored after a sign-in with a security key, and holds that one.
+  // An identity that was stored after a sign-in with a security key holds that key. So the identity's form, which else
+  // offers only SSH keys, offers this one too.
   const held = none ? securityKeys.filter(option => option.value === value) : []
   const options = [...useEntryOptions(entryType), ...held]
   const [isCreating, setCreating] = useState(false)

@@ -1,4 +1,4 @@
-// Where keys come from and where they go.
+// Generates, imports and exports SSH keys.
 import { callCommand, download } from '@/bridge'
 import { reportFailure, toast } from '@/ui/notices'
 

@@ -23,7 +23,7 @@ export interface Travel<State extends TabState> {
   arriveLate(tab: Tab, state: State): Promise<unknown>
 }
 
-/** No answer for so long means that no page has anything. */
+/** If no page has answered for so long, none has a state for the tab. */
 const timeout = 500
 
 /** One stay of a tab in this window. */
@@ -75,7 +75,7 @@ export function handedOver(): Promise<void> {
 
 let following: Promise<void> | undefined
 
-/** Once a page. The tabs that it finds when it loads have arrived like any others. */
+/** Further calls in the same page do nothing. The tabs that a page finds when it loads count as newly arrived. */
 export const followTabs = <State extends TabState>(travel: Travel<State>) =>
   (following ??= follow(travel as Travel<TabState>))
 

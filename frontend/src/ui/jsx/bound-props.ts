@@ -2,7 +2,7 @@ import { shownText, withoutPiles } from '../shown-text'
 
 type Props = Record<string, unknown>
 
-/** What these hold is shown whole, and scrolls. */
+/** The elements whose text is shown whole, however long it is: they scroll. */
 const holdsAll = new Set<unknown>(['pre', 'code'])
 
 const isField = (type: unknown) => type === 'input' || type === 'textarea'
