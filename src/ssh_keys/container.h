@@ -24,7 +24,7 @@ Result<Container, std::string> decode_container(std::string_view text);
 
 struct ContainerText {
     Container container;
-    SecureString text; // as programs read it, without the last line end
+    SecureString text; // the key file's text with mended lines; its last line end may be missing
 };
 
 // Also reads a key whose lines were joined, broken or indented on its way here.

@@ -8,8 +8,8 @@
 
 namespace velith::ssh::keys {
 
-// A PuTTY key of version 2 or 3 (PuTTY's manual, appendix "PPK file format"), from cleaned text whose cost
-// was checked.
+// A PuTTY key of version 2 or 3 (PuTTY's manual, appendix "PPK file format"). The text must have gone
+// through clean() and check_ppk_argon2_cost().
 Result<ForeignKey, OpeningFailure> open_ppk(std::string_view text,
                                             std::optional<std::string_view> passphrase);
 

@@ -49,7 +49,7 @@ class Reader {
     bool failed_ = false;
 };
 
-// Into Bytes, or into SecureBytes for secrets.
+// Appends to `out`, which is Bytes, or SecureBytes for secrets.
 template <class Out>
 void put(Out& out, ByteView bytes) {
     const auto size = out.size();

@@ -74,8 +74,8 @@ class ChainWalk {
         return {};
     }
 
-    // Checking a key costs as much as a signature, and every link repeats all members: so this remembers
-    // them.
+    // Checking a key costs as much as a signature, and every link repeats all members: so valid keys are
+    // remembered.
     bool is_valid(std::string_view key_text) {
         if (valid_keys_.contains(key_text))
             return true;

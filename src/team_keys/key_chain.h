@@ -43,7 +43,7 @@ struct VerifiedChain {
 
     // Whether accepting the chain means taking the server's word for the links that it has dropped.
     Result<bool, std::string> trust_on_first_use() const;
-    // The same for a team key that another device of the account accepted in that way.
+    // The same for a team key that another device of the account accepted on the server's word.
     Result<bool, std::string> trust_through() const;
 };
 

@@ -60,7 +60,7 @@ class TeamKeyManager {
     // Gives the new version; nothing when the team isn't loaded.
     std::optional<std::int32_t> install_rotated_tek(std::string_view team_id, crypto::SecureBytes tek,
                                                     std::string key_link_hash);
-    // A key that another device has retired.
+    // Adds an older version of the team's key, which another device has replaced.
     bool add_retired_key(std::string_view team_id, std::int32_t version, crypto::SecureBytes tek);
 
     bool set_first_use(std::string_view team_id, bool first_use);

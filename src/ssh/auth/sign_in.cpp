@@ -95,7 +95,7 @@ parse(const KeyLogin& login, const std::optional<DecryptionListener>& listener, 
 Result<void, SignInError> sign_in(SshConnection& connection,
                                   std::span<const std::shared_ptr<const SigningKey>> keys,
                                   const SecureString* password, const std::stop_token& stop) {
-    std::optional<std::vector<std::string>> methods; // that the server takes, once it has told
+    std::optional<std::vector<std::string>> methods; // that the server accepts; unset until it names them
     SignInAnswer::Kind last{};
     std::string refusal;
     bool has_accepted_key = false;
@@ -119,11 +119,11 @@ Result<void, SignInError> sign_in(SshConnection& connection,
                 return {};
             if (last == SignInAnswer::Kind::partial) {
                 has_accepted_key = true;
-                keys = {}; // what may be left is the same key without its certificate
+                keys = {}; // any entry left is the same key without its certificate
             } else if (takes("publickey") || methods->empty()) {
                 keys = keys.subspan(1);
                 refusal = "Public key authentication failed";
-            } // else the server hasn't looked at the key, and may want it later
+            } // else the server wants another method first, and may take the same key later
             if (methods->empty())
                 methods.reset();
         } else if (!methods) {

@@ -20,7 +20,7 @@ Result<SharedRecord, SshError> find_record(SshSessionManager& sessions, const st
     return Fail(SshError::SessionNotFound(session_id));
 }
 
-// How the page hears that its input went nowhere.
+// Turns a failure to reach the terminal's channel into the error that the page gets.
 Result<void, SshError> on_channel(const char* failure, const Result<void, std::string>& outcome) {
     if (outcome)
         return {};

@@ -5,7 +5,7 @@
 
 namespace velith::ssh {
 
-// For pages and agents alike.
+// The pages' commands are built on these functions, and agents' tools call some of them too.
 Result<void, std::string> send_to_session(SshSessionManager& sessions, const std::string& session_id,
                                           ByteView bytes);
 Result<void, std::string> resize_session(SshSessionManager& sessions, const std::string& session_id,

@@ -13,7 +13,7 @@ namespace velith::ssh::config_export {
 namespace {
 
 // Stands in ProxyJump when the jump hosts can't be named. Without a ProxyJump ssh would connect directly, and
-// from here the same address may be another machine.
+// the address may be another machine in the user's own network than in the jump host's.
 constexpr char missing_jump_host[] = "missing-jump-host";
 
 bool has_only(std::string_view text, std::string_view others) {
@@ -97,7 +97,7 @@ class Writer {
                 continue;
             }
             const auto wanted = alias_of(host.name);
-            // "ProxyJump none" means a direct connection.
+            // No alias may be "none", since "ProxyJump none" means a direct connection.
             aliases_[host.id] = aliases.take(wanted, wanted == missing_jump_host ||
                                                          text::equal_ignoring_ascii_case(wanted, "none"));
             result_.written.push_back(&host);

@@ -205,7 +205,7 @@ class Resolver {
         return resolved;
     }
 
-    // No Match block is applied. Where one may lead the host somewhere else, the person has to know.
+    // velith applies no Match block, so it warns the user of those that may lead the host somewhere else.
     Result<void, std::string> warn_of_matches(ScannedHost& host, const std::vector<std::size_t>& applying,
                                               std::map<Slot, std::size_t>& taken) {
         // check_size() has limited the work for the aliases. Match blocks are compared with the address too,
@@ -233,7 +233,7 @@ class Resolver {
                 const auto [first, is_free] = taken.emplace(slot_of(setting), way);
                 if (!is_free && first->second < way)
                     continue;
-                first->second = 0; // before every other setting, so that nothing warns of this one again
+                first->second = 0; // lower than every index to come, so that the user is warned once
                 if (const auto other = other_slot_of(setting))
                     taken.insert_or_assign(*other, 0);
                 auto warning =

@@ -6,7 +6,7 @@
 namespace velith::ssh::config_import {
 
 struct ResolvedHost {
-    ScannedHost host;                             // without the local user and the key
+    ScannedHost host;                             // scan() adds the local user and the key
     std::vector<std::string_view> identity_files; // as they stand in the configuration
 };
 

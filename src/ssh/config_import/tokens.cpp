@@ -14,7 +14,7 @@ struct Token {
     std::string_view value;
 };
 
-// Takes "%x" off the text.
+// Takes a token such as "%h" off the text and gives its value.
 Result<std::string_view, std::string> take_token(std::string_view& rest, std::span<const Token> tokens) {
     const auto token = rest;
     rest.remove_prefix(1);
@@ -26,7 +26,7 @@ Result<std::string_view, std::string> take_token(std::string_view& rest, std::sp
         fmt::format("velith does not know what {} stands for", token.substr(0, token.size() - rest.size())));
 }
 
-// Takes "${NAME}" off the text.
+// Takes "${NAME}" off the text and gives the variable's value.
 Result<std::string, std::string> take_variable(std::string_view& rest, const Environment& environment) {
     const auto end = rest.find('}');
     if (end == rest.npos)

@@ -19,7 +19,7 @@ struct ConnectOptions {
     std::optional<SecurityKeyPrompts> security_key_prompts = {};
     // Used when the user has turned keepalives off, by callers that must notice a dead connection.
     Keepalive keepalive_when_off = {};
-    // For the whole connect, where no user can cancel it.
+    // Limits the whole connect, for callers without a user who could cancel it.
     std::optional<std::chrono::milliseconds> timeout = {};
     // For callers where nobody can touch a security key: a route that needs one is refused with this text,
     // before anything connects.

@@ -63,7 +63,7 @@ Result<void, std::string> Channel::write_all(std::span<const std::uint8_t> bytes
     if (state->ended || state->released || state->ends_writing)
         return Fail(std::string("The channel is closed"));
     state->writes.push_back(write);
-    state.unlock(); // or the thread wakes only to wait for the lock
+    state.unlock(); // else the connection's thread, once woken, would wait for this lock
     wake_();
     state = state_->lock();
     bool done = state_->wait(state, stop, {}, [&](auto& now) {

@@ -112,7 +112,7 @@ void ChannelPump::end(ChannelEvent::Kind how) {
     note({.kind = how});
 }
 
-// Answers how much of it was taken; the library keeps the rest, and offers it again with what comes next.
+// Returns how much of `unread` was taken. The library keeps the rest, and offers it again with later data.
 int ChannelPump::take(ByteView unread, bool is_error) {
     const auto fresh = unread.size() - held_sizes_[is_error];
     if (fresh == 0)

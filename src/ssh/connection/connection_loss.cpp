@@ -25,7 +25,7 @@ ConnectionLoss ConnectionLoss::from_reason(std::string_view reason) {
     constexpr std::string_view goodbye = "Received SSH_MSG_DISCONNECT: ";
     if (reason.starts_with(goodbye)) {
         auto said = reason.substr(goodbye.size());
-        auto colon = said.find(':'); // behind the reason's code
+        auto colon = said.find(':'); // between the reason's code and the host's words
         return {LossKind::ClosedByHost, readable(colon == said.npos ? said : said.substr(colon + 1))};
     }
     constexpr std::string_view socket = "Socket error: ";

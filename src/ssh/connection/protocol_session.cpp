@@ -20,7 +20,7 @@ constexpr char host_keys[] = "ssh-ed25519,ecdsa-sha2-nistp256,ecdsa-sha2-nistp38
                              "sk-ssh-ed25519@openssh.com,sk-ecdsa-sha2-nistp256@openssh.com,"
                              "rsa-sha2-512,rsa-sha2-256";
 
-// The library's own list lacks one of these.
+// Spelled out because the library's default list lacks one of these.
 constexpr char user_keys[] =
     "ssh-ed25519,ecdsa-sha2-nistp256,ecdsa-sha2-nistp384,ecdsa-sha2-nistp521,"
     "sk-ssh-ed25519@openssh.com,sk-ecdsa-sha2-nistp256@openssh.com,rsa-sha2-512,rsa-sha2-256,"
@@ -127,7 +127,7 @@ bool ProtocolSession::is_identified() const {
 
 bool ProtocolSession::pump() {
     bool has_more = true;
-    // Each call reads 4 KiB.
+    // Each call reads at most 4 KiB. After 64 calls the connection's other work gets a turn.
     for (int call = 0; call < 64 && has_more; ++call)
         has_more = ssh_event_dopoll(event_, 0) == SSH_OK && is_alive();
     // Servers hold a small packet back until the one before is acknowledged. The system delays its

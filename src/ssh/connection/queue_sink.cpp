@@ -31,7 +31,7 @@ void QueueSink::take(ByteView bytes, bool is_error) {
         auto part = bytes.subspan(at, std::min(piece, bytes.size() - at));
         state->events.push_back({kind, Bytes(part.begin(), part.end()), 0, {}});
     }
-    state.unlock(); // or the reader wakes only to wait for the lock
+    state.unlock(); // else the reader, once woken, would wait for this lock
     state_->notify();
 }
 

@@ -37,7 +37,7 @@ class Signer {
     void set_key(std::shared_ptr<const SigningKey> key);
     // Takes the error with which the key last failed to sign.
     std::optional<std::string> take_failure();
-    // Frees the library's thread at once, also from a signature that waits for a person.
+    // Lets the library's thread go on at once, even while a signature waits for a person.
     void cancel();
 
   private:

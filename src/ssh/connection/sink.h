@@ -19,7 +19,7 @@ class Sink {
     // Everything that isn't data, in its order between the data. Nothing comes after closed or lost.
     virtual void note(ChannelEvent event) = 0;
 
-    // What goes out next, at most this much; it stays until it was sent.
+    // The next bytes for the server, at most this many. They come again until sent() has counted them.
     virtual ByteView outgoing(std::size_t most) = 0;
     virtual void sent(std::size_t size) = 0;
     virtual bool ends_writing() = 0; // all was sent and no more will come

@@ -13,7 +13,7 @@ namespace velith::ssh {
 
 using tcp::SocketAddress;
 
-// tcp::dial with the errors of a connection.
+// The same as tcp::dial, but a failure is a ConnectionError.
 Result<Descriptor, ConnectionError>
 dial_tcp(const std::string& host, int port, const std::stop_token& stop,
          std::optional<std::chrono::steady_clock::time_point> deadline = {});

@@ -49,11 +49,11 @@ class ConnectionManager {
         std::stop_callback<std::function<void()>> follow_program_;
     };
 
-    // An attempt that has the id already ends as cancelled.
+    // Lists a new attempt. An earlier one with the same id is cancelled.
     Attempt register_connection(std::string id) { return Attempt(*this, std::move(id)); }
 
     Result<void, std::string> cancel_connection(const std::string& id);
-    // The host is the one that the user was asked about.
+    // Answers the attempt's host-key question. `host_id` names the host that the user was asked about.
     Result<void, std::string> confirm_fingerprint(const std::string& id,
                                                   const std::optional<std::string>& host_id, bool accept);
     void cancel_all();

@@ -20,7 +20,7 @@ enum class Decision : std::uint8_t {
 struct Judgement {
     Decision decision;
     std::optional<std::string> expected; // the fingerprint that counted until now
-    HostKeyQuestionKind question{};      // to ask
+    HostKeyQuestionKind question{};      // which question to ask, if that is the decision
 
     bool operator==(const Judgement&) const = default;
 };

@@ -49,7 +49,8 @@ DetectedOs named(const char* id, const char* name) {
     return {.id = id, .name = name, .prettyName = name};
 }
 
-// Some systems say in their os-release file only what they were built from.
+// Some systems name in their os-release file only the system that they were built from, so they are
+// recognised by their kernel's release.
 std::optional<DetectedOs> appliance_from_kernel(std::string_view release, const DetectedOs& base) {
     const auto lower = text::ascii_lower(release);
     const auto found =

@@ -15,10 +15,11 @@ struct SessionHooks {
     std::function<void(const std::string& session_id)> closed;
     std::function<void(const std::string& session_id, std::uint32_t columns, std::uint32_t rows)> resized;
 
-    // Whether it belongs to an agent, and not to the user.
+    // Whether the session belongs to an agent, and not to the user.
     std::function<bool(const std::string& session_id)> is_an_agents;
 
-    // Called once the page has heard that the session ended, or that there is no such session. It may wait.
+    // Called once the page has heard that the session ended, or that there is no such session. The hook may
+    // block.
     std::function<void(const std::string& session_id)> gone;
 };
 

@@ -9,7 +9,7 @@ namespace {
 
 using State = SessionRecord::State;
 
-constexpr std::ptrdiff_t most_ended = 8; // kept of the user's ended sessions, and as many of agents'
+constexpr std::ptrdiff_t most_ended = 8; // ended sessions that are kept: 8 of the user's and 8 of agents'
 
 // Closes a session in the background. The session's reader would close it too, but may be waiting for a disk.
 void drop(const std::shared_ptr<SshSession>& session, State why) {
@@ -56,7 +56,7 @@ void SshSessionManager::read(const std::shared_ptr<SshSession>& session, Session
     // A newer session may have taken the id by now, also after this one was removed.
     if (const auto present = find(session->id()); present && present != session)
         session->release(State::replaced);
-    // Asked before finish() tells of the end: an agent's terminal is forgotten soon after it.
+    // Asked before finish() reports the end: an agent that hears of it soon forgets its terminal.
     const bool is_an_agents = hooks.is_an_agents && hooks.is_an_agents(session->id());
     const bool has_its_id = session->finish(end);
     end_session(*session, end, is_an_agents);

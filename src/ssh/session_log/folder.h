@@ -10,7 +10,7 @@ namespace velith::ssh::session_log {
 
 using owner_only::Strictness;
 
-// Where the user has logs put, for the page.
+// The folder for session logs, as the page gets it.
 struct LogFolder {
     std::string path;
     bool custom = false; // chosen by the user
@@ -25,7 +25,7 @@ class AccountFolder {
     static Result<AccountFolder, std::string> of(cache::DeviceCache& device, std::string_view account_id);
 
     Result<LogFolder, std::string> current() const;
-    // Takes a folder that files can be written to.
+    // Fails when velith can't write to the folder.
     Result<void, std::string> choose(const std::string& folder) const;
     // Back to the private folder in the program's own data.
     Result<void, std::string> reset() const;

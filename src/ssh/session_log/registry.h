@@ -40,8 +40,8 @@ class Registry {
     void update(const std::string& session_id, const WriterEvent& event);
     void session_ended(const std::string& session_id);
 
-    // The teams whose hosts may not be logged, in place of those before: logs of theirs end at once, and
-    // don't come back by themselves.
+    // Replaces the list of teams whose hosts may not be logged. Running logs of such hosts end at once, and
+    // stay ended when the team is taken off the list.
     void forbid(const std::vector<std::string>& team_ids);
 
     // A host can be moved to another vault while it is logged. From then on the new vault's rules hold.

@@ -15,7 +15,7 @@ struct WriterEvent {
     std::string text; // the new part's path, or for the user why it failed
 };
 
-// Called from the log's thread or from whoever writes.
+// Called by the thread that writes the file, or by the one that hands output to the log.
 using WriterEvents = std::function<void(const WriterEvent&)>;
 
 struct LogQueue;

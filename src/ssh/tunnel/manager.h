@@ -14,7 +14,7 @@ struct StartRequest {
     std::uint64_t owner_epoch = 0;         // of the account that wants them
     Opener open;
     Opener reopen; // without the user, whenever the connection was lost
-    // What the host's record means now: a connection that leads elsewhere is replaced.
+    // Where the host's record leads now: an open connection to another destination is replaced.
     std::optional<Destination> destination = {};
 };
 
