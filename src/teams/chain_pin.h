@@ -6,8 +6,9 @@
 #include <set>
 
 // For each account and team, this device remembers ("pins") the last link of the team's key chain that it has
-// verified. So a server can't bring back yesterday's members. Failures are texts for the page. Call none of
-// these functions while holding the lock of the team keys: they may first have to open the cache.
+// verified. So a server can't pass off an older chain, in which removed members still belong to the team.
+// Failures are texts for the page. Call none of these functions while holding the lock of the team keys: they
+// may first have to open the cache.
 namespace velith::teams::chain_pin {
 
 // A pin that can't be read counts as none.

@@ -14,7 +14,7 @@ constexpr std::string_view creating = "[KeyManager] km_create_team_invite_blob:"
 constexpr std::string_view accepting = "[KeyManager] km_accept_team_invite:";
 constexpr std::string_view naming = "[Teams] tm_decrypt_pending_invite_team_name:";
 
-// The log gets the detail that the page doesn't.
+// Logs the detail of a failure. The page gets only a general text.
 template <class T>
 Result<T, std::string> logged(std::string_view caller, std::string_view deed, Result<T, CryptoError> result) {
     if (!result)
@@ -22,7 +22,7 @@ Result<T, std::string> logged(std::string_view caller, std::string_view deed, Re
     return map_error(std::move(result), &CryptoError::user_message);
 }
 
-// The key in the blob, when it is the one that the chain commits to.
+// Gives the team's key from the blob. Fails unless it is the key that the chain commits to.
 Result<crypto::SecureBytes, std::string> open_invite(std::string_view caller, const KeySession& session,
                                                      const ReceivedInvite& invite,
                                                      const VerifiedChain& chain) {

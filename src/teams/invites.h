@@ -68,7 +68,8 @@ struct DecryptPendingInviteInput : ReceivedInvite {
 };
 BOOST_DESCRIBE_STRUCT(DecryptPendingInviteInput, (ReceivedInvite), (encryptedPayload, payloadNonce))
 
-// Only for showing who invites: neither the inviter nor the account's place in the chain is checked.
+// Gives the team's name only for showing the invitation: neither the inviter nor the account's place in the
+// chain is checked.
 Result<std::string, std::string> pending_invite_team_name(const key_manager::KeySession& session,
                                                           const DecryptPendingInviteInput& input,
                                                           const VerifiedChain& chain);

@@ -13,8 +13,8 @@ Result<const key_manager::KeySession*, std::string> signed_in(const key_manager:
 
 Result<const LoadedTeamKey*, std::string> loaded_key(const TeamKeyManager& teams, std::string_view team_id);
 
-// A chain that verifies may still be one that the server made up from its root on. Only the one that the
-// loaded key came with is the team's.
+// A server could make up a whole chain that verifies. Only the chain that the loaded key was verified with is
+// the team's, so any other is refused.
 Result<const LoadedTeamKey*, std::string> require_chain_of_loaded_key(const TeamKeyManager& teams,
                                                                       const VerifiedChain& chain);
 

@@ -12,8 +12,8 @@ namespace velith::ui {
 
 struct DeferredWindowParams;
 
-// What drags and the spare window ask of the shell, by the labels of the windows. A test puts a recording one
-// in its place. A request to a window that is gone does nothing.
+// What drags and the spare window ask of the shell, by the labels of the windows. Tests put a class in its
+// place that records the requests. A request to a window that is gone does nothing.
 class Desktop {
   public:
     using Label = const std::string&;
@@ -37,7 +37,7 @@ class Desktop {
     virtual void maximise(Label label);
     // The window manager moves it with the pointer.
     virtual void start_dragging(Label label);
-    // In the taskbar, and not kept above the others.
+    // Shows the window in the taskbar, and no longer keeps it above the others.
     virtual void make_ordinary(Label label);
     virtual void prepare(Label label);
     // Gives a window that was built ahead of need the size, the colour and the address of the plan.

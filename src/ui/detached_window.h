@@ -34,10 +34,10 @@ struct DeferredWindowParams {
 
 // What all detached windows have in common.
 shell::WindowDefinition detached_definition(std::string label, std::string url, double width, double height);
-// One that is being dragged: above the others, and not in the taskbar.
+// For a window that is being dragged: above the others, and not in the taskbar.
 shell::WindowDefinition floating_definition(const DeferredWindowParams& plan);
 
-// Waits for the main thread, but not for the page.
+// Waits until the main thread has built the window, but not until its page has loaded.
 Result<void, std::string>
 create_detached_os_window_with_visibility(Desktop& desktop, const DeferredWindowParams& plan, bool visible);
 

@@ -8,7 +8,7 @@
 
 namespace velith::ui {
 
-// The windows of the built-in configuration, shared at start-up.
+// The windows that the built-in configuration describes. A closed main window is built again from them.
 struct BuiltInWindows {
     std::vector<shell::WindowDefinition> entries;
 };

@@ -66,7 +66,7 @@ class SpareWindow {
     struct Spare {
         std::string id;
         std::chrono::steady_clock::time_point requested;
-        bool is_built = false; // until then its build may still destroy it, so it is not handed out
+        bool is_built = false; // until then build() may still destroy the window, so it isn't handed out
         bool is_ready = false;
     };
 

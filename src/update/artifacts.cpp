@@ -13,7 +13,7 @@ namespace velith::update {
 
 namespace {
 
-// Gives the digest as the manifest has it.
+// Gives the digest in the manifest's form: in lower case, without blanks around it.
 Result<std::string, std::string> require_signed_artifact(const Installation& installation,
                                                          std::string_view version, std::string_view sha256) {
     const auto release = verified_manifest::load(installation.data, installation.manifest_keys, version);

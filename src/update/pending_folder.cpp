@@ -35,7 +35,7 @@ Result<void, std::string> prune_directory(const fs::path& folder, const std::opt
             TRY(prune_directory(path, kept, removed));
             continue;
         }
-        fs::remove_all(path, stays); // of a link, only the link
+        fs::remove_all(path, stays); // removes a link, not what it points to
         if (stays)
             log::warn("Failed to prune update artifact {:?}: {}", path.string(), describe(stays));
         else

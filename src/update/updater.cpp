@@ -93,7 +93,7 @@ Result<void, IoError> check_libraries(const std::filesystem::path& program) {
     return {};
 }
 
-// A running program's file can't be written to, but its name can be given to another.
+// A running program's file can't be written to, but another file can take its name.
 Result<void, IoError> replace_program(const std::filesystem::path& program, ByteView file) {
     struct Installing {};
 

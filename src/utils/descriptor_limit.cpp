@@ -28,7 +28,7 @@ void give_old_descriptor_limit() {
 
 Result<void, std::string> require_spare_descriptors() {
     rlim_t used = reserve;
-    std::error_code failed; // also when no descriptor is left for reading the folder
+    std::error_code failed; // also set when no descriptor is left for reading the folder
     for (std::filesystem::directory_iterator open("/proc/self/fd", failed), end; !failed && open != end;
          open.increment(failed))
         ++used;

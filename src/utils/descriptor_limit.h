@@ -14,8 +14,8 @@ void raise_descriptor_limit();
 // Only makes calls to the system, so it can run between a fork and the start of the other program.
 void give_old_descriptor_limit();
 
-// Fails unless enough descriptors are left for a new window or connection, and for all that needs a few in
-// passing.
+// Fails unless enough descriptors are left for a new window or connection, and for the files that the program
+// opens only briefly.
 Result<void, std::string> require_spare_descriptors();
 
 } // namespace velith

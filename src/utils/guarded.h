@@ -39,7 +39,7 @@ class InterruptibleMutex {
     void unlock() {
         std::lock_guard inner(mutex_);
         held_ = false;
-        freed_.notify_one(); // under the lock: whoever gets it next may drop the whole mutex
+        freed_.notify_one(); // before `inner` is released: the next owner may destroy this object
     }
 
   private:

@@ -37,8 +37,8 @@ struct Line {
 };
 
 // After a laptop has slept or changed its network, an open connection leads nowhere, and the system would
-// send into it for a quarter of an hour. The library takes a new one when an old one breaks before it has
-// answered.
+// send into it for a quarter of an hour. If a reused connection breaks before any answer,
+// the library takes a new one.
 int give_up_dead_line(void*, curl_socket_t socket, curlsocktype) {
     constexpr unsigned longest_without_receipt = 20'000; // ms
     ::setsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &longest_without_receipt,
@@ -187,7 +187,7 @@ struct Response::Transfer {
         return read;
     }
 
-    // Leaves the connection to the next request, where it can still be used.
+    // Gives the connection back, so that a later request can use it if it still works.
     void end() {
         if (!line.multi)
             return;

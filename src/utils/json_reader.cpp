@@ -274,7 +274,7 @@ bool Reader::skip(std::string_view* text) {
         break;
     }
     case Kind::text: {
-        // A plain text has nothing to check, and needs no place to be decoded in.
+        // ASCII without escapes is passed over at once: there is nothing to check or to decode.
         const char* behind = at_ + 1 + plain_length({at_ + 1, end_});
         if (behind < end_ && *behind == '"') {
             at_ = behind + 1;

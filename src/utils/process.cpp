@@ -94,7 +94,8 @@ Result<pid_t, IoError> start_process(const ProcessStart& start) {
     });
     const auto program = find_program(start.words.front());
 
-    // A pipe from the child, which closes by itself when the program starts. Otherwise it brings the reason.
+    // The child writes into this pipe why it couldn't start the program. When the program starts, the pipe
+    // closes by itself.
     int ends[2];
     if (::pipe2(ends, O_CLOEXEC) != 0)
         return Fail(IoError::last());

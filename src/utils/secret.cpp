@@ -34,7 +34,8 @@ char* map_pages(std::size_t size) {
     if (pages == MAP_FAILED)
         throw std::bad_alloc();
     madvise(pages, size, MADV_DONTDUMP);
-    // The sanitizers replace mlock() by one that does nothing, and tests would never meet the limit.
+    // The sanitizers replace mlock() by one that does nothing: tests would never meet the limit for locked
+    // memory.
     syscall(SYS_mlock, pages, size);
     return static_cast<char*>(pages);
 }

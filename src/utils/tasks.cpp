@@ -75,7 +75,7 @@ class Pool {
     std::size_t busy_ = 0;
 };
 
-// Never destroyed: their threads may outlive the statics.
+// The pools are never destroyed, since their threads may outlive the statics.
 Pool& waiting_pool() {
     static auto* pool = new Pool(static_cast<std::size_t>(-1));
     return *pool;
@@ -191,7 +191,7 @@ bool wait_for(const std::stop_token& stop, std::chrono::steady_clock::duration t
 void Event::set() {
     std::lock_guard lock(mutex_);
     set_ = true;
-    changed_.notify_all(); // under the lock: whoever waited may drop the event as soon as it is free
+    changed_.notify_all(); // before the lock is released: whoever waited may then destroy the event
 }
 
 bool Event::is_set() const {

@@ -146,7 +146,7 @@ class Stream final : public Socket {
     }
 
   private:
-    // Runs one operation to its end, the deadline or the token.
+    // Runs one operation until it ends, the deadline passes or the token is asked to stop.
     template <class Start>
     Result<void, std::string> wait(Clock::time_point deadline, Start start) {
         Error outcome;
@@ -260,7 +260,7 @@ Socket::connect(const Url& url, std::chrono::milliseconds timeout, const std::st
     if ((url.scheme != "ws" && url.scheme != "wss") || !url.host)
         return Fail(std::string("no WebSocket address"));
     const auto deadline = Clock::now() + timeout;
-    // Like HTTP requests, only encrypted connections go through a proxy.
+    // As with HTTP requests, only encrypted connections go through a proxy.
     const auto proxy = url.scheme == "wss" ? http::proxy_from_environment() : std::nullopt;
     const int port = *url.effective_port();
     auto socket = proxy ? http::dial_through(*proxy, *url.host, port, stop, deadline)

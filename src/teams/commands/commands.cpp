@@ -29,7 +29,7 @@ struct KeyLoad {
     OwnKeyWrap wrap;
     const Text& role;
     const KeyChain& chain;
-    const TeamPayloadEncryptResult* payload = nullptr; // a key that opens it counts as proven
+    const TeamPayloadEncryptResult* payload = nullptr; // a key that opens this is known to be the team's own
 };
 
 struct LoadedTeam {

@@ -109,7 +109,7 @@ bool has_acted_as_member(const KeyChain& chain, std::string_view user_id) {
     return has_signed;
 }
 
-// Declines an invitation. The account has no key yet that could vouch for the chain, and needs none.
+// Declines an invitation. The account has no key of the team yet to check the chain against, and needs none.
 Result<TeamKeyLink, Refusal> tm_sign_own_chain_revoke(KeyManagerState& account, TeamKeyManagerState& teams,
                                                       const SignOwnChainRevokeInput& input) {
     const auto& user_id = input.expectedUserId;

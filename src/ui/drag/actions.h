@@ -5,7 +5,7 @@
 // Carries out what the coordinator answers. Whoever calls these functions holds Drags::turn.
 namespace velith::ui::drag {
 
-// What was done last, so that a pointer at rest costs nothing.
+// What was last done to the windows, so that nothing is repeated while the pointer rests.
 struct TickState {
     std::optional<Point> last_move;
     std::optional<DragGhostUpdatePayload> last_ghost_update;

@@ -33,7 +33,7 @@ Result<Detached, std::string> move_to_new_window(Drags& drags, const session::De
     if (!id)
         return Fail("Failed to create window: " + id.error().debug());
     if (const auto moved = sessions->move_tab(input.tabId, *id, json::Length{0}); !moved) {
-        (void)sessions->close_window(*id); // nobody could see or close it
+        (void)sessions->close_window(*id); // the user couldn't close it: it isn't on the screen yet
         return Fail("Failed to move tab: " + moved.error().debug());
     }
     if (sessions->get_window_tabs(input.fromWindowId).empty())

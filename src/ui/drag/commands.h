@@ -6,7 +6,7 @@
 
 namespace velith::ui::drag {
 
-// A page has begun to drag one of its tabs. The only tab of a window takes that window along.
+// A page has begun to drag one of its tabs. If its window has no other tab, the whole window is dragged.
 Result<void, std::string> drag_start(Drags& drags, const std::string& tab_id,
                                      const std::optional<std::string>& window_id, double cursor_x,
                                      double cursor_y, double grab_offset, bool allow_mixed_tabs,

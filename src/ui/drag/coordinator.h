@@ -89,7 +89,7 @@ class DragCoordinator {
     // `corner` is that of the drop target's window.
     DragAction update_position_over_panes(const std::optional<session::DropTarget>& target, Point corner,
                                           const std::optional<PaneHover>& hover, Point pointer);
-    // Counts only when it comes from the window over whose panes the tab is.
+    // Ignored unless the tab is over the panes of the window with this label.
     void set_pane_placement(const std::string& label, std::optional<session::PanePlacement> placement);
 
     // Leaves the coordinator idle, and asks the poll task to stop.
@@ -106,7 +106,7 @@ class DragCoordinator {
 
     double grab_offset() const { return grab_offset_; }
 
-    // The question to the session model's hit test.
+    // What the session model's hit test needs to know of the drag.
     session::DragState query(Point pointer) const;
 
     std::stop_token stop_token() const { return stop_.get_token(); }

@@ -21,8 +21,8 @@ struct Drags {
     std::chrono::milliseconds poll_interval{4};
 
     // Held through each step of a drag: its start, one reading of the pointer, its end. Without it a reading
-    // could hide or build a window just after a cancel has shown it. The main thread never takes it, so a
-    // window may be built meanwhile.
+    // could hide or build a window just after a cancel has shown it. The main thread never takes this lock,
+    // so whoever holds it may wait for the main thread to build a window.
     Guarded<std::monostate> turn{Rank::drag_turn};
     Guarded<DragCoordinator> coordinator{Rank::drag_coordinator};
 

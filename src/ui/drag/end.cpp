@@ -88,7 +88,8 @@ void focus_holder(Drags& drags, const EndedDrag& ended) {
     const auto label = owner->window == "main" ? "main" : window_label(owner->window);
     const auto report = drags.desktop.report(label);
     const bool windows_have_changed = ended.floating.id || ended.ghost_window || ended.pane_window;
-    // A main window that is being built again shows itself, once it has something to show.
+    // A main window that is being built again isn't focused here: its page shows it, once it has something to
+    // show.
     if (report && (windows_have_changed || !report->isFocused) &&
         (report->isVisible || label == ended.floating.label()))
         focus_window(drags.desktop, label);

@@ -13,8 +13,8 @@ struct DropReading {
     std::optional<PaneHover> hover;
 };
 
-// `shown` are the labels of the windows that people can see. Those that can't take the dragged tab are left
-// out here: the one that carries it, and those that keep editors and other tabs apart.
+// `shown` are the labels of the windows that people can see. The function itself leaves out those that can't
+// take the dragged tab: the one that carries it, and those that keep editors and other tabs apart.
 DropReading compute_drop_target(const session::SessionState& state, DragCoordinator& coordinator,
                                 const std::vector<std::string>& shown, Point pointer, Instant now);
 

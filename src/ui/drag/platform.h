@@ -6,8 +6,8 @@
 
 namespace velith::ui::drag {
 
-// The pointer anywhere on the screen. A page hears of it only while it is over its window, or was pressed
-// there. Each object is for one thread.
+// The pointer anywhere on the screen. A page hears of the pointer only while that is over the page's window,
+// or when its button was pressed there. Each object is for one thread.
 class Pointer {
   public:
     virtual ~Pointer() = default;

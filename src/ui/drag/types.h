@@ -62,7 +62,7 @@ BOOST_DESCRIBE_STRUCT(DragPanePayload, (), (targetWindow, windowX, windowY))
 
 struct DragPaneExitPayload {
     static constexpr std::string_view name = "drag-pane-exit";
-    bool dropped = false; // over a place in the panes; "drag-end" tells whether they took the tab
+    bool dropped = false; // the tab was dropped on a place in the panes; "drag-end" tells if it went there
     std::optional<std::string> tabId;
     std::string targetWindow;
 };

@@ -25,7 +25,7 @@ struct Remainder {
     std::optional<PaneNode> tree;
 };
 
-// What is left without the tab's pane; nothing when it has none here.
+// What is left of the tree without the tab's pane; nothing when the tab has no pane in it.
 std::optional<Remainder> without(const PaneNode& root, std::string_view tab_id);
 
 double clamp_ratio(double ratio);

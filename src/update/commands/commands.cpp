@@ -23,7 +23,7 @@ struct UpdateRuntimeActivitySnapshot {
     std::size_t activeSftpJobs = 0;
     std::size_t activeSftpWatchers = 0;
     std::size_t activeTunnels = 0;
-    json::Omitted<std::size_t> activeAgentActions; // when there are any
+    json::Omitted<std::size_t> activeAgentActions; // absent when there are none
 };
 
 BOOST_DESCRIBE_STRUCT(UpdateRuntimeActivitySnapshot, (),

@@ -52,7 +52,7 @@ BOOST_DESCRIBE_STRUCT(BackupContents, (),
                       (entries, workspaces, teams, hostOverrides, fingerprintsOfHostsOnly))
 
 // SHA-256 in hexadecimal. It changes with anything that a backup would carry, but not with the order of the
-// rows, and takes no key.
+// rows. It is taken of the sealed rows, so no key is needed.
 std::string contents_digest(const BackupContents& contents);
 
 } // namespace velith::vault::backup

@@ -5,8 +5,8 @@
 #include "team_keys/team_key_manager.h"
 #include "vault/backup/contents.h"
 
-// The plaintext of a backup: every record opened, with its place in the lists. Records name each other by the
-// ids of the vault that they came from.
+// The plaintext of a backup: every record opened, with its folder and its place there. Records name each
+// other by the ids of the vault that they came from.
 namespace velith::vault::backup {
 
 namespace kinds {
@@ -15,7 +15,7 @@ inline constexpr std::string_view folder = "folder";
 inline constexpr std::string_view key = "ssh-key";
 inline constexpr std::string_view identity = "identity";
 inline constexpr std::string_view fingerprint = "fingerprint";
-inline constexpr std::string_view workspace = "personal_workspace"; // only carries a name
+inline constexpr std::string_view workspace = "personal_workspace"; // an entry that only names a workspace
 
 // The kinds that the user sees in lists and can put into folders.
 constexpr bool is_item(std::string_view kind) {

@@ -24,7 +24,8 @@ struct Node {
     bool is_placed = false;
 };
 
-// A parent counts only within the folder's own scope. Of two folders with one id the later one is meant.
+// A parent from another team or workspace doesn't count. If two folders have the parent's id, the later one
+// is the parent.
 std::vector<Node> folder_nodes(const BackupDocument& document) {
     std::vector<Node> nodes;
     std::unordered_map<std::string_view, std::size_t> places;

@@ -16,7 +16,7 @@ struct ImportedFolder {
 };
 BOOST_DESCRIBE_STRUCT(ImportedFolder, (), (id, name, parentId, favorite, sortOrder))
 
-// Where an entry of a document belonged: to a team, or to a personal workspace, which it need not name.
+// Where an entry of a document belonged: to a team, or to a personal workspace, whose id may be missing.
 struct Scope {
     bool is_team = false;
     std::optional<std::string> id;

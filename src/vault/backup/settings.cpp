@@ -15,11 +15,11 @@ namespace {
 using std::filesystem::path;
 
 // The lock is held from reading a settings file until it is written. The map counts for each file how often
-// the automatic backup was turned on or off: after both, the file itself looks the same as before.
+// the automatic backup was turned on or off. The file can't show that it was turned on and off again.
 using Choices = Guarded<std::map<path, std::uint64_t>>;
 
 Choices& config_lock() {
-    static auto* lock = new Choices(Rank::backup_config); // a thread may hold it when the program ends
+    static auto* lock = new Choices(Rank::backup_config); // never destroyed: a thread may hold it at the end
     return *lock;
 }
 

@@ -9,7 +9,7 @@
 #include <span>
 
 // What commands that change a sealed entry have in common. They work on copies of the keys, so that they hold
-// no lock meanwhile; log lines begin with their names.
+// no lock meanwhile. `command` is the name with which the log lines begin.
 namespace velith::vault {
 
 struct CommandKeys {

@@ -29,7 +29,7 @@ bool has_same_private_key(const DecryptedVaultEntry& a, const DecryptedVaultEntr
     return one && other && one->private_key == other->private_key && one->passphrase == other->passphrase;
 }
 
-// The entry may have got another key while this one was parsed or a connection was made with it.
+// False when the entry has got another key while this one was parsed or a connection was made with it.
 bool is_key_of(const DecryptedVaultEntry& entry, const ssh::keys::ParsedKey& key) {
     const auto* owner = std::get_if<SshKey>(&entry);
     const auto expected = owner ? ssh::keys::PublicKey::from_line(owner->public_key) : Fail(std::string());

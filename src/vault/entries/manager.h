@@ -27,14 +27,14 @@ enum class CredentialMiss : std::uint8_t {
 };
 
 // The decrypted entries of the signed-in account, the private keys parsed from them, and the parses under
-// way. Each result comes with the owner's epoch at the time when its key was read, so that nothing of an
-// earlier account gets in.
+// way. Whoever stores a result also passes the owner_epoch() from when the account's keys were read: results
+// of an earlier account are refused.
 class VaultManager {
   public:
     ~VaultManager();
 
     const CachedEntry* find(std::string_view entry_id) const;
-    // The entry for a host, which may be a team's.
+    // The key or identity that a host signs in with. `team_id` is the team that the host belongs to, if any.
     Result<const DecryptedVaultEntry*, CredentialMiss>
     host_credential(std::string_view entry_id, const std::optional<std::string>& team_id) const;
     std::optional<ssh::keys::ParsedKey> get_parsed_key(std::string_view entry_id) const;

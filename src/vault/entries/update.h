@@ -12,7 +12,7 @@ struct UpdateEntryInput {
     std::string payloadNonce;
     std::string payloadAad;
     std::optional<std::string> teamId;
-    std::optional<std::string> entryType; // for a team's entry
+    std::optional<std::string> entryType; // needed only for a team's entry
     SecureString updatesJson;
     std::string expectedUserId;
     std::optional<std::string> personalWorkspaceId;

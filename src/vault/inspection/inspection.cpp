@@ -47,7 +47,7 @@ Result<ParkedCiphertext, Refusal> parse_parked_ciphertext(std::string_view paylo
 // One record, with the keys that may open it.
 struct Reader {
     EncryptedRecord record;
-    const key_manager::KeySession* session; // of a personal record
+    const key_manager::KeySession* session; // needed only for a personal record
     const teams::TeamKeyManager& teams;
 
     // Each kind of record has one function for the account's own and one for those of teams.
