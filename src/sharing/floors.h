@@ -23,7 +23,7 @@ Result<void, std::string> check_list_floor(cache::DeviceCache& device, std::stri
 struct ListedWrap {
     std::string_view owner_id;
     std::string_view entry_id;
-    std::string_view hash; // its owner_wrap_hash
+    std::string_view hash; // crypto::owner_wrap_hash of the encrypted content key
 };
 
 Result<void, std::string> remember_listed_wrap(cache::DeviceCache& device, const ListedWrap& wrap);

@@ -82,7 +82,7 @@ struct RewrapWrap {
 BOOST_DESCRIBE_STRUCT(RewrapWrap, (), (shareId, wrappedCek, wrappedCekNonce, recipientKeyHash))
 
 struct RewrapResult {
-    std::uint32_t expectedGeneration = 0; // the one that is replaced
+    std::uint32_t expectedGeneration = 0; // the number of the content key that is replaced
     std::vector<RewrapWrap> wraps;
     SignedList shareList;
 };
@@ -123,7 +123,7 @@ struct OpenReceivedResult {
 BOOST_DESCRIBE_STRUCT(OpenReceivedResult, (), (encryptedCek, cekNonce))
 
 struct LoadSharedInput : ReceivedShare {
-    std::string encryptedCek; // as opening the share gave it
+    std::string encryptedCek; // from OpenReceivedResult, as is the nonce
     std::string cekNonce;
     std::string encryptedPayload;
     std::string payloadNonce;

@@ -30,7 +30,7 @@ struct Paths {
     std::filesystem::path config;
 };
 
-// The user's own folders for this program; none of them is made here.
+// The user's own folders for this program. The function doesn't create them.
 Paths user_paths(const std::string& identifier);
 
 // Holds a subscription of the back end to an event, which ends when this object is destroyed.

@@ -67,7 +67,7 @@ class Outbox {
 
   private:
     struct Item {
-        WipedString text; // all of an answer, which may be secret, or what stands before the payload
+        WipedString text; // a whole answer, which may be secret, or else what stands before the payload
         std::shared_ptr<const Payload> payload;
 
         std::size_t size() const { return text.size() + (payload ? payload->literal.size() : 0); }

@@ -34,7 +34,7 @@ class Pump {
     const Observed& observed() const { return observed_; }
 
   private:
-    // Each says whether to go on.
+    // Each returns false when the pump should end.
     bool take(const ssh::ChannelEvent& event, const std::stop_token& stop);
     bool take_stderr(std::string_view chunk, const std::stop_token& stop);
     bool write_password(const std::stop_token& stop);

@@ -20,7 +20,7 @@ auto& table = *new Watched<std::map<const ssh::SshConnection*, Scripts>>(Rank::s
 
 } // namespace
 
-// No wait here needs a stop token: it is for other scripts, and these end with the connection or the program.
+// Waiting here needs no stop token: the other scripts end with the connection or the program.
 ScriptTurn::ScriptTurn(const ssh::SshConnection& connection) : connection_(&connection) {
     auto rows = table.lock();
     auto& scripts = (*rows)[connection_];

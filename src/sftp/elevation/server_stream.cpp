@@ -62,7 +62,8 @@ class ServerCommand::ClientEnd : public Stream {
 
     Result<void, std::string> end_writing() override { return command_->channel_->end_writing(); }
 
-    // The account can't send a signal to a process of root's. The server ends because its input does.
+    // The server runs as root, so the account that signed in can't stop it by a signal. It ends when its
+    // input does.
     void close() override {
         if (!command_->belongs_to_stream_)
             return;

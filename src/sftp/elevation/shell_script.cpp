@@ -11,7 +11,7 @@ namespace {
 
 constexpr ScriptLimits limits{16 * 1024 * 1024, std::chrono::hours(1)};
 
-// In a subshell, or an exit in the script would skip the status line.
+// The script runs in a subshell: otherwise an exit in it would skip the status line.
 constexpr char wrapper[] = R"sh(PATH=${{PATH:-/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin}}
 export PATH
 (

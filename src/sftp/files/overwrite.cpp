@@ -61,8 +61,8 @@ Result<std::optional<std::string>, AppError> move_aside(SftpClient& sftp, const 
 
 Result<void, AppError> put_in_place(SftpClient& sftp, const std::string& temporary, const std::string& path) {
     constexpr std::string_view failure = "Failed to rename temp file to target";
-    // In one step where the server can. If the connection is lost between the two renames below, no file has
-    // the name.
+    // Replaces the file in one step where the server can: if the connection is lost between the two renames
+    // below, no file has the name.
     if (sftp.can_replace())
         if (const auto replaced = sftp.replace(temporary, path); replaced || !replaced.error().is_refusal())
             return step(replaced, operation, failure);

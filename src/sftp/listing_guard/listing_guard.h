@@ -19,7 +19,7 @@ Bytes failure_status(std::uint32_t request_id);
 
 // Stands between the client and a server that may be hostile, so that memory stays small whatever it sends.
 // Packets that are too long or too short and handles that are too long fail the stream for good; a listing
-// that doesn't end fails by itself, and the stream goes on.
+// that doesn't end fails alone, and the stream goes on.
 class GuardedSftpStream : public Stream {
   public:
     explicit GuardedSftpStream(std::unique_ptr<Stream> inner) : inner_(std::move(inner)) {}
@@ -65,7 +65,7 @@ class GuardedSftpStream : public Stream {
 
     std::unique_ptr<Stream> inner_;
     Guarded<Listings> listings_{Rank::sftp_client};
-    Tracker outgoing_; // the writing thread's
+    Tracker outgoing_; // used by the writing thread only
     // Used by the reading thread only.
     Tracker incoming_;
     Bytes ready_;

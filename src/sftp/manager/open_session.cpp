@@ -26,7 +26,7 @@ struct Destination {
 struct FileServer {
     std::shared_ptr<SftpClient> client;
     std::string home;
-    std::optional<ssh::keys::ParsedKey> parsed_key; // which signed in
+    std::optional<ssh::keys::ParsedKey> parsed_key; // the key that signed in, if it had to be parsed
 };
 
 struct FailedStep {

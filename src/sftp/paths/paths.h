@@ -38,8 +38,8 @@ struct PathOrder {
 
 std::strong_ordering compare_case_insensitive_paths(std::string_view a, std::string_view b);
 
-// A local relative path as the server gets it. Its bytes stay: two names that aren't UTF-8 must not become
-// one.
+// A local relative path as the server gets it. It isn't converted to UTF-8, which could make two different
+// names the same.
 std::string normalize_relative_remote_path(std::string_view path);
 
 // A hidden name beside the file, another one each time.

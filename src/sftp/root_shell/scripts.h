@@ -26,8 +26,8 @@ Result<std::string, AppError> chmod_as_root_script(std::string_view path, std::u
                                                    std::optional<std::uint32_t> listed_uid,
                                                    bool is_root_login);
 
-// For a host without Python 3: packs hard links of the entries in a private folder. `base` is absolute, and
-// the other names are single ones.
+// For a host without Python 3: makes hard links to the entries in a private folder, and packs those. `base`
+// is the absolute path of the entries' folder; the archive `out` and the entries `names` are names in it.
 Result<std::string, AppError> staged_archive_script(std::string_view base, std::string_view out,
                                                     const std::vector<std::string>& names, bool is_zip,
                                                     std::uint32_t session_uid);

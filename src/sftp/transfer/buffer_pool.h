@@ -6,7 +6,7 @@
 
 namespace velith::sftp {
 
-// The buffers of one execution, for one thread at a time.
+// The buffers that one upload or download copies its file with. For one thread at a time.
 class BufferPool {
   public:
     BufferPool(std::size_t buffer_size, std::size_t max_buffers)

@@ -92,7 +92,8 @@ preflight::Outcome conflict_preflight(JobRun& run) {
     if (!found)
         return preflight::Proceed{.found_nothing = found.error()};
 
-    // What stands there can be this job's own unfinished file, which could pass for a newer or complete one.
+    // The file at the destination can be this job's own unfinished copy, which could pass for a newer or
+    // complete file.
     const auto policy = run.owns_destination ? ConflictPolicy::Overwrite
                                              : run.job.conflictPolicy.value_or(ConflictPolicy::Ask);
     switch (policy) {

@@ -45,7 +45,7 @@ Result<T, IoError> logged(const Answer<T>& answer, std::string_view where, std::
     return logged(reworded(answer, as_io_error), where, what);
 }
 
-// A run that was given up as stalled may wake much later, and must leave the file to the next one.
+// A run that was given up as stalled may wake much later, and must leave the file to the job's next run.
 Result<void, IoError> go_on(const JobRun& run) {
     if (run.cancel.stop_requested() || run.stalled.stop_requested())
         return Fail(cancellation("Transfer cancelled"));

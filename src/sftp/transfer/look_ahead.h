@@ -30,7 +30,7 @@ using SharedLineRecord = std::shared_ptr<Watched<LineRecord>>;
 // first bytes. An answer is as good as one asked for now, or it isn't given.
 class AskedAhead {
   public:
-    // `behind` is the number of files that were asked for before it.
+    // `behind` is the number of waiting jobs that come before this one in its session.
     AskedAhead(const TransferJob& job, const std::shared_ptr<SftpClient>& sftp, const Clock& clock,
                SharedLineRecord line, std::size_t behind);
 
@@ -81,10 +81,10 @@ class LookAhead {
 
     ~LookAhead() { drop_all(); }
 
-    // Call it when a job starts, with those that wait in its session and all that run.
+    // Call it when a job starts, with the jobs that wait in its session and all jobs that run.
     void ask_for_next(const std::string& session_id, const std::shared_ptr<SftpClient>& sftp,
                       const Scheduler::Waiting& waiting, std::span<const TransferJob> running);
-    // For the job that starts. Null when nothing was asked.
+    // Hands the job that starts what was asked ahead for it. Null when nothing was.
     std::shared_ptr<AskedAhead> take(const TransferJob& job);
     void drop(const TransferJob& job);
     // Closes the files that are open ahead in a session. The returned record tells when that is done.

@@ -61,7 +61,7 @@ class TransferQueue {
     std::array<tasks::Task, 2> workers_;
 };
 
-// As log lines have them: "Queued", "OverwriteIfNewer".
+// The name of an enum's value as log lines have it: "Queued", "OverwriteIfNewer".
 template <class Enum>
 std::string case_name(Enum value) {
     std::string name(json::word_of(value));

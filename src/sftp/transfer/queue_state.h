@@ -47,13 +47,13 @@ struct QueueState {
     shell::App app;
     UploadListener on_upload;
     std::unordered_map<std::string, StoredJob> jobs;
-    std::map<std::uint64_t, StoredJob*> job_order; // by place
+    std::map<std::uint64_t, StoredJob*> job_order; // by `place`: in the order in which they were added
     std::vector<TransferBatch> batches;
     std::map<std::string, JobConflictPayload> pending_conflicts;
     Scheduler scheduler;
     LookAhead look_ahead;
-    // A job keeps its slot and its token until its run has ended, whatever its status has become: a paused
-    // one still removes its file.
+    // A job keeps its slot and its token until its run has ended, whatever its status has become: after a
+    // pause, the run still removes its partial file.
     std::vector<TransferJob> transfer_slots;
     std::map<std::string, std::stop_source> cancel_tokens;
     // The names that the policy "rename" has reserved, with the jobs' ids. Their files may not exist yet.

@@ -16,7 +16,7 @@ class TransferActivity {
     void touch() { last_progress_ = clock_.monotonic(); }
 
     std::chrono::steady_clock::duration idle_for() const {
-        const auto now = clock_.monotonic(); // read first: a delay between the two isn't a stall
+        const auto now = clock_.monotonic(); // read before last_progress_: a delay in between isn't a stall
         return now - last_progress_.load();
     }
 

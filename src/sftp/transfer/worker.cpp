@@ -115,7 +115,7 @@ Ending run_watched(const std::shared_ptr<JobRun>& run, const std::string& job_id
 }
 
 void record(QueueState& state, const std::string& job_id, Ending ending) {
-    // Nobody is asked about a job that they have just stopped.
+    // The user isn't asked about a conflict of a job that they have just stopped.
     if (ending.question && state.cancel_tokens.at(job_id).stop_requested())
         ending = {JobStatus::Cancelled};
     state.cancel_tokens.erase(job_id);

@@ -13,7 +13,7 @@ namespace velith::sftp {
 // What a page asks for when it opens a host's files.
 struct SftpOpenSessionInput {
     std::string hostEntryId;
-    std::optional<std::string> connectionId; // names the attempt: its progress, questions and cancelling
+    std::optional<std::string> connectionId; // by which progress, questions and a cancel name the attempt
     std::optional<std::string> overrideIdentityId;
     json::Defaulted<std::map<std::string, std::string>> jumpOverrideIdentityIds; // by jump host
     json::Defaulted<std::map<std::string, std::string>> loginDigests;            // see ssh::LoginDigests

@@ -48,18 +48,20 @@ class SaveWatcher {
     // since `seen_changes`. One call at a time for a copy.
     Result<void, IoError> overwrite(Id id, ByteView content, std::optional<std::uint64_t> seen_changes = {});
 
-    // An upload empties the server's file first, so from then on the copy alone holds the text. The answer
-    // goes to `upload_completed`, which forgets the save unless the copy was written meanwhile.
+    // An upload empties the server's file first, so from then on the copy alone holds the text. Pass the
+    // returned number to `upload_completed`, which forgets the save unless a program has written the copy
+    // meanwhile.
     std::uint64_t upload_begins(Id id);
     void upload_completed(Id id, std::uint64_t seen_changes);
 
   private:
     using Time = std::chrono::steady_clock::time_point;
-    // Tells files apart where notices were lost: inode, size and the time of the last write.
+    // Inode, size and the time of the last write. They tell whether a file has changed when inotify has lost
+    // notices.
     using Stamp = std::array<std::int64_t, 4>;
 
     struct OwnWrite {
-        std::optional<std::string> digest; // once it is written
+        std::optional<std::string> digest; // of what velith wrote, once the copy is written
         Time deaf_until = Time::max();
     };
 
@@ -70,7 +72,7 @@ class SaveWatcher {
         pid_t program = 0;
         bool is_open = false;
         bool is_unsent = false;
-        std::uint64_t notices = 0; // also those after a write of our own
+        std::uint64_t notices = 0; // from inotify, also those that velith's own writes cause
         std::uint64_t changes = 0;
         std::optional<Time> due;
         std::optional<OwnWrite> own_write;
@@ -95,7 +97,7 @@ class SaveWatcher {
 
     const SaveDelays delays_;
     Guarded<State> state_{Rank::file_watchers};
-    tasks::Task thread_; // started under the lock
+    tasks::Task thread_; // started by the first `add`, which holds the lock
 };
 
 } // namespace velith::sftp

@@ -41,7 +41,7 @@ struct FileWatcherManager::Shared {
     // True when the copy holds a save that isn't on the server.
     bool end_watch(const Watcher& watcher, bool reports_due = false) {
         const auto& copy = watcher.info.localPath;
-        table.lock()->unsent.insert(copy); // first: an upload may complete at once
+        table.lock()->unsent.insert(copy); // first: an upload that completes meanwhile takes it out again
         const bool is_unsent = saves.remove(watcher.saves, reports_due);
         if (!is_unsent)
             table.lock()->unsent.erase(copy);

@@ -26,8 +26,8 @@ struct FileWatcherChangedPayload {
 BOOST_DESCRIBE_STRUCT(FileWatcherChangedPayload, (), (watchId, sessionId, localPath, remotePath))
 
 // The remote files that are open in other programs, each as a local copy that is watched. A copy with a save
-// that isn't on the server is neither overwritten nor removed, except when the account changes. Copies of
-// this object share one table.
+// that isn't on the server is neither overwritten nor removed, except when the account changes. All copies
+// of a FileWatcherManager share one table of watchers.
 class FileWatcherManager {
   public:
     // Gives the server's file. The label names the caller in the log.
@@ -35,8 +35,8 @@ class FileWatcherManager {
 
     explicit FileWatcherManager(SaveDelays delays = {});
 
-    // The file's watcher lasts until the program ends. If the file has a watcher already, its copy is
-    // refreshed, and the program is started on it once more.
+    // Opens a copy of the file in the program, and watches the copy until that program ends. If the file has
+    // a watcher already, its copy is refreshed, and the program is started on it once more.
     Result<ActiveWatcher, AppError> open_with_external(const shell::App& app, const std::string& session_id,
                                                        const std::string& remote_path,
                                                        const std::string& program_path,
@@ -62,7 +62,7 @@ class FileWatcherManager {
     void stop_all_for_session(const std::string& session_id);
     // For a change of account: no copy stays.
     void stop_all(const std::vector<std::string>& closed_session_ids);
-    // For the end of the program: only the copies stay that hold a save which isn't on the server.
+    // For the end of velith: only the copies stay that hold a save which isn't on the server.
     void clean_up();
 
   private:

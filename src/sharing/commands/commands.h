@@ -6,7 +6,7 @@ namespace velith::sharing {
 
 void register_commands(shell::Commands& commands);
 
-// The groups of commands that it registers.
+// register_commands calls these two, one for each side of a share.
 void register_owner_commands(shell::Commands& commands);
 void register_recipient_commands(shell::Commands& commands);
 

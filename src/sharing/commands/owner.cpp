@@ -145,8 +145,8 @@ Result<SealForRecipientResult, Refusal> share_seal_for_recipient(KeyManagerState
                                   sealed.recipientKeyHash, sign_edited_list(own.signing, std::move(list))};
 }
 
-// Seals the entry's new content key for the recipients in the list. One whose own key can't be confirmed is
-// left out, or the old content key would stay in use for all.
+// Seals the entry's new content key for the recipients in the list. A recipient whose own key can't be
+// confirmed is left out: if that were a failure, the old content key would stay in use for all.
 Result<std::vector<RewrapWrap>, Refusal> seal_for_listed(const kt::Transparency& transparency,
                                                          const OwnKeys& own, const RewrapInput& input,
                                                          const json::Value& list, std::uint32_t generation) {
@@ -192,8 +192,8 @@ Result<RewrapResult, Refusal> share_rewrap(KeyManagerState& account, kt::Transpa
     members["generation"] = generation + 1;
     members["seq"] = seq + 1;
     members["ownerWrapHash"] = hash;
-    // The key counts as shared from now on: the server may pass it to the recipients and still say that it
-    // refused it.
+    // The content key counts as shared from now on: the server may pass it to the recipients, and yet answer
+    // that it has refused the change.
     TRY(remember_listed_wrap(device, new_wrap));
     return RewrapResult{generation, std::move(wraps), sign_edited_list(own.signing, std::move(list))};
 }
