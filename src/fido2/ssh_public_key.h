@@ -15,8 +15,8 @@ struct OpenSshPublicKey {
     std::string fingerprint;
 };
 
-// The public key of a credential that was just made. `key_type` is "sk-ecdsa" or "sk-ed25519". A comment
-// loses its control characters: what follows a line break would count as another key.
+// The public key of a credential that was just made. `key_type` is "sk-ecdsa" or "sk-ed25519".
+// Control characters are removed from `comment`, since what follows a line break would count as another key.
 Result<OpenSshPublicKey, Fido2Error> openssh_public_key_of(ByteView authenticator_data,
                                                            std::string_view key_type,
                                                            std::string_view application_id,

@@ -29,8 +29,9 @@ BOOST_DESCRIBE_STRUCT(FingerprintEncryptInput, (),
                       (expectedUserId, id, teamId, hostname, port, fingerprint, algorithm, hostName, username,
                        hostKeyType, firstSeen, lastSeen, seenCount, hostEntryId, history))
 
-// Seals a host key for the signed-in account, which the caller has checked, or for one of its teams. `others`
-// are the members of the record's old payload that this program doesn't understand.
+// Seals a host key for the signed-in account or for one of its teams. The caller has checked that the right
+// account is signed in. `others` are the members of the record's old payload that this program doesn't
+// understand.
 Result<EncryptedFingerprintRecord, Refusal> encrypt_fingerprint(const key_manager::KeyManager& account,
                                                                 const teams::TeamKeyManager& teams,
                                                                 const FingerprintEncryptInput& input,

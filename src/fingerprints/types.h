@@ -43,7 +43,7 @@ struct DecryptedFingerprintPayload {
     json::Defaulted<std::int64_t> lastSeen;
     json::Defaulted<std::uint64_t> seenCount{1};
     json::Omitted<std::string> hostEntryId;
-    json::Defaulted<json::Array> history; // of the keys that the host had before, as pages keep it
+    json::Defaulted<json::Array> history; // the keys that the host had before, in the format of the page
     // Members of the payload that a newer program wrote and this one doesn't understand. They are sealed
     // again as they were, and no page sees them.
     json::Object others;

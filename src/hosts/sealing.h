@@ -19,7 +19,7 @@ struct SealRequest {
     std::string host_id;
     std::optional<std::string> team_id; // none for a personal host
     std::optional<std::string> workspace_id;
-    std::optional<KeptCekWrap> keep_wrap; // for a personal host alone
+    std::optional<KeptCekWrap> keep_wrap; // used only for a personal host
 };
 
 struct Keyrings {

@@ -57,14 +57,14 @@ struct DecryptedSshHost {
     std::optional<std::string> fido2KeyId;
     std::optional<std::vector<std::string>> tags;
     std::optional<std::string> notes;
-    std::vector<std::string> jumpHostIds; // in the order in which they are passed
+    std::vector<std::string> jumpHostIds; // in the order in which a connection goes through them
     json::Array portForwards;             // objects, as the page made them
     std::optional<std::string> icon;
     std::optional<DetectedOs> os;
     std::optional<std::string> serverFingerprint; // synced with the record
     std::int64_t createdAt = 0;                   // in milliseconds since 1970
     std::int32_t schemaVersion = 1;
-    std::optional<std::string> teamId; // of the record, no part of what is sealed
+    std::optional<std::string> teamId; // the team that the record belongs to; it isn't in the sealed payload
     // Members that a newer version has written and this one doesn't know. They are sealed again as they were.
     json::Object extra;
 

@@ -9,8 +9,7 @@
 
 namespace velith::key_manager {
 
-// The steps of an account's reset, in their order: caches and keys, then the agents that act for the account,
-// then its connections, and last its files.
+// The steps of an account's reset, in the order in which they are taken.
 enum class ResetStep : std::uint8_t {
     vault,
     hosts,
@@ -29,7 +28,7 @@ enum class ResetStep : std::uint8_t {
 
 struct OwnerChange {
     std::uint64_t epoch;                           // of the new owner
-    std::optional<std::string> keep_flow_id;       // the login under way whose export key stays
+    std::optional<std::string> keep_flow_id;       // the login under way, whose export key is kept
     std::vector<std::string> closed_file_sessions; // the step file_sessions lists them for file_watchers
 };
 

@@ -21,8 +21,7 @@ struct SetupMark {
     crypto::Digest dek_digest;
 };
 
-// The login after the account's set-up has opened the very data key that was made there, with this export
-// key.
+// After a new account's set-up, its login has opened the data key that the set-up made, with this export key.
 struct SetupGrant {
     std::string flow_id;
     std::string user_id;

@@ -42,7 +42,7 @@ class KeyManager {
 
     const std::optional<KeySession>& session() const { return session_; }
 
-    // The session, or "Not logged in". A caller that names itself is named in the log.
+    // Fails with "Not logged in" when there is no session, and logs that if `caller` is given.
     Result<const KeySession*, std::string> require_session(std::string_view caller = {}) const;
 
     // Changes with every change of account. Read it together with the keys that the work needs, and pass it

@@ -12,9 +12,9 @@
 
 namespace velith::key_manager {
 
-// The page gets an export key from the password exchange with the server, and needs it again some requests
-// later. In between it waits here, under the id that the page gave to this login, set-up or recovery, and
-// never goes back to the page.
+// The page gets an export key from the password exchange with the server, and hands it to the back end. Later
+// commands of the same login, set-up or recovery find the key here, under the id that the page gave to this
+// flow. It never goes back to the page.
 class PendingExportKeyStore {
   public:
     void store(const std::string& flow_id, SecureString export_key);

@@ -15,7 +15,7 @@ struct OwnPublicKeys {
     crypto::PublicKey x25519;
 };
 
-// Nothing when the X25519 key isn't one of this vault.
+// Nothing when the account's data key doesn't open the sealed X25519 key.
 Result<std::optional<OwnPublicKeys>, Refusal> own_public_keys(const KeyManager& keys,
                                                               const std::string& user_id,
                                                               const std::string& sealed_key,

@@ -28,8 +28,9 @@ struct SlotScope {
     AccountServer account;
 };
 
-// The slots that hold the account's secrets. With a record it is the recorded one, even if the keyring
-// doesn't have it yet. Without, it is each slot with a session at a current server.
+// The slots that hold the account's secrets. If this device has a record of the account, that is the recorded
+// slot alone, even if the keyring doesn't have it yet. Otherwise it is each of the account's slots with a
+// session at a current server.
 std::vector<SlotOwner> account_slots(const Vault& vault, const std::string& user_id, const SlotScope& scope);
 
 } // namespace velith::keychain

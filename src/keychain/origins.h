@@ -12,7 +12,8 @@ namespace velith::keychain {
 // Fails with a text for the page.
 Result<Url, std::string> parse_url(std::string_view url);
 
-// "https://host:8443", also for the WebSocket of the same server. Sessions are kept by it.
+// "https://host:8443", also for the WebSocket of the same server. The keyring keeps an account's session
+// under this text.
 Result<std::string, std::string> session_origin(std::string_view url);
 
 // Allows HTTPS, and plain HTTP only to this machine.

@@ -72,7 +72,7 @@ Result<Keyring, std::string> open_keyring() {
 Result<Items, std::string> search(const Keyring& keyring, const std::string& service,
                                   const std::string& account, SecretSearchFlags flags) {
     GlibError error;
-    // Some keyrings ask the user about each program, by locking single items of an open collection.
+    // Some keyrings lock items of an open collection, to ask the user whether this program may read them.
     flags = SecretSearchFlags(flags | SECRET_SEARCH_UNLOCK);
     GList* found = secret_collection_search_sync(
         keyring.collection.get(), nullptr, attributes(service, account).get(), flags, nullptr, error.out());

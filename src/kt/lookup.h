@@ -18,7 +18,7 @@ struct LookupVerdict {
         no_log,    // the server keeps none: nothing is verified
         unlisted,  // the log proves that the person has published no keys yet
         confirmed, // the log's newest revision is the served list
-        pending,   // the log promises that it will be
+        pending,   // the log promises to publish the served list
     };
 
     Kind kind;
@@ -34,7 +34,7 @@ Result<LookupVerdict, std::string> check_for_account(const Transparency& transpa
 Result<LookupVerdict, std::string> check_against_log(const Transparency& transparency,
                                                      const std::string& owner, const ServedPerson& person);
 
-// What an answer of an account's log is held against. Times are in seconds since 1970.
+// What the answers of an account's log are checked against. Times are in seconds since 1970.
 struct CheckContext {
     const Trust& trust;
     pin::LogPin log;

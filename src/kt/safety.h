@@ -24,7 +24,7 @@ BOOST_DESCRIBE_STRUCT(SafetyNumberRequest, (), (userId, signedKeyList, keyTransp
 
 enum class SafetyStatus : std::uint8_t {
     verified,
-    changed, // another key was verified
+    changed, // the user has verified another key of this person
     unverified,
 };
 

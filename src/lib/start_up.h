@@ -29,7 +29,7 @@ struct StartUp {
 
 // Runs before GTK is initialised.
 void make_shared_state(StartUp& start_up);
-// Runs once the windows are there, and before their pages can call.
+// Runs once the windows are there, and before their pages can call the back end.
 void set_up(StartUp& start_up);
 
 } // namespace velith::lib

@@ -16,11 +16,11 @@ struct LocalFileEntry {
     std::string name;
     std::string path;
     bool isDir = false;
-    json::Omitted<std::uint64_t> size; // not of folders
+    json::Omitted<std::uint64_t> size; // absent for folders
     json::Omitted<std::uint64_t> modified;
     bool isHidden = false;
     json::Omitted<std::string> permissions;
-    json::Omitted<bool> isLink; // only of links
+    json::Omitted<bool> isLink; // only present, and true, for links
 };
 
 struct LocalPathInfo {

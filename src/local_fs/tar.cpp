@@ -13,7 +13,8 @@ namespace velith::local_fs {
 
 namespace {
 
-// An archive of a few megabytes can name gigabytes of members, which would use up the memory.
+// How much a program may print. For an archive of a few megabytes, tar can print gigabytes of names, which
+// would use up the memory.
 constexpr std::size_t most_output = 64 * 1024 * 1024;
 
 class Output {

@@ -46,7 +46,7 @@ std::optional<mode_t> mode_of(zip_t* archive, zip_uint64_t index) {
     return attributes & 0x01 ? mode & ~mode_t{0222} : mode;
 }
 
-// The place below the folder, nothing when the name leads out of it.
+// A member's path within the target folder. Nothing when the member's name leads out of that folder.
 std::optional<std::filesystem::path> inner_path(std::string name) {
     std::ranges::replace(name, '\\', '/');
     if (name.starts_with('/') || (name.size() > 1 && text::is_letter(name[0]) && name[1] == ':'))

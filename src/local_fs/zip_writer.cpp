@@ -136,8 +136,9 @@ class ZipWriter {
     Result<void, AppError> begin(zip::Member member) {
         if (member.name.size() >= zip::most_16)
             return Fail(AppError::InvalidInput("The name is too long"));
-        // Names that aren't UTF-8 or have a "\" were changed. So two files may have the same name by now, of
-        // which one would be lost, and a file's name may end with "/", which makes it an empty folder.
+        // A name that isn't UTF-8 or has a "\" has been changed by now. So two files may have the same name,
+        // and unpacking would lose one. Or a file's name may end with "/", which would make it an empty
+        // folder.
         if (member.name.ends_with('/') != S_ISDIR(member.mode) || !names_.insert(member.name).second)
             return Fail(IoError::other("ZIP archives can't hold this name: " + member.name));
         member_ = std::move(member);

@@ -119,7 +119,7 @@ class Connection {
 
     bool respond(const RequestParser& request, const Response& response) {
         const bool stays = request.keeps_alive() && !response.goes_on;
-        is_busy_ = false; // when the table is full, a client that doesn't read its answer can go
+        is_busy_ = false; // lets a full table close this connection if the client doesn't read its answer
         if (!send(head_of(response, stays) + (request.head().method == "HEAD" ? "" : response.body)))
             return false;
         if (response.goes_on)

@@ -46,13 +46,13 @@ struct HttpLimits {
     std::size_t connections = 256;                            // a desktop gives a program 1,024 descriptors
     std::chrono::milliseconds idle = std::chrono::minutes(5); // between requests
     std::chrono::milliseconds stall =
-        std::chrono::seconds(30); // for a head, for a body and for an answer, each in all
+        std::chrono::seconds(30); // for a whole head, for a whole body and for a whole answer
     std::chrono::milliseconds keep_alive =
         std::chrono::seconds(15); // between the comments of an event stream
 };
 
 // Serves 127.0.0.1 for as long as the task lives. Dropping it frees the port and shuts all connections down
-// at once, but doesn't wait for their handlers: those may be waiting for whoever drops it.
+// at once, but doesn't wait for their handlers, which may be waiting for the thread that drops it.
 Result<tasks::Task, IoError> serve_http(std::uint16_t port, Handler handler, const HttpLimits& limits = {});
 
 } // namespace velith::mcp

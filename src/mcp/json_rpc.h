@@ -36,7 +36,8 @@ Result<std::optional<Request>, RpcError> read_request(const json::Value& message
 json::Value answer_to(const json::Value& id, RpcResult result);
 Response json_response(int status, const json::Value& body);
 Response error_response(int status, RpcError error, const json::Value& id = {});
-// Without a message it begins with a comment. Events have no ids, by which a client could ask for a replay.
+// Without a message the stream begins with a comment. Its events have no ids, so no client can ask for a
+// replay.
 Response event_stream(std::function<bool()> goes_on, const json::Value& first_message = {});
 
 } // namespace velith::mcp

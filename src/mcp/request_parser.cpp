@@ -8,7 +8,7 @@ namespace http = boost::beast::http;
 using boost::beast::error_code;
 using boost::beast::string_view;
 
-// Takes the fields itself, so that an access key lies only in memory that is wiped.
+// Stores the header fields itself: one may hold an access key, which must lie only in memory that is wiped.
 class RequestParser::State : public http::basic_parser<true> {
   public:
     explicit State(std::size_t largest_body) : largest_body(largest_body) {
@@ -67,7 +67,7 @@ Result<std::size_t, RequestParser::Fault> RequestParser::put(std::string_view by
         return 0;
     error_code error;
     const auto taken = state_->put(boost::asio::const_buffer(bytes.data(), bytes.size()), error);
-    // The library sets no limit to the line before a chunk.
+    // The library doesn't limit the length of the line that begins each chunk.
     if (error == http::error::need_more && has_head() && bytes.size() - taken > state_->largest_body)
         return Fail(Fault::body_too_large);
     if (!error || error == http::error::need_more)

@@ -63,7 +63,7 @@ class Protocol {
             return [this, &head, client = std::move(client),
                     turn = std::move(turn)](std::string_view body) mutable {
                 auto response = post(head, client, body);
-                turn.reset(); // an event stream that follows isn't a waiting call
+                turn.reset(); // an event stream that follows doesn't count as a waiting call
                 return response;
             };
         }

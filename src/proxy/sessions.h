@@ -45,8 +45,8 @@ struct MintedSession {
 std::vector<MintedSession> take_minted_sessions(ParsedResponse& answer, const SentRequest& request);
 void drop_body_session_token(ParsedResponse& answer);
 
-// Whether this signs in to an account that the device has no record of: then the account belongs to this
-// server.
+// Whether the request to this URL signs in to an account that the device has no record of. The account then
+// belongs to the server that the request went to.
 bool settles_issuer(const keychain::AccountServer& server, const UserId& signed_in, std::string_view url);
 
 // These two only log their failures: the page gets the answer all the same.

@@ -88,8 +88,8 @@ Result<Text, Refusal> fingerprint_hostname_hash(KeyManagerState& account, TeamKe
     return lookup_hash(*TRY(team_key(*team_keys, *team_id)), hostname, port);
 }
 
-// When a record's content key is wrapped under the team's current key, its host name must be hashed anew with
-// that team key. Gives this hash.
+// Gives the host name hash that a team's record needs when its content key is wrapped anew under the team's
+// current key, since the hash is made with that key too.
 Result<Text, Refusal> fingerprint_team_write_hostname_hash(KeyManagerState& account,
                                                            TeamKeyManagerState& teams, const Text& team_id,
                                                            const Text& encrypted_cek, const Text& cek_nonce,

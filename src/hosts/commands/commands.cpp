@@ -155,7 +155,7 @@ Result<std::vector<Text>, Text> host_forget_host_key(HostManagerState& hosts, Ke
     const auto [access, epoch] = TRY(own_known_hosts(account, device));
     const auto forgotten =
         access.update([&](ssh::known_hosts::KnownHosts& known) { return known.forget(hostname, port); });
-    // If nothing was saved, the key is still in the file and still trusted.
+    // If the change couldn't be saved, the host key is still in the file and still trusted.
     if (!forgotten)
         return Fail(forgotten.error().account_changed
                         ? forgotten.error().text
@@ -169,8 +169,8 @@ Result<std::vector<Text>, Text> host_forget_host_key(HostManagerState& hosts, Ke
     return ids;
 }
 
-// The page has copied these logins from the records of hosts into identities. The servers have had them
-// before, so they are approved here without asking the user, except where this device knows no host key of
+// The page has copied these logins from the records of hosts into identities. Each host was already used with
+// its login, so this is approved here without asking the user, except where this device knows no host key of
 // the server.
 Result<void, Text> host_approve_logins(KeyManagerState& account, cache::DeviceCache& device,
                                        const std::vector<HostLogin>& logins) {

@@ -34,7 +34,7 @@ std::optional<Element> first_element(ByteView bytes) {
 std::optional<std::vector<Bytes>> read_pem_certificates(std::string_view text) {
     constexpr std::string_view opening = "-----BEGIN ";
     std::vector<Bytes> certificates;
-    std::optional<std::string_view> label; // inside a block
+    std::optional<std::string_view> label; // set only inside a PEM block
     std::string body;
     for (const auto line : text::split(text, '\n')) {
         if (!label) {

@@ -10,8 +10,8 @@
 namespace velith::kt::epoch {
 
 struct SctOperators {
-    std::set<std::string> names;  // of those whose logs have signed
-    bool has_current_log = false; // one of these logs isn't retired
+    std::set<std::string> names;  // the operators whose logs have signed
+    bool has_current_log = false; // whether one of these logs isn't retired
 };
 
 // Counts only timestamps from the hour after `issuance_time`. Fails with what didn't decode: "issuer" or

@@ -194,7 +194,7 @@ bool Exchange::is_overdue(const Slot& slot) {
     return !slot.answer && clock_.monotonic() - slot.alive_at >= state->timeout;
 }
 
-// A request that stands behind others on a slow line is not late as long as those move.
+// A request that stands behind others on a slow line is not late as long as those make progress.
 void Exchange::State::note_life(std::uint32_t from_id, Time now) {
     for (auto later = unanswered.lower_bound(from_id); later != unanswered.end(); ++later)
         later->second->alive_at = now;

@@ -17,7 +17,7 @@ namespace velith::sftp {
 // only looked at beforehand.
 class PathGuard : public std::enable_shared_from_this<PathGuard> {
     struct Opened {
-        Exchange::Request request; // holds it open
+        Exchange::Request request; // dropping it closes what was opened
         std::string way;           // a path that leads to it whatever happens to its name
         std::string real_path;     // empty if the host can't tell
     };

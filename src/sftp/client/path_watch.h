@@ -13,7 +13,7 @@ class PathWatch {
     PathWatch(const PathWatch&) = delete;
     ~PathWatch();
 
-    // Whether the path, or a folder above it, has been changed since this was made.
+    // Whether the path, or a folder above it, has been changed since this watch was made.
     bool has_changed() const { return changed_; }
 
   private:

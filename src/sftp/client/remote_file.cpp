@@ -9,7 +9,8 @@ namespace velith::sftp {
 
 namespace {
 
-// This limit matters only for a server that takes very short pieces. With others the pace sets the limit.
+// The most requests in flight for one file. It matters only for a server that takes very short pieces: with
+// others, Pace's limit on the bytes in flight is reached first.
 constexpr std::size_t most_pieces = 512;
 constexpr std::size_t shortest_read = 4096;
 
@@ -40,7 +41,7 @@ class RemoteFile::State {
 
     void start_at(std::uint64_t offset) {
         offset_ = offset;
-        expect_size(expected_size_); // the server is asked even beyond the expected end
+        expect_size(expected_size_); // raises it to the offset, or read_ahead() would request nothing
     }
 
     Answer<void> fetch_start(const std::stop_token& stop) {

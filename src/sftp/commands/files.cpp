@@ -13,7 +13,7 @@ namespace velith::sftp {
 
 namespace {
 
-// operation(the session's client, arguments...)
+// Calls the operation with the session's client and these arguments.
 template <class Operation, class... Arguments>
 auto in_session(SftpSessionManager& sessions, const std::string& session_id, Operation operation,
                 const Arguments&... arguments)

@@ -30,9 +30,9 @@ struct ElevationError {
     };
 
     Kind kind;
-    std::string detail = {}; // what the host printed; of Channel the whole message
-    std::string tool = {};   // of Refused and TimedOut
-    std::uint64_t limit = 0; // seconds of ScriptTimedOut, bytes of OutputTooLarge
+    std::string detail = {}; // what the host printed; for Channel the whole message
+    std::string tool = {};   // only for Refused and TimedOut
+    std::uint64_t limit = 0; // seconds for ScriptTimedOut, bytes for OutputTooLarge
 
     std::string user_message() const;
     // For the log.

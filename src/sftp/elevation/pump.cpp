@@ -28,7 +28,7 @@ Result<std::unique_ptr<ssh::Channel>, ElevationError> open_exec(ssh::SshConnecti
     const auto& error = channel.error();
     const auto* phrase =
         error.is_refused_request() ? "Failed to run a remote command: " : "Failed to open an SSH channel: ";
-    // The page knows a lost session by these words.
+    // The page recognises a lost session by the text of connection_lost().
     const auto why = error.kind == ssh::ConnectionError::Kind::lost ? connection_lost().detail : error.text;
     return Fail(ElevationError{ElevationError::Kind::Channel, phrase + why});
 }
