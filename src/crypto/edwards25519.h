@@ -22,7 +22,7 @@ Point multiply_base(const Scalar& scalar);
 // Eight times the point. This is the identity for a point of small order.
 Point clear_cofactor(const Point& point);
 
-// The hash that goes with the curve.
+// The hash function that Ed25519 uses.
 std::array<std::uint8_t, 64> sha512(ByteView message);
 
 } // namespace velith::crypto::edwards25519

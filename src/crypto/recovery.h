@@ -9,7 +9,7 @@ namespace velith::crypto {
 
 struct RecoveryKeyResult {
     SecureString recovery_key_mnemonic; // shown once, and stored nowhere
-    Bytes recovery_blob;                // the data key, sealed under it
+    Bytes recovery_blob;                // the data key, sealed under the recovery key
     Nonce recovery_nonce{};
 };
 BOOST_DESCRIBE_STRUCT(RecoveryKeyResult, (), (recovery_key_mnemonic, recovery_blob, recovery_nonce))

@@ -10,7 +10,7 @@
 
 namespace velith::crypto {
 
-// Keeps account ids out of file names.
+// A hash of the account's id, which names its files without revealing the id.
 std::string account_file_stem(std::string_view account_id);
 
 struct SealedFileError {

@@ -49,7 +49,7 @@ Result<CekWrapResult, CryptoError> wrap_received_cek(KeyView cek, KeyView dek,
 Result<SecureBytes, CryptoError> unwrap_received_cek(const CekWrapResult& wrap, KeyView dek,
                                                      const ReceivedBinding& binding);
 
-// Hashes the key's bytes, while the other three functions hash texts.
+// The hash of the key's 32 bytes, not of their Base64 text.
 Result<std::string, CryptoError> recipient_key_hash(std::string_view public_key);
 // Ignores the address's case and the white space around it.
 std::string address_hash(std::string_view address);

@@ -25,7 +25,7 @@ std::optional<Array> as_fixed(ByteView bytes) {
     return fixed;
 }
 
-// Key material and opened secrets: wiped when dropped, and wherever the buffer moves on growing.
+// Key material and opened secrets. The memory is wiped when it is freed, also when a growing buffer moves.
 class SecureBytes : public SecretArray<std::uint8_t> {
   public:
     using SecretArray::SecretArray;

@@ -12,7 +12,7 @@
 
 namespace velith {
 
-// A wrapping variant has two details: {} is the inner error's display text, {1} its user text.
+// A variant that wraps another error has two details: {} is that error's display text, {1} its user text.
 #define VELITH_APP_ERRORS(TEXT, BARE, OWN)                                                                   \
     OWN(Crypto, "Cryptography error: {}", "Security error: {1}")                                             \
     OWN(Ssh, "SSH error: {}", "Connection error: {1}")                                                       \
@@ -29,7 +29,7 @@ namespace velith {
     TEXT(Config, "Configuration error: {}", "")                                                              \
     TEXT(Internal, "Internal error: {}", "An internal error occurred: {}")
 
-// The general error. The others turn into it by themselves, so TRY passes them up.
+// The general error. Each error type that it can wrap converts to it, so that TRY can return such errors.
 class AppError : public error::Described {
   public:
     VELITH_ERROR_VARIANTS(AppError, VELITH_APP_ERRORS)

@@ -23,7 +23,7 @@ class Described {
   public:
     // For log lines, and where one error is told inside another's text.
     std::string display() const;
-    // What the front end shows: many variants keep their detail to themselves.
+    // What the front end shows. Many variants leave out their detail here.
     std::string user_message() const;
     // The variant's name with its details.
     std::string debug() const;

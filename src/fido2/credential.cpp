@@ -27,7 +27,7 @@ CredentialRequest credential_args(const Fido2KeyGenOptions& options, const KeyTy
         .algorithm = type.cose_algorithm,
         .pin = options.pin ? &*options.pin : nullptr,
         .needs_verification = cred_protect,
-        // A resident credential replaces the one with the same user id without a word, so no id comes twice.
+        // A resident credential silently replaces the one with the same user id, so each gets a random id.
         .user = {crypto::generate_random_bytes(32),
                  options.resident && options.comment ? *options.comment : "ssh-key"},
         .is_resident = options.resident,

@@ -29,7 +29,7 @@ constexpr fido_dev_io_t through_connection{
                                                   std::chrono::milliseconds(timeout_ms));
             return is_read ? static_cast<int>(size) : -1;
         },
-    // The report's id comes first.
+    // libfido2 puts one byte, the report's id, before the report.
     .write =
         [](void* connection, const unsigned char* report, std::size_t size) {
             const bool is_written =

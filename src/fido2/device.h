@@ -62,7 +62,7 @@ class Device {
   public:
     static Result<Device, ClientError> open(HidBus& bus, const std::string& path);
 
-    // As the key told it when it was opened.
+    // Whether a PIN was set when the key was opened.
     bool has_pin() const;
 
     Result<KeyInfo, ClientError> get_info();

@@ -13,7 +13,7 @@ namespace velith::fido2 {
 // 4 characters to 63 bytes, without a NUL: the library would end the PIN there.
 Result<void, Fido2Error> check_pin_format(const SecureString& pin);
 
-// Refuses when the key has only its last tries left. An unknown number of tries may mean the same.
+// Refuses when the key has only its last tries left, or doesn't tell how many it has.
 Result<void, Fido2Error> check_pin_retries(PinRetries retries);
 
 // A key signs for web sites too. Those credentials are none of this program's business.

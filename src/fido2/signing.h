@@ -7,12 +7,12 @@
 namespace velith::fido2 {
 
 struct CredentialSearch {
-    std::optional<std::string> device_path; // only this key
+    std::optional<std::string> device_path; // if set, only this security key is asked
     std::string key_handle;                 // in Base64
     std::string app_id;
     bool verify_required = false;
-    std::string device_name;        // of the key on which it was made
-    std::vector<std::string> tried; // the paths of keys that turned out not to hold it
+    std::string device_name;        // of the security key that made the credential
+    std::vector<std::string> tried; // the paths of security keys that don't hold the credential
 };
 
 struct SigningDevice {

@@ -21,7 +21,7 @@ std::string marker(char32_t character) {
     return fmt::format("⟨U+{:04X}⟩", static_cast<std::uint32_t>(character));
 }
 
-// Hands each run of the chosen characters to one function and every other character to the other.
+// Hands each run of the chosen characters to `write_run`, and every other character to `write_other`.
 std::string rewrite(std::string_view text, auto is_chosen, auto write_run, auto write_other) {
     std::string out;
     std::u32string run;

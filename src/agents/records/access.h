@@ -114,7 +114,7 @@ BOOST_DESCRIBE_STRUCT(ServerAddress, (), (hostname, port, username))
 struct RouteStop {
     std::string hostname;
     std::uint16_t port = 0;
-    std::optional<std::string> username; // nothing when it wasn't known
+    std::optional<std::string> username; // absent while the user of the login isn't known
 
     bool operator==(const RouteStop&) const = default;
 };
@@ -129,7 +129,7 @@ struct AgentGrants {
     // By folder, the hosts of which the user knows that the folder's grant shares them. Its other hosts are
     // provisional: there agents get no files, and must ask for every command.
     json::Defaulted<std::map<std::string, std::set<std::string>>> acknowledged;
-    // By host, the route to it when the user last shared or confirmed it.
+    // By host, the route that led to it when the user last shared the host or confirmed its route.
     json::Defaulted<std::map<std::string, Route>> routes;
 
     bool operator==(const AgentGrants&) const = default;

@@ -17,10 +17,10 @@ enum class ActivityKind : std::uint8_t {
 };
 
 enum class ActivityOutcome : std::uint8_t {
-    allowed,  // by the share: nobody was asked
+    allowed,  // the host's share allows it without a question
     approved, // by the user
     denied,   // the user was asked and didn't say yes
-    refused,  // by the share
+    refused,  // the agent had no right to it, or lost the right while it waited
     failed,
 };
 
@@ -42,7 +42,7 @@ struct ActivityEntry {
     json::Omitted<std::string> terminalId;
     json::Omitted<bool> asRoot;
     ActivityOutcome outcome = ActivityOutcome::allowed;
-    json::Omitted<bool> asked;      // whether the user was asked about it
+    json::Omitted<bool> asked;      // whether the user was asked about it, or for sudo's password
     json::Omitted<bool> unanswered; // whether the user was asked, but said neither yes nor no
     json::Omitted<std::int64_t> exitCode;
     json::Omitted<std::string> message;

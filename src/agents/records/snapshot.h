@@ -30,7 +30,7 @@ using Source = std::variant<HostSource, FolderSource>;
 struct ResolvedInfo {
     Source source;
     bool provisional = false;
-    json::Omitted<bool> leadsElsewhere; // somebody else has changed where the host leads
+    json::Omitted<bool> leadsElsewhere; // the route to the host isn't the one that the user last confirmed
     bool active = false;                // false when its team doesn't allow agents
     HostShare effective;
 };

@@ -4,8 +4,8 @@
 
 namespace velith::agents {
 
-// The records of one account. In memory they are what was last read from its files or written to them: a
-// change that can't be saved isn't made.
+// One account's settings for agents, and the log of what agents did. A change of the settings that can't be
+// saved isn't made in memory either.
 class Account {
   public:
     static Result<Account, std::string> open(AgentStore store);

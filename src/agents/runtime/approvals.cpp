@@ -18,8 +18,7 @@ Approvals::Ending Approvals::wait(const Ticket& ticket) {
     if (!ticket.ending.wait(tasks::program_end(), ticket.deadline))
         end_if([&](const Pending& one) { return one.request.id == ticket.id; },
                tasks::program_end().stop_requested() ? Unanswered::withdrawn : Unanswered::expired);
-    // Whoever removed the question from the table has sent its ending too: an answer that was accepted at the
-    // last moment counts.
+    // If the user answered just as the time ran out, `end_if` found no open question, and the answer counts.
     return ticket.ending.peek().value_or(Fail(Unanswered::withdrawn));
 }
 

@@ -15,7 +15,7 @@ Approvals::Ending put_question(AgentsRuntime& runtime, const AgentIdentity& agen
     if (!ticket)
         return Fail(Unanswered::withdrawn);
     auto app = runtime.app();
-    // If the agent's key was revoked just before the question was opened, nobody has withdrawn the question.
+    // Revoking an agent's key withdraws its open questions. This one may have been opened just afterwards.
     if (runtime.still_valid(agent)) {
         app.emit(approval_requested_event, request);
         runtime.notices.call_attention(app, agent.owner_epoch, request);

@@ -11,7 +11,7 @@ Bridge::Answer Bridge::exchange(const std::string& request_id, const std::functi
     questions_.lock()->emplace(request_id, answer.sender());
     emit();
     (void)answer.wait(stop, std::chrono::steady_clock::now() + timeout);
-    // Whoever removes the question from the table decides how it ends: an accepted answer is never lost.
+    // If `answer` has just taken the question from the table, its answer counts although the time is over.
     const bool is_unanswered = questions_.lock()->erase(request_id) > 0;
     if (is_unanswered && !stop.stop_requested())
         return Fail("velith's window did not answer in time.");

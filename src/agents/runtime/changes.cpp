@@ -49,8 +49,8 @@ Done AgentsRuntime::set_tree(const SignedIn& who, Tree tree) {
         after.grants = account.grants();
         return {};
     }));
-    // The new tree counts even when the grants couldn't be saved: agents lose a host that has left a shared
-    // folder.
+    // This goes on even if the grants couldn't be saved, since agents must lose a host that was moved out of
+    // a shared folder.
     const auto shared_before = before.effective_map(), shared_after = after.effective_map();
     settle(shared_before, shared_after);
     if (!before.tree || shared_before != shared_after || before.grants != after.grants)
@@ -136,7 +136,8 @@ void AgentsRuntime::apply() {
     if (!is_attached_)
         return;
     const auto [epoch, user_id] = read_key_manager();
-    // The switch is read under this lock: of two changes that come together, the later one has the last word.
+    // The settings are read under the server's lock. So if two changes come at once, the server ends up as
+    // the later one says.
     const auto server = server_.lock();
     if (server->epoch != epoch)
         return;
@@ -149,8 +150,8 @@ void AgentsRuntime::apply() {
         server->stop();
         log::info("[Agents] Agent server stopped");
     }
-    // Agents may have terminals and connections even if no server was running: they keep them when the port
-    // is changed to one that is taken.
+    // This is needed even if no server was running: when the port was changed to one that is taken, the
+    // server stopped, but agents kept their terminals and connections.
     if (!port)
         return wind_down(std::nullopt);
     if (server->port)

@@ -61,7 +61,8 @@ void Notices::call_attention(const shell::App& app, std::uint64_t epoch, const A
     auto main = app.window("main");
     if (main && !has_focus(main))
         (void)main->request_attention();
-    // Only the main window shows the question. While it is closed, nothing in the others tells of it.
+    // Only the main window shows questions. While it is closed, a user who looks at another window of velith
+    // needs the notification too.
     const bool is_noticed = main && std::ranges::any_of(app.labels(), [&](const auto& label) {
                                 return has_focus(app.window(label));
                             });

@@ -63,12 +63,12 @@ class Requests {
     static constexpr std::size_t most_uncollected = 16 * 1024 * 1024;
 
     // Gives the request's id, or nothing when the agent has too many under way, or too much text in them.
-    // Outcomes that nobody has collected are forgotten after 35 minutes, and the agent's oldest earlier when
-    // there is too much of them.
+    // Outcomes that nobody has collected are forgotten after 35 minutes. An agent's oldest ones are forgotten
+    // earlier if all of them together exceed `most_uncollected`.
     std::optional<std::pair<std::string, Reporter>> start(Progress progress, std::string owner,
                                                           std::size_t text_size = 0);
-    // All who wait when the request ends get its outcome, and nobody after them. Another agent's request is
-    // unknown.
+    // Gives the outcome to all who wait when the request ends, or else to the first who asks later. Then the
+    // request is forgotten. Another agent's request is unknown.
     Waited wait(const std::string& id, const std::string& owner, std::chrono::milliseconds timeout);
     Waited wait(const std::string& id, const Ticket& ticket, std::chrono::milliseconds timeout);
     void clear();

@@ -90,7 +90,7 @@ class AgentsRuntime {
     Result<void, std::string> confirm_routes(const SignedIn& who, const std::set<std::string>& host_ids);
     Result<void, std::string> set_team_policy(const SignedIn& who, TeamPolicies teams);
 
-    // Starts, moves or stops the endpoint, as the stored switch and port say.
+    // Starts the agents' server, moves it to another port or stops it, as the account's settings say.
     void apply();
     // Ends the questions, the work and the terminals of the agent with that key. Without a key it ends those
     // of all agents, and the connections too.

@@ -21,7 +21,7 @@ void Tap::feed(ByteView output) {
     const auto state = state_.lock();
     state->screen.feed(output);
     state->unread += as_text(output);
-    if (state->unread.size() > 2 * most_unread) // not at each feed: erasing moves all that stays
+    if (state->unread.size() > 2 * most_unread) // not at each feed, since erasing moves the rest
         state->drop_oldest();
     state_.notify();
 }

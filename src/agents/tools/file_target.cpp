@@ -50,7 +50,8 @@ Result<SecureString, std::string> ask_for_password(const Mandate& mandate, Activ
 
 Result<SharedSftp, std::string> open_as_root(const Mandate& mandate, ActivityKind kind,
                                              AgentConnection& connection) {
-    TRY(root_still_shared(mandate)); // this call may have waited while another one asked the user
+    // The rights may have changed while this call waited for another that asked the user for the password.
+    TRY(root_still_shared(mandate));
     const auto probe = elevation::probe_host(connection.ssh());
     if (!probe)
         return Fail(probe.error().user_message());
@@ -59,8 +60,8 @@ Result<SharedSftp, std::string> open_as_root(const Mandate& mandate, ActivityKin
         const auto opened = elevation::open_elevated_sftp(connection.ssh(), *probe, password);
         if (opened) {
             log::info("[Agents] Files as root through {}", opened->tool.name());
-            // 0 is root: links of the account that signed in aren't trusted, since the agent acts as that
-            // account and could have made them.
+            // Only links of root (0) are trusted, not those of the account that signed in: the agent acts as
+            // that account and could have made them.
             opened->sftp->guard_paths(0);
             return opened->sftp;
         }

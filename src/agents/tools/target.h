@@ -11,7 +11,7 @@ struct Target {
     std::string id;
     std::string name;
     HostShare share;              // the effective share: lowered to its team's caps
-    bool leads_elsewhere = false; // somebody else has changed where the server leads
+    bool leads_elsewhere = false; // the route to the server isn't the one that the user last confirmed
     // Nothing when the server's record is gone or its route is incomplete.
     std::optional<ssh::Destination> destination;
 

@@ -129,7 +129,7 @@ Done reconfirm_route(AgentsRuntime& runtime, const AgentIdentity& agent, const s
     return {};
 }
 
-// The server of a terminal, which may have been connected long ago.
+// The server of an open terminal. Fails if the server's records have come to mean another machine or login.
 Result<Target, std::string> target_of(AgentsRuntime& runtime, const AgentIdentity& agent,
                                       const AgentTerminal& terminal) {
     auto target = TRY(find_target(runtime, agent, terminal.host_id));

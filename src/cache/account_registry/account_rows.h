@@ -13,11 +13,11 @@ namespace velith::cache {
 // Removes every row of the account, or none.
 Result<void, CacheError> purge_account_in_conn(Database& database, const std::string& user_id);
 
-// Notes beside the copies of the cache that were set aside that the account was removed, so that its rows
-// aren't carried back from there. A failure is only logged.
+// Copies of the cache that were set aside may still have rows of a removed account. This notes beside each
+// copy that they mustn't be carried back into the cache. A failure is only logged.
 void forget_in_files_set_aside(const std::filesystem::path& file, const std::string& user_id);
 
-// What may be deleted when an account is removed, or when no account is named.
+// What may be deleted when the data of one account is to be wiped, or all data when no account is named.
 enum class WipeScope : std::uint8_t {
     everything, // nobody else needs the cache
     account,    // only the rows of the named one

@@ -9,8 +9,8 @@ namespace velith::cache {
 // outside of transactions. A failure is only logged: the changes are committed all the same.
 void checkpoint(Database& database);
 
-// Does the same when the program ends, which doesn't close the database. If somebody still uses the database,
-// this waits ten seconds at most.
+// Does the same when the program ends, since the database isn't closed then. If somebody still uses the
+// database, this waits ten seconds at most.
 void checkpoint_at_exit(CacheSlot& slot);
 
 } // namespace velith::cache

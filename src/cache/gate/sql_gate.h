@@ -15,8 +15,8 @@ Result<void, CacheError> validate_sql(std::string_view statement);
 // the authorizer is installed.
 Result<void, CacheError> validate_joins(Database& database, std::string_view statement);
 
-// Keeps the gate's authorizer on the connection for as long as this object lives. Destroy the statements that
-// were compiled meanwhile before it.
+// Keeps the gate's authorizer on the connection for as long as this object lives. Statements that are
+// compiled in that time must be destroyed before this object.
 class WebviewSqlAuthorizer {
   public:
     static Result<WebviewSqlAuthorizer, CacheError> install(Database& database);

@@ -49,7 +49,7 @@ Result<std::optional<std::string>, CacheError> open_display_name(const LocalVaul
                      {*row.displayNameCiphertext, *row.displayNameNonce});
 }
 
-// Without a password there is neither salt nor cost.
+// The row of a vault without a password has neither a salt nor a cost.
 Result<crypto::LocalVaultWrap, CacheError> read_wrap(const LocalVaultRow& row) {
     crypto::PasswordWrap wrap;
     wrap.sealed = TRY(decode(row.encryptedDek, "wrapped key"));

@@ -142,7 +142,8 @@ Result<std::int64_t, CacheError> restore_counters(Database& database, const Carr
     return 0;
 }
 
-// The work gives the number of new rows. When it fails, nothing of this group stays, and the others go on.
+// Runs the work, which writes one group's rows and gives the number of new ones. If it fails, all that it
+// wrote is undone, and the other groups are carried all the same.
 template <class Work>
 Result<void, CacheError> carry_group(Database& database, CarryOutcome& outcome, std::string_view group,
                                      Work work) {

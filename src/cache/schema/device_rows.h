@@ -20,7 +20,7 @@ struct CarriedTable {
     std::vector<std::string> columns;
     std::vector<SqlRow> rows;
     bool replace = false;     // these rows replace the defaults of a new file
-    bool compare_all = false; // another row may have got the same id: only an equal row is the same one
+    bool compare_all = false; // ids may clash: only a row with equal columns is the same one
 };
 
 struct CarriedDeviceRows {

@@ -18,7 +18,7 @@ Result<void, CacheError> initialize_schema(Database& database);
 Result<bool, CacheError> needs_schema_reset(Database& database);
 Result<std::int64_t, CacheError> read_schema_version(Database& database);
 
-// Notes that every wrapped key in this file is bound to its entry.
+// Marks the file: its personal content keys are each bound to their entry. Nothing in velith reads the mark.
 Result<void, CacheError> mark_bound_wraps(Database& database);
 
 Result<std::vector<std::string>, SqlError> tables_with_column(Database& database, std::string_view column);

@@ -61,7 +61,7 @@ BOOST_DESCRIBE_STRUCT(OfflineSessionSnapshot, (),
                        encryptionData, status, offlinePermit))
 
 struct VerifiedOfflineSession {
-    std::string text; // compact, with sorted members
+    std::string text; // the snapshot's JSON, compact and with sorted members
     OfflineSessionSnapshot snapshot;
 };
 

@@ -8,8 +8,8 @@
 #include <string>
 #include <vector>
 
-// After a full sync the page hands over all that the server has of an account's vault, or of one team's part
-// of it. It takes the place of the cloud's rows in the cache. Entries stay sealed on their way.
+// After a full sync the page hands over a snapshot: all that the server has of an account's vault, or of one
+// team's part of it. The snapshot replaces the cache's rows from the server. Its entries stay sealed.
 namespace velith::cache {
 
 // A record of any kind. Each member goes into the column of its name, if the kind's table has one.
@@ -70,7 +70,8 @@ struct FullSyncSnapshotPayload {
     std::vector<FullSyncSnapshotEntry> folders;
     std::vector<FullSyncSnapshotEntry> fingerprints;
     std::vector<FullSyncSnapshotTeamKey> teamKeys;
-    std::optional<std::vector<std::string>> keepLocalIds; // changed here, and the server doesn't know it yet
+    // The entries whose rows in the cache stay as they are, such as those with changes that aren't sent yet.
+    std::optional<std::vector<std::string>> keepLocalIds;
 
     // The team whose entries the snapshot holds. A blank id names no team.
     std::optional<std::string> scope_team() const;

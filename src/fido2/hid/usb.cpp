@@ -64,7 +64,7 @@ class UsbBus : public HidBus {
         const std::unique_ptr<hid_device_info, decltype(&hid_free_enumeration)> all(hid_enumerate(0, 0),
                                                                                     hid_free_enumeration);
         std::vector<HidEntry> keys;
-        // A device comes once for each of its usages.
+        // hidapi lists a device once for each of its usages.
         for (const auto* device = all.get(); device; device = device->next) {
             const auto path = device->path ? std::optional<std::string>(device->path) : std::nullopt;
             if (device->usage_page != fido_usage_page ||
