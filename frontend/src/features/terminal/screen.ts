@@ -44,7 +44,7 @@ export class TerminalScreen {
   hasEnded = false
   /** Resolves once the session has its first size, and fails when it could not be given one. */
   sized: Promise<void> | undefined
-  /** The back end knows the session. */
+  /** Whether the back end knows the session: only then it can be told the terminal's size. */
   #isStarted = false
   /**
    * While 'awaited', new output is dropped, as the history will contain it. While 'replaying', the terminal's reports

@@ -30,7 +30,7 @@ export class Widget {
       ...options,
       allowProposedApi: true,
       linkHandler: this.#links,
-      reflowCursorLine: true, // the cursor's line can begin with the end of a file that has no last line feed
+      reflowCursorLine: true, // a prompt can follow other text in its line, which shells don't draw again
       logLevel: 'off', // xterm.js would write every stray byte of a binary file into velith's log
     })
     boundOutput(this.term)
@@ -47,7 +47,7 @@ export class Widget {
     place.append(this.element)
     if (this.term.element) return
     this.term.open(this.element)
-    // Escape goes to the shell also while a dialog that came unasked waits for the keys to pause.
+    // A dialog that comes unasked leaves the focus here until the keys pause. Until then Escape goes to the shell.
     Object.assign(this.term.textarea!.dataset, { paneFocus: '', takesEscape: '' })
     takeOverPasting(this.term)
     takeOverComposition(this.term)

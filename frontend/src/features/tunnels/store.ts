@@ -207,7 +207,8 @@ async function start(host: Host, request: Request, login?: Login): Promise<boole
     if (wasGivenUp(error) || !attempts.has(connectionId)) return false
     noteOutcome(host.id, { error, failed: [] })
     if (wasRefused(error)) await askForLogin(questionAfterRefusal(host, error, login, chosen))
-    // The host was connected, so nobody was asked for a login. But it was edited since, and had to be connected anew.
+    // Nobody was asked for a login, since the host was connected. But it was edited since, so the back end had to
+    // connect it anew, and that needs one.
     else if (lacksLogin(error)) await askForLogin({ host: hostOfFailure(host, error), target: host, login })
     else reportFailure(`Could not forward ports through ${host.name}`)(failure)
     return false

@@ -9,5 +9,5 @@ export const pinFault = (pin: string) =>
 /** How many wrong PINs in a row a security key allows before it blocks its PIN. */
 export const allTries = 8
 
-/** A text only once a try has been lost. */
+/** How many tries are left, for the user to read. Gives no text before a try has been lost. */
 export const triesLeft = (count: number) => count < allTries && `${counted(count, 'try', 'tries')} left`
