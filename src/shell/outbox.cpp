@@ -111,7 +111,7 @@ std::optional<WipedString> Outbox::next_script() {
         size += taken.back().size();
         state->under_way += taken.back().size();
         if (!taken.back().payload)
-            break; // an answer, which ends the script
+            break; // an answer to a call: the next script begins after it
     }
     LoadId load = state->load;
     state->awake = !taken.empty();

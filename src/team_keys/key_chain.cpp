@@ -108,9 +108,9 @@ class ChainWalk {
     std::unordered_set<std::string_view> valid_keys_;
 };
 
-// Whether only the server vouches for the beginning of the chain. The first link after the stubs is checked
-// only against the members that it lists itself: anybody could have made it, even if this device has pinned
-// one of the stubs.
+// Whether only the server vouches for the beginning of the chain: it sent no more than stubs of the oldest
+// links, and this device has never checked them whole. Then the first whole link can only be checked against
+// the members that it lists itself, so anybody could have made it.
 Result<bool, std::string> rests_on_first_use(const VerifiedChain& chain, std::string_view way_out) {
     const auto first_full_link = chain.key_links.front().seq;
     if (chain.pin && chain.pin->seq < first_full_link)

@@ -15,7 +15,8 @@ struct RotateTeamTekEntryInput {
     std::string id;
     std::string encryptedCek;
     std::string cekNonce;
-    // Only for a "fingerprint", whose lookup hash follows from its payload and the team's key.
+    // Only for a "fingerprint" (a trusted host key): it is looked up by a hash under the team's key, which
+    // has to be made anew from the payload.
     std::optional<std::string> encryptedPayload;
     std::optional<std::string> payloadNonce;
     std::optional<std::string> payloadAad;

@@ -17,6 +17,6 @@ export const placeLook =
 export const instead = (action: (() => void) | undefined) => (event: Event) => {
   if (!action) return
   event.preventDefault()
-  // The press that closes one menu can open another, which would close when it lost the focus.
+  // The press that closed this menu may have opened another one, which closes when it loses the focus.
   if (!document.querySelector('[role=menu][data-state=open]')) action()
 }

@@ -44,7 +44,7 @@ export function useDialogState<T = void>(mounted?: Mounted) {
       opening.current = null
     }
     const succeed = () => {
-      // This dialog has gone, and its parent may show another one by now, which `onDone` would close.
+      // Once this dialog has gone, its parent may show another one, which `onDone` would close.
       if (!isShown.current) return
       if (!latest.current) close()
       else if (latest.current.onDone) latest.current.onDone()

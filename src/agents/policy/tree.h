@@ -39,7 +39,7 @@ struct Resolved {
     HostShare share;
     Source source;
     bool provisional = false;     // the host came into the folder, and the user hasn't seen that yet
-    bool leads_elsewhere = false; // somebody else has changed where the host leads
+    bool leads_elsewhere = false; // it leads elsewhere than when the user last confirmed it
 };
 
 using ShareMap = std::map<std::string, HostShare>;

@@ -7,7 +7,7 @@ namespace velith::agents {
 
 enum class ApprovalKind : std::uint8_t { command, terminal_input, write_file, sudo_password };
 enum class ApprovalAnswer : std::uint8_t { once, always, deny };
-// Why the user is asked although the share may allow the action.
+// Why the user is asked about something that the server's share lets the agent do without a question.
 enum class AskReason : std::uint8_t { files_not_shared, leads_elsewhere };
 
 // A question to the user. In texts from the agent, nothing is invisible: see visible_text.h.

@@ -15,7 +15,7 @@
 namespace velith::cache {
 
 struct PendingNote {
-    std::vector<std::string> groups;                           // of device rows; "*" for all of them
+    std::vector<std::string> groups; // of tables that don't sync; "*" for all of them
     json::Defaulted<std::vector<std::string>> removedAccounts; // whose rows must not come back
 };
 BOOST_DESCRIBE_STRUCT(PendingNote, (), (groups, removedAccounts))

@@ -14,7 +14,8 @@ import { isRunning } from './losses'
 import { closeAfterQuestion } from './window-closing'
 
 /**
- * The main window waits for the page only while there is something to lose: else it closes even when the page hangs.
+ * When the main window is closed, it asks this page first only while there is something to lose. Else it closes at
+ * once, even when the page hangs.
  */
 export function useWindowGuard() {
   const reasons = [

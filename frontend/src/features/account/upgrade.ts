@@ -173,7 +173,7 @@ export const verifyUpgradeEmail = ({ account, email, flowId }: Upgrade, code: st
     await step(writeMetadata(upgradeKeys(user.id, getDataUrl()).email, email))
   })
 
-/** Afterwards the account is one of the server, and the flow's export key signs in to it. */
+/** Hands the local vault over to the server. Afterwards its account is one of that server. */
 export const moveVault = (upgrade: Upgrade) =>
   phase(async step => {
     const { account, email, flowId } = upgrade

@@ -136,7 +136,8 @@ const sourceOfChange = `coalesce((SELECT "source" FROM sync_queue
   WHERE "cacheOwnerUserId" = ?1 AND "entityId" = ?2 AND "source" LIKE 'copy:%'), "source")`
 
 /**
- * Like `batch`, for work that has locked all records or writes none. A change of a "cloud" row is queued along with it.
+ * Like `batch`, for callers that hold the lock on all records already, or whose statements touch no record. A change of
+ * a row that syncs goes into the queue for the server in the same batch.
  */
 export async function runBatch(statements: Statement[]): Promise<void> {
   if (statements.length === 0) return

@@ -48,7 +48,7 @@ function group<T extends object>(members: { [K in keyof T]: Setting<T[K]> }): Se
   }
 }
 
-/** `Menlo` and its like are the names of other desktops; here they give the font that the desktop has in their place. */
+/** `Menlo` and its like are fonts of other desktops. Where they are missing, the desktop gives its own in their place. */
 export const terminalFonts = [
   'Menlo, Monaco, "Courier New", monospace',
   '"SF Mono", Menlo, monospace',

@@ -110,7 +110,10 @@ function press(event: KeyboardEvent) {
   event.stopPropagation()
 }
 
-/** Terminals and lists are editable too, so that input methods work in them, but they don't count as text fields. */
+/**
+ * Whether the shortcut would be typed into a text. Terminals and lists hold editable elements too, which input methods
+ * need, but shortcuts work there.
+ */
 const isTextField = (target: EventTarget | null) =>
   target instanceof HTMLElement &&
   !target.closest('.xterm, [role=listbox]') &&

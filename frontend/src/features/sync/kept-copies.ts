@@ -1,4 +1,4 @@
-// Changes that the server did not take, and versions that it lost. Nothing but a person throws one away.
+// Changes that the server did not take, and versions of records that it no longer has. Only a person throws one away.
 import { callCommand, type Commands } from '@/bridge'
 import { toast } from '@/ui/notices'
 

@@ -164,7 +164,7 @@ const isLost = (teamId: string | null) => teamId !== null && !teamOf(teamId)
 const isEdit = (before: SealedRow, after: SealedRow) =>
   before.teamId === after.teamId && before.encryptedPayload !== after.encryptedPayload
 
-/** What was edited after the move, as a record of the old vault: the key of the new one may be lost. */
+/** Seals an edit that was made after the move for the old vault, as the person may lose the key of the new one. */
 async function editFor(before: SealedRow, table: RecordTable, latest: SealedRow): Promise<string> {
   const sealed = await resealedFor(before.teamId, table, latest).catch(() => undefined)
   return JSON.stringify(sealed ? { ...before, ...pickSealed(sealed) } : latest)

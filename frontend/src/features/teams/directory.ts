@@ -1,4 +1,4 @@
-// Changes of members that an organization's directory asks for. They are made only where the person has allowed it.
+// Changes of members that an organization's directory asks for. They are made only where the user of this device has allowed it.
 import { callCommand } from '@/bridge'
 
 import { readMetadata } from '../account/metadata'

@@ -5,7 +5,7 @@ import { currentUserId } from '../account/store'
 import { readStoredTeams, type StoredTeam } from './cache'
 import { showTeams, shownAs } from './loading'
 
-/** Reads the teams from the cache. One that doesn't open is listed too, since its policy holds for connections. */
+/** Reads the teams from the cache. A team whose name can't be decrypted is listed too, since its rules hold for connections. */
 export async function readTeamsAnew(): Promise<void> {
   const stored = await readStoredTeams(currentUserId())
   showTeams(await Promise.all(stored.map(async team => shownAs(team, await nameOf(team)))))
