@@ -5,9 +5,9 @@
 
 namespace velith::accounts {
 
-// Removes the device's cache, and answers true. As long as another account needs the cache, or a database
-// that only another keyring's key opens lies beside it, only the given account's rows go, and the answer is
-// false. Failures are texts for the page.
+// Removes the device's cache, and answers true. It removes only the given account's rows, and answers false,
+// if another account needs the cache, or if a database that only another keyring's key opens lies beside it.
+// Failures are texts for the page.
 Result<bool, std::string> cache_wipe_local_data(key_manager::KeyManagerState& keys,
                                                 cache::DeviceCache& device,
                                                 const std::optional<std::string>& user_id);

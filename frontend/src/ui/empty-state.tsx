@@ -65,7 +65,7 @@ export function NoItems({
   )
 }
 
-/** Draws nothing for a wait that nobody notices. */
+/** Says that something is loading, but only once that takes long enough to be noticed. */
 export function Loading({ text = 'Loading' }: { text?: string }) {
   const isLate = useAfter(200)
   return (

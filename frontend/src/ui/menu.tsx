@@ -24,7 +24,7 @@ export interface MenuItem {
 /** Groups of items with a line between them. What is false or missing is left out. */
 export type MenuEntries = readonly (MenuItem | 'line' | false | null | undefined)[]
 
-/** A function is asked when the menu opens. */
+/** The entries, or a function that gives them when the menu opens. */
 type MadeEntries = MenuEntries | (() => MenuEntries)
 
 type Kind = typeof Dropdown | typeof Context
@@ -89,7 +89,7 @@ const menuLook = classes(
   'max-h-(--radix-popper-available-height) max-w-80 min-w-48 overflow-y-auto p-1',
 )
 
-/** In milliseconds. */
+/** A press of the mouse button that takes less than this many milliseconds is a click. */
 const longestClick = 500
 
 /**

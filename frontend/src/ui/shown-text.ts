@@ -19,7 +19,8 @@ export function shownText(text: string, most = 1000): string {
   const start = text.length > most ? text.slice(0, most) : text
   const shown = beyondLatin.test(start) ? start.replace(beyondPile, '').replace(turns, '⇄') : start
   if (text.length <= most) return shown
-  // The last character goes, since the cut may have split it. One with 16 marks stays: no more of them would show.
+  // The last character goes, since the cut may have split it. If it has 16 marks it stays: it is
+  // complete, since no letter is shown with more.
   const { index, segment } = letters.segment(shown).containing(shown.length - 1)!
   return `${segment.length > 16 ? shown : shown.slice(0, index)}…`
 }

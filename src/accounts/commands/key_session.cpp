@@ -35,7 +35,7 @@ Result<bool, Refusal> km_is_logged_in(key_manager::KeyManagerState& keys) {
     return is_logged_in;
 }
 
-// A login to another account may be under way: its export key stays.
+// A login to another account may be under way. The export key that waits for it, under the given flow, stays.
 Result<void, Refusal> km_logout(key_manager::KeyManagerState& keys,
                                 const std::optional<std::string>& keep_export_key_flow_id) {
     log::info("[KeyManager] km_logout: Starting logout");

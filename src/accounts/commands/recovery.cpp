@@ -17,8 +17,8 @@ struct BoundRecoveryProofKey {
 };
 BOOST_DESCRIBE_STRUCT(BoundRecoveryProofKey, (), (publicKey, signature))
 
-// The proof that the user knows the password: either given now, or kept since the account's set-up, which
-// includes a recovery key.
+// The proof that the user knows the password. It is given now or, for the recovery key that is made while the
+// account is set up, kept from the login just before.
 Result<CurrentSecretProof, Refusal> current_secret(key_manager::KeyManagerState& keys,
                                                    const std::string& user_id,
                                                    std::optional<CurrentSecretProof> current,

@@ -16,7 +16,8 @@ using State = Result<AgentsSnapshot, Refusal>;
 constexpr std::size_t longest_name = 64;
 constexpr std::size_t most_keys = 20;
 
-// Also starts the endpoint for agents: after a start or an unlock, nothing else does.
+// Also starts the endpoint for agents. After velith has started or a vault was unlocked, agents can connect
+// only once the window has asked for this state.
 State agents_get_state(AgentsRuntime& runtime) {
     runtime.apply();
     return runtime.snapshot();

@@ -5,8 +5,8 @@
 namespace velith::agents {
 
 // The agents' connections, at most one in use for each host. Closing never waits, neither for a server nor
-// for a connection that is being opened: the opener checks the rights again once its connection is listed
-// here.
+// for a connection that is just being opened: whoever opens one adds it here, and then checks again whether
+// the agent may still use the host.
 class Connections {
   public:
     using Connection = std::shared_ptr<AgentConnection>;

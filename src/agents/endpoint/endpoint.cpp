@@ -55,7 +55,8 @@ Response unauthorized() {
     return response;
 }
 
-// Nothing for an unknown key. A failure says why no key would do now.
+// Finds the agent by its access key, and gives nothing for an unknown one. A failure says why no key at all
+// is accepted now, for example because agents are switched off.
 Result<std::optional<AgentIdentity>, std::string> authenticate(AgentsRuntime& runtime,
                                                                const std::optional<SecureString>& token) {
     const auto who = TRY(runtime.signed_in());

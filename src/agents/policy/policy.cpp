@@ -84,8 +84,8 @@ Decision decide_by_rules(const HostShare& share, std::string_view command) {
         return Ask();
     if (std::ranges::any_of(share.rules.value, [&](const auto& rule) { return matches(rule, words); }))
         return Allow();
-    // No rule is offered for a command with a star: in a rule it would mean more than the user has read, or
-    // be refused when the share is saved again.
+    // No rule is offered for a command with a star. As a rule's last word the star would allow any arguments,
+    // more than the user has read, and anywhere else the rule would be refused.
     return command.contains('*') ? Ask() : Ask{.rule = joined(words)};
 }
 

@@ -29,8 +29,9 @@ struct Shares {
     bool share_active(const HostShare& share) const;
     // The share, lowered to its team's caps.
     HostShare effective_share(HostShare share) const;
-    // These three also lower it to "ask" without files while the user doesn't know yet that a folder's grant
-    // shares the host, or where the host leads now. They don't check `share_active`.
+    // These three also lower the share, to asking before each command and to no files, while the user doesn't
+    // know yet that a folder's grant shares the host, or where the host leads now. They don't check
+    // `share_active`.
     HostShare effective(const Resolved& resolved) const;
     std::optional<HostShare> effective_on(const std::string& host_id) const;
     ShareMap effective_map() const;

@@ -22,6 +22,9 @@ export function isRotationDue(chain: KeyChain): boolean {
   )
 }
 
-/** Whether this is the refusal after which the person may have the device forget what it saw of the team. */
+/**
+ * Whether a team was refused only because the server no longer keeps the links that join its key chain to what this
+ * device saw of the team. The person may then have the device forget that.
+ */
 export const isStalePin = (refusal: string) =>
   refusal.includes('this device saw this team before the links the server no longer keeps')

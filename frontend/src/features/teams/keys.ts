@@ -96,7 +96,7 @@ async function rewrappingAll({ userId }: SyncRun, teamId: string): Promise<State
     const updates = await eachOf(rows, 8, async row => {
       const changes = await changesOf(isQueue ? JSON.parse(row.payload) : row)
       if (!changes) return []
-      // A queued record's stamp can change meanwhile, so only these members are set.
+      // Sets only the new wrap and hash: the rest of a queued record, such as its stamp, can change meanwhile.
       const names = Object.keys(changes)
       const set = isQueue
         ? `"payload" = json_set("payload", ${names.map((name, i) => `'$.${name}', ?${i + 3}`).join(', ')})`

@@ -46,7 +46,7 @@ export async function loadTeamsFromCache(userId: string): Promise<void> {
   for (const team of await readStoredTeams(userId)) {
     try {
       const name = await reopenStoredTeam(team)
-      // The program may have ended between storing the team and pinning its chain.
+      // Pins the chain again: velith may have ended after it stored the team, and before it pinned the chain.
       await pinChain(userId, team)
       teams.push(shownAs(team, name))
       noteChain(team)
@@ -126,8 +126,8 @@ export class Teams {
     const { stamp, teams } = await run.ask<{ stamp: number; teams: Served[] }>('/api/teams')
     if (!Array.isArray(teams)) throw new Error("The server's list of teams can't be read.")
     const served = teams.filter(team => text(team?.id))
-    // Without a stamp no snapshot is applied while the teams' keys change. Without a cursor the next pull fetches a
-    // whole snapshot.
+    // While the teams' keys change, the missing stamp keeps snapshots from being applied. The missing cursor makes the
+    // next pull fetch a whole snapshot.
     run.teamsStamp = run.cursor = undefined
     const stored = await readStoredTeams(run.userId)
     // A team whose status can't be read counts as accepted: if it is one of the stored teams, it would be dropped

@@ -37,7 +37,8 @@ async function rotateOnce(run: SyncRun, team: StoredTeam) {
   if (!isRotationDue(keyChain)) return
   await noteEmails(run, members)
 
-  // The new key is installed before anybody else has it: nothing may be sealed with it until the server has answered.
+  // The back end uses the new key before the server has accepted it. Until then no record may be sealed with it, so
+  // nothing else may change records.
   await withRecordsAlone(async () => {
     const rotated = await callCommand('tm_rotate_team_tek', {
       input: {

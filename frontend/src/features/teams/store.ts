@@ -7,7 +7,7 @@ import type { KeyChain } from './chain'
 export interface Invitation {
   teamId: string
   inviter: string
-  /** Without one, the invitation could not be opened, and `failure` says why. */
+  /** The team's name. It is missing when the invitation could not be opened: `failure` then says why. */
   name?: string
   failure?: string
 }

@@ -32,8 +32,8 @@ export async function openTerminals(hosts: Host[]): Promise<void> {
 }
 
 async function open({ tabId, host, input, isWanted }: Attempt): Promise<void> {
-  // The attempt and the session have one id. The tab has it from the start: with it a page that is loaded again can
-  // end the attempt.
+  // The attempt's id is also the session's. The tab stores it before the attempt begins, so that the page can still end
+  // the attempt after it was loaded again.
   const sessionId = input.connectionId
   const screen = await openScreen(sessionId, sessions().getTab(tabId)?.sshSessionId ?? '')
   const { follows } = screen

@@ -1,6 +1,9 @@
 import type { Terminal } from '@xterm/xterm'
 
-/** Output for a hidden terminal counts as taken at once, until this many bytes wait for it: they cost memory. */
+/**
+ * The back end is told at once that a hidden terminal has taken its output, so that it sends more. Once this many bytes
+ * wait in the page's memory, it is told only when the terminal really gets them.
+ */
 const mostWaiting = 4_000_000
 
 /** This many bytes between two frames are a flood, which nobody can read as it goes by. */
@@ -30,7 +33,7 @@ export function joined(pieces: readonly Uint8Array[]): Uint8Array {
 export class Output {
   #waiting: Uint8Array[] = []
   #size = 0
-  /** How many of the waiting bytes count as taken only when the terminal gets them. */
+  /** How many of the waiting bytes the back end doesn't count as taken yet. It is told when the terminal gets them. */
   #owed = 0
   #gathering: ReturnType<typeof setTimeout> | undefined
 

@@ -1,6 +1,9 @@
 import type { Terminal } from '@xterm/xterm'
 
-/** The last press of the middle button. The web view pastes at the release, so only what is pressed later clears it. */
+/**
+ * The last press of the middle button, by which its paste is told from one by the keyboard. The web view pastes when
+ * the button is released, so a key that is pressed before that doesn't clear this.
+ */
 let middlePress: MouseEvent | undefined
 let isHeld = false
 
@@ -46,6 +49,6 @@ export function takeOverPasting(term: Terminal) {
   element.addEventListener('input', input, true)
 }
 
-/** A program in the terminal can ask for the mouse. Shift keeps it for the terminal. */
+/** Whether a click is for the program in the terminal, which can ask for the mouse. With Shift it never is. */
 export const isForProgram = (term: Terminal, press: { shiftKey: boolean }) =>
   term.modes.mouseTrackingMode !== 'none' && !press.shiftKey

@@ -18,7 +18,7 @@ export interface TerminalSize {
   rows: number
 }
 
-/** A new terminal gets its first output before it shows: this is the best guess of its size. */
+/** The size that a terminal had last. A new one begins with it, as its first output comes before it shows. */
 let lastSize: TerminalSize = { cols: 80, rows: 24 }
 
 /**

@@ -23,8 +23,8 @@ export class LineSearch extends SearchAddon {
     const findInLine = engine._findInLine
     const offsetOf = engine._bufferColsToStringOffset
 
-    // A search asks row by row, with one position object of its own that it moves down. A wrapped row needs no search
-    // of its own: the whole line was searched with its first row.
+    // A search calls this for one row after the other, always with the same position object. So a wrapped row that it
+    // comes to from above can be skipped: the whole line was searched with its first row.
     let last: Position | undefined
     engine._findInLine = (text, from, options, isUpwards) => {
       const isSearched = from === last && !isUpwards && from.startCol === 0

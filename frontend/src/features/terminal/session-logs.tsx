@@ -19,7 +19,7 @@ function note({ sessionId, state, path }: SessionLogStatus) {
 
 let following: Promise<void> | undefined
 
-/** Further calls in the same page do nothing. */
+/** Keeps up with which sessions are being logged. Further calls in the same page do nothing. */
 export const followSessionLogs = () => (following ??= follow())
 
 async function follow() {

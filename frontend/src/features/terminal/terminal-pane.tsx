@@ -155,8 +155,8 @@ function Surface({
 }
 
 function Ended({ tab, screen }: { tab: Tab; screen: TerminalScreen | undefined }) {
-  // Enter reconnects, but not the one that was still meant for the shell. The terminal keeps the keyboard: its text
-  // can still be scrolled, searched and copied.
+  // Enter reconnects once the keys have paused: before that it may have been meant for the shell. The terminal keeps
+  // the keyboard, since its text can still be scrolled, searched and copied.
   const isQuiet = useQuietKeys()
   useEffect(() => {
     if (!isQuiet) return

@@ -16,7 +16,10 @@ export class Typing {
 
   constructor(private readonly send: (bytes: number[]) => Promise<unknown>) {}
 
-  /** What the terminal itself tells a program, which may ask without end and read nothing. */
+  /**
+   * Sends the terminal's answer to a program's question, or drops it when too many answers wait: a program may ask
+   * without end and read nothing.
+   */
   report(text: string) {
     if (this.#waiting.length < mostUnread) this.type(text)
   }

@@ -30,7 +30,7 @@ export class Widget {
       ...options,
       allowProposedApi: true,
       linkHandler: this.#links,
-      reflowCursorLine: true, // a prompt can follow other text in its line, which shells don't draw again
+      reflowCursorLine: true, // at a resize: shells redraw only their prompt, not other text in its line
       logLevel: 'off', // xterm.js would write every stray byte of a binary file into velith's log
     })
     boundOutput(this.term)

@@ -11,7 +11,7 @@ import { destinationOf, groupOf, isFinished, isMoving, type Direction, type Job 
 const shortList = 500
 const slowPace = 2000
 const quickPace = 200
-/** How many jobs this page listens to, as each costs two subscriptions: single files, and waiting files of folders. */
+/** The most single files, and waiting files of folders, whose events this page hears: each takes two subscriptions. */
 const heardSingles = 100
 const heardOfFolders = 8
 
@@ -19,7 +19,7 @@ interface Reader {
   reading?: Promise<void>
   next?: Promise<void>
   timer?: ReturnType<typeof setTimeout>
-  /** Something has happened that only the list tells in full. */
+  /** The list is to be read as soon as its pause is over, since a job may have changed. */
   isWanted: boolean
   notBefore: number
 }
@@ -64,7 +64,7 @@ export function readList(sessionId: string): Promise<void> {
   }))
 }
 
-/** Reads the list as soon as its length allows. */
+/** Reads the list as soon as the pause after its last reading is over. That is longer for a long list. */
 function readSoon(sessionId: string) {
   const reader = readers.get(sessionId)
   if (!reader || reader.isWanted) return

@@ -18,11 +18,11 @@ export interface Tally extends Record<Status, number> {
   files: number
   /** How many of the completed jobs have left an existing file as it was. */
   skipped: number
-  /** Bytes of all files, of those that need no more work, and of those that run or wait for their turn. */
+  /** The bytes of all files, those that are done, and those that running and waiting jobs still have to move. */
   total: number
   done: number
   left: number
-  /** The bytes that really went over the line. */
+  /** The bytes that were really transferred. `done` also counts the files that were skipped. */
   moved: number
   /** The number of the oldest drop of files that has a running job, or 0 when no job runs. */
   runningDrop: number

@@ -21,7 +21,7 @@ const actionsForAll = [
   { action: 'retry', label: 'Retry all', icon: RotateCw },
 ] as const
 
-/** Long enough to see that all is done. */
+/** How long the panel stays at least after the last transfer, so that one sees that all is done. */
 const restBeforeGoing = 4000
 
 /**

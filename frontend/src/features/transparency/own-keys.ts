@@ -57,7 +57,7 @@ export const knownEmail = (run: SyncRun, person: string) => readMetadata(emailKe
 
 const prepared = new WeakMap<SyncRun, Promise<OwnKey>>()
 
-/** Pins the server's log and publishes the account's key list, once for each run. A failure is tried again. */
+/** Pins the server's log and publishes the account's key list, once for each run, or again if that has failed. */
 export function prepareKeys(run: SyncRun): Promise<OwnKey> {
   if (!prepared.has(run)) {
     const own = pinLog(run).then(() => publishKeyList(run))

@@ -1,5 +1,5 @@
-// The update record. The main window's page writes it; the other windows read it, and in the back end the gate for
-// mandatory updates and the crash guard.
+// The update record. The main window's page writes it. The other windows read it, and so do two parts of the back end:
+// the gate for mandatory updates and the crash guard.
 import { create } from 'zustand'
 
 import { callCommand, environment, isMainWindow, listenEvent, reopenMainWindow } from '@/bridge'
@@ -47,7 +47,7 @@ export interface UpdateState {
 export type Phase = 'checking' | 'downloading' | 'installing'
 export type Verdict = 'up to date' | 'unreachable' | 'unverified' | 'not installed'
 
-/** What has to happen before a restart loses nothing: "your terminals are closed". Nothing at a safe point. */
+/** Gives what a restart has to wait for, such as "your terminals are closed", or nothing if it would lose nothing. */
 export type FindObstacle = (isPressed: boolean) => Promise<string | undefined>
 
 export const useUpdates = create<{
@@ -67,7 +67,7 @@ export const useUpdates = create<{
 const place = { store: 'update-state.local.json', key: 'updateState' }
 export const mostAttempts = 3
 
-/** Gives a function that runs work after all that it was given before. */
+/** Gives a function that takes pieces of work and runs them one after the other. */
 function queue() {
   let last: Promise<unknown> = Promise.resolve()
   return <T>(work: () => Promise<T>): Promise<T> => (last = last.then(work, work)) as Promise<T>
@@ -125,7 +125,7 @@ export const loadUpdateState = () =>
     )
   })
 
-/** A pending update that runs by now stays in the record until it is confirmed: the crash guard needs it. */
+/** An update that is running by now stays in the record as pending until it is confirmed: the crash guard needs it. */
 export const reconcilePendingUpdateOnLaunch = () =>
   inTurn(async () => {
     const { version, bundleType } = useUpdates.getState()

@@ -52,7 +52,7 @@ export function NewKeyDialog({
   const isExisting = source === 'existing'
   const securityKey = useNewSecurityKey(source === 'security-key' || only === 'security-key', label, onAdded)
   const { step } = securityKey
-  // Whatever is dropped on the window meanwhile, a key that is being made is seen through to its end.
+  // While a security key makes a key, the dialog stays with it, even if a key file is dropped on the window.
   const isOnSecurityKey = source === 'security-key' || only === 'security-key' || step.name !== 'form'
   const usualLabel = isExisting ? given.path?.split('/').at(-1) : comment.trim()
 

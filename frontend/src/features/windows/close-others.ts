@@ -15,8 +15,8 @@ const pause = 500
 const mostTries = 24
 
 /**
- * Closes all detached windows. False when the person has kept one for its unsaved text. Those that can hold any go
- * first, one after the other.
+ * Closes all detached windows: first those that can hold unsaved text, one after the other. False when the person has
+ * kept a window for such text.
  */
 export async function closeOtherWindows(): Promise<boolean> {
   const others = () =>

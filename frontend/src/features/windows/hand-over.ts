@@ -7,7 +7,7 @@ import { emitEvent, emitEventTo, listenEvent, listenWindowEvent, shell } from '@
 import { useSessionStore } from '../session/store'
 import type { SessionState, Tab } from '../session/types'
 
-/** Each feature adds members of its own. */
+/** What only the page that shows a tab knows of it. Each feature adds members of its own. */
 export interface TabState {
   /** A state with unsaved text is kept until another page has taken it, however late that is. */
   hasUnsavedText?: boolean
@@ -17,7 +17,7 @@ export interface TabState {
 export interface Travel<State extends TabState> {
   /** Lets go of the tab without ending anything. `before` is the model in which it was still here. */
   leave(tab: Tab, before: SessionState): State
-  /** Without a state no page had one. `isHere` turns false when the tab has left again meanwhile. */
+  /** Takes in the tab, with its `state` if another page had one. `isHere` turns false once the tab has left again. */
   arrive(tab: Tab, state: State | undefined, isHere: () => boolean): Promise<unknown>
   /** Takes in unsaved text that comes late, since the page that had it was too busy to answer in time. */
   arriveLate(tab: Tab, state: State): Promise<unknown>
@@ -75,7 +75,10 @@ export function handedOver(): Promise<void> {
 
 let following: Promise<void> | undefined
 
-/** Further calls in the same page do nothing. The tabs that a page finds when it loads count as newly arrived. */
+/**
+ * Has `travel` deal with each tab that comes into this window or leaves it. The tabs that a page finds when it loads
+ * count as newly arrived. Further calls in the same page do nothing.
+ */
 export const followTabs = <State extends TabState>(travel: Travel<State>) =>
   (following ??= follow(travel as Travel<TabState>))
 

@@ -7,7 +7,7 @@ const holdsAll = new Set<unknown>(['pre', 'code'])
 
 const isField = (type: unknown) => type === 'input' || type === 'textarea'
 
-/** The props that are bounded in components as well. A component's `title` may be something else than a text. */
+/** The props whose texts are cut not only in elements but also in components, whose `title` may be no text. */
 const labels = ['aria-label', 'aria-description']
 const elementLabels = [...labels, 'title', 'placeholder']
 
