@@ -68,7 +68,7 @@ async function openSession({ tabId, host, input }: Attempt): Promise<SftpSession
 async function open(attempt: Attempt): Promise<void> {
   const { tabId, host, input, isWanted } = attempt
   const { getTab, updateTab } = useSessionStore.getState()
-  // With this id a page that is loaded again can end the attempt.
+  // If the page is loaded again meanwhile, it finds this id in the tab's record and can end the attempt.
   await updateTab(tabId, { sshSessionId: input.connectionId })
   if (!isWanted()) return
   const info = await openSession(attempt)
@@ -164,7 +164,7 @@ export function leaveFileTab({ sftpSessionId }: Tab) {
   if (sftpSessionId) dropSession(sftpSessionId)
 }
 
-// When the account changes, no name of the last one's files may still show, not in a notice either.
+// When the account changes, the names of the former account's files must go from the screen, also from notices.
 // The back end closes the sessions by itself.
 useAccount.subscribe(({ account }, { account: before }) => {
   if (!before || account?.userId === before.userId) return

@@ -20,7 +20,7 @@ interface Drag {
   y: number
 }
 
-/** What is being dragged from a pane, and where it, or what comes from the desktop, would land now. */
+/** `drag` is what is being dragged from a pane. `target` is where a drop would land now, also one from the desktop. */
 export const useDrag = create<{ drag?: Drag; target?: DropTarget }>(() => ({}))
 
 const zones = new WeakMap<Element, Browser>()

@@ -4,7 +4,7 @@ import { keysOf } from '../settings/shortcuts'
 import type { Browser } from './browser'
 import { findTyped, indexOf, type Picking } from './rows'
 
-/** The pressed keys, as in "Alt+Up" and "Ctrl+L". A key such as Up counts by its name, wherever the keyboard has it. */
+/** The pressed keys, as in "Alt+Up" and "Ctrl+L". The arrows of the number pad count as arrows, too. */
 export function pressedKeys({ key, code, ctrlKey, altKey, shiftKey, metaKey }: KeyboardEvent): string {
   return keysOf({ key, code: key.length > 1 ? key : code, ctrlKey, altKey, shiftKey, metaKey }) ?? ''
 }

@@ -58,7 +58,7 @@ export const only = (name: string): Selection => ({ selected: new Set([name]), f
 
 export type Picking = 'only' | 'range' | 'toggle' | 'focus'
 
-/** The selection after a click or a key on the row at that place, or at the nearest end. */
+/** The selection after a click or a key chose the row at `place`. Beyond the list, its first or last row counts. */
 export function pick(rows: readonly Entry[], selection: Selection, place: number, how: Picking): Selection {
   const { selected, focused, anchor } = selection
   const to = Math.max(0, Math.min(rows.length - 1, place))

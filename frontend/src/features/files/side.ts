@@ -22,7 +22,7 @@ export interface Side {
   createFolder: (path: string) => Promise<unknown>
   rename: (from: string, to: string) => Promise<unknown>
   remove: (path: string) => Promise<unknown>
-  /** Only a server can lack a tool. */
+  /** Which archive tools a server has. Missing for this computer, which lacks none. */
   archiveTools?: () => Promise<SftpArchiveCapabilities>
   listArchive: (path: string) => Promise<ArchiveContentEntry[]>
   extractArchive: (path: string, newFolder: string) => Promise<unknown>

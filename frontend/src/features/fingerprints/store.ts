@@ -116,7 +116,7 @@ export async function getFingerprintByHostname(userId: string, hostname: string,
   return row && open(row)
 }
 
-/** Without a sync mode, a new record gets the account's. */
+/** Without a `syncMode`, a new record gets the one that the account's new entries have. */
 export type SeenKey = Omit<FingerprintEncryptInput, 'expectedUserId' | 'id'> & {
   userId: string
   syncMode?: SyncMode

@@ -13,7 +13,10 @@ const isLocalAddress = (host: string) =>
     host,
   )
 
-/** What two hosts share only if they are one machine: address and port, and in a local network the way into it. */
+/**
+ * A text that two hosts share only if they are one machine: address and port, and for a local address also those of the
+ * jump hosts that lead to it.
+ */
 export function machineOf<Host>(
   host: Host,
   addressOf: (host: Host) => Address,

@@ -11,7 +11,7 @@ export const move = (ids: readonly string[], folderId: string | null) =>
 interface Dragged {
   /** Of hosts and folders, or of keys and identities. */
   ids: readonly string[]
-  /** They may go to another folder. */
+  /** Whether what is dragged may go to another folder. */
   isPlaceable: boolean
 }
 

@@ -22,7 +22,7 @@ interface Row {
   identityId: string
   /** Missing in rows of older versions. */
   addressHash: string | null
-  /** 1 when the login was chosen although the host's record has one, since the host had refused that. */
+  /** 1 when somebody chose this login because the host had refused the one in its record. */
   beforeStored: number
 }
 
@@ -94,8 +94,8 @@ export const remembering = async (host: SignsIn, identityId: string): Promise<St
 const identityTable = 'cache_encrypted_identity'
 
 /**
- * Turns the sign-in in the first host's record into a login that this device remembers for the second, which may be the
- * same host in another vault. The server has had this login before, so nobody is asked whether it may get it.
+ * Turns the sign-in in the record of `from` into a login that this device remembers for `to`, which may be the same
+ * host in another vault. The server has had this login before, so nobody is asked whether it may get it.
  */
 export async function rememberingSignIns(
   hosts: readonly (readonly [from: SignsIn, to: SignsIn])[],

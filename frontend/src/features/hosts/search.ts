@@ -7,7 +7,7 @@ import type { Folder, Host } from './types'
 export const inOrder = <T extends { name: string; sortOrder: number }>(items: readonly T[]) =>
   items.toSorted((a, b) => a.sortOrder - b.sortOrder || byName(a.name, b.name))
 
-/** Nobody's own tree is as deep. A teammate can nest thousands of folders, and each row asks for its path. */
+/** The most folders that a path has. A teammate can nest thousands, and each row of a list asks for its path. */
 const deepest = 100
 
 /**

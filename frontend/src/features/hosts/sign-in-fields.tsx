@@ -36,7 +36,7 @@ export function SignInFields(props: DraftProps) {
   const { host, draft, change, fields } = props
   const keys = useEntryOptions('ssh-key')
   const securityKeys = useEntryOptions('security-key')
-  // Where there is only one to choose, it is chosen.
+  // If the vault has only one key of this kind, it is chosen at once.
   const chooseWay = (authType: SignIn) =>
     change({
       authType,

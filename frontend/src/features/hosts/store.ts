@@ -240,7 +240,8 @@ async function storeChanges(hostId: string, changes: Partial<HostPayload>): Prom
       keepWrap: { encryptedCek: row.encryptedCek, cekNonce: row.cekNonce },
     })
     const { metadata } = await callCommand('host_get_data', { hostId, includePassword: false })
-    // A login that was remembered for the old address, user or login must not go to the new one.
+    // This device may remember a login for the host. It was meant for the old address and user, so it is forgotten when
+    // these or the sign-in change.
     const isOtherLogin = metadata.loginDigest !== knownHost(hostId).loginDigest
     await batch([
       resealing(hostTable, hostId, sealed),
@@ -281,7 +282,7 @@ export async function placeHosts(ids: readonly string[], place: Partial<Place>):
   if (place.folderId) tellOwnChange('placed', ids)
 }
 
-/** The same records, with a change to those of them that are named. */
+/** A copy of the records, in which those with these ids have the change. */
 export function changed<T>(
   records: ReadonlyMap<string, T>,
   ids: readonly string[],

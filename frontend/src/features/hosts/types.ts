@@ -45,7 +45,7 @@ export interface Host extends Place, Origin {
   icon?: string
   os?: DetectedOs
   passwordLength?: number
-  /** A digest of what decides where the host's login goes and what it is: when any of that changes, so does this. */
+  /** A digest of the host's address, port, user and sign-in: it changes when any of them does. */
   loginDigest: string
   createdAt: number
 }

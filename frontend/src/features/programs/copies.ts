@@ -24,7 +24,7 @@ import { programName } from './associations'
 import { uploadCopy } from './upload'
 
 export interface Copy extends ActiveWatcher {
-  /** The session that its saves go up through: after "Reconnect" another one than that of its watcher. */
+  /** The session that uploads its saves. After "Reconnect" that is the new one, and `sessionId` the lost one. */
   via: string
   /** How its last save stands; nothing before the first. */
   save?: { state: 'uploading' } | { state: 'saved'; at: number } | { state: 'failed'; reason: string }
@@ -57,7 +57,7 @@ function change(watchId: string, part: Partial<Copy>) {
   if (copy) put({ ...copy, ...part })
 }
 
-/** A lost session was kept open for its copies only, and goes with the last of them. */
+/** Forgets a copy. A lost session was kept open for its copies only, so it is closed with the last of them. */
 function forget({ watchId, sessionId, via }: Copy) {
   useCopies.setState(({ copies: { [watchId]: _, ...copies } }) => ({ copies }))
   toast.dismiss(watchId)
@@ -259,7 +259,10 @@ function placeOf(sessionId: string): 'here' | 'elsewhere' | undefined {
   return getTabs().some(hasIt) ? 'elsewhere' : undefined
 }
 
-/** The window that a tab has gone to takes over the copies that the back end lists for its session. */
+/**
+ * Forgets the copies whose file tab is in another window now. That window learns of them from the back end, so those
+ * that the back end doesn't list for the session stay here.
+ */
 function leaveToOtherWindows() {
   for (const copy of allCopies())
     if (copy.sessionId === copy.via && !copy.hasEnded && placeOf(copy.via) === 'elsewhere') forget(copy)

@@ -49,7 +49,7 @@ export function PromptDialog({
       takesPresses={isReadable}
       onSubmit={onSubmit && withAnswer(onSubmit)}
       role="alertdialog"
-      // An Escape that was meant for what has the focus is no answer either.
+      // While somebody is still typing elsewhere, an Escape is meant for that and doesn't answer the question.
       onOpenChange={() => isQuiet && isReadable && withAnswer(onCancel)()}
       onOpenAutoFocus={event => event.preventDefault()}
       buttons={

@@ -12,8 +12,8 @@ const atOnce = 100
 let abandonedAt = -Infinity
 
 /**
- * For a question that comes unasked: whether somebody can have read it by now. `noteAnswer` is for every answer that
- * is given here: the next question is expected then, and takes an answer at once.
+ * For a question that comes unasked: whether somebody can have read it by now. `noteAnswer` is to be called with every
+ * answer: whoever has just answered expects the next question, so that one takes an answer at once.
  */
 export function useReadingTime(question: unknown) {
   const [read, setRead] = useState<{ question: unknown }>()

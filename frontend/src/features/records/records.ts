@@ -172,7 +172,7 @@ export async function runBatch(statements: Statement[]): Promise<void> {
     )
 }
 
-/** Without a `source` among the columns the account's mode decides it. A team's rows always sync. */
+/** Without a `source` in the columns, the account's sync mode decides if the row syncs. A team's rows always do. */
 export function inserting(table: RecordTable, id: string, sealed: Sealed, columns: Columns = {}): Statement {
   const owner = currentUserId()
   const now = Date.now()
@@ -320,7 +320,7 @@ export async function seal(id: string, payload: object, workspaceId?: string): P
   })
 }
 
-/** For a team's vault, or with null for the personal one. */
+/** Seals a new record for the vault of the team, or with null for the personal one. */
 function sealFor(teamId: string | null, table: RecordTable, id: string, payload: object): Promise<Sealed> {
   if (!teamId) return seal(id, payload)
   const entry = { teamId, entryId: id, expectedUserId: currentUserId() }

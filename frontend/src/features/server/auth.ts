@@ -33,7 +33,7 @@ const prove = (email: string, password: string) =>
 export const deriveExportKeyOpaque = async (email: string, password: string) =>
   (await prove(email, password)).exportKey
 
-/** With neither a user nor a pending second factor, the email is still to be verified. */
+/** If the result has neither a user nor a pending second factor, the email address must be verified first. */
 export async function signIn(email: string, password: string) {
   const { exportKey, proof } = await prove(email, password)
   try {

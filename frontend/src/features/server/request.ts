@@ -150,8 +150,8 @@ function parse(text: string): unknown {
 }
 
 /**
- * Whether the back end could read it too. It refuses all arguments of a command when one is nested too deeply or has
- * half a surrogate pair. Such a member becomes null, so that it costs only its own record.
+ * Whether the back end can read the value when the page passes it on. It refuses a whole command if any argument is
+ * nested too deeply or has half a surrogate pair. Members like that become null, so that only their own record is lost.
  */
 function isReadable(value: unknown, levels = 64): boolean {
   if (typeof value === 'string') return value.isWellFormed()

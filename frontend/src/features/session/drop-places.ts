@@ -6,7 +6,7 @@ interface Point {
   y: number
 }
 
-/** So near to the edge of the whole area, in pixels, a drop goes along that edge. */
+/** A drop within so many pixels of the whole area's edge makes a pane that is as long as that edge. */
 const edgeBand = 20
 /** A point that is further than this share of a pane from all its edges lies in its middle. */
 const sideShare = 0.3

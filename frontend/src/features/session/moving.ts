@@ -61,7 +61,7 @@ export async function withNewWindow(
     for (const moved of all) await put(moved, windowId)
     await build(windowId)
   } catch (failure) {
-    // Closing it with a tab in it would close that tab.
+    // The tabs go back first: closing the new window would close those that are in it.
     for (const { id } of sessions().getWindowTabs(windowId))
       await sessions().moveTab(id, home, strip.includes(id) ? strip.indexOf(id) : undefined)
     await sessions().closeWindow(windowId)

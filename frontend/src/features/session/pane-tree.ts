@@ -22,7 +22,7 @@ export function neighbourOf(node: PaneNode, tabId: string): string | undefined {
   return neighbourOf(node.first, tabId) ?? neighbourOf(node.second, tabId)
 }
 
-/** The element that many steps away, around both ends. */
+/** The element `step` places after `current`. After the last one comes the first again. */
 export function cycle<T>(list: T[], current: T, step: number): T | undefined {
   const index = list.indexOf(current)
   return index < 0 ? list[0] : list.at((index + step) % list.length)
@@ -35,7 +35,7 @@ export const idOf = (dragged: Dragged) => ('tab' in dragged ? dragged.tab.id : d
 
 export const titleOf = (tab: Tab) => tab.panes?.name ?? tab.title
 
-/** The tree that the back end will make of the placement; nothing when it can't be placed there. */
+/** The panes as the back end will arrange them after the drop. Undefined when what is dragged can't go there. */
 export function previewPlacement(
   root: PaneNode,
   dragged: Dragged,

@@ -57,7 +57,8 @@ export async function setTheme(theme: ThemeId) {
   if (await changeSetting('theme', theme)) console.info('[Settings] Theme saved:', theme)
 }
 
-// While this window saves a setting the store still tells of its earlier values: only the last one counts.
+// While this window saves a setting, events with its earlier values still arrive. Only the last of them is applied,
+// when all saves have ended.
 const saves = new Map<string, number>()
 const heardMeanwhile = new Map<string, unknown>()
 

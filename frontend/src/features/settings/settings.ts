@@ -1,7 +1,7 @@
 import * as readers from '@/bridge/readers'
 import { parseTheme, type ThemeId } from '@/ui/themes'
 
-/** What holds until a value is stored, and what a stored one means: nothing when it can't be understood. */
+/** `initial` holds until a value is stored. `read` checks a stored value, and gives undefined if it isn't valid. */
 interface Setting<T> {
   initial: T
   read: readers.Reader<T>

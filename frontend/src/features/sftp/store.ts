@@ -82,7 +82,7 @@ export function noteFailure(sessionId: string, text: string) {
   if (meansLost(text)) noteLoss(sessionId)
 }
 
-/** Every failure of a server is looked at: it may be the first sign that the session is gone. */
+/** Passes a server's answer on. A failure may be the first sign that the session is lost, and that is noted. */
 export async function askServer<T>(sessionId: string, answer: Promise<T>): Promise<T> {
   try {
     return await answer
@@ -104,8 +104,8 @@ const returning = new Map<string, Promise<void>>()
 export const isReturning = (sessionId: string) => returning.has(sessionId)
 
 /**
- * Reconnects a session that is lost, for what can't be tried again without it. The session may still be lost
- * afterwards, and its tab then says why.
+ * Reconnects a lost session, for example to upload a save again. The session may still be lost afterwards, and its tab
+ * then says why.
  */
 export async function bringBack(sessionId: string): Promise<void> {
   const session = getSession(sessionId)

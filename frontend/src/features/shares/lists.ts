@@ -45,8 +45,8 @@ export const firstList = async (
 export const recipientsIn = ({ list }: SignedList): Recipient[] => JSON.parse(list).recipients
 
 /**
- * Changes the list and signs it anew. The back end checks the signature of the one before. Who is no longer invited
- * drops out.
+ * Changes the list and signs it anew, once the back end has checked the signature of the old list. People who are no
+ * longer invited drop out.
  */
 export function nextList(
   run: SyncRun,

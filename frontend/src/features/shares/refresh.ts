@@ -1,4 +1,4 @@
-// Keeps the account's shares like the server's list of them, one piece of work at a time.
+// Makes this device's shares match the server's list of them, one piece of work at a time.
 import { errorText } from '@/bridge'
 import { toast } from '@/ui/notices'
 import { shownText } from '@/ui/shown-text'

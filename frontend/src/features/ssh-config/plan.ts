@@ -70,8 +70,8 @@ function setting({ options }: ScannedHost, key: string) {
 }
 
 /**
- * The elements of the host's ProxyJump. A file can give thousands of them to thousands of hosts; those that are left
- * out lie beyond the longest route, so that connecting is refused all the same.
+ * The jump hosts that the host's ProxyJump names. A file can name thousands, so only one more is read than a route can
+ * have: connecting is then refused, as it would be with all of them.
  */
 function jumpNames(host: ScannedHost): string[] {
   const tokens = { '%%': '%', '%h': host.hostname, '%n': host.alias, '%p': host.port, '%r': host.user ?? '' }
@@ -109,7 +109,7 @@ function remembering<Answer>(find: (host: ScannedHost) => Answer): (host: Scanne
 
 /**
  * Gives a function that finds the jump hosts of a host. Where "ProxyJump" names no entry of the scan, or another port
- * or user than the entry's, a host of its own is made, once for all that name it so.
+ * or user than the entry's, a new host is made. All hosts whose "ProxyJump" names it alike share it.
  */
 function jumpFinder(entries: readonly ScannedHost[]) {
   const byAlias = new Map(entries.map(entry => [entry.alias, entry]))

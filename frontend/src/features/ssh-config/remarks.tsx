@@ -43,7 +43,7 @@ function remarksOf(scan: SshConfigScan, plan: Plan, shown: (path: string) => str
   ]
 }
 
-/** What of a configuration doesn't come along: counted, and after a click told with its place. */
+/** Counts what an import leaves out or warns of. A click on a count lists the single remarks with their places. */
 export function Remarks({
   scan,
   plan,

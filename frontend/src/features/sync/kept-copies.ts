@@ -74,7 +74,7 @@ const settling = (copy: KeptCopy) =>
 
 /** Writes the copy as a new change, over the present row or as a new one. */
 export async function restoreCopy(run: SyncRun, copy: KeptCopy): Promise<void> {
-  // One that doesn't open must not take the place of one that does.
+  // Fails for a copy that doesn't open: it must not replace a row that does.
   const inspected = await inspect(copy)
   const record: ServerRecord & Envelope = JSON.parse(copy.payload)
   const requireRight = (vault: string | null | undefined) => {

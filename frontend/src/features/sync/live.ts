@@ -25,7 +25,7 @@ const betweenAlike = 500
 /** The types of frames that were heard a moment ago, each with the newest frame that has come since. */
 const heldBack = new Map<string, Frame | undefined>()
 
-/** A frame only says when to ask, so of many alike the newest says it all. */
+/** Tells the handlers of a frame. It only says when to ask, so of many in quick succession the newest is enough. */
 function hear(frame: Frame) {
   const { type } = frame
   if (heldBack.has(type)) return void heldBack.set(type, frame)

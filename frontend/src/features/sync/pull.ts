@@ -88,7 +88,8 @@ export async function apply(run: SyncRun, snapshot: Snapshot, rows: Rows): Promi
       hosts: snapshot.hosts,
       folders: snapshot.folders,
       fingerprints: snapshot.fingerprints,
-      // The team keys never come from the server's answer: the command puts these in place of what the table holds.
+      // The command replaces the cached team keys by these. They are never taken from the server's answer, so it gets
+      // the keys that the cache has already.
       teamKeys: await query(`SELECT * FROM cache_team_keys WHERE "cacheOwnerUserId" = ?1`, [userId]),
       keepLocalIds: [...kept].sort(),
     },
@@ -103,7 +104,7 @@ export async function apply(run: SyncRun, snapshot: Snapshot, rows: Rows): Promi
   useSyncStatus.setState({ unreadable: unreadable.length })
 }
 
-/** Whether the cache takes the server's record. */
+/** Whether the cache takes the server's record: it skips other people's, and host keys without a valid address hash. */
 const isWanted = (table: RecordTable, { teamId, userId, hostnameHash }: ServerRecord, owner: string) =>
   Boolean(teamId || userId === owner) &&
   (table !== 'cache_encrypted_fingerprint' || /^[0-9a-f]{64}$/.test(hostnameHash ?? ''))

@@ -46,7 +46,7 @@ export class Rounds {
     return this.#start()
   }
 
-  /** The server says that it stands at this cursor. */
+  /** Called when the server names its present cursor. If the last snapshot had another one, a round begins. */
   hear(cursor: number | undefined) {
     this.#announced = cursor
     void this.#start()

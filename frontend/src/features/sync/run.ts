@@ -8,7 +8,7 @@ import { ask, type ServerRecord } from './wire'
 
 /** What features that build on the sync add to a round. */
 interface Extensions {
-  /** Ends with the run's `teamsStamp` set. */
+  /** Loads the teams with their keys, and sets the run's `teamsStamp`. */
   loadTeams(): Promise<void>
   /** Gets the content of the settings record, and gives the members that are to change in it. */
   exchange(content: object): Promise<object>

@@ -119,7 +119,7 @@ async function write(run: SyncRun, queued: Queued): Promise<Answer> {
   const { route } = kinds[tableOf(queued.entityType)]
   const record: ServerRecord = JSON.parse(queued.payload)
   if (queued.operation === 'delete') return deleteRecord(run.userId, route, record)
-  // The record of a team that the account has lost goes as it is: the server's refusal keeps it aside.
+  // If the account has lost the team, the record is sent as it is. The server refuses it, and it becomes a kept copy.
   const team = teamOf(record.teamId)
   return putRecord(run.userId, route, team ? await boundToTeamKey(run, queued.id, team.id) : record)
 }

@@ -38,8 +38,8 @@ const sumOver = (tables: string[], condition: string) =>
     .join(' + ')
 
 /**
- * Whether a version that was kept aside waits for the person's decision: some were restored, others belong to a move
- * that is under way.
+ * An SQL condition: a version that was kept aside still waits for the person's decision. Others were restored already,
+ * or belong to a move that is under way.
  */
 export const isUndecided = `"status" = 'pending_manual_review'`
 
@@ -48,7 +48,7 @@ const counting = `SELECT ${sumOver(['sync_queue'], 'true')} AS pending,
   ${sumOver(recordTables, `"source" = 'device'`)} AS deviceOnly,
   coalesce((SELECT "value" FROM cache_metadata WHERE "key" = ?2), 'synced') AS mode`
 
-/** Reads anew what the cache knows. */
+/** Counts the waiting changes, the kept copies and the entries that are only on this device, and shows the numbers. */
 export async function recount(run: SyncRun): Promise<void> {
   try {
     const [counts] = await query<SyncStatus>(counting, [run.userId, syncModeKey(run.userId)])
