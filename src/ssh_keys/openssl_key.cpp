@@ -149,7 +149,7 @@ SecureBytes fields_of_ecdsa_key(const EVP_PKEY* key) {
         if (algorithm.kind != Kind::ecdsa || EC_curve_nist2nid(algorithm.group) != OBJ_txt2nid(group))
             continue;
         const auto size = static_cast<std::size_t>(EVP_PKEY_get_bits(key) + 7) / 8;
-        Bytes point{4}; // both coordinates follow
+        Bytes point{4}; // this first byte says that both coordinates follow
         for (const auto* name : {OSSL_PKEY_PARAM_EC_PUB_X, OSSL_PKEY_PARAM_EC_PUB_Y})
             wire::put(point, ByteView(number_of(key, name)).last(size));
         auto fields = make_fields(algorithm.name, {as_bytes(algorithm.curve), point});

@@ -13,7 +13,7 @@ namespace velith::ssh::keys {
 Result<ForeignKey, OpeningFailure> open_ppk(std::string_view text,
                                             std::optional<std::string_view> passphrase);
 
-// What stands in such a file in the clear.
+// What a PuTTY key's file tells without its passphrase.
 Result<KeyFileHeader, OpeningFailure> read_ppk_header(std::string_view text);
 
 } // namespace velith::ssh::keys

@@ -10,8 +10,9 @@
 
 namespace velith::ssh::keys {
 
-// Limits the work that is spent on parsing teams' keys ahead of their use, since others choose their cost.
-// Keys that failed are remembered and not tried again.
+// Limits the work that is spent on parsing teams' keys ahead of their use: a key file says itself how much
+// work opening it takes, and another member may have made it. Keys that failed are remembered and not tried
+// again.
 class TeamPreparseLedger {
   public:
     static Guarded<TeamPreparseLedger>& global();

@@ -18,7 +18,7 @@ std::string hash(ByteView message) {
 } // namespace
 
 std::string key_commitment(std::string_view team_id, std::int32_t version, crypto::KeyView tek) {
-    // The key is the last field, and joins the others in memory that is wiped.
+    // The key is appended by hand as the last field, so that it only gets into memory that is wiped.
     crypto::SecureBytes message(
         length_prefixed({"velith-team-key-commitment-v1", team_id, to_string(version)}));
     append_little_endian(message, std::uint64_t{tek.size()});

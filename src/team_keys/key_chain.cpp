@@ -52,9 +52,8 @@ class ChainWalk {
         return {};
     }
 
-    // Of the last entry taken.
-    std::uint32_t seq = 0;
-    std::string hash;
+    std::uint32_t seq = 0; // of the last entry taken
+    std::string hash;      // of the chain up to that entry
     std::vector<KeyLink> key_links;
 
   private:

@@ -11,8 +11,9 @@ namespace velith::teams {
 inline constexpr std::string_view stale_pin_reason =
     "this device saw this team before the links the server no longer keeps";
 
-// A link that brought in a version of the key. Wraps and invitations of that version are bound to its hash,
-// so one that opens vouches for the whole chain up to there.
+// A link that brought in a version of the team's key. Each copy of that version that is encrypted for a
+// member or an invitation is bound to the link's hash: if it decrypts, whoever made it had the same chain up
+// to here.
 struct KeyLink {
     std::string hash;
     std::string signer_user_id;
@@ -30,7 +31,7 @@ struct VerifiedChain {
     // Null when the head doesn't list them.
     const ChainMember* member(std::string_view user_id) const;
 
-    // For wraps and invitations of the current key.
+    // What the encrypted copies of the current key are bound to.
     crypto::TekBinding binding() const { return binding_of(key_links.back()); }
 
     crypto::TekBinding binding_of(const KeyLink& link) const {

@@ -118,7 +118,7 @@ Result<Gathered, std::string> gather(const hosts::HostManager& hosts, const vaul
         else if (selected.insert(id).second)
             all.hosts.push_back({.id = id, .folder = folder});
     }
-    // Jump hosts that weren't chosen join the list while it is walked.
+    // The loop appends the jump hosts that weren't chosen, and so comes to them too.
     for (std::size_t i = 0; i < all.hosts.size(); ++i) {
         auto& exported = all.hosts[i];
         const auto& host = hosts.hosts().at(exported.id);

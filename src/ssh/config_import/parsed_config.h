@@ -13,7 +13,7 @@ struct Place {
     auto operator<=>(const Place&) const = default;
 };
 
-// Whether a keyword decides to which machine a host leads: without such a setting it may lead to another one.
+// Whether the keyword decides to which machine ssh connects, or through which others.
 bool tells_the_way(std::string_view key);
 
 struct Setting {
@@ -30,14 +30,14 @@ struct Block {
         global,
         host,       // "Match all" too
         match,      // never applied: to know whether it matches could take running a command
-        unreadable, // never applies, but keeps its lines out of the block before it
+        unreadable, // its Host or Match line has a fault, so the settings below that line apply to no host
     };
 
     Kind kind = Kind::global;
     std::vector<std::string> names;
     std::string keyword;
     std::string criteria;   // what follows the keyword, as written
-    std::size_t parent = 0; // the block around the Include that brought its file
+    std::size_t parent = 0; // the block with the Include line that led to this block's file
     Place place;
     std::vector<std::size_t> settings;
     std::vector<std::string> tests = {}; // of a Match block: the arguments of its line
@@ -50,7 +50,7 @@ struct ParsedConfig {
     std::vector<Setting> settings;
     std::vector<ConfigWarning> warnings;
 
-    // Each once, spelled as it first appears.
+    // The keywords of the block's settings, each once, spelled as it first appears.
     std::vector<std::string> block_keywords(const Block& block) const;
 };
 

@@ -42,11 +42,13 @@ struct ConnectedHost {
     Destination destination;
 };
 
-// Where the loaded records lead now. Nothing if the host isn't loaded, or its route can't be followed.
+// The destination that the loaded records now give for the host. Nothing if the host isn't loaded, or its
+// jump hosts make no valid route.
 std::optional<Destination> find_destination(const shell::App& app, const std::string& host_id);
 
-// Connects to a host of the vault for the account of that epoch, and signs in there. Everything is looked up
-// anew: an edited host counts from the next time on. It ends soon when the token is asked to stop.
+// Connects to a host of the vault and signs in there, for the account with that epoch (see
+// key_manager::StaleOwner). Each call reads the host's record anew. It ends soon when the token is asked to
+// stop.
 Result<ConnectedHost, jump::ConnectFailure> connect_host(const shell::App& app, std::uint64_t epoch,
                                                          const HostChoice& choice,
                                                          const ConnectOptions& options,

@@ -6,8 +6,8 @@
 
 namespace velith::ssh {
 
-// What hosts::DecryptedSshHost::login_digest said of hosts when somebody typed or chose logins for them, by
-// their ids.
+// By host id: the hosts::DecryptedSshHost::login_digest that the host had when the user typed or chose a
+// login for it.
 using LoginDigests = std::map<std::string, std::string>;
 
 // The host to connect to, and the logins to use on its route.

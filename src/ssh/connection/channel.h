@@ -83,7 +83,7 @@ class Channel : public Stream {
 
     std::shared_ptr<Watched<ChannelState>> state_;
     std::function<void()> wake_;
-    // Only for read().
+    // Used by read() only.
     Bytes rest_; // the last piece of output, which is given out from rest_at_ on
     std::size_t rest_at_ = 0;
     std::optional<ChannelEvent::Kind> end_;

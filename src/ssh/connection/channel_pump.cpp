@@ -52,7 +52,8 @@ ChannelPump::ChannelPump(ssh_session session, std::unique_ptr<Sink> sink)
 }
 
 ChannelPump::~ChannelPump() {
-    ssh_remove_channel_callbacks(channel_, &callbacks_); // the library may keep the channel a while
+    // The library may keep the channel for a while after it is freed, and would still call this object.
+    ssh_remove_channel_callbacks(channel_, &callbacks_);
     ssh_channel_free(channel_);
 }
 

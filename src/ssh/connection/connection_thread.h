@@ -26,7 +26,7 @@ class ConnectionThread {
     template <class T>
     using Answer = Result<T, ConnectionError>;
 
-    // Repeated on the thread until it has an answer.
+    // The connection's thread calls this again and again until it returns an answer.
     template <class T>
     using Work = std::move_only_function<std::optional<Answer<T>>()>;
 
@@ -44,7 +44,8 @@ class ConnectionThread {
         return Fail(ConnectionError::given_up(stop));
     }
 
-    // These may be used by work, on the connection's thread only.
+    // From here to note_signed_in(): only for the functions given to call(), which run on the connection's
+    // thread.
     ProtocolSession& session() { return *session_; }
 
     ConnectionError error() const;
@@ -105,7 +106,7 @@ class ConnectionThread {
         std::shared_ptr<Signer> signer;
         std::optional<std::string> goodbye; // set when this side ends the connection
         bool is_running = true;
-        bool is_released = false; // nothing is open any more
+        bool is_released = false; // the thread has closed the session and its socket
         std::optional<ConnectionLoss> loss;
         ConnectionError error; // given to calls that come after the end
     };

@@ -152,7 +152,8 @@ pollfd ProtocolSession::wish() const {
     return {socket_.get(), static_cast<short>(POLLIN | output), 0};
 }
 
-// Every second call only takes in the answer to the one before: it sends nothing, and reports no failure.
+// Every second call of ssh_send_keepalive() only takes in the answer to the keepalive before. It sends
+// nothing and reports no failure, so it is called again.
 void ProtocolSession::send_keepalive() {
     const auto sent = packets_.out_packets;
     for (int call = 0; call < 2 && packets_.out_packets == sent; ++call)

@@ -56,7 +56,7 @@ void RelaySink::note(ChannelEvent event) {
         return;
     channel_ended_ = true;
     if (event.kind != Kind::end_of_file) {
-        // Nobody takes what would still come from the socket.
+        // The channel is closed, so what still comes from the socket can't be sent to the server.
         socket_ended_ = true;
         outgoing_size_ = outgoing_at_;
     }

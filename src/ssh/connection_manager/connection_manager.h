@@ -18,7 +18,7 @@ enum class Answer { yes, no, closed, none_in_time };
 // The attempts to connect that are under way, by the connection ids that pages chose for them.
 class ConnectionManager {
   public:
-    // Listed for as long as it lives.
+    // The manager lists an attempt from this object's creation until complete() or its destruction.
     class Attempt {
       public:
         Attempt(ConnectionManager& manager, std::string id);

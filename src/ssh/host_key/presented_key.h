@@ -12,7 +12,7 @@ struct PresentedKey {
     std::string fingerprint; // "SHA256:…"
 };
 
-// From the server's key line.
+// Reads the key that a server presents, given as "ssh-ed25519 AAAA…".
 Result<PresentedKey, std::string> inspect_presented_key(std::string_view key_line);
 
 } // namespace velith::ssh

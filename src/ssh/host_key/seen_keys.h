@@ -5,8 +5,8 @@
 
 namespace velith::ssh {
 
-// The same verifier, which also tells pages of each key that it accepts ("ssh-fingerprint-seen"): they keep
-// when a key was last seen.
+// Wraps a verifier so that pages hear of each key that it accepts ("ssh-fingerprint-seen"): they keep when a
+// key was last seen.
 HostKeyVerifier telling_of_seen_keys(shell::App app, HostKeyVerifier verify);
 
 } // namespace velith::ssh

@@ -53,7 +53,7 @@ Result<void, key_manager::StaleOwner> SshSessionManager::add_session_for_owner(s
 
 void SshSessionManager::read(const std::shared_ptr<SshSession>& session, SessionLog log) {
     const auto end = read_output(*session, std::move(log));
-    // A newer session may have taken the id by now, also after this one was removed.
+    // If a newer session has the id by now, the pages must not take this one's end for that session's.
     if (const auto present = find(session->id()); present && present != session)
         session->release(State::replaced);
     // Asked before finish() reports the end: an agent that hears of it soon forgets its terminal.

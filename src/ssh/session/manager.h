@@ -18,7 +18,8 @@ class SshSessionManager {
     // Set at start-up.
     SessionHooks hooks;
 
-    // The epoch of the account whose sessions it accepts: read it before connecting.
+    // The epoch of the account whose sessions the manager accepts (see key_manager::StaleOwner). Read it
+    // before connecting, and hand it to add_session_for_owner().
     std::uint64_t owner_epoch() { return table_.lock()->owner_epoch; }
 
     // Keeps an open shell as the session of that id and begins to read it: its output goes to the pages from
@@ -32,9 +33,9 @@ class SshSessionManager {
 
     std::size_t session_count() { return table_.lock()->live.size(); }
 
-    // A live one, or null.
+    // The live session with that id, or null.
     std::shared_ptr<SshSession> find(std::string_view session_id);
-    // Of a live session or one of those that ended last; null when there is neither.
+    // The record of a live session, or of one of those that ended last. Null when neither has that id.
     SharedRecord record(std::string_view session_id);
     // Takes a live session out and forgets how earlier ones of that id ended. Fails when there was nothing.
     Result<std::shared_ptr<SshSession>, SshError> remove_session(std::string_view session_id);

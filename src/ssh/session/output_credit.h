@@ -19,7 +19,7 @@ class OutputCredit {
 
     // Call it before the output is sent, since the page may acknowledge it at once.
     void spend(std::size_t bytes);
-    // When no page listens. One that has gone will never acknowledge what it was sent.
+    // Forgets what was sent. Call it when no page listens: a closed page will never acknowledge its output.
     void clear();
     // From the page. 0 stands for everything until now.
     void acknowledge(std::uint64_t bytes);

@@ -30,8 +30,8 @@ struct Ending {
 
     bool is_complete() const { return has_no_more_output && (status || was_killed); }
 
-    // Output that has arrived by the deadline is still shown afterwards. If it is more than the buffers on
-    // the way hold, a background process goes on printing, and reading ends.
+    // Output that has arrived by the deadline is still shown. If more comes than the buffers on the way
+    // can hold, a background process goes on printing, and reading ends.
     bool is_overdue() const { return late_output > 4 * 1024 * 1024 && Clock::now() > *deadline; }
 };
 

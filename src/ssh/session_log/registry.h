@@ -31,7 +31,7 @@ class Registry {
     explicit Registry(shell::App app) : app_(std::move(app)) {}
 
     bool has(const std::string& session_id);
-    // False for a host without a team.
+    // Whether the team's rules forbid logging its hosts. False without a team.
     bool forbids(const std::optional<std::string>& team_id);
 
     // Fails with a word for the program's own log.

@@ -23,8 +23,9 @@ struct Started {
     std::move_only_function<bool(ByteView output, bool may_wait)> log;
 };
 
-// Begins the log of a session that was opened for the account of that epoch, if the user wants one and the
-// host's team allows it. Whatever goes wrong, the terminal goes on.
+// Begins the log of a session, if the user wants one and the host's team allows it. The epoch is that of the
+// account for which the session was opened (see key_manager::StaleOwner). Whatever goes wrong, the terminal
+// goes on.
 Started start_for_session(const shell::App& app, std::uint64_t epoch, const hosts::DecryptedSshHost& host,
                           const SshConnectInput& input, const std::string& session_id);
 

@@ -22,7 +22,8 @@ using Opener = std::function<Result<OpenedHost, jump::ConnectFailure>(const std:
 // Dropping it closes its port and all connections through it, and returns when the port is free.
 struct RunningForward {
     ForwardSpec spec;
-    std::optional<std::set<std::string>> sessions; // it ends with the last of these; nothing: it stays
+    // The forward ends with the last of these terminals. Nothing: it runs until somebody stops it.
+    std::optional<std::set<std::string>> sessions;
     std::set<std::uint64_t> requests; // that asked for it and don't know yet whether the host can be reached
     std::optional<std::string> error;
     tasks::Task listening;
@@ -40,7 +41,7 @@ class HostTunnel {
         RunningForwards running;
         std::unique_ptr<jump::HostConnection> connection; // may be dead already
         Destination destination;                          // of the connection
-        Opener reopen;                                    // without the user
+        Opener reopen;                                    // connects again without asking the user
         bool is_supervised = false;
 
         std::shared_ptr<SshConnection> live() const;
@@ -51,7 +52,7 @@ class HostTunnel {
 
     const std::string id;
     const std::uint64_t owner_epoch;
-    // Held by whoever connects.
+    // Held by the thread that connects to the host, so that only one does at a time.
     Guarded<std::monostate> connecting{Rank::host_forward_connection};
     // Notified when the connection changes.
     Watched<Inner> inner{Rank::host_forwards};

@@ -5,11 +5,12 @@
 
 namespace velith::ssh::tunnel {
 
-// Both connect for the account of that epoch.
+// Both functions return an Opener, which connects for the account with that epoch (see
+// key_manager::StaleOwner).
 
-// With questions to the user, under a connection id by which it can be cancelled.
+// The Opener asks the user where needed. The connection id is the one by which a page can cancel it.
 Opener open_interactive(shell::App app, std::string connection_id, HostChoice choice, std::uint64_t epoch);
-// Without the user: whatever would need a question fails.
+// The Opener asks nobody: it fails where the user would have to be asked.
 Opener reopener(shell::App app, HostChoice choice, std::uint64_t epoch);
 
 } // namespace velith::ssh::tunnel

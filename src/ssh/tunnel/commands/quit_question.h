@@ -16,7 +16,7 @@ class QuitQuestion {
     // Whether the window may close; waits for the user when they have to be asked.
     bool confirm(const shell::Window& window);
 
-    // Whether the program ends with this window. A hidden spare window may still be open.
+    // Whether the program ends when this window closes. A hidden spare window doesn't keep it running.
     std::function<bool(const shell::Window&)> is_last_window = [](const shell::Window&) { return true; };
 
   private:
