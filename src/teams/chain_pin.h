@@ -17,7 +17,7 @@ Result<std::optional<PinnedHead>, std::string> read_pin(cache::DeviceCache& devi
 // Pins the verified link, unless a later one is pinned. A failure is only logged.
 void advance_pin(cache::DeviceCache& device, std::string_view user_id, std::string_view team_id,
                  const ChainVerification& verified);
-// Forgets the pin, but not the page's copy of the chain: without that, the team wouldn't open until the
+// Forgets the pin, but not the page's copy of the chain: without that copy, the team wouldn't open until the
 // server answers.
 Result<void, std::string> forget(cache::DeviceCache& device, std::string_view user_id,
                                  std::string_view team_id);

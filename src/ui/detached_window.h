@@ -8,7 +8,8 @@
 #include <string>
 #include <string_view>
 
-// Every window but the main one shows a window of the session model, and is named after its id.
+// Every window on the screen but the main one shows a window of the session model, whose id is part of its
+// label.
 namespace velith::ui {
 
 class Desktop;

@@ -4,9 +4,9 @@
 
 #include <boost/describe/class.hpp>
 
-// The two steps of an update. Each asks both keys: a verified manifest must name the file's digest, and the
-// updater key must have signed the file. The page tells failures apart by their beginnings
-// "checksum_mismatch: " and "signature_invalid: ".
+// An update is downloaded, then installed. Both steps check two signatures: that of the release's manifest,
+// which must name the file's digest, and that of the file itself. The page tells failures apart by their
+// beginnings "checksum_mismatch: " and "signature_invalid: ".
 namespace velith::update {
 
 struct DownloadUpdatePayload {

@@ -13,15 +13,15 @@ namespace velith::update {
 
 std::filesystem::path update_pending_root(const std::filesystem::path& data);
 
-// One harmless name out of a text from the network.
+// Makes a harmless file name of a text from the network, or gives `fallback` if nothing is left of it.
 std::string sanitize_path_segment(std::string_view name, std::string_view fallback);
-// Without "." and "..", by its text alone.
+// Resolves "." and ".." in the path's text, without looking at the disk.
 std::filesystem::path normalize_path(const std::filesystem::path& path);
 // The normalised path, if it lies in the pending folder.
 Result<std::filesystem::path, std::string> validate_download_path(const std::filesystem::path& data,
                                                                   const std::filesystem::path& path);
 
-// Removes everything but one file, and gives what it removed.
+// Removes all downloads but the file `keep`, and gives the paths that it removed.
 Result<std::vector<std::string>, std::string> prune_downloads(const std::filesystem::path& data,
                                                               std::string_view keep);
 

@@ -5,7 +5,7 @@
 
 namespace velith::update {
 
-// Nothing when the file is missing or holds anything else.
+// Reads a record from a JSON file. Nothing when the file is missing or holds no such record.
 template <class Record>
 std::optional<Record> read_record(const std::filesystem::path& path) {
     const auto text = read_file(path);

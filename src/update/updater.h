@@ -31,7 +31,8 @@ class Updater {
     Result<std::optional<Update>, std::string> check(const Url& endpoint, std::string_view version) const;
     // Gives only a file that verifies.
     Result<Bytes, UpdaterError> download(const Update& update) const;
-    // The updater key has signed this file, and as this version: an old one can't be passed off as new.
+    // Fails unless the updater key has signed this file as this version: so an old file can't pass for a new
+    // one.
     Result<void, UpdaterError> verify(const Update& update, ByteView file) const;
     // Takes a file that was verified. Whatever happens, the program's path holds the old file or the new one,
     // whole; the process runs on from the old one.

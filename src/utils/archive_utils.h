@@ -15,7 +15,7 @@
 namespace velith::archive_utils {
 
 struct ArchiveContentEntry {
-    std::string path; // with "/"; a folder's ends with one
+    std::string path; // with "/" between the names, and at the end of a folder's path
     bool isDir = false;
     json::Omitted<std::uint64_t> size;
 
@@ -42,8 +42,8 @@ Result<std::string, AppError> ensure_archive_extension(std::string_view format, 
 // Accepts only the name of one file or folder, no path. The label names it in the error.
 Result<void, AppError> validate_archive_component(std::string_view value, std::string_view label);
 
-// An archive of some kilobytes can name millions of members, or as many folders in each other, and the page
-// that shows them would stand still.
+// Refuses a listing that is too long for the page to show: an archive of some kilobytes can name millions of
+// members, or as many folders in each other.
 Result<void, AppError> check_listing_size(std::uint64_t members, std::uint64_t folders);
 Result<void, AppError> check_listing_size(std::string_view listing);
 

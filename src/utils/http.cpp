@@ -37,8 +37,8 @@ struct Line {
 };
 
 // After a laptop has slept or changed its network, an open connection leads nowhere, and the system would
-// send into it for a quarter of an hour. If a reused connection breaks before any answer,
-// the library takes a new one.
+// send into it for a quarter of an hour. If a reused connection breaks before any answer, the library takes a
+// new one.
 int give_up_dead_line(void*, curl_socket_t socket, curlsocktype) {
     constexpr unsigned longest_without_receipt = 20'000; // ms
     ::setsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &longest_without_receipt,
@@ -209,7 +209,7 @@ struct Response::Transfer {
     CURLcode result = CURLE_OK;
     std::string failure;
 
-    Bytes waiting; // one piece of the body
+    Bytes waiting; // the last piece of the body that came; `taken` counts its bytes that were read
     std::size_t taken = 0;
     bool paused = false;
 

@@ -41,7 +41,7 @@ struct WriteAs<T> {
     }
 };
 
-// Described as a tagged choice without a key and without words.
+// json::Type has no kind for it: it is described as a tagged choice without a key and without words.
 template <IsUntagged T>
 struct detail::TypeOf<T> {
     static Type make() {

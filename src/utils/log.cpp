@@ -70,7 +70,8 @@ class Queue {
 
   private:
     void serve() {
-        // Signals belong to other threads, and writing into a closed pipe must not end the program.
+        // This thread blocks all signals: other threads handle them, and writing into a closed pipe must not
+        // end the program.
         sigset_t all;
         sigfillset(&all);
         pthread_sigmask(SIG_SETMASK, &all, nullptr);

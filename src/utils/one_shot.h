@@ -50,7 +50,7 @@ class OneShot {
     // Call it once.
     Sender sender() { return Sender(state_); }
 
-    // A value that is there when the deadline passes wins.
+    // Gives a value that is there even if the deadline has passed.
     Result<T, NoValue> wait(const std::stop_token& stop,
                             std::chrono::steady_clock::time_point deadline) const {
         auto held = state_->lock();

@@ -29,7 +29,7 @@ struct ProcessStart {
 
     std::vector<std::string> words;    // the program first; a bare name is looked up in PATH
     std::filesystem::path folder = {}; // where it runs, if not in ours
-    std::string without_variable = {}; // of our environment, to be left out
+    std::string without_variable = {}; // a variable of ours that the program doesn't get
     // With these the program reads its input from /dev/null. Without them it has our input and outputs.
     std::optional<Outputs> outputs = {};
 };

@@ -196,7 +196,8 @@ class WipedString : public std::basic_string<char, std::char_traits<char>, Wipin
     }
 
     ~WipedString() {
-        // A text that grew out of the object has left its first letters there.
+        // A text that became too long for the object's own buffer has left its first letters there. Moving
+        // the text out gives access to that buffer again, so that it can be wiped.
         if (capacity() != Base().capacity())
             Base(std::move(*this));
         wipe_inside();

@@ -22,7 +22,7 @@ class Stream {
                                                   std::stop_token stop = {}) = 0;
     virtual Result<void, std::string> write_all(std::span<const std::uint8_t> bytes,
                                                 std::stop_token stop = {}) = 0;
-    // The other side reads the end of the stream; reading goes on.
+    // The other side then reads the end of the stream. This side can go on reading.
     virtual Result<void, std::string> end_writing() = 0;
     // Wakes everyone who waits on the stream.
     virtual void close() = 0;

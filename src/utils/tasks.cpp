@@ -173,8 +173,8 @@ void parallel(std::size_t count, const std::function<void(std::size_t)>& work) {
         for (std::size_t i = 1; i < std::min(count, cores()); ++i)
             data_pool().run([batch, help] { help(*batch); });
     } catch (const std::system_error&) {
-        // The system gives no more threads. The helpers that run already use the caller's data, so it has to
-        // wait for them all the same.
+        // The system gives no more threads. The helpers that run already use the caller's data, so this
+        // function must not return before they are done.
     }
     help(*batch); // the caller works too, so a full pool can't hold it up
     batch->done.wait();

@@ -8,8 +8,8 @@
 #include <sys/stat.h>
 #include <utility>
 
-// The records of a ZIP archive, from PKWARE's APPNOTE.TXT. All members are of the first day that the format
-// knows, so that the same files give the same archive. `Out` takes bytes with push_back.
+// The records of a ZIP archive, from PKWARE's APPNOTE.TXT. All members are dated to the first day that the
+// format knows, so that the same files give the same archive. `Out` takes bytes with push_back.
 namespace velith::zip {
 
 struct Member {

@@ -155,7 +155,7 @@ Result<RotateTeamTekResult, Refusal> tm_rotate_team_tek(KeyManagerState& account
         TRY(chain_pin::verify_against_pin(transparency.device, user_id, input.teamId, input.keyChain));
     const auto signer = TRY(signer_of(*TRY(lock_for_owner(account, epoch)), user_id));
     TRY(require_admin(chain, signer));
-    // The list is the server's, and could name the very person who was just removed.
+    // The server gave the list of members, and could name the very person who was just removed.
     for (const auto& member : input.members)
         TRY(require_listed(chain, member.userId));
     std::erase_if(input.members, [&](const auto& member) { return member.userId == user_id; });

@@ -44,7 +44,7 @@ DragAction DragCoordinator::update_position_over_panes(const std::optional<sessi
     last_pointer_ = pointer;
     if (!is_dragging())
         return {};
-    // The window that shows the tab in its strip or over its panes has to stop that when the tab goes
+    // The window that shows the tab in its strip or over its panes has to stop showing it when the tab goes
     // anywhere else.
     DragAction action{.ghost_to_exit = state_ == Ghost ? std::optional(target_) : std::nullopt,
                       .pane_to_exit = state_ == PaneDock ? std::optional(target_) : std::nullopt};

@@ -80,7 +80,7 @@ void settle_floating_window(Drags& drags, const EndedDrag& ended, std::optional<
     drags.desktop.make_ordinary(floating.label());
 }
 
-// What is typed next belongs to the tab that was dropped, and the focus has wandered with the pointer.
+// Focuses the window that now holds the dropped tab: the focus has wandered with the pointer.
 void focus_holder(Drags& drags, const EndedDrag& ended) {
     const auto owner = session::find_owner(drags.model.lock()->state(), ended.tab_id.value_or(""));
     if (!owner)
@@ -103,7 +103,7 @@ void handle_drag_end(Drags& drags, Point pointer) {
     bool& applied = ended.payload.applied;
     if (ended.ghost_window)
         applied = target && target->isOverTabBar;
-    else if (ended.pane_window) // it must be on screen: the model keeps a closed main window's panes
+    else if (ended.pane_window) // a closed main window takes no tab, though the model keeps its panes
         applied = ended.placement && std::ranges::count(drags.shown_labels(), *ended.pane_window);
 
     withdraw_feedback(drags.desktop, ended);

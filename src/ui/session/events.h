@@ -5,8 +5,8 @@
 
 #include <string_view>
 
-// What every window hears of a change. All events of one change carry its version. A null window id means the
-// main window.
+// The events that tell every window of a change to the session model. They carry the version that the model
+// has after the change. A null window id means the main window.
 namespace velith::ui::session {
 
 struct WindowCreated {

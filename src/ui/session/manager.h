@@ -19,8 +19,7 @@ namespace velith::ui::session {
 // that changes the model raises its version by one and tells all windows; one that is refused does neither.
 //
 // The program shares it as Guarded<SessionManager>. Whoever calls an operation holds the lock until it is
-// done, so that events leave in the order of their versions. Window ids may be absent everywhere but in
-// closing: that is the main window.
+// done, so that events leave in the order of their versions. An absent window id means the main window.
 class SessionManager {
   public:
     using Id = const std::string&;

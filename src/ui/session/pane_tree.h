@@ -21,7 +21,7 @@ bool split(PaneNode& root, std::string_view target, std::string new_tab_id, Spli
            bool new_first, std::string split_id);
 
 struct Remainder {
-    std::optional<std::string> neighbour; // the pane that takes over from the one taken out
+    std::optional<std::string> neighbour; // the pane that owns the layout next, if the one taken out did
     std::optional<PaneNode> tree;
 };
 

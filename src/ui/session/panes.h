@@ -31,7 +31,8 @@ struct Owner {
 std::optional<std::string> window_key_of(const SessionState& state, const std::string& tab_id);
 // A tab of a strip owns itself, a pane belongs to the tab that holds its layout.
 std::optional<Owner> find_owner(const SessionState& state, const std::string& tab_id);
-// The tab to activate in the window in place of a pane.
+// The tab to activate in the window's strip for `tab_id`, which may be a pane inside it. Nothing when that
+// tab is in another window.
 std::optional<std::string> resolve_active(const SessionState& state, const std::string& window,
                                           const std::string& tab_id);
 // The other tabs in the tab's own layout.

@@ -131,7 +131,7 @@ struct TabUpdates {
 BOOST_DESCRIBE_STRUCT(TabUpdates, (), (title, tabType, status, sshSessionId, sftpSessionId, hostId, metadata))
 
 // Where a dragged tab or pane goes: next to the target, along an edge of the whole layout that the target is
-// in, or to the target's place.
+// in, or to the target's place, while the target takes the place of the dragged one.
 struct PlaceBeside {
     std::string target;
     DropSide side = DropSide::left;

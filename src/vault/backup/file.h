@@ -100,7 +100,7 @@ Result<std::string, Refusal> seal_to_recipient(ByteView plaintext, const Recipie
 // Refuses a file that is too long to be imported again.
 Result<std::string, Refusal> encode_file(const BackupFile& file);
 KdfHeader new_kdf(const crypto::Argon2Params& cost);
-// Refuses a cost beyond what a stranger's file may ask for.
+// Refuses Argon2id parameters outside fixed limits: the file that names them may come from a stranger.
 Result<crypto::SecureBytes, Refusal> derive(const KdfHeader& kdf, const SecureString& password);
 std::string header_aad(const BackupFile& file);
 std::string sealed_key_aad(std::string_view public_key, const KdfHeader& kdf);

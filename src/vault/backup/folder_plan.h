@@ -42,7 +42,8 @@ class FolderPlan {
 
     explicit FolderPlan(const BackupDocument& document);
 
-    // The scope's root folder, made when it is first asked for. Nothing for a scope that needs none.
+    // The scope's root folder, made when it is first asked for. Teams have one, and workspaces with an
+    // id if the document has several workspaces. Nothing for any other scope.
     std::optional<std::string> root(const Scope& scope);
 
     std::unordered_map<std::string, std::string> folder_ids_; // old to new

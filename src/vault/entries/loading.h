@@ -12,7 +12,8 @@
 // Loads keys and identities into the vault manager, where connections find them.
 namespace velith::vault {
 
-// The manager that takes the entries, and those that hold their keys. Each has its own lock.
+// The manager that keeps the opened entries, and the two that hold the keys to open them. Each has its own
+// lock.
 struct Keyrings {
     VaultManagerState& vault;
     key_manager::KeyManagerState& account;

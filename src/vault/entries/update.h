@@ -22,8 +22,8 @@ BOOST_DESCRIBE_STRUCT(UpdateEntryInput, (),
                       (entryId, encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad, teamId,
                        entryType, updatesJson, expectedUserId, personalWorkspaceId, rotateCek))
 
-// Writes members into the payload of a key or identity and seals it again. The entry is unloaded also when
-// that fails. A team's entry always gets a new content key, one's own only when asked for.
+// Writes members into the payload of a key or identity and seals it again. The vault manager forgets the old
+// entry even when that fails. A team's entry always gets a new content key, one's own only when asked for.
 Result<SealedFields, Refusal> update_entry(const Keyrings& keyrings, const UpdateEntryInput& input);
 
 } // namespace velith::vault
