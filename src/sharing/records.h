@@ -115,7 +115,7 @@ BOOST_DESCRIBE_STRUCT(OpenReceivedInput, (ReceivedShare),
                        ownerPublicKey, ownerSigningPublicKey, ownerSignedKeyList, ownerKeyTransparency,
                        shareList, entry))
 
-// The content key under the recipient's data key.
+// The entry's content key, encrypted with the recipient's data key.
 struct OpenReceivedResult {
     std::string encryptedCek;
     std::string cekNonce;

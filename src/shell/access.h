@@ -47,8 +47,8 @@ class AccessAuthority {
     Result<void, std::string> check(std::string_view key, const Caller& caller) const;
     // For a request that a page makes through the shell, and again for every redirect before it is followed.
     Result<void, std::string> check_request(const Url& url) const;
-    // Compares the text exactly as the page gave it. Only the desktop's default program may open an address:
-    // a page that names a program is refused.
+    // Matches the address as plain text, just as the page gave it, with the allowed patterns. Only the
+    // desktop's default program may open an address: a page that names a program is refused.
     Result<void, std::string> check_opening(std::string_view url,
                                             const std::optional<std::string>& program) const;
 

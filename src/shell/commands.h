@@ -247,7 +247,7 @@ class Commands {
         insert(std::move(name), detail::make_command(std::function(std::move(function))), keys, mode);
     }
 
-    // What an event's payload is. {} stands for the part of a name that differs: "ssh-data-{}".
+    // Declares the type of an event's payload. {} stands for the part of a name that differs: "ssh-data-{}".
     template <class Payload>
     void declare_event(std::string name) {
         events_.emplace(std::move(name), &json::type_of<Payload>);

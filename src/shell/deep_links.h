@@ -19,7 +19,8 @@ class DeepLinks {
     DeepLinks(std::vector<std::string> schemes, std::function<void(const Links&)> arrived)
         : schemes_(std::move(schemes)), arrived_(std::move(arrived)) {}
 
-    // Takes the links of a start's command line; other arguments are ignored. False when it has none.
+    // Finds the links in the command line of a start of the program, and passes them on. Other arguments are
+    // ignored. False when there are no links.
     bool take(const std::vector<std::string>& command_line);
 
     // The command line without its links, which a restart would follow a second time.

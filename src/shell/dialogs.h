@@ -46,7 +46,7 @@ class Dialogs {
 
     // No path when the user cancels.
     std::vector<std::filesystem::path> choose_files(const FileChoice& choice, const Window* parent = nullptr);
-    // The number of the button.
+    // Returns the index of the button that the user pressed.
     std::size_t ask(const Question& question, const Window* parent = nullptr);
 
   private:

@@ -8,7 +8,7 @@ namespace velith::shell {
 // is logged, without the path and the query, which may hold a secret.
 bool may_navigate(std::string_view label, std::string_view uri);
 
-// A file that the page has made itself: following a link to it means saving it.
+// Whether the address is that of a file that the page has made itself. Following a link to it saves the file.
 bool is_own_blob(std::string_view uri);
 
 } // namespace velith::shell

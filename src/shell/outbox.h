@@ -59,8 +59,8 @@ class Outbox {
     void post_message(LoadId load, std::uint32_t handler, std::string_view json);
 
     // The next script for the page. It ends after the first answer in it: the caller's promise then goes on
-    // before the page sees anything that was posted later. After nothing was given, wake tells when to ask
-    // again.
+    // before the page sees anything that was posted later. Returns nothing when nothing can be sent now;
+    // `wake` is called when it can.
     std::optional<WipedString> next_script();
     // The page has run scripts of that many bytes.
     void confirm(LoadId load, std::size_t bytes);

@@ -90,7 +90,7 @@ class PageWindow {
 
     struct Preparation {
         guint timer;
-        Point position; // where the window belongs
+        Point position; // the window's real place, while it is drawn out of sight
         std::string title;
     };
 

@@ -120,7 +120,7 @@ static void set_icon(const AssetTable& assets) {
 Result<Window, std::string> Program::open(const WindowDefinition& definition) {
     if (app.window(definition.label))
         return Fail("a window with the label `" + definition.label + "` already exists");
-    // The first window opens without this check: there is no other that the user could close.
+    // The error of this check asks the user to close something, and before the first window nothing is open.
     if (!windows.empty())
         TRY(require_spare_descriptors());
     auto state = std::make_shared<WindowState>();

@@ -84,7 +84,7 @@ class Window {
 
     const std::string& label() const;
 
-    // Which loading of its page a call came from.
+    // The load of the window's page that made the call; 0 if this handle doesn't come from a call.
     std::uint64_t load() const { return load_; }
 
     Result<void, std::string> show();

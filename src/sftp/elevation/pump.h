@@ -16,7 +16,8 @@ open_exec(ssh::SshConnection& connection, const std::string& command_line,
 // one thread may call it at a time.
 class Pump {
   public:
-    // The password is typed once, and only when the marker shows.
+    // `prompt_marker` is what sudo prints when it asks for the password. The pump then sends the password,
+    // but only once.
     Pump(ssh::Channel& channel, StdoutTarget& target, std::optional<std::string> prompt_marker = {},
          std::optional<SecureString> password = {});
 
@@ -26,7 +27,7 @@ class Pump {
     // Steps until the pump has ended or the token is asked to stop.
     void run(const std::stop_token& stop);
 
-    // The channel is closed, or the command is of no further use.
+    // True once the channel is closed, or the pump has given the command up, as after unexpected output.
     bool has_ended() const { return has_ended_; }
 
     bool is_password_sent() const { return is_password_sent_; }

@@ -20,8 +20,8 @@ struct ScriptLimits {
 // For short questions to a host.
 inline constexpr ScriptLimits probe_limits{64 * 1024, std::chrono::seconds(30)};
 
-// Prints the marker, then reads a script to its end and runs it. So no script is in a command line, where all
-// of the host's users could read it.
+// A shell program that prints the marker, then reads a script from its input and runs it. So no script stands
+// in a command line, where all of the host's users could read it.
 std::string script_program(std::string_view ready_marker);
 
 // Runs the script on a channel of its own, as root or else as the account that signed in, and gives all that

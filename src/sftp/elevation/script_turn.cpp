@@ -9,8 +9,8 @@ namespace velith::sftp::elevation {
 namespace {
 
 struct Scripts {
-    std::size_t all = 0;       // also those that wait for their turn
-    std::size_t with_turn = 0; // also those whose channel was refused
+    std::size_t all = 0;       // including scripts that wait for their turn
+    std::size_t with_turn = 0; // including scripts whose channel was refused
     std::size_t refused = 0;
     std::uint64_t ends = 0;
 };

@@ -17,8 +17,8 @@ class ServerCommand {
     // Only for the code that starts the server, until a client has the stream.
     Pump& pump() { return pump_; }
 
-    // From now on the end of the stream is the end of the server. Until then the channel stays open, so that
-    // the code that starts it can still read why the server didn't start.
+    // From now on, closing the stream ends the server. Before that the channel stays open, so that the code
+    // that starts the server can still read why it didn't start.
     void leave_to_stream() { belongs_to_stream_ = true; }
 
     // Reading the stream drives the pump. So a slow client holds the server back, without a further thread.

@@ -15,10 +15,10 @@ struct ScriptEnd {
 Result<ScriptEnd, AppError> run_shell_script_raw(ssh::SshConnection& connection, const RootAccess* root,
                                                  std::string_view script, std::string_view label);
 
-// A script that refuses prints why, and ends with a status other than 0.
+// Gives the output or, for a status other than 0, an error with the output as its text.
 Result<std::string, AppError> shell_output(const ScriptEnd& end, std::string_view label);
 
-// The last line of a script's output has the tag and the status.
+// Splits the exit status off the end of the output, where it follows the tag.
 Result<ScriptEnd, AppError> split_status(std::string_view output, std::string_view tag,
                                          std::string_view label);
 

@@ -12,7 +12,7 @@ class StdoutTarget {
   public:
     virtual ~StdoutTarget() = default;
 
-    // False when the command is of no further use.
+    // False when the output is too long or not what was expected. The pump then stops reading.
     virtual bool accept(Observed& observed, std::string_view chunk, const std::stop_token& stop) = 0;
 
     virtual void close() {}

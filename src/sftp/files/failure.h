@@ -6,7 +6,7 @@
 
 namespace velith::sftp {
 
-// Logs "{what}: {why}" for a failed step of an operation, and makes it the error.
+// Logs that a step of an operation has failed, and returns "{what}: {why}" as the error.
 inline AppError failed_step(std::string_view operation, std::string_view what, std::string_view why) {
     log::error("[SFTP] {}: {}: {}", operation, what, why);
     return IoError::other(fmt::format("{}: {}", what, why));

@@ -18,7 +18,7 @@ Result<void, AppError> removed(Answer<void> answer) {
     return step(std::move(answer), operation, "Failed to remove file");
 }
 
-// Leaves the folders that are in this one, and returns their paths.
+// Doesn't remove the subfolders, but returns their paths.
 Result<std::vector<std::string>, AppError> remove_files_in(SftpClient& sftp, const std::string& folder) {
     std::vector<std::string> folders;
     std::deque<Pending<void>> removals;

@@ -40,10 +40,10 @@ enum class PacketType : std::uint8_t {
     extended_reply,
 };
 
-// How every packet begins. The first packet of each side has its version in place of an id.
+// How every packet begins. In the first packet of each side, the protocol version stands in place of the id.
 struct PacketHead {
     static constexpr std::size_t size = 9;
-    // Type and id, which the length counts too.
+    // The size of the type and the id, which a packet's length includes.
     static constexpr std::uint32_t least_length = 5;
 
     std::uint32_t length = 0;

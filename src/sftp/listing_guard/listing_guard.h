@@ -43,14 +43,14 @@ class GuardedSftpStream : public Stream {
         bool stopped = false;
     };
 
-    // A request keeps its listing after the CLOSE, so that late answers don't count for the next folder that
-    // gets the same handle.
+    // An answer counts for the folder that its request was about, even if it comes after the CLOSE: the next
+    // folder can get the same handle.
     struct Listings {
         std::map<std::string, std::shared_ptr<Listing>> by_handle;
         std::map<std::uint32_t, std::shared_ptr<Listing>> by_request;
     };
 
-    // Where one direction stands in its current packet.
+    // How far the current packet of one direction has been read.
     struct Tracker {
         Bytes held;
         std::size_t rest = 0; // how many more bytes the packet has, once its beginning was judged

@@ -170,8 +170,8 @@ Result<Connected, AppError> connect(const shell::App& app, SftpSessionManager& s
                      jump_addresses(route)};
 }
 
-// A change of account cancels all attempts too. By then the host manager belongs to the new account already,
-// but the file sessions may still belong to the old one.
+// Tells whether the user or a change of account has cancelled the attempt. After a change the host manager
+// has its new epoch already, while the file sessions may still have the old one.
 AppError why_cancelled(const shell::App& app, std::uint64_t epoch) {
     if (app.state<hosts::HostManagerState>()->lock()->owner_epoch() != epoch)
         return AppError::InvalidInput(key_manager::StaleOwner());

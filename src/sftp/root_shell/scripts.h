@@ -7,8 +7,8 @@
 #include <optional>
 #include <vector>
 
-// What root runs on a host where SFTP would follow the links that other accounts slip in. `is_root_login`
-// only words the refusal for a host that has no safe tool.
+// Scripts that root runs because SFTP requests would follow the links that other accounts slip in.
+// `is_root_login` only changes how the error is worded when the host has no safe tool.
 namespace velith::sftp::root_shell {
 
 struct RootPath {

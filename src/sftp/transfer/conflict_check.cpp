@@ -72,8 +72,8 @@ preflight::Outcome conflict_preflight(JobRun& run) {
     const End& target = is_upload ? remote : local;
 
     const auto seen = status_of(run, source, Links::follow);
-    // If the server didn't answer, the source could be a pipe. Or it could be the newer file, which would be
-    // skipped and shown as done.
+    // If the server didn't answer, the job fails: the source could be a pipe, or a newer file that would be
+    // skipped and yet shown as done.
     if (!seen && seen.error().unanswered) {
         const auto& why = seen.error().unanswered->text;
         return preflight::Failed{

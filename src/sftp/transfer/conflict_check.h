@@ -25,8 +25,8 @@ using Outcome = std::variant<Proceed, Skip, Failed, JobConflictPayload>;
 
 } // namespace preflight
 
-// Looks at both ends of a job and applies its policy. With the policy "rename", this finds a free name and
-// makes it the job's destination.
+// Looks at the job's source and destination, and applies its conflict policy. With the policy "rename", this
+// finds a free name and makes it the job's destination.
 preflight::Outcome conflict_preflight(JobRun& run);
 
 } // namespace velith::sftp

@@ -16,8 +16,8 @@ auto refusal(std::string_view what, std::string_view subject) {
     return Fail(AppError::InvalidInput(fmt::format("{}: {}", what, subject)));
 }
 
-// Removes empty segments and ".". If one ends the path, the system follows a link before it, even if told not
-// to.
+// Removes empty segments and "." from the path. If a link is followed by one, as in "link/.", the system
+// follows the link even when told not to.
 path without_idle_segments(const path& whole) {
     path bare;
     for (const auto& segment : whole)

@@ -20,7 +20,8 @@ class DownloadLinkCheck {
   public:
     explicit DownloadLinkCheck(const std::filesystem::path& root);
 
-    // Looks from the root down, as far as the path exists: ask for each folder just before making it.
+    // Fails if a link lies on the path. Only what exists can be checked, so call this for each folder just
+    // before making it.
     Result<void, AppError> refuse_links(const std::filesystem::path& path);
 
   private:

@@ -92,7 +92,7 @@ Result<void, AppError> ensure_remote_directories(SftpClient& sftp, const std::st
     return {};
 }
 
-// Makes the folders, and gives the place of each file. Every name is judged before anything is made.
+// Makes the local folders and returns each file's local path. All names are checked before anything is made.
 Result<std::vector<std::string>, AppError> prepare_directory_download(const std::string& root,
                                                                       const FolderTree& tree) {
     TRY(reject_traversal_in_local_path(root));

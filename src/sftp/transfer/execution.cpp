@@ -32,7 +32,7 @@ const IoError endless =
 using Reader = std::function<Result<std::size_t, IoError>(Bytes&)>;
 using Writer = std::function<Result<void, IoError>(ByteView)>;
 
-// Like step(), but the error reaches the user as it is.
+// Logs a failure as step() does, but returns the error unchanged.
 template <class T>
 Result<T, IoError> logged(Result<T, IoError> result, std::string_view where, std::string_view what) {
     if (!result)
@@ -100,9 +100,8 @@ Result<RemoteFile, AppError> open_source(JobRun& run, std::string_view where) {
     return step(run.open_source(), where, "Failed to open remote file");
 }
 
-// Whether the server's file begins with the source's first `size` bytes. Only the last of them are compared:
-// that is quick, and finds most of the files that an earlier run didn't send, such as an older one on another
-// server.
+// Whether the server's file begins with the source's first `size` bytes. Only the last of these bytes are
+// compared: that is quick, and is enough to recognise most files that this upload hasn't written.
 bool has_half(JobRun& run, std::uint64_t size) {
     const auto found = remote_status(*run.sftp, run.job.remotePath, Links::keep, run.stalled);
     if (!found || found->kind != FileStatus::Kind::regular || found->size < size)

@@ -11,7 +11,7 @@ struct FileStatus {
     Kind kind = Kind::regular;
     std::uint64_t size = 0;
     std::optional<std::int64_t> modified; // in seconds
-    std::uint32_t permissions = 0777;     // the nine bits, all of them if they are unknown
+    std::uint32_t permissions = 0777;     // the nine permission bits, all set if unknown
 
     // The permissions of a copy. What its owner keeps from other accounts must not become open to them on
     // another computer.

@@ -19,7 +19,7 @@ namespace {
 
 using Kind = FileStatus::Kind;
 
-constexpr std::size_t most_questions_under_way = 64; // about entries of one folder
+constexpr std::size_t most_questions_under_way = 64; // for the status of one folder's entries
 // Only a few, since a server can answer each with many megabytes.
 constexpr std::size_t most_listings_under_way = 4;
 constexpr std::string_view in_remote_walk = "collect_remote_tree";
@@ -124,7 +124,7 @@ bool is_too_long(const Place& entry) {
     return entry.relative_path.size() > PATH_MAX;
 }
 
-// What is in a folder, with the first questions about its entries under way.
+// The entries of a folder, and the first requests for their status, which are under way.
 struct Listing {
     std::vector<Place> entries;
     std::size_t asked = 0;

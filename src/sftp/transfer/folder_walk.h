@@ -24,7 +24,7 @@ struct FolderTree {
     std::uint64_t total_bytes = 0;
 };
 
-// Hears how many files were found so far, after each one.
+// Called after each file that is found, with the number of files so far.
 using FolderReport = std::function<void(std::size_t files)>;
 
 // Refuses a tree with anything but files and folders in it. Ends as soon as `is_wanted` fails.

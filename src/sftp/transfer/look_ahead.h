@@ -27,7 +27,7 @@ struct LineRecord {
 using SharedLineRecord = std::shared_ptr<Watched<LineRecord>>;
 
 // What is asked ahead about one job's remote file: its status, and the opened source of a download with its
-// first bytes. An answer is as good as one asked for now, or it isn't given.
+// first bytes. Answers that are too old aren't given.
 class AskedAhead {
   public:
     // `behind` is the number of waiting jobs that come before this one in its session.

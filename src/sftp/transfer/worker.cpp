@@ -124,7 +124,8 @@ void record(QueueState& state, const std::string& job_id, Ending ending) {
     auto* job = state.find(job_id);
     if (!job || is_finished(job->record.status))
         return;
-    // The job was paused, and perhaps resumed already. A run that ended before the pause keeps its result.
+    // A pause has cancelled this run, so the job keeps its status: it is paused, or already resumed. A run
+    // that had ended before the pause still records its result.
     if (job->record.status != JobStatus::Running && ending.status == JobStatus::Cancelled)
         return;
     if (ending.question)

@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <string>
 
-// Names of events that end with {} go on with the job's id.
+// In the names of events, {} stands for the job's id.
 namespace velith::sftp {
 
 enum class JobStatus : std::uint8_t { Queued, Running, Paused, Completed, Failed, Cancelled, Conflict };

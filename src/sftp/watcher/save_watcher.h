@@ -86,7 +86,7 @@ class SaveWatcher {
         Copy* find(Id id);
     };
 
-    // Takes in all notices that have come up to now, and gives the locked state.
+    // Handles all of inotify's notices that have come up to now, and returns the locked state.
     Guarded<State>::Lock current();
     // The same. If velith has written the copy lately, it is also compared with what velith wrote.
     Guarded<State>::Lock settled(Id id);

@@ -41,7 +41,7 @@ Result<void, Refusal> remember_wrap_of(DeviceCache& device, const Text& owner_id
     return {};
 }
 
-// The page has written the list, and it is signed as it came.
+// Signs the list exactly as the page has written it.
 Result<SignedList, Refusal> share_sign_list(KeyManagerState& account, DeviceCache& device,
                                             const SignShareListInput& input) {
     const auto& owner_id = input.expectedUserId;

@@ -43,8 +43,8 @@ Result<void, std::string> apply(Stores& stores, const std::string& store) {
 } // namespace
 
 void register_store_commands(Commands& commands) {
-    // These commands run in order: a page doesn't wait for one change before it makes the next, and the last
-    // one must hold.
+    // These commands run in order: a page doesn't wait for one change before it makes the next, and the value
+    // that it sets last must stay.
     auto add = [&](const char* name, std::vector<std::string> keys, auto function) {
         keys.insert(keys.begin(), "store");
         commands.add("plugin:store|" + std::string(name), keys, function, Mode::in_order);
