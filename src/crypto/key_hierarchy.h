@@ -55,7 +55,8 @@ Result<CekWrapResult, CryptoError> wrap_tek_as(KeyView tek, KeyView dek, const T
 Result<UnwrappedTek, CryptoError> unwrap_tek_any(ByteView sealed, const Nonce& nonce, KeyView dek,
                                                  const TekBinding& binding);
 
-// The data key of a vault that lives on this device alone: under a key of the device, or of a password.
+// The data key of a vault that lives on this device alone: under a key of the device, or one derived from a
+// password.
 using DeviceWrap = CekWrapResult;
 
 struct PasswordWrap : CekWrapResult {

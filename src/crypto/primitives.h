@@ -30,8 +30,8 @@ Bytes generate_random_bytes(std::size_t count);
 SecureBytes random_key();
 Nonce random_nonce();
 
-// ChaCha20-Poly1305 of RFC 8439: the ciphertext with its 16-byte tag. `aad` is authenticated with it: it
-// opens only with the same text.
+// ChaCha20-Poly1305 of RFC 8439: the ciphertext with its 16-byte tag. It opens only with the same `aad`,
+// which it doesn't contain.
 Result<Bytes, CryptoError> chacha20poly1305_encrypt(ByteView plaintext, KeyView key, const Nonce& nonce,
                                                     std::string_view aad);
 Result<SecureBytes, CryptoError> chacha20poly1305_decrypt(ByteView ciphertext, KeyView key,

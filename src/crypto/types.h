@@ -32,7 +32,7 @@ class SecureBytes : public SecretArray<std::uint8_t> {
 
     explicit SecureBytes(ByteView bytes) : SecretArray(bytes.data(), bytes.size()) {}
 
-    // The bytes as a 32-byte key. Check the length first: another one is a fault of the program and throws.
+    // The bytes as a 32-byte key. Check the length first: any other is a fault of the program and throws.
     KeyView as_array() const;
 
     friend bool operator==(const SecureBytes& a, const SecureBytes& b) {

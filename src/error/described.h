@@ -45,7 +45,7 @@ class Described {
 // Fills a class derived from error::Described from its table, a macro whose rows are
 //     TEXT(variant, display text, user text)       made by Type::variant(detail)
 //     BARE(variant, display text, user text)       made by Type::variant()
-//     OWN(variant, display text, user text, names of its fields)       the class itself has the function
+//     OWN(variant, display text, user text, names of its fields)       made by the class's own function
 #define VELITH_ERROR_VARIANTS(Type, TABLE)                                                                   \
     enum class Kind : std::uint8_t { TABLE(VELITH_ERROR_KIND, VELITH_ERROR_KIND, VELITH_ERROR_KIND) };       \
     using Self = Type;                                                                                       \

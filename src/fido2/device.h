@@ -11,7 +11,7 @@ namespace velith::fido2 {
 
 struct ClientError {
     std::string text;           // with "err = 0x.." when the key itself refused
-    bool is_unreadable = false; // the key answered, but not in the form of an answer
+    bool is_unreadable = false; // the key sent something that isn't a valid answer
 };
 
 // The answer to authenticatorGetInfo.

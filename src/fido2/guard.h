@@ -16,7 +16,8 @@ Result<void, Fido2Error> check_pin_format(const SecureString& pin);
 // Refuses when the key has only its last tries left, or doesn't tell how many it has.
 Result<void, Fido2Error> check_pin_retries(PinRetries retries);
 
-// A key signs for web sites too. Those credentials are none of this program's business.
+// Refuses an application id that isn't SSH's: a security key also has credentials for web sites, and this
+// program must not use those.
 Result<void, Fido2Error> require_ssh_application(std::string_view application_id);
 
 // Every PIN passes here on its way to any key.

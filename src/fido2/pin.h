@@ -13,8 +13,8 @@ PinRetries pin_retries_of(Device& device);
 // Must precede every use of a PIN. The retries are read anew: another program may have used some.
 Result<void, Fido2Error> admit_pin(Devices& devices, const std::string& path, const SecureString& pin);
 
-// Whether the key holds the credential, if it takes the PIN. Needs no touch, and a right PIN gives the key
-// all its tries back.
+// Fails unless the PIN is right, and else tells whether the key holds the credential. Needs no touch. A right
+// PIN gives the key all its tries back.
 Result<bool, ClientError> prove_pin(Device& device, const SecureString& pin,
                                     const std::string& application_id, ByteView credential_id);
 

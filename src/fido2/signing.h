@@ -21,8 +21,8 @@ struct SigningDevice {
     bool pin_set = false;
 };
 
-// Asks each key without a touch. A key doesn't admit to a credential that its PIN protects, so the result may
-// be a key that only might hold it.
+// Asks each security key, without a touch, whether it holds the credential. A key denies it for a credential
+// that its PIN protects, so the result may be a key that only might hold it.
 Result<SigningDevice, Fido2Error> resolve_signing_device(Devices& devices, const CredentialSearch& search);
 
 struct Fido2SignInput {
@@ -34,7 +34,7 @@ struct Fido2SignInput {
     bool verify_required = false;
 };
 
-// Who hears that the key waits for a touch.
+// What the page is told when the security key waits for a touch. Without `app`, nobody is told.
 struct TouchNotice {
     std::optional<shell::App> app;
     std::string session_id;
@@ -63,7 +63,7 @@ Result<AssertionState, Fido2Error> check_assertion(ByteView authenticator_data, 
                                                    ByteView expected_id, std::string_view app_id,
                                                    bool needs_verification);
 
-// The functions above as jobs of the HID worker, for logins. When a login stops waiting, its job runs on
+// For logins: these do their work as jobs of the HID worker. When a login stops waiting, its job runs on
 // until the key gives up by itself.
 Result<SigningDevice, Fido2Error>
 resolve_signing_device_on_hid_worker(HidWorker& worker, CredentialSearch search, const std::stop_token& stop);

@@ -126,8 +126,8 @@ using Route = std::vector<RouteStop>;
 struct AgentGrants {
     json::Defaulted<std::map<std::string, FolderGrant>> folders;
     json::Defaulted<std::set<std::string>> blockedHosts;
-    // By folder, the hosts of which the user knows that the folder's grant shares them. Its other hosts are
-    // provisional: there agents get no files, and must ask for every command.
+    // By folder, the hosts that the user knows to be shared by the folder's grant. The folder's other hosts
+    // are provisional: on those, agents get no files and must ask for every command.
     json::Defaulted<std::map<std::string, std::set<std::string>>> acknowledged;
     // By host, the route that led to it when the user last shared the host or confirmed its route.
     json::Defaulted<std::map<std::string, Route>> routes;

@@ -10,7 +10,7 @@ namespace velith::agents {
 // answer back. A failure is the text for the agent.
 class Bridge {
   public:
-    // A value, or the window's reason why not.
+    // The value that the window was asked for, or why it gives none.
     using Answer = Result<JsonText, std::string>;
 
     template <class Value, class Question>

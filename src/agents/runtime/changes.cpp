@@ -61,7 +61,7 @@ Done AgentsRuntime::set_tree(const SignedIn& who, Tree tree) {
 
 Done AgentsRuntime::confirm_routes(const SignedIn& who, const std::set<std::string>& host_ids) {
     const auto now = TRY(shares(who));
-    auto routes = now.routes_after(host_ids); // not under the records' lock: this takes the hosts' lock
+    auto routes = now.routes_after(host_ids); // before the records are locked, since this locks the hosts
     if (routes == now.grants->routes.value)
         return {};
     TRY(with_account(who, [&](Account& account) -> Done {

@@ -6,7 +6,7 @@
 
 namespace velith::agents {
 
-// A name as one short line. The fallback replaces a name of which nothing would show.
+// A name as one short line. `fallback` replaces a name of nothing but blanks and control characters.
 std::string shown_name(std::string_view name, std::string_view fallback);
 
 // The desktop notifications that tell of agents' questions when the user looks at another program.
@@ -24,7 +24,7 @@ class Notices {
     struct Table {
         std::uint64_t owner = 0;
         std::int32_t last_id = 0;
-        std::map<std::int32_t, std::string> shown; // the ids of requests, by those of their notices
+        std::map<std::int32_t, std::string> shown; // request ids, by the ids of their notices
     };
 
     void take_back_if(const shell::App& app,

@@ -86,7 +86,8 @@ class AgentsRuntime {
     Result<void, std::string>
     update_grants(const SignedIn& who, const std::function<void(AgentGrants&, const Shares& before)>& change);
     Result<void, std::string> set_tree(const SignedIn& who, Tree tree);
-    // Notes that the user knows where these shared hosts lead now.
+    // Stores the present routes to these shared hosts, and to newly shared ones, as those that the user has
+    // confirmed.
     Result<void, std::string> confirm_routes(const SignedIn& who, const std::set<std::string>& host_ids);
     Result<void, std::string> set_team_policy(const SignedIn& who, TeamPolicies teams);
 
@@ -102,7 +103,8 @@ class AgentsRuntime {
     void drop_host(const std::string& host_id);
     // Forgets the earlier account. Called at every change of account, under the key manager's lock.
     void reset_for_owner(std::uint64_t epoch);
-    // Clears away what has expired. Runs once a minute.
+    // Runs once a minute. Ends questions that are overdue or have become pointless, closes idle connections
+    // and forgets terminals that have ended or belong to the user.
     void keep_house();
 
   private:
@@ -134,7 +136,8 @@ class AgentsRuntime {
     std::pair<std::uint64_t, std::optional<std::string>> read_key_manager();
     Result<void, std::string> open_account(AccountSlot& slot, const SignedIn& who);
     Shares shares_of(const SignedIn& who, const Account& account);
-    // Takes from agents what they held on the hosts whose effective share has changed.
+    // Closes the agents' connections to the hosts whose effective share has changed. Their terminals on hosts
+    // that aren't shared any more, or now belong to another team, go to the user.
     void settle(const ShareMap& before, const ShareMap& after);
     void stop_work(const std::optional<std::string>& key_id);
 

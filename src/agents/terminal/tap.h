@@ -50,8 +50,8 @@ class Tap {
     Watched<State> state_{Rank::terminal_tap};
 };
 
-// The taps by session id. `tap_of` is asked for all output of all terminals: while there is no tap, that is
-// one atomic read.
+// The taps by session id. Each piece of output of any terminal calls `tap_of`, so that costs only one atomic
+// read while there is no tap.
 class Taps {
   public:
     // Adds a tap to a session. The session's output so far is its first unread output. An earlier tap of the

@@ -18,7 +18,8 @@ struct AgentTerminal {
     const std::vector<std::string> teams; // of the host and its jump hosts
     const ssh::Destination destination;
     const std::shared_ptr<Tap> tap;
-    std::atomic<std::chrono::milliseconds> confirmed_at; // by Clock::since_boot
+    // When the window last confirmed that these teams allow agents, by Clock::since_boot.
+    std::atomic<std::chrono::milliseconds> confirmed_at;
     std::atomic<bool> taken_over = false;
 
     bool needs_reconfirm(std::chrono::milliseconds now) const {

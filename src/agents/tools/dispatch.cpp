@@ -30,7 +30,7 @@ Answer await_request(AgentsRuntime& runtime, const AgentIdentity& agent, AwaitAr
     return answer(runtime, agent, args.request_id);
 }
 
-// A tool answers by itself, or gives the call that it wants to make on a server.
+// Makes a tool of a function that gives either its answer, or a call on a server for `governed` to run.
 template <class Given, class Args>
 Tool tool(Result<Given, std::string> (*entry)(AgentsRuntime&, const AgentIdentity&, Args)) {
     return

@@ -10,7 +10,8 @@ struct FileTarget {
     SharedSftp sftp;
     AgentConnection::Permit permit;
 
-    // Root may need sudo's password: the user is asked for it, three times at most. The kind says what for.
+    // If sudo needs a password to work as root, the user is asked for it, three times at most, and `kind`
+    // tells them what it is for.
     static Result<FileTarget, std::string> open(const Mandate& mandate, ActivityKind kind);
 };
 

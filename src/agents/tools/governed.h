@@ -4,7 +4,7 @@
 
 namespace velith::agents::tools {
 
-// How an action went that was carried out. A command that exits with an error counts as carried out.
+// The result of an action that was carried out. A command that exits with an error counts as carried out.
 struct ActionReport {
     std::string text; // for the agent
     std::optional<std::uint32_t> exit_code = {};

@@ -32,7 +32,8 @@ Result<PreparedHost, std::string> prepare(const Mandate& mandate) {
 Result<Connections::Connection, std::string> open_connection(const Mandate& mandate, const Shares& before) {
     auto& [runtime, agent, target, action, stop, asked] = mandate;
     const auto prepared = prepare(mandate);
-    TRY(mandate.recheck()); // even if `prepared` failed: lost rights are the better reason
+    // If the agent has lost its rights meanwhile, it is told so, even if `prepare` failed as well.
+    TRY(mandate.recheck());
     if (!prepared)
         return Fail(prepared.error());
     const auto opened = AgentConnection::open(runtime.app(), target.id, agent.owner_epoch, *prepared,

@@ -28,7 +28,7 @@ struct Mandate {
     Target target; // as it was when the action was decided
     AgentAction action;
     std::stop_token stop = runtime.work_token(agent);
-    mutable Asked asked = Asked::no; // whether the user was asked, also for sudo's password
+    mutable Asked asked = Asked::no; // whether the user was asked (also for sudo's password) and answered
 
     // Whether the rights still are what they were, and the server is the same. Call it after every wait,
     // before anything reaches the server.
@@ -45,7 +45,7 @@ struct Mandate {
     ApprovalRequest new_question() const;
     void note_answer(Verdict verdict) const;
 
-    // The agents' connection to the target. A new one needs the window's word on whose logins to use.
+    // The agents' connection to the target. Before a new one is opened, the window tells which logins to use.
     Result<Connections::Connection, std::string> connection() const;
     // Waits for a permit on the connection, then rechecks the rights.
     Result<AgentConnection::Permit, std::string> begin_on(AgentConnection& connection) const;

@@ -23,7 +23,7 @@ struct Target {
 Result<Target, std::string> find_target(AgentsRuntime& runtime, const AgentIdentity& agent,
                                         const std::string& server);
 
-// The answer of list_servers.
+// The text that an agent gets from the tool list_servers: the shared servers, and what it may do on each.
 std::string list_servers(const Shares& shares);
 
 } // namespace velith::agents::tools

@@ -2,8 +2,8 @@
 
 #include "agents/connection/connection.h"
 
-// A link on the way to a file lets a write land elsewhere than where the user has agreed to it, and whoever
-// can change a folder on the way can put one there.
+// If a file's path leads through a link, a write changes another file than the one that the user agreed to.
+// Whoever can change a folder of the path can put such a link there.
 namespace velith::agents::tools {
 
 // Fails when the path leads through a link.

@@ -134,8 +134,8 @@ Result<std::int64_t, SqlError> Statement::finish() {
 }
 
 SqlView Statement::view(int column) const {
-    // SQLite locks the database for every call on the statement, but not for calls on the value. That is
-    // safe, since only one thread at a time uses the database.
+    // Calls on the value are quicker than calls on the statement, for each of which SQLite locks the
+    // database. That lock isn't needed, since only one thread at a time uses the database.
     sqlite3_value* value = sqlite3_column_value(statement_.get(), column);
     // Call it after reading the content: SQLite may convert the content then, which changes its number of
     // bytes.

@@ -10,8 +10,8 @@
 #include <string_view>
 #include <vector>
 
-// The files around the cache. One that can't be used as it is isn't thrown away but set aside under another
-// name: it may hold the only copy of a vault.
+// The cache's database file and its copies. A database that can't be used as it is isn't deleted but set
+// aside, which means renamed: it may hold the only copy of a vault.
 namespace velith::cache {
 
 std::filesystem::path with_suffix(const std::filesystem::path& file, std::string_view suffix);

@@ -21,7 +21,7 @@ struct LocalVaultRecord {
     std::int32_t dekVersion = 0;
     Bytes recoveryBlob; // the data key under the recovery key
     crypto::Nonce recoveryNonce{};
-    bool recoveryConfirmed = false; // the user has kept the recovery key
+    bool recoveryConfirmed = false; // the user has confirmed that the recovery key is saved
     crypto::SigningKeyPair signing;
     std::int64_t createdAt = 0; // in milliseconds since 1970, as is the next
     std::int64_t updatedAt = 0;
@@ -58,7 +58,8 @@ Result<std::optional<LocalVaultRecord>, Refusal> modify(Database& database, cons
                                                         const std::string& user_id, const Change& change,
                                                         std::int64_t now);
 
-// For a change of the password. It is refused when the stored wrap has changed while the new one was derived.
+// Puts in the data key as it is wrapped after a change of the password. Fails if the vault's wrap isn't
+// `expected` any more: then another change came first.
 Result<void, std::string> replace_wrap(LocalVaultRecord& record, const crypto::LocalVaultWrap& expected,
                                        crypto::LocalVaultWrap replacement);
 

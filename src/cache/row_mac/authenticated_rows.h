@@ -30,8 +30,8 @@ struct RowSql {
 
     std::string select; // a condition may follow
     std::string insert;
-    std::string upsert; // also over the row with the same key
-    std::string update; // only over the row with the same key
+    std::string upsert; // adds a row, or changes the one with the same key
+    std::string update; // only changes the row with the same key
 };
 
 template <class Record>

@@ -12,7 +12,7 @@ namespace velith::cache {
 
 struct DeviceState {
     std::optional<std::string> activeUserId;
-    bool tampered = false; // then nobody is active
+    bool tampered = false; // if true, no account counts as active
 };
 
 Result<DeviceState, CacheError> load_device_state(Database& database, const CachedDeviceKeys& keys);

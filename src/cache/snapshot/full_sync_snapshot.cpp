@@ -60,8 +60,8 @@ void tidy(Entry& entry) {
     entry.sortOrder = entry.sortOrder.value_or(0);
 }
 
-// Inserts the snapshot's entries of one kind, except those that this device keeps itself or has changed
-// since.
+// Inserts the snapshot's entries of one kind. Leaves out those that this device keeps to itself, and those
+// that were changed or deleted here while the server doesn't know it yet.
 class EntryWriter {
   public:
     static Result<EntryWriter, CacheError> prepare(Database& database, const Kind& kind) {
