@@ -34,7 +34,7 @@ export function PageLayers({
   className,
 }: {
   keyOf: (matches: Matches) => string
-  /** Nothing for a page that goes at once. */
+  /** How a page that is left fades out. Undefined if it disappears at once. */
   exitOf: (matches: Matches, locationState: unknown) => Fade | undefined
   className?: string
 }) {

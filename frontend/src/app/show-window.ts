@@ -1,6 +1,9 @@
 import { callCommand, shell } from '@/bridge'
 
-/** Whether the back end shows this window, once it is needed. Read at once: the first redirect drops the query. */
+/**
+ * Whether this window was opened hidden, for the back end to show it later. This is read while the script loads, since
+ * the first redirect drops the query.
+ */
 export const isHiddenStart = new URLSearchParams(location.search).get('startHidden') === '1'
 
 let isShown = false

@@ -30,7 +30,7 @@ export function Sidebar({ isRail }: { isRail: boolean }) {
   const { teamId } = useCurrentVault()
   const settingsKeys = useKeys('settings')
   const { pathname } = useLocation()
-  // While a terminal shows, no page does.
+  // While a tab such as a terminal is active, no page shows, so no area is marked as the current one.
   const isPageShown = useSessionStore(store => ['page', undefined].includes(store.getActiveTab()?.type))
   const teamSettings = teamId && `/teams/${teamId}`
   const area = pathname.startsWith('/teams/') && pathname !== teamSettings ? '/teams' : pathname

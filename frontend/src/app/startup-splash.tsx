@@ -6,8 +6,8 @@ import { springCurve } from '@/ui/springs'
 import { readThemeToken } from '@/ui/theme-tokens'
 
 /**
- * The mark is drawn alone, then flies into the mark of whichever screen comes up. While it is `writing`, screens
- * hold back what they have to show.
+ * At the start, velith's logo is drawn on an empty page, then flies onto the logo of the screen that comes up. While it
+ * is being drawn (`writing`), the screens don't show their contents yet.
  */
 export const useStartupSplashStore = create(() => ({ active: false, writing: false }))
 
@@ -64,7 +64,7 @@ const isNear = (a: Move, b: Move) =>
 
 const transformOf = ({ x, y, scale }: Move) => `translate(${x}px, ${y}px) scale(${scale})`
 
-/** Moves the mark onto the mark of the screen below, and follows when that one moves. */
+/** Moves the start-up logo onto the logo of the screen below, and follows if that one moves. */
 function travel(overlay: HTMLElement, end: () => void): () => void {
   const [background, mark] = overlay.children as unknown as [HTMLElement, SVGElement]
   const leave = { duration: 450, delay: 80, easing: readThemeToken('--ease-swap'), fill: 'forwards' } as const

@@ -54,7 +54,10 @@ export function SchemeController({ children }: { children: ReactNode }) {
   return <SchemeContext value={{ scheme, setScheme }}>{children}</SchemeContext>
 }
 
-/** Draws the window in the theme and the terminal font of the settings, and leaves the theme for the first frame of the next start. */
+/**
+ * Draws the window in the theme and the terminal font of the settings. It also stores the theme outside the settings,
+ * for the first frame of the next start.
+ */
 export function ThemeSync() {
   const { theme, terminal, _initialized: isLoaded } = useSettingsStore()
   const { setScheme } = useScheme()

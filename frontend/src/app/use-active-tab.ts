@@ -27,7 +27,7 @@ export function useActiveTab() {
     useSessionStore.getState().initialize().catch(reportFailure('Could not read the tabs'))
   }, [])
 
-  // The page of a tab shows once each time that the tab becomes active.
+  // A tab can stand for a page, such as the vault. That page opens when the tab becomes active.
   useEffect(() => {
     const page = pageOf(tab)
     if (page && page !== location.pathname) void navigate(page)
@@ -43,7 +43,7 @@ export function useActiveTab() {
   }, [location])
 
   useEffect(() => {
-    // The person may have opened another tab before the page is there: that tab stays active.
+    // When the last tab has closed, the hosts show. If the person opens another tab meanwhile, that tab stays active.
     const state: NavigationState = { keepsActiveTab: true }
     if (lastCount.current > 0 && count === 0) void navigate(homePath, { state })
     lastCount.current = count

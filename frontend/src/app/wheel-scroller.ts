@@ -69,7 +69,7 @@ export function smoothWheel(window: Window, getScrolling: () => Scrolling, isMac
     return !isMacOS && event.shiftKey && x === 0 ? { x: y, y: 0 } : { x, y }
   }
 
-  /** The innermost area that can still move that way. */
+  /** The innermost element that can still scroll in the wheel's direction. */
   function findTarget(event: WheelEvent, axis: Axis, amount: number): Element | undefined {
     for (const element of event.composedPath()) {
       if (!(element instanceof Element)) continue

@@ -32,7 +32,7 @@ export function WindowHeader({
 }) {
   const { initialized, isMacOS } = usePlatform()
   const hasOwnButtons = initialized ? isMacOS : guessPlatform() === 'macos'
-  // Where the start-up mark flies to, unless a page has a larger one.
+  // The logo of the start-up screen flies onto this one, unless the page has a larger one.
   const mark = <BrandMark className="size-4" {...(showTabs && { 'data-brand-mark': true })} />
   return (
     <header className="sticky top-0 z-50 box-content flex h-(--header-height) w-full shrink-0 items-center border-b border-border bg-background">

@@ -67,7 +67,7 @@ export interface ShellCommands {
 
   'plugin:http|fetch': { args: { method: string; url: string; headers: [string, string][] }; answer: number }
   'plugin:http|fetch_send': { args: { request: number }; answer: { status: number } }
-  /** A piece in Base64; null at the end. */
+  /** The next piece of the body in Base64, or null at its end. */
   'plugin:http|fetch_read_body': { args: { request: number }; answer: string | null }
   'plugin:http|fetch_cancel': { args: { request: number }; answer: null }
 

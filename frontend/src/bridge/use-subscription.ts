@@ -3,8 +3,8 @@ import { useEffect, type DependencyList } from 'react'
 import type { Release } from './events'
 
 /**
- * Subscribes while the component is shown. If the component goes before the subscription is made, that ends as soon as
- * it is.
+ * Subscribes while the component is shown. If the component is removed before the subscription is made, the
+ * subscription ends as soon as it has been made.
  */
 export function useSubscription(subscribe: () => Promise<Release>, dependencies: DependencyList) {
   useEffect(() => {

@@ -32,7 +32,7 @@ const switching = {
 
 const iconOf = ({ server }: Account) => (server ? Cloud : HardDrive)
 
-/** At the foot of the sidebar: whose vault this is, and the ways out of it. */
+/** Names the open account at the foot of the sidebar. Its menu switches accounts, locks the vault and signs out. */
 export function AccountMenu({ isRail }: { isRail: boolean }) {
   const navigate = useNavigate()
   const account = useAccount(state => state.account)

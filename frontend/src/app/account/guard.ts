@@ -1,4 +1,4 @@
-// The way into the vault, and out of it again.
+// Finds out at the start which account to open and whether that takes a password. Also closes the vault again.
 import { create } from 'zustand'
 
 import { callCommand, errorText } from '@/bridge'
@@ -34,7 +34,7 @@ type Stage =
   | { name: 'password'; account: Account }
   | { name: 'open' }
   | { name: 'failed'; error: string }
-  /** Another screen has to come first. */
+  /** The person has to go to another screen first, such as the sign-in or the recovery of the vault. */
   | { name: 'redirect'; to: string }
 
 export const useGuard = create<{ stage: Stage }>(() => ({ stage: { name: 'checking' } }))
@@ -199,7 +199,7 @@ export function lock(account: Account) {
   return closeVault({ name: 'password', account })
 }
 
-/** The account's rows and unsent changes stay for its next sign-in. */
+/** Closes the vault of an account whose session has ended. Its rows and unsent changes stay for its next sign-in. */
 export async function dropEndedSession(userId: string, next?: Stage): Promise<void> {
   await callCommand('keychain_delete_token', { userId })
   await callCommand('cache_clear_active_user')

@@ -17,11 +17,11 @@ export async function suspendActiveAccount(): Promise<void> {
   if (useAccount.getState().account || (await openUser())) await closeVault()
 }
 
-/** Takes the pages of the open vault away at once, so that the guard runs anew when they come back. */
+/** Shows the switching page in place of the pages of the open vault. When these come back, the guard runs anew. */
 export const showSwitching = (navigate: NavigateFunction, switchingToSignIn = false) =>
   navigate('/switching', { replace: true, flushSync: true, state: { switchingToSignIn } })
 
-/** Shows the page between two accounts while `work` runs. Even if that fails, the person is led on from there. */
+/** Shows the switching page while `work` runs, then goes to `to`, or to the sign-in page after a failure. */
 function leave(navigate: NavigateFunction, to: string, work: () => Promise<object | void>) {
   return asAccountChange(async () => {
     await showSwitching(navigate, to === signInPath)

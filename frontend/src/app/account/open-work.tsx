@@ -19,7 +19,7 @@ export interface Closing extends Ending {
   run: () => Promise<unknown>
 }
 
-/** Asks first when work would end with the vault. */
+/** Gives `ask`, which runs a `Closing`. If that would end open work, the person is asked first. */
 export function useClosingQuestion() {
   const [asking, setAsking] = useState<Closing & { title: string; description: string }>()
   // The vault stays open if the person keeps a window for its unsaved text.

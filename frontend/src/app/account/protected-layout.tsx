@@ -28,7 +28,8 @@ export function ProtectedLayout({ children }: { children: ReactNode }) {
     void runGuard()
     return stopGuard
   }, [])
-  // The guard has sent the person to another screen, and they are back before these pages have faded: it runs again.
+  // The guard runs when this layout appears. If it has sent the person to another screen and they come back before this
+  // layout has faded out, the layout never went away, so the guard is run again here.
   const { key: visit } = useLocation()
   useEffect(() => {
     if (useGuard.getState().stage.name === 'redirect') void runGuard()

@@ -43,7 +43,7 @@ export function ServerGates({ children }: { children: ReactNode }) {
         <ServerIncompatible />
       </Suspense>
     )
-  // The key makes this navigate again when another navigation has overtaken it.
+  // A new location has a new `key`, so this redirects again if something else has navigated away meanwhile.
   if (termsRequired && !pathname.startsWith('/auth/')) return <Navigate key={key} to="/auth/terms" replace />
   return children
 }

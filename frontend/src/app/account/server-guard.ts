@@ -91,7 +91,8 @@ export async function guardServerAccount(
   if (mustRecover) return toRecovery
   if (status === null) return { name: 'session ended' }
   if (status?.needsSetup) {
-    // The server has no key for this vault, but the device does. A new key would make everything here unreadable.
+    // The server has lost this vault's key, but the device still has it, so the vault opens as if offline. Setting up a
+    // new key would make everything here unreadable.
     if (opens) return { name: 'unlocked', isReachable: false }
     return { name: 'redirect', to: '/encryption-setup?firstTime=true' }
   }

@@ -55,7 +55,8 @@ export async function completeCacheBootstrap(userId: string): Promise<void> {
   run.atEnd(
     () => removeEventListener('online', refreshShares),
     followPolicies(),
-    // The server doesn't repeat what it announced while the live connection was down.
+    // The server doesn't repeat what it announced while the live connection was down, so the shares and the server's
+    // log of keys are read again after it.
     websocketManager.onEvent('ready', () => {
       const { last, broken } = useAudits.getState()
       // `broken` names people whose keys the server's log hasn't listed in time. That can also mean that the server

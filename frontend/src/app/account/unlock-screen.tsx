@@ -8,7 +8,7 @@ import { classes } from '@/ui/classes'
 import { phaseOf, phases, useLoadingStore } from '@/features/account/loading-store'
 import { UpdateNotice } from '@/features/updates/update-notice'
 
-/** What shows while the vault opens: the mark and how far it has come, or a `screen` that wants an answer. */
+/** What shows while the vault opens: velith's logo and the progress, or a `screen` that waits for the person. */
 export function UnlockScreen({
   quiet,
   screen,

@@ -83,7 +83,8 @@ function DetachedWindowView() {
 let joining: Promise<unknown> | undefined
 
 /**
- * Finds the open account before it follows the tabs: when the account changes, the features drop all that they hold.
+ * Finds the open account before it follows the tabs. If the account were set later, the features would take that for a
+ * change of accounts and drop what they hold.
  */
 function join(windowId: string) {
   const { setWindowId, initialize } = useSessionStore.getState()

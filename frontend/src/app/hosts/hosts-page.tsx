@@ -45,7 +45,7 @@ export function HostsPage() {
   const isLoaded = useHosts(state => state.status === 'ready')
   const { teamId, isWritable } = useCurrentVault()
   const { hosts, folders, unreadable } = useShownRecords()
-  // Whether there are personal hosts to copy. It is only asked for a team without hosts.
+  // Whether to offer to copy personal hosts into the team that is shown: only while the team has no hosts.
   const canCopyHosts = useHosts(
     state => teamId !== null && hosts.length === 0 && [...state.hosts.values()].some(({ teamId }) => !teamId),
   )
@@ -71,7 +71,7 @@ export function HostsPage() {
     select(ids[0] ?? null, new Set(ids))
   }, [visit])
 
-  /** Shows a folder, and in it the row that matters. */
+  /** Opens a folder and selects the row `key` in it. */
   const goTo = (id: string | null, key: string | null = null) => {
     setText('')
     openFolder(id)

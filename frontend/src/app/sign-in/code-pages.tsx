@@ -66,7 +66,7 @@ export function SecondFactorPage() {
   const verify = async () => {
     const { id, email } = await verifySecondFactor(pending, code)
     const toForm = (error?: string) => navigate(signInPath, { replace: true, state: { email, error } })
-    // Without a flow no password was typed yet, as after a sign-in link: the form asks for it next.
+    // After a sign-in link no password was typed yet: there is no `flow`, and the form asks for the password.
     return step.flow ? finishSignIn(id, step.flow).catch(failure => toForm(errorText(failure))) : toForm()
   }
   return (

@@ -46,7 +46,8 @@ export function SignInPage() {
     else setChosen(account)
   }
 
-  // No offer to make an account: with a locked keyring that would be a second vault beside the first.
+  // This page doesn't offer to create an account: while the keyring is locked, the person's vault can't be listed, and
+  // they would make a second one.
   if (error !== undefined)
     return (
       <EmptyState

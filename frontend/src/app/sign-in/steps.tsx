@@ -18,7 +18,10 @@ import type { User } from '@/features/server/store'
 
 import { signInPath, signOutAndCleanup } from '../account/leaving'
 
-/** `flow` is the sign-in that the address names, for as long as the back end keeps its export key. */
+/**
+ * `flow` is the id of the sign-in from the page's address. It is undefined if the back end no longer keeps the export
+ * key of that sign-in.
+ */
 export function useStep() {
   const navigate = useNavigate()
   const named = useSearchParams()[0].get('flow')

@@ -83,7 +83,7 @@ export const EncryptionSetupPage = withUser(({ user }) => {
       await setUpEncryption(user.id, flow!)
       return finishSignIn(user.id, flow!)
     })
-  // The sign-in that asked for the password must have ended before this begins.
+  // If this page has just asked for the password, that sign-in has to end before the set-up begins.
   useOnArrival(step.saving ? undefined : flow, setUp)
 
   const title = 'Setting up your vault'
@@ -168,7 +168,7 @@ export const DecryptVaultPage = withUser(({ user }) => {
     return <PasswordFirst title={title} email={user.email} step={step} wayOut={<SignOut user={user} />} />
 
   const recover = async () => {
-    // An earlier try may have got through though its answer was lost.
+    // The server may have completed an earlier try whose answer was lost. Then nothing is left to recover.
     if (await needsRecovery(user.id)) await recoverVault(user.id, flow, words)
     return finishSignIn(user.id, flow)
   }

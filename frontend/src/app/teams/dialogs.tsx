@@ -75,7 +75,7 @@ export function SafetyNumberDialog({
   const ready = safety?.state === 'ready' ? safety : undefined
   const change = (work: () => Promise<unknown>) =>
     handleSubmit(async () => {
-      // If the safety number has changed meanwhile, the new one shows.
+      // Reads the members again, also after a failure: if the safety number has changed, the new one then shows.
       await work().finally(onChanged)
       void syncNow() // the settings carry "verified" to this account's other devices
     })

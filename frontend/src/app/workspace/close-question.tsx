@@ -22,7 +22,7 @@ function show(question?: Question) {
   useQuestion.setState({ question })
 }
 
-/** Closes at once where nothing would be lost. */
+/** Asks before it closes `what`, unless nothing would be lost. */
 export function askBeforeLoss(what: string, panes: readonly Tab[], close: () => void) {
   const description = lossesOf(panes)
   const title = (

@@ -18,7 +18,7 @@ export function NewTabPage({ tab }: { tab: Tab }) {
   return (
     <HostFinder
       heading={!isPane && <Pages tab={tab} />}
-      // After a split, Enter alone gives a second terminal of the same host.
+      // After a split, the pane's host stands first, so that Enter alone opens a second terminal on it.
       firstId={tab.hostId}
       onOpen={host => terminalConnector.takeOver(tab.id, host)}
       onOpenFiles={host => filesConnector.takeOver(tab.id, host)}

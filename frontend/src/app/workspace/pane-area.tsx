@@ -126,7 +126,7 @@ function Pane({
   isFocused: boolean
 }) {
   const View = views[pane.type]
-  // Moving an element in the document takes the focus from it.
+  // Moving an element in the document takes the focus from it, so the pane gets it back here.
   useKeepsFocus(isFocused, [pane.type, pane.status, rect.x, rect.y])
   return (
     <section
@@ -156,7 +156,7 @@ function PaneHeader({ pane, isFocused }: { pane: Tab; isFocused: boolean }) {
     >
       <div
         onPointerDown={event => watchDrag(event, { paneTabId: pane.id }, pane.title)}
-        // The keyboard stays with what the pane shows.
+        // A click on the header doesn't take the focus from the pane's content.
         onMouseDown={event => event.preventDefault()}
         className="flex h-full min-w-0 grow cursor-grab items-center gap-2 pl-2"
       >

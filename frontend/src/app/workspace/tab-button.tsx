@@ -101,7 +101,7 @@ export const TabButton = memo(function TabButton({
         aria-selected={isActive}
         aria-label={[title, ...notes].filter(Boolean).join(', ')}
         onPointerDown={event => !isRenaming && watchDrag(event, { tab }, title)}
-        // The keyboard stays with the terminal.
+        // A click on a tab doesn't take the focus from the terminal.
         onMouseDown={event => !isRenaming && event.preventDefault()}
         onMouseUp={event => {
           if (event.button !== 1) return

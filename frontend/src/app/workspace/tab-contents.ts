@@ -76,7 +76,7 @@ export const travel: Travel<State> = {
     // The attempt to connect belongs to the page that the tab has left, and nobody would answer its questions any more.
     if (tab.status === 'connecting') await connectors[tab.type]?.abandon(tab)
     if (!isHere()) return
-    // An attempt that was given up leaves the tab the session that it had before.
+    // If an attempt was given up just now, the tab has its earlier session again, so its record is read anew.
     const now = useSessionStore.getState().getTab(tab.id) ?? tab
     if (tab.type === 'ssh') await takeOverTerminal(now, state?.size, isHere)
     if (tab.type === 'sftp') takeOverFileTab(tab)

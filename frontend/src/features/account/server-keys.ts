@@ -146,7 +146,10 @@ export function warnOfOfflineCopy(failure: unknown) {
   })
 }
 
-/** Warns if the server holds another proof key than this vault: it would refuse the recovery when that is needed. */
+/**
+ * The server checks a recovery by a public key that is derived from the vault's key. Warns if it holds another one,
+ * since it would then refuse the recovery.
+ */
 export async function checkRecoveryProofKey(userId: string): Promise<void> {
   const theirs = (await askIfThere<EncryptionData>('/api/encryption/data', { userId }))
     ?.recoveryProofPublicKey

@@ -1,5 +1,5 @@
-// From a password to an open vault. Each step asks what is missing, so after a kill at any point the next
-// sign-in goes on from there. All functions here give the address of the screen that comes next.
+// Leads from a typed password to an open vault. Each step asks the server what is missing, so if velith is killed at
+// any point, the next sign-in goes on from there. The steps give the address of the screen that comes next.
 import { callCommand, errorText } from '@/bridge'
 
 import { currentServer, getDataUrl } from '../server/address'
@@ -37,7 +37,7 @@ export const home = '/'
 export const withQuery = (path: string, query: Record<string, string>) =>
   `${path}?${new URLSearchParams(query)}`
 
-/** The export key waits in the back end; the page keeps only the id of its flow. */
+/** Hands the export key of a sign-in to the back end, which keeps it for the next steps. The page gets only its id. */
 export async function beginFlow(exportKey: string): Promise<string> {
   const flowId = crypto.randomUUID()
   await callCommand('pending_export_key_store', { flowId, exportKey })

@@ -42,7 +42,7 @@ useAccount.subscribe(({ account }) => primeActiveUser(account))
 /** What the screens of the sign-in to a server account hand on to each other. Nothing in it is secret. */
 export const useSigningIn = create(() => ({
   user: undefined as User | undefined,
-  /** The flow whose export key waits in the back end. */
+  /** The id of the sign-in whose export key the back end keeps for the next steps. */
   flowId: undefined as string | undefined,
   /** Somebody has asked for the sign-in page, so it shows also on a device without accounts. */
   wantsSignIn: false,

@@ -63,8 +63,9 @@ export const ownOf = <T extends { teamId?: string | null }>(records: Iterable<T>
   [...records].filter(record => (record.teamId ?? null) === teamId)
 
 /**
- * Whether a record may use another one that it names. A team's record uses only the same team's, and the back end holds
- * to that when it connects: members may write any id there, also that of somebody's own password.
+ * Whether a record may use another one that it names. A team's record may use only records of the same team. The back
+ * end insists on that too when it connects: a teammate could write the id of somebody's personal password into the
+ * record.
  */
 export const mayUse = (record: { teamId?: TeamId }, named: { teamId?: TeamId }) =>
   !record.teamId || named.teamId === record.teamId

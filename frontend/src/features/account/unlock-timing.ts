@@ -38,7 +38,7 @@ export function useUnlockTiming(isGating: boolean, isMarkMoving: boolean) {
     let frame = requestAnimationFrame(() => {
       frame = requestAnimationFrame(() => setPainted(true))
     })
-    // A window that nobody sees gets no frames.
+    // A hidden window gets no frames, so after a while the page counts as painted without them.
     const stopWaiting = after(longestPaint, () => setPainted(true))
     return () => {
       cancelAnimationFrame(frame)

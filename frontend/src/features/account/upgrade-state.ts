@@ -7,7 +7,10 @@ import { deleteMetadata, listMetadata, readMetadata } from './metadata'
 export const upgradeKeys = (userId: string, origin = '') => ({
   token: `local_upgrade_token:${userId}:${origin}`,
   email: `local_upgrade_email:${userId}:${origin}`,
-  /** Set while the server may have the recovery key: a new one made here would never get there. */
+  /**
+   * Set once the server may have the vault's recovery key. Until the move is finished, no new recovery key can be made
+   * here, since the server would keep the old one.
+   */
   recovery: `local_upgrade_recovery:${userId}`,
 })
 

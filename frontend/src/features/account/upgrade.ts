@@ -102,7 +102,8 @@ export const startUpgrade = (account: Account, typedEmail: string, password: str
           )
         }),
       )
-      // While this vault is open the back end keeps no session of another account, so there is none to delete.
+      // The email belongs to another account. While this vault is open, the back end stores no session for that one, so
+      // there is none to delete.
       if (user && user.id !== userId) emailOfAnotherAccount()
       if (pending) refuse('The sign-in on the server failed: it asks for a second factor.')
       if (user) await step(writeMetadata(keys.email, email))
@@ -238,7 +239,7 @@ async function handOver({ account: { userId }, flowId }: Upgrade, step: Step) {
   if (vault.recoveryConfirmed && (!theirs || theirs.recoveryBlob === recoveryBlob))
     await step(confirmRecoveryKey(userId))
 
-  // This device is about to delete the only other copy of the vault's key.
+  // This device deletes its own copy of the vault's key next, so it first makes sure that the server has the key.
   if (!(await step(holdsThisVault(await step(dataOf(userId))))))
     refuse("The server did not keep the vault's key. This account stays on this device.")
 }

@@ -74,7 +74,7 @@ export async function recordAccount({ id, email, name }: User): Promise<void> {
   })
 }
 
-/** An account that was locked in this run opens only with its password. The mark outlives a reload of the page. */
+/** Whether the account was locked and not opened since. It then opens only with its password, also after a reload. */
 export const wasLocked = (userId: string) => sessionStorage.getItem(`velith.locked.${userId}`) !== null
 
 export function markLocked(userId: string, isLocked: boolean) {

@@ -30,7 +30,9 @@ export const answerRequests = () => [
   listenEvent('agents://terminal-handed-over', ({ payload }) => handOver(payload)),
 ]
 
-/** True when the work has succeeded and the back end still waited for it. */
+/**
+ * Answers a request with what `work` gives, or with its failure. True if it succeeded and the back end still waited.
+ */
 async function answer({ requestId, hostId }: HostQuestion, work: (host: Host) => unknown): Promise<boolean> {
   try {
     await until(useHosts, ({ status }) => status !== 'loading')

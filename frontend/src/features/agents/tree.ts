@@ -107,7 +107,8 @@ async function tell() {
 }
 
 /**
- * Lowers the shares of hosts that are leaving their team to what the team's limits allow, as those end with the move.
+ * Lowers the shares of hosts that are leaving their team to what the team's limits allow. The limits end with the move,
+ * and agents could otherwise get more rights by it.
  */
 async function keepInEffect(hostIds: readonly string[]) {
   if (hostIds.length === 0) return

@@ -56,7 +56,7 @@ function withFolders(chosen: Row[], all: Row[]): Row[] {
   for (const row of chosen) {
     let id = row.folderId ?? row.folder
     for (let folder; id && (folder = folders.get(id)); id = folder.parentId) {
-      folders.delete(id) // once is enough, also where folders name each other
+      folders.delete(id) // each is taken once, so the walk also ends where two folders lie in each other
       taken.add(folder)
     }
   }

@@ -16,7 +16,7 @@ export interface Passwords {
   accountPassword: string | null
 }
 
-// Whoever finds the file can guess for as long as they like.
+// Whoever finds the backup file can try passwords without limit, so a backup needs a longer password than an account.
 const rules = {
   passwordFault: (password: string) =>
     lengthOf(password) < 12 ? 'Use at least 12 characters for the backup password.' : '',
@@ -31,7 +31,7 @@ const hints = {
 }
 
 interface Texts {
-  /** What the password protects. */
+  /** What the backup password protects: "the file" or "the backups". */
   locked: string
   accountPasswordMissing: string
   accountHasNoPassword: string

@@ -24,7 +24,7 @@ import { TurnOnDialog } from './turn-on-dialog'
 
 const dialogs = { export: ExportDialog, import: ImportDialog, turnOn: TurnOnDialog }
 
-/** The controls are narrow, and the texts beside them long. */
+/** Makes each row's control only as wide as it needs to be, since the text beside it is long. */
 const rowLook = '*:last:w-auto'
 
 export default function BackupSection() {

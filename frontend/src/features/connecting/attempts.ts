@@ -61,7 +61,7 @@ export async function attend<T>(
   }
 }
 
-/** The back end knows the key by now; the records keep it for other devices and for backups. */
+/** Stores a newly trusted host key in the vault, for other devices and for backups. The back end knows it already. */
 async function storeTrustedKey({ hostId, hostname, port, keyType, fingerprint }: HostKeyTrusted) {
   if (!canWrite(useHosts.getState().hosts.get(hostId)?.teamId)) return
   try {

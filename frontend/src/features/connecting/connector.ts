@@ -74,7 +74,9 @@ export function connectorOf(kind: SessionKind) {
       await connect(tab.id, host)
     },
 
-    /** Ends the attempt of a tab that stays: somebody has cancelled it, or the page that hears its questions goes. */
+    /**
+     * Ends the attempt of a tab that stays, as somebody has cancelled it or the page that shows its questions closes.
+     */
     async abandon(tab: Tab): Promise<void> {
       giveUp(tab.id)
       if (tab.sshSessionId) cancelAttempt(tab.sshSessionId)

@@ -14,7 +14,7 @@ export interface Facts {
   /** All that will be new in the other vault. */
   there: readonly Stored[]
   moving: readonly Stored[]
-  /** They were to move, and others that stay need them. */
+  /** Entries that are copied and not moved, since others that stay behind need them. */
   stillNeeded: readonly Stored[]
   /** The other vault has them already. */
   present: readonly Stored[]

@@ -153,7 +153,7 @@ export async function load(id: string) {
     const stamp = await stampOf(file)
     const [content, { TextBuffer }] = await Promise.all([readText(file), import('./text-buffer')])
     if (!isStillOpen()) return
-    // Somebody has typed while the file was being read.
+    // Somebody has typed while the file was being read. Their text stays, and the editor offers to load the file again.
     if (file.buffer?.view.state.doc !== before) return change(id, { busy: undefined, isBehind: true })
 
     file.buffer?.load(content)

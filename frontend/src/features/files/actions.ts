@@ -91,7 +91,7 @@ export async function uploadPaths(sessionId: string, paths: readonly string[], f
 export const copyPaths = (entries: readonly Entry[]) =>
   callCommand('plugin:clipboard-manager|write_text', { text: entries.map(({ path }) => path).join('\n') })
 
-/** Creates or renames an entry; it has the focus then. */
+/** Creates an entry or renames one, and gives it the focus. */
 export async function giveName(browser: Browser, naming: Naming, name: string) {
   const { side, path: folder } = browser.getState()
   const path = joinPath(folder, name)

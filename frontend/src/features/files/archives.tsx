@@ -40,7 +40,7 @@ async function showNew(browser: Browser, folder: string, names: readonly string[
   if (path !== folder)
     return readAgain(side.sessionId ? { sessionId: side.sessionId, folder } : { local: true, folder })
   await browser.readAgain()
-  // Somebody who is typing a name keeps their place.
+  // While somebody is typing a name, the list doesn't jump to the new entries.
   const { path: shown, naming } = browser.getState()
   if (shown === folder && !naming && names[0] !== undefined) browser.reveal(names[0], names)
 }

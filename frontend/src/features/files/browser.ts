@@ -80,7 +80,9 @@ const nothingSelected: Selection = { selected: new Set(), focused: undefined, an
 const namesLeft = (entries: readonly Entry[], selected: Selection['selected']) =>
   new Set(selectedRows(entries, selected).map(({ name }) => name))
 
-/** How long the news of changed folders gather before one reading answers them all. */
+/**
+ * How many milliseconds reports of changed folders are collected before the folder is read again, once for all of them.
+ */
 const gathering = 150
 
 export type Browser = ReturnType<typeof createBrowser>
@@ -116,7 +118,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
 
   /** The list's scroll position. The list writes it as it scrolls, and nothing is drawn from it. */
   const scroll = { top: 0 }
-  /** Only the last listing that was asked for counts. */
+  /** The number of the last listing that was asked for. The answers to earlier ones are dropped. */
   let turn = 0
   let toolsTurn = 0
   let reading: Promise<void> | undefined
@@ -148,7 +150,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
       .then(listing => {
         if (mine !== turn) return
         reading = undefined
-        // A lost session keeps its last listing.
+        // When the session is lost, its last listing stays in sight.
         const isLost = side.sessionId !== undefined && meansLost(listing.failure ?? '')
         if (isLost && get().path) set({ wanted: undefined })
         else show(listing)
@@ -235,7 +237,7 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
   function changeView(change: Partial<View>) {
     showRows({ view: { ...get().view, ...change }, scrollWish: { toFocus: true } })
     const { rows, selected } = get()
-    // Whoever filters is after the first match.
+    // Somebody who filters most likely wants the first match, so it gets the focus.
     if (change.filter && selected.size === 0) set({ focused: rows[0]?.name })
   }
 
