@@ -24,7 +24,7 @@ struct FolderPayload {
     std::string name;
     std::int64_t createdAt = 0; // in milliseconds since 1970
     json::Defaulted<std::int32_t> schemaVersion{1};
-    json::Defaulted<json::Value> icon; // an icon's id, or anything that a newer program may take for one
+    json::Defaulted<json::Value> icon; // an icon's id, or something else that a newer program wrote
 
     FolderMetadata to_metadata(std::string id) const;
 };

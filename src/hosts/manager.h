@@ -11,7 +11,7 @@
 
 namespace velith::hosts {
 
-// The open hosts of the signed-in account, by id. Whoever needs a host's address or password finds it here.
+// The decrypted hosts of the signed-in account, by id. Their addresses and passwords are taken from here.
 class HostManager {
   public:
     // The epoch of the account whose hosts it accepts: see key_manager::StaleOwner.

@@ -139,7 +139,7 @@ std::optional<std::uint16_t> port_of(const json::Value& value) {
 
 std::vector<std::string> normalize_jump_host_ids(const json::Array& elements) {
     std::vector<std::string> ids;
-    std::set<std::string> kept; // no hash table, as a record could be written with ids that collide in it
+    std::set<std::string> kept; // no hash table: ids could be chosen that make it very slow
     for (const auto& text : json::texts_of(elements)) {
         std::string id(text::trim(text));
         if (!id.empty() && kept.insert(id).second)

@@ -44,7 +44,7 @@ struct SshHostData {
 };
 BOOST_DESCRIBE_STRUCT(SshHostData, (), (metadata, password, notes))
 
-// A host as it is when its record is open. Its id is that of the record.
+// The decrypted content of a host's record. The host has the record's id, which isn't in here.
 struct DecryptedSshHost {
     std::string name;
     std::string host;

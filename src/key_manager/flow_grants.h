@@ -7,8 +7,9 @@
 #include <cstdint>
 #include <string>
 
-// Grants that one command of a flow leaves for a later one, so that the user needn't enter the password
-// again. Each is valid once, expires, and is dropped with the session's keys.
+// It takes several commands to set up an account, or to move a local vault to a server. One command leaves a
+// grant for a later one, so that the user needn't enter the password again. Each grant is valid once,
+// expires, and is dropped with the session's keys.
 namespace velith::key_manager {
 
 using Deadline = std::chrono::steady_clock::time_point;

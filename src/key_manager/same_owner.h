@@ -14,7 +14,7 @@ inline Result<std::uint64_t, std::string> owner_epoch_of(KeyManagerState& state,
     return keys->owner_epoch();
 }
 
-// Locks the key manager, or another state that belongs to the account.
+// Locks the key manager or another state of the account. Fails when the account has changed since `epoch`.
 template <class State>
 Result<typename State::Lock, std::string> lock_for_owner(State& state, std::uint64_t epoch) {
     auto keys = state.lock();

@@ -9,8 +9,9 @@
 #include <optional>
 #include <string>
 
-// An account's secrets in the keyring: session tokens, the key of its remembered session (SEK) and the public
-// key by which its server's offline permits are checked. Servers are named by their session origin.
+// An account's secrets in the keyring: session tokens, the key of its remembered session (SEK) and its
+// server's public key for offline permits. With such a permit, the server allows the account to be opened
+// offline for a while. Servers are named by their session origin.
 namespace velith::keychain {
 
 Result<void, std::string> store_session_token(const std::string& user_id, const SecureString& token,

@@ -13,8 +13,8 @@
 // change is written back. All functions may wait for the user to unlock the keyring, and fail with a text.
 namespace velith::keychain {
 
-// Names the document, so that each kind of build has its own. For the start of the program, before anything
-// else here; only the first call counts.
+// Names the document, so that each kind of build has its own. The program calls this at its start, before any
+// other function of this file. Later calls do nothing.
 void init_vault_service(std::string_view application_identifier);
 
 Result<Vault, std::string> read_vault();

@@ -61,7 +61,7 @@ Result<Keyring, std::string> open_keyring() {
 
     if (secret_collection_get_locked(keyring.collection.get())) {
         GList collections{keyring.collection.get(), nullptr, nullptr};
-        // When the user says no, that is no error: just nothing was unlocked.
+        // When the user refuses, libsecret reports no error, but has unlocked nothing.
         if (secret_service_unlock_sync(keyring.service.get(), &collections, nullptr, nullptr, error.out()) <
             1)
             return fault("Failed to unlock collection", error, "it stays locked");

@@ -21,7 +21,7 @@ struct UserVault {
     json::Omitted<SecureString> token;
     json::Omitted<SecureString> sek; // the session key for auto-unlock, in Base64
     json::Omitted<SecureString> cache;
-    json::Omitted<std::string> permit_key; // the server's public key for offline permits
+    json::Omitted<std::string> permit_key; // verifies the server's permits to open the account offline
 
     bool holds_session() const { return token || sek; }
 

@@ -3,9 +3,9 @@
 #include "kt/pin.h"
 #include "kt/served_key.h"
 
-// Every key that a server hands out for another person is checked here before velith encrypts for it or
-// accepts anything from its owner. Failures are texts for the page. Callers hold no lock, as the cache may
-// have to be opened.
+// Every key that a server hands out for another person is checked here before velith encrypts anything with
+// it or accepts anything from its owner. Failures are texts for the page. Callers hold no lock, as the cache
+// may have to be opened.
 namespace velith::kt::lookup {
 
 // The page gets this text whatever the reason was, which is only written to velith's own log.

@@ -9,7 +9,8 @@ namespace velith::kt::state {
 
 using cache::Database;
 
-// The row of a number that only ever rises. Its type keeps it from being read with another width.
+// The key of a row whose number only ever rises. `Number` is the number's type, so that no caller reads it
+// with another width.
 template <std::unsigned_integral Number>
 struct NumberKey {
     std::string text;

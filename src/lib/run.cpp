@@ -204,12 +204,13 @@ void run(int count, char** arguments, const std::function<void(shell::App, shell
             [program] {
                 if (auto* device = program->app.state<cache::DeviceCache>())
                     cache::checkpoint_at_exit(device->slot);
-                program->data_claim.close(); // first: a program that gets the bus name needs the folder
+                // A new start gets the bus name and then needs the folder, so the folder is freed first.
+                program->data_claim.close();
                 program->instance.release();
             },
     };
-    // No window may begin with the desktop's frame: under Wayland one that is realised with it loses the room
-    // for its shadow.
+    // All windows begin without the desktop's frame: under Wayland, a window that is realised with the frame
+    // loses the room for its shadow.
     for (auto& window : setup.windows)
         window.decorations = false;
     if (adjust)

@@ -22,8 +22,8 @@ struct Hooks {
 struct StartUp {
     shell::App app;
     const shell::AppConfig& config;
-    std::string log_file; // the current one's name
-    std::string program;  // its path, also after an update has replaced it
+    std::string log_file; // the name of this run's log file
+    std::string program;  // velith's own path, read before an update can replace the file
     Hooks hooks;
 };
 

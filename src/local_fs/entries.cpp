@@ -28,7 +28,7 @@ Result<void, IoError> rename_to_free_name(const std::filesystem::path& from,
     TRY(check_path(to));
     if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
         return {};
-    // A file system that can't refuse to replace an entry answers EINVAL, and the check is made here.
+    // A file system that can't refuse to replace an entry answers EINVAL. Then the new name is checked below.
     if (errno != EEXIST && errno != EINVAL)
         return Fail(IoError::last());
     // On a file system that ignores case, renaming "a" to "A" finds the entry itself under the new name.

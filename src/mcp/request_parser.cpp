@@ -28,7 +28,7 @@ class RequestParser::State : public http::basic_parser<true> {
     }
 
     void on_field_impl(http::field, string_view name, string_view value, error_code&) override {
-        if (!has_all_fields_) // fields after a chunked body weren't there when the request was admitted
+        if (!has_all_fields_) // ignores fields after a chunked body: the request was admitted without them
             head.headers.emplace_back(std::string(name), std::string_view(value.data(), value.size()));
     }
 

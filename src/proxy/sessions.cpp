@@ -126,7 +126,7 @@ void persist(const shell::App& app, const MintedSession& session, const SentRequ
         return log::warn("[cloud_proxy] Failed to persist session token: {}", stored.error());
 
     // A local vault that moves to a server can only be recorded there while it has no session at another one.
-    // An abandoned move may have left such a session.
+    // An abandoned move may have left such a session, which is ended here.
     const bool is_upgrade = *server == keychain::SlotOwner::Local() && is_sign_in(request.url);
     if (!is_upgrade && !settles_issuer(*server, request.signed_in, request.url))
         return;

@@ -7,8 +7,8 @@
 
 namespace velith::cloud_proxy {
 
-// A detached window may read, and change entries. Signing in, the account, its keys and its teams belong to
-// the main window.
+// A detached window may read data and change entries. Only the main window may sign in, or change the
+// account, its keys and its teams.
 Result<void, std::string> check_window_route(std::string_view label, std::string_view method,
                                              std::string_view url);
 

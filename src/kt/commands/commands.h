@@ -6,7 +6,7 @@ namespace velith::kt {
 
 void register_commands(shell::Commands& commands);
 
-// The groups of commands that it registers.
+// register_commands calls these. Each registers the commands of one file.
 void register_audit_commands(shell::Commands& commands);
 void register_safety_commands(shell::Commands& commands);
 

@@ -4,8 +4,8 @@
 
 #include <optional>
 
-// As much of PEM (RFC 7468) and DER (X.690) as it takes to cut a certificate apart and put it together again
-// with every other byte as it was. Whatever is malformed gives nothing.
+// As much of PEM (RFC 7468) and DER (X.690) as it takes to remove an extension from a certificate and leave
+// all other content as it was. Whatever is malformed gives nothing.
 namespace velith::kt::epoch {
 
 inline constexpr std::uint8_t sequence_tag = 0x30;

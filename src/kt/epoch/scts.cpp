@@ -62,7 +62,7 @@ ByteView bytes_of(const SCT& sct, std::size_t (*get)(const SCT*, unsigned char**
 }
 
 Bytes signed_data(const SCT& sct, const crypto::Digest& issuer_key_hash, ByteView tbs) {
-    Bytes data{0, 0}; // version 1, a certificate's timestamp
+    Bytes data{0, 0}; // version 1, signature type: certificate timestamp
     append_big_endian(data, std::uint64_t{SCT_get_timestamp(&sct)});
     append_big_endian(data, std::uint16_t{1}); // entry type: precertificate
     append(data, issuer_key_hash);

@@ -5,7 +5,7 @@
 #include <memory>
 #include <openssl/x509.h>
 
-// OpenSSL's objects with owners, for the files of this folder.
+// Smart pointers and small helpers for OpenSSL's objects, which the files of this folder share.
 namespace velith::kt::epoch {
 
 template <class T, void (*release)(T*)>

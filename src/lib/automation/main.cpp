@@ -85,7 +85,7 @@ static void configure(std::span<char*> arguments, shell::AppConfig& config) {
         else if (argument.starts_with(program_file))
             file = value;
         else if (argument.starts_with("--cloud=")) {
-            // With the identifier of the released build, no cloud may be on the same computer.
+            // Only a test or development build accepts a cloud on the same computer.
             config.identifier = "com.morbask.velith.test";
             config.environments.at(config.identifier).apiUrl = value;
         }

@@ -99,8 +99,9 @@ Result<std::uint32_t, std::string> ws_proxy_open(const shell::App& app, KeyManag
     if (const auto sent = (*socket)->send_first(build_auth_message(token)); !sent)
         return Fail("failed to send auth message: " + sent.error());
 
-    // Nothing is read before the socket is registered and the page has heard "open": a server may close it at
-    // once. A socket that the registry refuses runs all the same, to send its close frame.
+    // A server may close the socket at once. So the socket is read only after it is registered and the page
+    // has heard "open": "closed" must come later. A socket that the registry refuses runs too, to send its
+    // close frame.
     const auto id = registry.next_id();
     const bool is_registered = registry.add(id, {*user_id, *socket}, epoch);
     if (is_registered)

@@ -24,8 +24,9 @@ SESSION_UID = {}
 FOREIGN = SESSION_UID is not None and foreign_links()
 )py";
 
-// A ZIP has dates from 1980 to 2107 and names in Unicode, and must know beforehand that a member will be
-// large. One file that doesn't fit must not fail the archive.
+// A ZIP can hold only dates from 1980 to 2107 and names in Unicode, so other dates and names are changed to
+// fit: one such file must not fail the whole archive. Python must know beforehand that a member will be
+// large.
 constexpr char zip_format[] = R"py(import zipfile
 def readable(part):
     try:

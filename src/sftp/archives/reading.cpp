@@ -16,9 +16,9 @@ using archive_utils::tar_compression;
 using elevation::posix_quote;
 using namespace fmt::literals;
 
-// Python's own texts fail where the locale has no letters beyond ASCII, so names stay bytes. Without the
-// format's mark for UTF-8, Python reads them as code page 437, though most tools for Linux write UTF-8 then
-// too. All of it also runs in Python 2, which can have the name "python".
+// Gives a member's name as bytes, since Python's own texts fail where the locale has no letters beyond ASCII.
+// Python reads a name that isn't marked as UTF-8 as code page 437. This is undone here, as most tools for
+// Linux write UTF-8 without the mark. The code also runs in Python 2, which can have the name "python".
 constexpr char name_function[] = R"py(import os
 import shutil
 import sys
@@ -87,10 +87,11 @@ with zipfile.ZipFile(os.environ['arch']) as archive:
         with archive.open(member) as source, open(target_path, 'wb') as target:
             shutil.copyfileobj(source, target))py";
 
-// The destination is split before it gets here, since "$(basename …)" would lose a line feed at a name's end.
-// The clean-up after a failure empties the folder that the script is in. So the script goes on only in a
-// folder that is new, empty and its own. BusyBox's tools restore set-id bits, so other accounts can't enter
-// the folder before these bits are removed. At the end it gets its usual mode.
+// The script gets the destination's name and the folder above it as separate texts, since "$(basename …)"
+// would lose a line feed at the name's end. The clean-up after a failure empties the folder that the script
+// is in. So the script goes on only in a folder that is new, empty and its own. BusyBox's tools restore
+// set-id bits, so other accounts can't enter the folder before these bits are removed. At the end the folder
+// gets its usual mode.
 constexpr char extraction[] = R"sh(dest={destination}
 above={above}
 name={name}
@@ -155,7 +156,7 @@ std::string zip_program(const SftpArchiveCapabilities& host, std::string_view pr
                                                     std::string(name_function).append(program));
 }
 
-// unzip where it can be trusted with the path, else Python.
+// The command with unzip, or with Python if the host has no unzip or unzip would read wildcards in the path.
 Result<std::string, Refusal> zip_command(const SftpArchiveCapabilities& host, std::string_view archive_path,
                                          std::string_view action, std::string with_unzip,
                                          std::string_view program) {

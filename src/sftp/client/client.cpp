@@ -73,8 +73,8 @@ Answer<std::vector<DirEntry>> read_entries(Exchange& exchange, const std::string
                     entries.push_back(std::move(entry));
             continue;
         }
-        // The other answers are still waited for: a server that works on several at once may have put names
-        // into them. It may also refuse to be asked beyond the end.
+        // After the end of the list, the requests that are still in flight are waited for too: a server that
+        // works on several at once may answer them with names. It may also refuse them as beyond the end.
         const auto& error = names.error();
         const bool is_beyond_end = has_ended && error.is_refusal() && error.text != listing_too_large;
         if (!error.is(StatusCode::end_of_file) && !is_beyond_end)

@@ -27,8 +27,9 @@ class Exchange : public std::enable_shared_from_this<Exchange> {
     // Room for any answer but those that carry a file's bytes or a folder's names.
     static constexpr std::size_t short_answer = 32 * 1024;
 
-    // A request that is under way, for one thread at a time. Dropping it gives it up: it isn't sent if it
-    // hasn't been yet (a CLOSE always is), and a handle that nobody took is closed.
+    // A request that is under way, for one thread at a time. Dropping it gives the request up: if it isn't
+    // sent yet, it never will be (except for a CLOSE). If the server answers with a handle that take() hasn't
+    // given to a caller, the handle is closed.
     class Request {
       public:
         Request(Request&&) noexcept = default;

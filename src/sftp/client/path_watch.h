@@ -36,7 +36,7 @@ class PathChange {
   private:
     void tell_watches() const;
 
-    std::string path_; // empty once it is moved away
+    std::string path_; // empty after this object was moved from
 };
 
 } // namespace velith::sftp

@@ -6,7 +6,7 @@ namespace velith::sftp {
 
 void register_commands(shell::Commands& commands);
 
-// The groups of commands that it registers, each in a file of its own.
+// register_commands calls these. Each registers the commands of one file.
 void register_session_commands(shell::Commands& commands);
 void register_transfer_commands(shell::Commands& commands);
 void register_file_commands(shell::Commands& commands);

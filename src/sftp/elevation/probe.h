@@ -20,7 +20,7 @@ struct HostProbe {
 };
 
 std::string probe_script();
-// Strict, since every path that it takes ends up in a command line. What it can't use it passes over.
+// Accepts only plain absolute paths, since they end up in a command line. Everything else is ignored.
 HostProbe parse_probe(std::string_view output);
 
 } // namespace velith::sftp::elevation

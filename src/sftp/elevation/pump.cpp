@@ -63,7 +63,7 @@ bool Pump::take(const ssh::ChannelEvent& event, const std::stop_token& stop) {
     switch (event.kind) {
     case data: return target_.accept(observed_, as_text(event.bytes), stop);
     case error_data: return take_stderr(as_text(event.bytes), stop);
-    case end_of_file: target_.close(); return true; // the exit may still come
+    case end_of_file: target_.close(); return true; // the exit status may still come
     case exit_status:
     case exit_signal:
         observed_.exit_status = event.kind == exit_status ? std::optional(event.status) : std::nullopt;
