@@ -29,7 +29,7 @@ struct Armour {
 // openssl puts the parameters of a curve there. The key's END line may be missing.
 std::optional<Armour> private_armour(std::string_view text);
 
-// Without any white space.
+// The text without any white space.
 SecureString squeeze(std::string_view text);
 
 } // namespace velith::ssh::keys

@@ -38,7 +38,7 @@ class Lines {
         return number.value_or(0);
     }
 
-    // Lines of Base64 behind a line with their number.
+    // Reads a line that tells how many lines of Base64 follow, and then those.
     SecureBytes block(std::string_view name) {
         SecureString body;
         for (auto left = number(name); left > 0 && !failed_; --left)

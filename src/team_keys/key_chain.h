@@ -26,7 +26,7 @@ struct VerifiedChain {
     TeamKeyLink head;
     std::string head_hash;
     std::vector<KeyLink> key_links; // oldest first, beginning with the first link that is no stub
-    std::optional<PinnedHead> pin;  // the one it was checked against
+    std::optional<PinnedHead> pin;  // the link that the chain had to contain
 
     // Null when the head doesn't list them.
     const ChainMember* member(std::string_view user_id) const;

@@ -13,7 +13,7 @@ namespace velith::ssh::config_import {
 // A variable's value, when it is set and is text.
 using Environment = std::function<std::optional<std::string>(const std::string& name)>;
 
-// Whose configuration it is.
+// The user whose configuration is read.
 struct ScanContext {
     std::filesystem::path home;
     std::optional<std::string> local_user;

@@ -80,8 +80,8 @@ class SshConnection {
     // ended, or the token is asked to stop.
     Answer<void> forward(const Route& route, Descriptor socket, const std::stop_token& stop,
                          Deadline deadline = {});
-    // Gives a socket that leads to such an address. Another connection can run through it for as long as this
-    // one lives.
+    // Gives a socket that leads through the server to an address. Another connection can run through it for
+    // as long as this one lives.
     Answer<Descriptor> dial(const Route& route, const std::stop_token& stop, Deadline deadline = {});
 
     bool is_running() const;

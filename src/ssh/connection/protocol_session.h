@@ -50,7 +50,7 @@ class ProtocolSession {
 
   private:
     Descriptor socket_;
-    Descriptor library_socket_; // until the library has it
+    Descriptor library_socket_; // until connect() gives it to the library
     std::string user_;
     ssh_session session_;
     ssh_event event_;

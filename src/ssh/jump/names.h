@@ -23,11 +23,11 @@ struct RouteNames {
     std::vector<HopName> jumps; // the one nearest to this computer first
     HopName target;
 
-    // A jump host that wasn't reached, trusted or signed in to.
+    // The text for a jump host that wasn't reached, trusted or signed in to.
     std::string jump_error(std::size_t index, std::string_view cause) const;
-    // Without jump hosts it is the cause alone.
+    // The text for the target. Without jump hosts it is the cause alone.
     std::string target_error(std::string_view cause) const;
-    // A jump host that didn't let the connection go on to the next one.
+    // The text for a jump host that refused to connect to the next host.
     std::string tunnel_error(std::size_t index, std::string_view cause) const;
 
   private:

@@ -91,7 +91,8 @@ class SshSession {
     std::string id_;
     std::string data_event_;
     OpenedShell shell_;
-    // The connections of the route, which stay readable while another thread closes them.
+    // The connections to the jump hosts. loss() reads them here, since close() may change shell_.jump_hosts
+    // at the same time.
     const std::vector<std::shared_ptr<SshConnection>> jump_hosts_ = shell_.jump_hosts.hops();
     SharedRecord record_ = std::make_shared<Guarded<SessionRecord>>(Rank::session);
     OutputCredit credit_;

@@ -16,7 +16,7 @@ constexpr std::uint32_t version = 2;
 
 struct Stored {
     std::string folder;
-    bool private_ = false; // whether it kept files private when it was chosen
+    bool private_ = false; // whether files could be kept private there when the user chose the folder
 };
 BOOST_DESCRIBE_STRUCT(Stored, (), (folder, private_))
 

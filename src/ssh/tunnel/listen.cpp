@@ -56,8 +56,8 @@ std::string host_of(const SocketAddress& address) {
     return text;
 }
 
-// Whether something takes connections on the port already. Trying to bind it misses a port that the system
-// redirects elsewhere, where nobody would reach the forward.
+// Whether something takes connections on the port already. Binding isn't enough to find out: it also succeeds
+// for a port that the system redirects elsewhere, and then nobody would reach the forward.
 bool answers(std::uint16_t port) {
     const auto address = loopback(AF_INET, port);
     const auto socket = dial_tcp(std::span(&address, 1), {}, std::chrono::steady_clock::now() + 500ms);

@@ -158,7 +158,8 @@ Result<bool, std::string> TunnelManager::connect(const Host& host, const StartRe
     if (stop.stop_requested())
         return Fail(stopped);
     if (!opened) {
-        // The state is set before the next attempt gets its turn, so that the last one has the last word.
+        // The state is set while this attempt still has its turn, so that the next attempt's result replaces
+        // it.
         if (host->live()) // a connection to the host's old destination
             host->set_state(TunnelState::open);
         else
