@@ -29,7 +29,7 @@ class DeepLinks {
     // The links that came last. Nothing when none has come.
     std::optional<Links> current() const { return *current_.lock(); }
 
-    // Makes this program, at this path, the one that the desktop starts for the schemes.
+    // Makes the desktop open addresses of these schemes with the program at that path.
     Result<void, std::string> register_with_desktop(const std::string& identifier,
                                                     const std::filesystem::path& program) const;
 

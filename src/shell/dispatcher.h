@@ -16,7 +16,7 @@ struct Invocation {
     WipedString arguments; // JSON text, as the page wrote it
     Window window;
     bool is_local = true; // the page is one of the program's own
-    // Called once, from any thread. The answer's guard is dropped when it returns.
+    // Takes the command's answer, once, on any thread. The answer's guard is released when this returns.
     std::move_only_function<void(Answer)> answer;
 };
 

@@ -37,8 +37,8 @@ class Events {
         bool empty() const { return pages.empty() && back_end.empty(); }
     };
 
-    // The subscription also hears what is sent to the window of that label alone. Gives the subscription's
-    // number.
+    // Subscribes a page's handler to an event, whether it is sent to all windows or only to the one with that
+    // label. Returns the subscription's number.
     std::uint32_t listen(const Page& page, std::string_view event, std::string_view label,
                          std::uint32_t handler);
     void unlisten(const Page& page, std::string_view event, std::uint32_t subscription);

@@ -82,7 +82,7 @@ class PageWindow {
     std::optional<WindowFrame> frame_;
     std::optional<FileDrops> drops_;
     std::optional<KeysAfterPress> keys_after_press_;
-    std::optional<WindowPlace> place_; // nothing for a window that isn't put back there at the next start
+    std::optional<WindowPlace> place_; // to return to at the next start; nothing if the window doesn't
     std::vector<std::chrono::steady_clock::time_point> crashes_;
     ObjectOwned<GtkCssProvider> background_;
     bool is_kept_above_ = false;

@@ -103,7 +103,7 @@ static WebKitSettings* make_settings() {
     return settings;
 }
 
-// A program that isn't installed has no desktop file from which the task bar could take it.
+// The windows bring their own icon: a program that isn't installed has no desktop file that names one.
 static void set_icon(const AssetTable& assets) {
     constexpr int size = 64;
     const auto picture = assets.find("/icon.png");

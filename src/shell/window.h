@@ -96,8 +96,8 @@ class Window {
     Result<void, std::string> unminimise();
     Result<void, std::string> toggle_maximise();
     Result<void, std::string> focus();
-    // Moves the window's outer top-left corner there. It replaces a move that still waits for the main
-    // thread.
+    // Moves the window's outer top-left corner to the position. This replaces an earlier move that the main
+    // thread hasn't carried out yet.
     Result<void, std::string> move(Point position);
     Result<void, std::string> resize(double width, double height);
     Result<void, std::string> keep_above(bool on);

@@ -15,7 +15,7 @@ namespace velith::sftp {
 // How long an answer is as good as a new one.
 inline constexpr std::chrono::seconds best_before{2};
 
-// What the questions that were asked ahead have shown of a session's line and server.
+// What asking ahead has shown of a session's connection and server.
 struct LineRecord {
     std::size_t most_files = 32; // that may be opened ahead
     std::size_t under_way = 0;   // bytes of files that are being fetched ahead

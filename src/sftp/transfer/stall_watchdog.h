@@ -25,9 +25,9 @@ class TransferActivity {
     std::atomic<std::chrono::steady_clock::time_point> last_progress_;
 };
 
-// False when the activity wasn't touched for the whole limit. Then the work's token is asked to stop, but its
-// end isn't awaited, since nothing interrupts a call into a dead network drive. So the work must own all that
-// it uses.
+// Runs the work, and returns false if it makes no progress for the whole limit. The work's token is then
+// asked to stop, but its end isn't awaited, since nothing interrupts a call into a dead network drive. So the
+// work must own all that it uses.
 [[nodiscard]] bool with_stall_watchdog(std::chrono::steady_clock::duration limit,
                                        const TransferActivity& activity,
                                        std::move_only_function<void(std::stop_token)> work);

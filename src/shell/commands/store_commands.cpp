@@ -17,7 +17,7 @@ auto of_content(Read read) {
     };
 }
 
-// True when it is open, else null.
+// True when the store is open, else null.
 Result<json::Value, std::string> get_store(Stores& stores, const std::string& store) {
     return stores.is_open(store) ? json::Value(true) : json::Value();
 }
