@@ -9,7 +9,7 @@ namespace velith::shell {
 // with a number for arguments, how many bytes of scripts it has run, or that it has seen a press of the
 // pointer.
 static constexpr std::string_view script = R"js(((root, key, label, leastConfirmed) => {
-  // A window may also go to the host where any program on this computer can answer: such a page gets no access.
+  // A window may also show http://velith-app.localhost, where any local program can answer: it gets no access.
   if (!location.href.startsWith(root)) return
   const port = webkit.messageHandlers.velith
   const load = crypto.getRandomValues(new Uint32Array(1))[0] + 1
