@@ -58,17 +58,17 @@ Result<std::size_t, std::string> Channel::read(std::span<std::uint8_t> buffer, s
 Result<void, std::string> Channel::write_all(std::span<const std::uint8_t> bytes, std::stop_token stop) {
     if (bytes.empty())
         return {};
-    auto write = std::make_shared<ChannelState::Write>(ChannelState::Write{bytes});
+    const auto write = std::make_shared<ChannelState::Write>(bytes);
     auto state = state_->lock();
     if (state->ended || state->released || state->ends_writing)
         return Fail(std::string("The channel is closed"));
     state->writes.push_back(write);
     state.unlock(); // else the connection's thread, once woken, would wait for this lock
     wake_();
+    auto is_over = write->is_over.lock();
+    const bool done = write->is_over.wait(is_over, stop, {}, [](bool now) { return now; });
+    is_over.unlock();
     state = state_->lock();
-    bool done = state_->wait(state, stop, {}, [&](auto& now) {
-        return write->sent == write->bytes.size() || now.ended || now.released;
-    });
     std::erase(state->writes, write);
     if (write->sent == bytes.size())
         return {};
@@ -86,6 +86,8 @@ void Channel::close() {
         auto state = state_->lock();
         if (std::exchange(state->released, true))
             return;
+        for (const auto& write : state->writes)
+            write->end();
         state_->notify();
     }
     wake_();

@@ -31,8 +31,18 @@ struct ChannelRequest {
 // What a channel and the connection's thread share.
 struct ChannelState {
     struct Write {
+        explicit Write(std::span<const std::uint8_t> bytes) : bytes(bytes) {}
+
+        // Wakes only the thread that writes this. If the channel's reader woke too, each typed key would take
+        // half as long again until it is back.
+        void end() {
+            *is_over.lock() = true;
+            is_over.notify();
+        }
+
         std::span<const std::uint8_t> bytes;
         std::size_t sent = 0;
+        Watched<bool> is_over{Rank::tasks}; // all was sent, or nothing more can be
     };
 
     std::deque<ChannelEvent> events;

@@ -37,8 +37,11 @@ void QueueSink::take(ByteView bytes, bool is_error) {
 
 void QueueSink::note(ChannelEvent event) {
     auto state = state_->lock();
-    if (event.kind == ChannelEvent::Kind::closed || event.kind == ChannelEvent::Kind::lost)
+    if (event.kind == ChannelEvent::Kind::closed || event.kind == ChannelEvent::Kind::lost) {
         state->ended = true;
+        for (const auto& write : state->writes)
+            write->end();
+    }
     state->events.push_back(std::move(event));
     state_->notify();
 }
@@ -65,7 +68,7 @@ void QueueSink::sent(std::size_t size) {
         return;
     std::erase(state->writes, writing_);
     state.unlock();
-    state_->notify();
+    writing_->end();
 }
 
 bool QueueSink::ends_writing() {
