@@ -16,8 +16,7 @@ struct SftpOpenSessionInput {
     std::optional<std::string> connectionId; // by which progress, questions and a cancel name the attempt
     std::optional<std::string> overrideIdentityId;
     json::Defaulted<std::map<std::string, std::string>> jumpOverrideIdentityIds; // by jump host
-    json::Defaulted<std::map<std::string, std::string>>
-        loginDigests; // which login each typed one was for: see ssh::LoginDigests
+    json::Defaulted<std::map<std::string, std::string>> loginDigests; // which login each typed one was for
     json::Defaulted<std::vector<std::string>> hardwareKeyTeamIds;
     std::optional<std::string> continues; // the session whose unsent files and transfers this one takes over
 };

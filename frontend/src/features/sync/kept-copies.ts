@@ -1,12 +1,14 @@
 // Changes that the server did not take, and versions of records that it no longer has. Only a person throws one away.
 import { callCommand, type Commands } from '@/bridge'
 import { toast } from '@/ui/notices'
+import { byName } from '@/ui/words'
 
 import { canWrite, vaultName } from '../account/team-store'
 import { upsertFingerprint } from '../fingerprints/store'
 import { folderTable } from '../hosts/store'
 import { kinds, tableOf, type EntityType } from '../records/kinds'
 import {
+  eachOf,
   findAll,
   inserting,
   pickSealed,
@@ -60,6 +62,10 @@ export function nameOf(inspected: Inspected): string {
   if (inspected.kind === 'vaultEntry') return inspected.data.metadata.label
   return inspected.kind === 'fingerprint' ? inspected.data.metadata.hostname : inspected.data.metadata.name
 }
+
+/** For a notice, in order. One that can't be opened is "an entry". */
+export const namesOf = async (copies: readonly Parameters<typeof inspect>[0][]): Promise<string[]> =>
+  (await eachOf(copies, 8, copy => inspect(copy).then(nameOf, () => 'an entry'))).sort(byName)
 
 const deleting = ({ table, id }: KeptCopy) => statement(`DELETE FROM ${table} WHERE "id" = ?1`, id)
 

@@ -1,6 +1,6 @@
 // Moves to another vault that the server does not take: the entry goes back to where it was, and the person is told.
 import { toast } from '@/ui/notices'
-import { byName, listed } from '@/ui/words'
+import { listed } from '@/ui/words'
 
 import { teamOf, vaultName } from '../account/team-store'
 import {
@@ -22,7 +22,7 @@ import {
   type Statement,
 } from '../records/records'
 import { returningFollowers } from './followers'
-import { inspect, nameOf } from './kept-copies'
+import { namesOf } from './kept-copies'
 import { changeRows } from './rows'
 import type { SyncRun } from './run'
 import { findDeletion, findFormer, isWaiting, ofEntry, undoing, type Former, type Queued } from './waiting'
@@ -213,9 +213,7 @@ export async function tellOfUntakenMoves(run: SyncRun): Promise<boolean> {
 
 async function noticeOf(outcome: string, formers: Former[]): Promise<[string, string | undefined]> {
   const [vault, refusal]: [string, string | null] = JSON.parse(outcome)
-  const names = (await eachOf(formers, 8, former => inspect(former).then(nameOf, () => 'an entry'))).sort(
-    byName,
-  )
+  const names = await namesOf(formers)
   const verb = names.length === 1 ? 'was' : 'were'
   return refusal === null
     ? [`${listed(names)} ${verb} changed elsewhere first and ${verb} not moved to ${vault}`, undefined]

@@ -1,12 +1,12 @@
 // Copies that were made in another vault and that the server refuses. No other device would ever get them.
 import { toast } from '@/ui/notices'
-import { byName, listed } from '@/ui/words'
+import { listed } from '@/ui/words'
 
 import { vaultName } from '../account/team-store'
 import { recordTables, tableOf } from '../records/kinds'
 import { eachOf, findAll, query, statement } from '../records/records'
 import { removingLoginsOfCopies } from './followers'
-import { inspect, nameOf } from './kept-copies'
+import { namesOf } from './kept-copies'
 import type { SyncRun } from './run'
 import type { Queued } from './waiting'
 
@@ -35,12 +35,9 @@ export async function dropRefusedCopies(run: SyncRun) {
     JSON.stringify([vaultName(JSON.parse(payload).teamId), lastError]),
   )
   const notices = await eachOf([...outcomes], 1, async ([outcome, copies]) => {
-    const names = await eachOf(copies, 8, copy => inspect(copy).then(nameOf, () => 'an entry'))
+    const names = await namesOf(copies)
     const [vault, description]: string[] = JSON.parse(outcome)
-    return [
-      `${listed(names.sort(byName))} ${names.length === 1 ? 'was' : 'were'} not copied to ${vault}`,
-      description,
-    ]
+    return [`${listed(names)} ${names.length === 1 ? 'was' : 'were'} not copied to ${vault}`, description]
   })
   const hostIds = spare.flatMap(({ entityType, entityId }) => (entityType === 'host' ? entityId : []))
   await run.write([

@@ -10,14 +10,13 @@ import { UnreachableError, type Answer } from '../server/request'
 import { arriving, emptyingQueue, takeBack, type Untaken } from './moves'
 import type { SyncRun } from './run'
 import { useSyncStatus } from './status'
-import { findFormer, vaultsBeingLeft, type Queued } from './waiting'
+import { findFormer, ofEntry, vaultsBeingLeft, type Queued } from './waiting'
 import { deleteRecord, failureOf, isConflict, putRecord, stampOf, type ServerRecord } from './wire'
 
 const atOnce = 4
 
 // In the statements below ?1 is the account and ?2 the entry. They look for the entry's changes only when they run: an
 // edit may have been queued while the server was asked.
-const ofEntry = `"cacheOwnerUserId" = ?1 AND "entityId" = ?2`
 const newest = `"id" = (SELECT max("id") FROM sync_queue WHERE ${ofEntry})`
 const carried = `"cacheOwnerUserId", "userId", "source", "operation", "entityType", "entityId", "payload", "retryCount", "createdAt"`
 

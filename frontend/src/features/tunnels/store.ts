@@ -145,9 +145,9 @@ export async function startForwards(host: Host, forwards = forwardsOf(host)) {
   if (!forwards.some(forward => canStart(host, forward)))
     toast.info(`The forwards of ${host.name} start with its terminal`)
   if (lasting.length > 0 && !(await start(host, { forwards: lasting }))) return
-  if (sticky.length > 0) await noteRoutes(host, sticky)
-  if (sticky.length > 0)
-    for (const sessionId of terminalsOf(host)) await start(host, { forwards: sticky, sessionId })
+  if (sticky.length === 0) return
+  await noteRoutes(host, sticky)
+  for (const sessionId of terminalsOf(host)) await start(host, { forwards: sticky, sessionId })
 }
 
 /**
