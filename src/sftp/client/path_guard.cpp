@@ -58,8 +58,10 @@ Answer<PathGuard::Opened> PathGuard::find_descriptor(Requests requests, const By
                 return Opened{std::move(opened), descriptor_path(number), *std::move(after)};
             taken += before.has_value();
         }
-        if (taken < count)
+        if (taken == 0) // the host has no /proc
             return Opened{std::move(opened), {}, {}};
+        if (taken < count) // for longer paths the system doesn't tell, and any account can make one
+            return Fail(diverted("As root, velith opens nothing whose path is longer than 4096 bytes."));
         descriptors_ = count * 4;
     }
 }

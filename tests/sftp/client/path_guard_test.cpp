@@ -1,6 +1,8 @@
 #include "support/served_folder.h"
 
+#include <fcntl.h>
 #include <set>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace velith::sftp {
@@ -105,6 +107,35 @@ TEST_F(PathsAsRoot, LeadNowhereElseWhenAFolderIsSwappedForALink) {
         put("site/file", "site");
         fs::create_directory(at("sub"));
     }
+}
+
+// The system doesn't tell where an open folder is whose path is longer than 4096 bytes. Another account can
+// make one.
+TEST_F(PathsAsRoot, LeadNowhereElseByAFolderThatIsTooDeepToName) {
+    std::string deep;
+    for (Descriptor at(::open(folder.path().c_str(), O_RDONLY | O_DIRECTORY)); deep.size() < 4080;) {
+        const std::string name(254, 'a');
+        ASSERT_EQ(::mkdirat(at.get(), name.c_str(), 0755), 0);
+        at = Descriptor(::openat(at.get(), name.c_str(), O_RDONLY | O_DIRECTORY));
+        ASSERT_EQ(::fchown(at.get(), other, other), 0);
+        deep += name + '/';
+    }
+    fs::remove_all(path("site"));
+    const std::pair<PacketType, std::function<void()>> swaps[] = {
+        {PacketType::opendir, [&] { link("site", deep, other); }},
+        {PacketType::lstat, [&] { fs::create_directory(path("site")); }},
+        {PacketType::opendir, [&] { link("site", "secret", other); }}};
+    std::size_t done = 0;
+    support::ScriptedSftpServer server([&](support::SftpRequest& request) -> std::optional<Bytes> {
+        if (done < std::size(swaps) && request.type == swaps[done].first) {
+            fs::remove(path("site"));
+            swaps[done++].second();
+        }
+        return std::nullopt;
+    });
+    const auto client = guard(server.client());
+    EXPECT_FALSE(client->make_dir(path("site/new")));
+    EXPECT_EQ(names_in("secret"), (std::set<std::string>{"file", "sub"}));
 }
 
 TEST_F(PathsAsRoot, GoThroughLinksThatGiveNobodyMore) {
