@@ -4,12 +4,11 @@
 #include "local_fs/tar.h"
 #include "local_fs/zip_reader.h"
 #include "local_fs/zip_writer.h"
-#include "utils/descriptor.h"
+#include "utils/bytes.h"
+#include "utils/files.h"
 #include "utils/log.h"
+#include "utils/random.h"
 #include "utils/text.h"
-
-#include <fcntl.h>
-#include <sys/stat.h>
 
 namespace velith::local_fs {
 
@@ -36,16 +35,23 @@ Result<std::string, AppError> run_tar(char action, const Archive& archive,
     command.words.push_back(std::string("-") + action +
                             std::string(archive_utils::tar_compression(archive.kind)) + "f");
     command.words.push_back(archive.path);
+    // Otherwise root's tar would keep set-id bits, and whoever made the archive could give a program root's
+    // rights.
+    if (action == 'x')
+        command.words.insert(command.words.end(), {"--no-same-owner", "--no-same-permissions"});
     return run_local_command(command, "tar");
 }
 
-Result<void, AppError> make_new_folder(const std::filesystem::path& folder) {
-    TRY(create_parents(folder));
-    if (::mkdir(folder.c_str(), 0777) == 0)
-        return {};
-    if (errno == EEXIST)
-        return Fail(AppError::InvalidInput("Destination already exists: " + text::to_utf8(folder.native())));
-    return Fail(IoError::last());
+// What is being written has this name. If velith is killed meanwhile, the half must not pass for the whole.
+std::filesystem::path unfinished(const std::filesystem::path& path) {
+    return path.native() + "." + to_hex(random::os_random<4>());
+}
+
+Result<void, AppError> finish(const std::filesystem::path& written, const std::filesystem::path& path,
+                              const AppError& is_taken) {
+    if (const auto renamed = rename_to_free_name(written, path); !renamed)
+        return Fail(renamed.error().code == EEXIST ? is_taken : AppError(renamed.error()));
+    return {};
 }
 
 // The archive may have made its folders read-only, and their files can't be removed then.
@@ -66,10 +72,6 @@ Result<void, Refusal> extract(const Archive& archive, const std::filesystem::pat
     return {};
 }
 
-AppError already_exists(const std::filesystem::path& archive) {
-    return AppError::InvalidInput("Archive already exists: " + archive.filename().string());
-}
-
 Result<void, AppError> create_tar(const std::filesystem::path& archive, const std::filesystem::path& folder,
                                   const std::vector<std::string>& names) {
     auto command = TRY(tar_command());
@@ -80,14 +82,19 @@ Result<void, AppError> create_tar(const std::filesystem::path& archive, const st
         TRY(archive_utils::validate_archive_component(name, "Archive source"));
         command.words.push_back("./" + name);
     }
-    // Another program may have made this file by now: tar would overwrite it, and a failure would remove it.
-    if (!Descriptor(::open(archive.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666)))
-        return Fail(errno == EEXIST ? already_exists(archive) : IoError::last());
-    if (const auto packed = run_local_command(command, "tar"); !packed) {
-        std::error_code ignored;
-        std::filesystem::remove(archive, ignored);
-        return Fail(packed.error());
-    }
+    TRY(run_local_command(command, "tar"));
+    return {};
+}
+
+// People delete what they have packed, so the archive must be on the disk by the time it has its name.
+Result<void, Refusal> pack(const std::filesystem::path& archive, const std::filesystem::path& folder,
+                           const std::vector<std::string>& names, std::string_view format) {
+    if (format == "zip")
+        TRY(create_zip(archive, folder, names));
+    else
+        TRY(create_tar(archive, folder, names));
+    if (const auto flushed = flush_to_disk(archive); !flushed)
+        return Fail(AppError(flushed.error()));
     return {};
 }
 
@@ -108,10 +115,18 @@ Result<void, Refusal> extract_archive(const std::string& archive_path, const std
     log::debug("[LocalFS] local_extract_archive: Extracting {} into {}", archive_path, destination_dir);
     const auto archive = TRY(find(archive_path));
     const auto folder = normalize_path_lexical(destination_dir);
-    TRY(make_new_folder(folder));
-    auto extracted = extract(archive, folder);
+    const auto is_taken =
+        AppError::InvalidInput("Destination already exists: " + text::to_utf8(folder.native()));
+    if (own_status(folder))
+        return Fail(is_taken);
+    const auto written = unfinished(folder);
+    if (const auto made = create_folders(written); !made)
+        return Fail(AppError(made.error()));
+    auto extracted = extract(archive, written);
+    if (extracted)
+        extracted = finish(written, folder, is_taken);
     if (!extracted)
-        remove_extracted(folder);
+        remove_extracted(written);
     return extracted;
 }
 
@@ -127,15 +142,21 @@ Result<void, Refusal> create_archive(const std::string& base_dir,
         return Fail(AppError::InvalidInput("Select at least one item."));
     const auto name = TRY(archive_utils::ensure_archive_extension(format, output_name));
     const auto archive = *folder / name;
+    const auto is_taken = AppError::InvalidInput("Archive already exists: " + name);
     const auto existing = own_status(archive);
     if (existing)
-        return Fail(already_exists(archive));
+        return Fail(is_taken);
     if (existing.error().code != ENOENT)
         return Fail(AppError(existing.error()));
-    if (format == "zip")
-        return create_zip(archive, *folder, source_names);
-    TRY(create_tar(archive, *folder, source_names));
-    return {};
+    const auto written = unfinished(archive);
+    auto packed = pack(written, *folder, source_names, format);
+    if (packed)
+        packed = finish(written, archive, is_taken);
+    if (!packed) {
+        std::error_code ignored;
+        std::filesystem::remove(written, ignored);
+    }
+    return packed;
 }
 
 } // namespace velith::local_fs

@@ -4,7 +4,6 @@
 #include "utils/descriptor.h"
 #include "utils/log.h"
 
-#include <cstdio>
 #include <fcntl.h>
 #include <sys/stat.h>
 
@@ -21,25 +20,6 @@ Result<std::filesystem::path, IoError> locate(const std::filesystem::path& path)
     auto entry = TRY(resolve(folder.empty() ? "." : folder)) / path.filename();
     TRY(own_status(entry));
     return entry;
-}
-
-Result<void, IoError> rename_to_free_name(const std::filesystem::path& from,
-                                          const std::filesystem::path& to) {
-    TRY(check_path(to));
-    if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
-        return {};
-    // A file system that can't refuse to replace an entry answers EINVAL. Then the new name is checked below.
-    if (errno != EEXIST && errno != EINVAL)
-        return Fail(IoError::last());
-    // On a file system that ignores case, renaming "a" to "A" finds the entry itself under the new name.
-    if (const auto there = own_status(to)) {
-        const auto moved = TRY(own_status(from));
-        if (there->st_dev != moved.st_dev || there->st_ino != moved.st_ino)
-            return Fail(IoError::from_code(EEXIST));
-    }
-    if (std::rename(from.c_str(), to.c_str()) < 0)
-        return Fail(IoError::last());
-    return {};
 }
 
 } // namespace

@@ -4,7 +4,9 @@
 #include "utils/text.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstdlib>
+#include <fcntl.h>
 #include <memory>
 #include <pwd.h>
 #include <unistd.h>
@@ -112,6 +114,25 @@ Result<void, IoError> create_parents(const std::filesystem::path& path) {
     if (!path.has_parent_path() || std::filesystem::exists(path.parent_path(), unknown))
         return {};
     return create_folders(path.parent_path());
+}
+
+Result<void, IoError> rename_to_free_name(const std::filesystem::path& from,
+                                          const std::filesystem::path& to) {
+    TRY(check_path(to));
+    if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
+        return {};
+    // A file system that can't refuse to replace an entry answers EINVAL. Then the new name is checked below.
+    if (errno != EEXIST && errno != EINVAL)
+        return Fail(IoError::last());
+    // On a file system that ignores case, renaming "a" to "A" finds the entry itself under the new name.
+    if (const auto there = own_status(to)) {
+        const auto moved = TRY(own_status(from));
+        if (there->st_dev != moved.st_dev || there->st_ino != moved.st_ino)
+            return Fail(IoError::from_code(EEXIST));
+    }
+    if (std::rename(from.c_str(), to.c_str()) < 0)
+        return Fail(IoError::last());
+    return {};
 }
 
 std::string worded(const IoError& error, std::string_view path, std::string_view not_found,

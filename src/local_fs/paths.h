@@ -36,6 +36,9 @@ Result<void, IoError> create_folders(const std::filesystem::path& path, mode_t p
 // Makes only the folders above this path, where they are missing.
 Result<void, IoError> create_parents(const std::filesystem::path& path);
 
+// Fails with EEXIST when the new name is taken.
+Result<void, IoError> rename_to_free_name(const std::filesystem::path& from, const std::filesystem::path& to);
+
 // What the page shows: "{not_found}: {path}", "Permission denied: {path}", or "{otherwise}: {system's text}".
 // With an empty `not_found`, a missing file is told like any other failure.
 std::string worded(const IoError& error, std::string_view path, std::string_view not_found,

@@ -192,8 +192,13 @@ class ZipWriter {
     std::unique_ptr<Bytef[]> packed_ = std::make_unique_for_overwrite<Bytef[]>(piece);
 };
 
-Result<void, Refusal> write_zip(Descriptor file, const std::filesystem::path& folder,
-                                const std::vector<std::string>& names) {
+} // namespace
+
+Result<void, Refusal> create_zip(const std::filesystem::path& path, const std::filesystem::path& folder,
+                                 const std::vector<std::string>& names) {
+    Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+    if (!file)
+        return Fail(AppError(IoError::last()));
     ZipWriter writer(std::move(file));
     for (const auto& name : names) {
         TRY(archive_utils::validate_archive_component(name, "Archive source"));
@@ -204,21 +209,6 @@ Result<void, Refusal> write_zip(Descriptor file, const std::filesystem::path& fo
     }
     TRY(writer.finish());
     return {};
-}
-
-} // namespace
-
-Result<void, Refusal> create_zip(const std::filesystem::path& path, const std::filesystem::path& folder,
-                                 const std::vector<std::string>& names) {
-    Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
-    if (!file)
-        return Fail(AppError(IoError::last()));
-    auto written = write_zip(std::move(file), folder, names);
-    if (!written) {
-        std::error_code ignored;
-        std::filesystem::remove(path, ignored);
-    }
-    return written;
 }
 
 } // namespace velith::local_fs

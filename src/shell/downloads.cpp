@@ -3,11 +3,10 @@
 #include "error/io_error.h"
 #include "shell/page_window.h"
 #include "shell/signals.h"
-#include "utils/descriptor.h"
+#include "utils/files.h"
 #include "utils/tasks.h"
 
 #include <boost/describe/class.hpp>
-#include <fcntl.h>
 #include <fmt/format.h>
 
 namespace velith::shell {
@@ -88,9 +87,8 @@ Result<std::filesystem::path, std::string> deliver(const Download& download) {
 void flush(Download& download) {
     if (download.error)
         return;
-    const Descriptor file(::open((download.workshop / download.name).c_str(), O_RDONLY | O_CLOEXEC));
-    if (!file || (::fsync(file.get()) < 0 && errno != EINVAL)) // not every file system supports it
-        download.error = IoError::last().text;
+    if (const auto flushed = flush_to_disk(download.workshop / download.name); !flushed)
+        download.error = flushed.error().text;
 }
 
 // Removes the folders that stayed when the program was killed during a download. After a day nobody writes

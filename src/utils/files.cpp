@@ -76,6 +76,13 @@ Result<void, IoError> close_written(Descriptor file) {
     return {};
 }
 
+Result<void, IoError> flush_to_disk(const std::filesystem::path& path) {
+    const Descriptor file = open_to_read(path);
+    if (!file || (::fsync(file.get()) < 0 && errno != EINVAL)) // not every file system supports it
+        return Fail(IoError::last());
+    return {};
+}
+
 Result<std::string, IoError> read_file(const std::filesystem::path& path) {
     return read<std::string>(open_to_read(path), std::numeric_limits<std::size_t>::max() - 1);
 }

@@ -16,6 +16,8 @@ namespace velith {
 Result<void, IoError> write_all(int file, std::string_view content);
 // Ends the writing of a file. A network drive may say only now that it is full.
 Result<void, IoError> close_written(Descriptor file);
+// Returns once a file that somebody has written is on the disk, and not only in memory.
+Result<void, IoError> flush_to_disk(const std::filesystem::path& path);
 
 Result<std::string, IoError> read_file(const std::filesystem::path& path);
 // Like read_file, for a text that may be secret. Reads no more than its first `most` bytes.

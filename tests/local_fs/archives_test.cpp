@@ -4,7 +4,9 @@
 
 #include <fmt/format.h>
 #include <sys/prctl.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <thread>
 
 namespace velith::local_fs {
@@ -205,6 +207,41 @@ TEST_F(LocalArchives, GiveANameToOnlyOneOfSeveralCalls) {
             calls.emplace_back([&] { made += create({"file"}, std::to_string(round), "tar.gz") == "null"; });
         calls.clear();
         EXPECT_EQ(made, 1);
+    }
+}
+
+TEST_F(LocalArchives, GetTheirNameOnlyOnceTheyAreWhole) {
+    std::string large;
+    for (std::uint32_t i = 1; large.size() < 3'000'000; i = i * 1664525 + 1013904223)
+        large += static_cast<char>(i >> 24);
+    put("large", large);
+    ASSERT_EQ(create({"large"}, "whole", "zip"), "null");
+    const std::function<void()> calls[] = {[&] { create({"large"}, "new", "zip"); },
+                                           [&] { extract("whole.zip"); }};
+    for (const auto& call : calls) {
+        const pid_t process = ::fork();
+        if (process == 0) {
+            const rlimit small{2'000'000, 2'000'000}; // a file that grows beyond it ends the process
+            ::setrlimit(RLIMIT_FSIZE, &small);
+            call();
+            ::_exit(0);
+        }
+        int status = 0;
+        ::waitpid(process, &status, 0);
+        EXPECT_TRUE(WIFSIGNALED(status));
+        EXPECT_FALSE(std::filesystem::exists(path("new.zip")));
+        EXPECT_FALSE(has_left_something());
+    }
+}
+
+TEST_F(LocalArchives, GiveNoProgramAnothersRights) {
+    put("d/program", "x");
+    ASSERT_EQ(::chmod(path("d/program").c_str(), 04755), 0);
+    for (const std::string format : {"zip", "tar.gz"}) {
+        ASSERT_EQ(create({"d"}, "new", format), "null");
+        EXPECT_EQ(extract("new." + format), "null");
+        EXPECT_EQ(mode("new/out/d/program"), 0755u) << format;
+        std::filesystem::remove_all(path("new"));
     }
 }
 

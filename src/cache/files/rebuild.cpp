@@ -4,11 +4,8 @@
 #include "cache/files/set_aside.h"
 #include "cache/schema/device_rows.h"
 #include "cache/schema/schema.h"
-#include "utils/descriptor.h"
+#include "utils/files.h"
 #include "utils/log.h"
-
-#include <fcntl.h>
-#include <unistd.h>
 
 namespace velith::cache {
 
@@ -47,13 +44,6 @@ Result<Groups, CacheError> carry_rows(const Result<CarriedDeviceRows, CacheError
     return left;
 }
 
-Result<void, IoError> flush_file(const path& file) {
-    const Descriptor written(::open(file.c_str(), O_WRONLY | O_CLOEXEC));
-    if (!written || ::fsync(written.get()) < 0)
-        return Fail(IoError::last());
-    return {};
-}
-
 Result<Groups, CacheError> build_rebuilt_cache(const Result<CarriedDeviceRows, CacheError>& rows,
                                                const path& rebuild, const CacheKey& key) {
     remove_with_sidecars(rebuild);
@@ -67,7 +57,7 @@ Result<Groups, CacheError> build_rebuilt_cache(const Result<CarriedDeviceRows, C
         TRY(explain("Failed to finish the new cache: {}",
                     fresh.run_batch("PRAGMA wal_checkpoint(TRUNCATE); PRAGMA journal_mode = DELETE;")));
     }
-    if (auto flushed = flush_file(rebuild); !flushed)
+    if (auto flushed = flush_to_disk(rebuild); !flushed)
         return Fail(CacheError::Database("Failed to flush the new cache: " + flushed.error().text));
     return left;
 }
