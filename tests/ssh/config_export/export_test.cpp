@@ -158,6 +158,13 @@ TEST_F(Export, GivesEachHostANameThatSshTakes) {
         EXPECT_EQ(by_ssh.at(i)["hostname"], Texts{addresses[i]}) << aliases[i];
 }
 
+TEST_F(Export, GivesNoServerAVariableOfTheUser) {
+    add("web", "web", "10.0.0.1", {}, "${TOKEN}");
+    run({"web"});
+    EXPECT_FALSE(text_.contains("${TOKEN}"));
+    EXPECT_TRUE(text_.contains("add User by hand"));
+}
+
 TEST_F(Export, NeverTurnsAJumpIntoADirectConnection) {
     add("empty", "empty", "");
     add("odd", "odd", "a\nProxyCommand x");
