@@ -7,6 +7,8 @@ namespace velith::ssh {
 namespace {
 
 constexpr std::size_t piece = 64 * 1024;
+// How much more than its window a server may send.
+constexpr std::size_t slack = 4 * 1024 * 1024;
 
 ChannelPump& self(void* pump) {
     return *static_cast<ChannelPump*>(pump);
@@ -39,8 +41,8 @@ struct ChannelPump::Callbacks {
     }
 };
 
-ChannelPump::ChannelPump(ssh_session session, std::unique_ptr<Sink> sink)
-    : sink_(std::move(sink)), channel_(ssh_channel_new(session)) {
+ChannelPump::ChannelPump(ssh_session session, FloodGuard& flood_guard, std::unique_ptr<Sink> sink)
+    : flood_guard_(flood_guard), sink_(std::move(sink)), channel_(ssh_channel_new(session)) {
     ssh_callbacks_init(&callbacks_);
     callbacks_.userdata = this;
     callbacks_.channel_data_function = Callbacks::data;
@@ -54,7 +56,7 @@ ChannelPump::ChannelPump(ssh_session session, std::unique_ptr<Sink> sink)
 ChannelPump::~ChannelPump() {
     // The library may keep the channel for a while after it is freed, and would still call this object.
     ssh_remove_channel_callbacks(channel_, &callbacks_);
-    ssh_channel_free(channel_);
+    flood_guard_.free(channel_);
 }
 
 bool ChannelPump::read() {
@@ -71,11 +73,6 @@ bool ChannelPump::read() {
         if (sizes[stream])
             ssh_channel_read_nonblocking(channel_, scratch.get(), sizes[stream], stream);
     return true;
-}
-
-bool ChannelPump::is_overrun() const {
-    constexpr std::size_t slack = 16 * 1024 * 1024;
-    return held_sizes_[0] + held_sizes_[1] > 2 * window_ + slack;
 }
 
 std::size_t ChannelPump::write(std::size_t most) {
@@ -116,6 +113,7 @@ void ChannelPump::end(ChannelEvent::Kind how) {
 // Returns how much of `unread` was taken. The library keeps the rest, and offers it again with later data.
 int ChannelPump::take(ByteView unread, bool is_error) {
     const auto fresh = unread.size() - held_sizes_[is_error];
+    flood_guard_.note_data(held_sizes_[0] + held_sizes_[1] + fresh, 2 * window_ + slack);
     if (fresh == 0)
         return 0;
     received_ += fresh;
@@ -133,6 +131,8 @@ int ChannelPump::take(ByteView unread, bool is_error) {
 }
 
 void ChannelPump::note(ChannelEvent event) {
+    if (!noted_.insert(event.kind).second)
+        return; // each comes once, but a server may repeat it without end
     is_closed_ |= event.kind == ChannelEvent::Kind::closed || event.kind == ChannelEvent::Kind::lost;
     if (held_.empty())
         sink_->note(std::move(event));

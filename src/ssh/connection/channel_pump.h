@@ -1,18 +1,20 @@
 #pragma once
 
+#include "ssh/connection/flood_guard.h"
 #include "ssh/connection/sink.h"
 
 #include <array>
 #include <deque>
 #include <libssh/callbacks.h>
 #include <memory>
+#include <set>
 
 namespace velith::ssh {
 
 // Moves data between one channel of the protocol library and its sink. Dropping it closes the channel.
 class ChannelPump {
   public:
-    ChannelPump(ssh_session session, std::unique_ptr<Sink> sink);
+    ChannelPump(ssh_session session, FloodGuard& flood_guard, std::unique_ptr<Sink> sink);
     ChannelPump(const ChannelPump&) = delete;
     ~ChannelPump();
 
@@ -22,8 +24,6 @@ class ChannelPump {
 
     // Passes on the data that was held back, if the sink has room by now. True when there was some.
     bool read();
-    // Whether the server has sent far more than its window allows: the library would keep all of it.
-    bool is_overrun() const;
     // Sends at most this much and tells how much it was.
     std::size_t write(std::size_t most);
     // Tells the sink that the connection was lost, or that this side ends it.
@@ -43,6 +43,7 @@ class ChannelPump {
     void hand_on_held();
     void raise_window();
 
+    FloodGuard& flood_guard_;
     std::unique_ptr<Sink> sink_;
     ssh_channel channel_;
     ssh_channel_callbacks_struct callbacks_{};
@@ -54,6 +55,7 @@ class ChannelPump {
     bool is_raising_ = false;
     bool has_ended_writing_ = false;
     bool is_closed_ = false;
+    std::set<ChannelEvent::Kind> noted_;
 };
 
 } // namespace velith::ssh

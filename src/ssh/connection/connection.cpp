@@ -109,7 +109,8 @@ struct Opening {
 
     std::optional<Answer<void>> operator()() {
         if (!pump)
-            pump = std::make_unique<ChannelPump>(thread.session().get(), std::move(sink));
+            pump = std::make_unique<ChannelPump>(thread.session().get(), thread.session().flood_guard(),
+                                                 std::move(sink));
         for (; next < questions.size(); ++next) {
             // The first question opens the channel and is asked to its end even when the caller has given up:
             // else the server keeps half a channel.

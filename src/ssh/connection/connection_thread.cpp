@@ -185,7 +185,7 @@ bool ConnectionThread::turn() {
     // wait.
     for (auto& pump : pumps_)
         is_busy |= pump->read();
-    if (is_alive() && std::ranges::any_of(pumps_, [](auto& pump) { return pump->is_overrun(); })) {
+    if (is_alive() && session_->flood_guard().is_flooded()) {
         loss_ = ConnectionLoss();
         reason_ = "The server sent more than it was asked for";
         return true;

@@ -48,7 +48,7 @@ void wait_for(int socket, short events, Clock::time_point deadline) {
 
 ProtocolSession::ProtocolSession(Descriptor socket, Descriptor library_socket, std::string user)
     : socket_(std::move(socket)), library_socket_(std::move(library_socket)), user_(std::move(user)),
-      session_(ssh_new()), event_(ssh_event_new()) {
+      session_(ssh_new()), event_(ssh_event_new()), flood_guard_(session_) {
     if (!session_ || !event_)
         fatal("an SSH session could not be built");
     set_non_blocking(socket_.get());
@@ -84,7 +84,6 @@ ProtocolSession::ProtocolSession(Descriptor socket, Descriptor library_socket, s
     set(SSH_OPTIONS_CIPHERS_S_C, ciphers);
     set(SSH_OPTIONS_REKEY_DATA, &most_bytes);
     set(SSH_OPTIONS_REKEY_TIME, &most_seconds);
-    ssh_set_counters(session_, &bytes_, &packets_);
     // What the server asks of velith is refused at once. The library would keep each request for as long as
     // the session lasts, and a server could fill the memory with them.
     const auto refuse = [](ssh_session, ssh_message, void*) { return 1; };
@@ -130,6 +129,7 @@ bool ProtocolSession::pump() {
     // Each call reads at most 4 KiB. After 64 calls the connection's other work gets a turn.
     for (int call = 0; call < 64 && has_more; ++call)
         has_more = ssh_event_dopoll(event_, 0) == SSH_OK && is_alive();
+    flood_guard_.look();
     // Servers hold a small packet back until the one before is acknowledged. The system delays its
     // acknowledgements unless this option is set again and again.
     if (!has_more) {
@@ -155,8 +155,8 @@ pollfd ProtocolSession::wish() const {
 // Every second call of ssh_send_keepalive() only takes in the answer to the keepalive before. It sends
 // nothing and reports no failure, so it is called again.
 void ProtocolSession::send_keepalive() {
-    const auto sent = packets_.out_packets;
-    for (int call = 0; call < 2 && packets_.out_packets == sent; ++call)
+    const auto sent = sent_packets();
+    for (int call = 0; call < 2 && sent_packets() == sent; ++call)
         ssh_send_keepalive(session_);
 }
 

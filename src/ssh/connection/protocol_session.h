@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ssh/connection/flood_guard.h"
 #include "utils/descriptor.h"
 
 #include <chrono>
@@ -41,9 +42,11 @@ class ProtocolSession {
     bool has_pending_output() const { return ssh_get_poll_flags(session_) & SSH_WRITE_PENDING; }
 
     // Counts the packets. When it changes, any channel or pending request may have changed.
-    std::uint64_t received_packets() const { return packets_.in_packets; }
+    std::uint64_t received_packets() const { return flood_guard_.received_packets(); }
 
-    std::uint64_t sent_packets() const { return packets_.out_packets; }
+    std::uint64_t sent_packets() const { return flood_guard_.sent_packets(); }
+
+    FloodGuard& flood_guard() { return flood_guard_; }
 
     void send_keepalive();
     void say_goodbye(const std::string& text);
@@ -54,8 +57,7 @@ class ProtocolSession {
     std::string user_;
     ssh_session session_;
     ssh_event event_;
-    ssh_counter_struct bytes_{};
-    ssh_counter_struct packets_{};
+    FloodGuard flood_guard_;
     bool is_connected_ = false;
 };
 

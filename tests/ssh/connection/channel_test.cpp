@@ -141,6 +141,72 @@ def ending(channel):
     EXPECT_EQ(read_all(*connection->exec("true", {}).value()), "refused");
 }
 
+TEST(Channel, EndsTheConnectionOfAServerThatNeverStops) {
+    const std::string start = R"(
+import paramiko, threading
+from paramiko.common import *
+handlers = paramiko.Transport._channel_handler_table
+
+def message(kind, *fields):
+    made = paramiko.Message()
+    made.add_byte(byte_chr(kind))
+    for field in fields:
+        made.add(field)
+    return made
+
+def send_without_end(channel, message, count):
+    transport = channel.get_transport()
+    for _ in range(count):
+        transport._send_message(message)
+    hang_up(transport, 'Nobody minds')
+
+def send_data(channel):
+    send_without_end(channel, message(MSG_CHANNEL_DATA, channel.remote_chanid, 'x' * 200_000), 1000)
+)";
+
+    const struct {
+        std::string flood;
+        std::string wishes;
+    } rows[] = {
+        {"data on a channel that is closed here", R"(
+handlers[MSG_CHANNEL_CLOSE] = lambda channel, message: send_data(channel)
+handlers[MSG_CHANNEL_EOF] = lambda channel, message: None
+ending = lambda channel: None
+)"},
+        {"data on a channel that is only half open", R"(
+handlers[MSG_CHANNEL_REQUEST] = lambda channel, message: send_data(channel)
+)"},
+        {"questions, without reading the answers", R"(
+def ending(channel):
+    channel.get_transport().packetizer.read_message = threading.Event().wait
+    send_without_end(channel, message(MSG_GLOBAL_REQUEST, 'are you there', True), 70_000)
+)"},
+    };
+
+    for (const auto& [flood, wishes] : rows) {
+        const OddSshServer server(start + wishes);
+        const auto connection = connect(server.port());
+        ASSERT_TRUE(connection->sign_in_with_password(SecureString("secret"), {}));
+        (void)connection->exec("true", {}); // closes its channel at once
+        connection->wait_for_end({});
+        EXPECT_EQ(connection->exec("true", {}).error().text, "The server sent more than it was asked for")
+            << flood;
+    }
+}
+
+TEST(Channel, TellsOnceWhatAServerRepeats) {
+    const OddSshServer server(R"(
+import paramiko
+def ending(channel):
+    for _ in range(3):
+        channel.send_exit_status(7)
+    channel.close()
+)");
+    const auto connection = connect(server.port());
+    ASSERT_TRUE(connection->sign_in_with_password(SecureString("secret"), {}));
+    EXPECT_EQ(all_events(*connection->exec("true", {}).value()), (Texts{"status 7", "eof", "closed"}));
+}
+
 TEST(Channel, TakesAShellWithoutATerminal) {
     const SshServer server("PermitTTY no");
     const auto connection = sign_in(server);

@@ -1,0 +1,54 @@
+#include "ssh/connection/flood_guard.h"
+
+namespace velith::ssh {
+
+namespace {
+
+// What may be on its way when channels are closed: the windows of a few.
+constexpr std::size_t most_late_data = 64 * 1024 * 1024;
+constexpr std::uint64_t most_unanswered = 50'000;
+
+} // namespace
+
+FloodGuard::FloodGuard(ssh_session session) {
+    ssh_set_counters(session, &bytes_, &packets_);
+    ssh_callbacks_init(&of_closed_);
+    of_closed_.userdata = this;
+    of_closed_.channel_data_function = take_late_data;
+    of_closed_.channel_close_function = forget;
+}
+
+void FloodGuard::free(ssh_channel channel) {
+    ssh_set_channel_callbacks(channel, &of_closed_);
+    ssh_channel_free(channel);
+}
+
+// The library keeps its answers too, as long as the server doesn't read them or doesn't finish an exchange of
+// keys. Meanwhile it sends nothing.
+void FloodGuard::look() {
+    const auto requests = packets_.in_packets - data_packets_;
+    if (sent_bytes_ != bytes_.out_bytes) {
+        sent_bytes_ = bytes_.out_bytes;
+        requests_at_sending_ = requests;
+    }
+    is_flooded_ |= requests - requests_at_sending_ > most_unanswered;
+}
+
+// Takes none of the data: the library would then tell the server that there is room for more, and some
+// servers hang up when they are told so about a channel that is closed.
+int FloodGuard::take_late_data(ssh_session, ssh_channel channel, void*, std::uint32_t unread, int is_error,
+                               void* guard) {
+    auto& self = *static_cast<FloodGuard*>(guard);
+    self.late_data_[channel][is_error != 0] = unread;
+    std::size_t all = 0;
+    for (const auto& [closed, sizes] : self.late_data_)
+        all += sizes[0] + sizes[1];
+    self.note_data(all, most_late_data);
+    return 0;
+}
+
+void FloodGuard::forget(ssh_session, ssh_channel channel, void* guard) {
+    static_cast<FloodGuard*>(guard)->late_data_.erase(channel);
+}
+
+} // namespace velith::ssh
