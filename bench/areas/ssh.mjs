@@ -14,7 +14,8 @@ for (const [name, most, ...way] of [
   )
 
 for (const [kind, name, unit, most] of [
-  ['flood', '50 MB of text through a terminal', 'ms', 1],
+  // Both wait for the server's terminal device, so this row only shows whether velith holds it up.
+  ['flood', '50 MB of text through a terminal', 'ms', 1.1],
   ['echo', 'a key until it is back', 'µs', 1.3],
   ['busy', 'the same beside nine printing terminals', 'µs', 1.7],
   ['memory', 'memory of one more terminal', 'kB', 0.2],

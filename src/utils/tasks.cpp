@@ -19,9 +19,10 @@ class Pool {
     explicit Pool(std::size_t most) : most_(most) {}
 
     void run(Work work) {
-        std::lock_guard lock(mutex_);
+        std::unique_lock lock(mutex_);
         queue_.push_back(std::move(work));
         if (idle_ >= queue_.size() || threads_ >= most_) {
+            lock.unlock(); // the woken thread would only wait for the lock
             wake_.notify_one();
             return;
         }

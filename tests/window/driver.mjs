@@ -22,12 +22,31 @@ export async function freePort(address = '127.0.0.1') {
   return isFree ? port : freePort(address)
 }
 
+/** The windows that this test has opened. */
+const opened = new Set()
+
+/** What the windows show, for whoever has only the output of a test that gave up. A page that hangs says nothing. */
+const shownByWindows = () =>
+  Promise.all(
+    [...opened].map(window =>
+      Promise.race([
+        pause(10_000),
+        window
+          .run(() => `${document.body.innerText}\n${globalThis.noted ?? ''}`)
+          .catch(({ message }) => message),
+      ]),
+    ),
+  )
+
 /** Asks again and again until the answer is as wanted; gives up after four minutes. */
 export async function until(ask, isWanted = answer => answer) {
   for (const end = Date.now() + 240_000; ; await pause(20)) {
     const answer = await ask()
     if (isWanted(answer)) return answer
-    if (Date.now() > end) throw Error(`still ${JSON.stringify(answer)}`)
+    if (Date.now() > end)
+      throw Error(
+        [`still ${JSON.stringify(answer)}`, ...(await shownByWindows())].join('\n\nA window shows:\n'),
+      )
   }
 }
 
@@ -146,6 +165,7 @@ async function openIn(env, binary, args) {
   }
   const window = pageOf(running, current)
   await window.pageIsReady()
+  opened.add(window)
   return window
 }
 
@@ -289,7 +309,18 @@ function pageOf(running, handle) {
         // The driver measures first and presses later: it would miss what is still on its way.
         await window.boxOf(asArgument(element))
         await window.hasBeenRead()
-        await window.ask('POST', `${element}/click`, {})
+        const press = () => window.ask('POST', `${element}/click`, {})
+        await runOn(
+          element,
+          `globalThis.isPressed = arguments[0].matches(':disabled')
+          addEventListener('click', () => (isPressed = true), { capture: true, once: true })`,
+        )
+        await press()
+        // The driver presses and releases the button in two steps. If what it has pressed moves away in between, the page
+        // sees no click, and a person would press again. A page that has gone has seen it.
+        if (await window.run(() => globalThis.isPressed !== false).catch(() => true)) return
+        console.warn(`The page has seen no click on "${name}", so it is pressed again.`)
+        await press()
       }),
     /** A question that comes by itself takes a press only once a person can have read it; then it has the keyboard. */
     hasBeenRead: () =>
