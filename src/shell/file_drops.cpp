@@ -24,9 +24,15 @@ BOOST_DESCRIBE_STRUCT(Dropped, (), (paths, position))
 
 std::vector<std::string> local_paths(gchar** addresses) {
     std::vector<std::string> paths;
-    for (; addresses && *addresses; ++addresses)
-        if (const GlibOwned<char> path(g_filename_from_uri(*addresses, nullptr, nullptr)); path)
+    for (; addresses && *addresses; ++addresses) {
+        char* name = nullptr;
+        const GlibOwned<char> path(g_filename_from_uri(*addresses, &name, nullptr));
+        const GlibOwned<char> computer(name);
+        // Another computer's file may have a namesake here.
+        if (path &&
+            (!name || name == std::string_view("localhost") || name == std::string_view(g_get_host_name())))
             paths.emplace_back(path.get());
+    }
     return paths;
 }
 

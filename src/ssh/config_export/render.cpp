@@ -107,7 +107,8 @@ class Writer {
     void write_host(const ExportHost& host) {
         const auto& alias = aliases_.at(host.id);
         const auto user = host.user.value_or("");
-        // ssh puts variables into the name since version 10: "${TOKEN}" would give the user's token to the server.
+        // ssh puts variables into the name since version 10: "${TOKEN}" would give the user's token to the
+        // server.
         const bool is_user_writable = text::without_controls(user) == user && !user.contains("${");
         const auto jumps = proxy_jump(host.jumps);
 
