@@ -20,9 +20,15 @@ std::string descriptor_path(std::size_t number) {
     return fmt::format("/proc/self/fd/{}", number);
 }
 
-// Nothing when it is no link.
+// Nothing when there is no such link. For a descriptor whose path is longer than 4096 bytes, the server says
+// that the request makes no sense. Any account can make such a path, so this mustn't pass for a missing
+// descriptor.
 Answer<std::optional<std::string>> link_target(Exchange::Request& readlink, const std::stop_token& stop) {
     const auto names = TRY(readlink.wait(stop))->names();
+    if (!names && names.error().is(StatusCode::bad_message))
+        return Fail(
+            diverted("As root, velith opens nothing of which the server can't tell where it is, such as "
+                     "a path of more than 4096 bytes."));
     return names && !names->empty() ? std::optional(names->front().name) : std::nullopt;
 }
 
@@ -58,10 +64,8 @@ Answer<PathGuard::Opened> PathGuard::find_descriptor(Requests requests, const By
                 return Opened{std::move(opened), descriptor_path(number), *std::move(after)};
             taken += before.has_value();
         }
-        if (taken == 0) // the host has no /proc
+        if (taken < count)
             return Opened{std::move(opened), {}, {}};
-        if (taken < count) // for longer paths the system doesn't tell, and any account can make one
-            return Fail(diverted("As root, velith opens nothing whose path is longer than 4096 bytes."));
         descriptors_ = count * 4;
     }
 }
