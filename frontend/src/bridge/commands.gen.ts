@@ -4,7 +4,7 @@ export interface Commands {
   accounts_list: { args: {}; answer: AccountEntry[] }
   accounts_record: { args: { userId: string; authUrl: string; serverMode: string; selfHostedUrl?: string | null; profile: AccountProfileArgument }; answer: null }
   accounts_remove: { args: { userId: string }; answer: null }
-  agents_acknowledge_hosts: { args: { hostIds: string[] }; answer: string[] }
+  agents_acknowledge_hosts: { args: { hostIds: string[]; route?: RouteStopArgument[] | null }; answer: string[] }
   agents_answer_approval: { args: { id: string; answer: 'once' | 'always' | 'deny' }; answer: null }
   agents_answer_password: { args: { id: string; password: string }; answer: null }
   agents_bridge_answer: { args: { requestId: string; value?: unknown | null; error?: string | null }; answer: boolean }
@@ -17,7 +17,7 @@ export interface Commands {
   agents_set_enabled: { args: { enabled: boolean }; answer: AgentsSnapshot }
   agents_set_folder_grant: { args: { folderId: string; grant?: FolderGrantInput | null }; answer: AgentsSnapshot }
   agents_set_host_blocked: { args: { hostId: string; blocked: boolean }; answer: AgentsSnapshot }
-  agents_set_host_share: { args: { hostId: string; share?: HostShareInput | null }; answer: AgentsSnapshot }
+  agents_set_host_share: { args: { hostId: string; share?: HostShareInput | null; route?: RouteStopArgument[] | null }; answer: AgentsSnapshot }
   agents_set_port: { args: { port: number }; answer: AgentsSnapshot }
   agents_set_team_policy: { args: { teams: TeamAgentPolicy[] }; answer: null }
   agents_set_tree: { args: { tree: Tree }; answer: null }
@@ -1902,6 +1902,7 @@ export interface ResolvedInfo {
   source: ({ kind: 'host' } & HostSource) | ({ kind: 'folder' } & FolderSource)
   provisional: boolean
   leadsElsewhere?: boolean
+  leadsTo?: RouteStop[]
   active: boolean
   effective: HostShare
 }
@@ -2004,6 +2005,18 @@ export interface RotatedMember {
   userId: string
   inviteBlob: string
   inviteBlobNonce: string
+}
+
+export interface RouteStop {
+  hostname: string
+  port: number
+  username: string | null
+}
+
+export interface RouteStopArgument {
+  hostname: string
+  port: number
+  username?: string | null
 }
 
 export interface SafetyMark {

@@ -39,14 +39,16 @@ Done store_block(AgentsRuntime& runtime, const SignedIn& who, const std::string&
     });
 }
 
+// `route` is what the user was told of a host that leads elsewhere than they know.
 State agents_set_host_share(AgentsRuntime& runtime, const std::string& host_id,
-                            std::optional<HostShareInput> input) {
+                            std::optional<HostShareInput> input, std::optional<Route> route) {
     const auto share = input ? std::optional(TRY(checked_share(std::move(*input)))) : std::nullopt;
     const auto who = TRY(runtime.signed_in());
     TRY(store_share(runtime, who, host_id, share));
     if (share && TRY(runtime.shares(who)).grants->blockedHosts.value.contains(host_id))
         TRY(store_block(runtime, who, host_id, false));
-    TRY(runtime.confirm_routes(who, {host_id}));
+    TRY(runtime.confirm_routes(who,
+                               route ? ConfirmedRoutes{{host_id, std::move(route)}} : ConfirmedRoutes()));
     return runtime.snapshot();
 }
 
@@ -74,15 +76,21 @@ Result<void, Refusal> agents_set_tree(AgentsRuntime& runtime, Tree tree) {
     return runtime.set_tree(TRY(runtime.signed_in()), std::move(tree));
 }
 
+// `route` is what the user was told of the only host, when they were asked about it. Without it, the user has
+// placed or edited the hosts on this device.
 Result<std::vector<std::string>, Refusal> agents_acknowledge_hosts(AgentsRuntime& runtime,
-                                                                   const std::vector<std::string>& host_ids) {
+                                                                   const std::vector<std::string>& host_ids,
+                                                                   const std::optional<Route>& route) {
     std::vector<std::string> added;
     const auto who = TRY(runtime.signed_in());
     TRY(runtime.update_grants(who, [&](AgentGrants& grants, const Shares& before) {
         if (before.tree)
             added = acknowledge(grants, *before.access, *before.tree, host_ids);
     }));
-    TRY(runtime.confirm_routes(who, {host_ids.begin(), host_ids.end()}));
+    ConfirmedRoutes confirmed;
+    for (const auto& id : host_ids)
+        confirmed.emplace(id, route);
+    TRY(runtime.confirm_routes(who, confirmed));
     return added;
 }
 

@@ -58,21 +58,31 @@ bool Shares::leads_elsewhere(const std::string& host_id) const {
     return now && !lead_alike(*now, noted->second);
 }
 
-std::map<std::string, Route> Shares::routes_after(const std::set<std::string>& confirmed) const {
+Routes Shares::present_routes() const {
+    Routes present;
+    for (const auto& [id, one] : resolve_all(*access, *grants, tree.get()))
+        if (auto now = !one.provisional && find_route ? find_route(id) : std::nullopt)
+            present.emplace(id, std::move(*now));
+    return present;
+}
+
+Routes Shares::routes_after(const Routes& present, const ConfirmedRoutes& confirmed) const {
     auto routes = grants->routes.value;
     const auto shared = resolve_all(*access, *grants, tree.get());
     std::erase_if(routes, [&](const auto& noted) {
         return tree && tree->hosts.value.contains(noted.first) && !shared.contains(noted.first);
     });
-    for (const auto& [id, one] : shared) {
-        auto now = !one.provisional && find_route ? find_route(id) : std::nullopt;
-        if (!now)
+    for (const auto& [id, now] : present) {
+        const auto one = shared.find(id);
+        if (one == shared.end() || one->second.provisional)
             continue;
         const auto noted = routes.find(id);
-        if (noted == routes.end() || confirmed.contains(id))
-            routes[id] = std::move(*now);
-        else if (lead_alike(noted->second, *now))
-            add_known_users(noted->second, *now);
+        if (const auto seen = confirmed.find(id); seen != confirmed.end())
+            routes[id] = seen->second.value_or(now);
+        else if (noted == routes.end())
+            routes[id] = now;
+        else if (lead_alike(noted->second, now))
+            add_known_users(noted->second, now);
     }
     return routes;
 }

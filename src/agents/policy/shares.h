@@ -12,6 +12,10 @@ using TeamPolicies = std::map<std::string, std::optional<Limits>>;
 // The teams, among those in both policies, that allowed file access as root before and no longer do.
 std::set<std::string> teams_losing_root(const TeamPolicies& before, const TeamPolicies& after);
 
+// The hosts whose routes the user has confirmed, each with the route that the user saw. Without one, the user
+// has changed the route on this device, and confirms the present one by that.
+using ConfirmedRoutes = std::map<std::string, std::optional<Route>>;
+
 // All that decides what agents may do, as it stood at one moment for one account. It is cheap to copy.
 struct Shares {
     std::uint64_t epoch = 0;
@@ -36,9 +40,12 @@ struct Shares {
     std::optional<HostShare> effective_on(const std::string& host_id) const;
     ShareMap effective_map() const;
 
-    // The routes to store for the shared hosts when the user has shared or confirmed the given ones. A host
-    // without a stored route counts as confirmed.
-    std::map<std::string, Route> routes_after(const std::set<std::string>& confirmed) const;
+    // Where the shared hosts lead now. Leaves out those of which the user doesn't know yet that they are
+    // shared.
+    Routes present_routes() const;
+    // The routes to store for the shared hosts when these are the present ones and the user has confirmed the
+    // given ones. A host without a stored route counts as confirmed.
+    Routes routes_after(const Routes& present, const ConfirmedRoutes& confirmed) const;
 
   private:
     bool leads_elsewhere(const std::string& host_id) const;

@@ -122,6 +122,7 @@ BOOST_DESCRIBE_STRUCT(RouteStop, (), (hostname, port, username))
 
 // The jump hosts in the order in which they are passed, then the host itself.
 using Route = std::vector<RouteStop>;
+using Routes = std::map<std::string, Route>; // by the hosts to which they lead
 
 struct AgentGrants {
     json::Defaulted<std::map<std::string, FolderGrant>> folders;
@@ -130,7 +131,7 @@ struct AgentGrants {
     // are provisional: on those, agents get no files and must ask for every command.
     json::Defaulted<std::map<std::string, std::set<std::string>>> acknowledged;
     // By host, the route that led to it when the user last shared the host or confirmed its route.
-    json::Defaulted<std::map<std::string, Route>> routes;
+    json::Defaulted<Routes> routes;
 
     bool operator==(const AgentGrants&) const = default;
 };

@@ -59,17 +59,27 @@ Done AgentsRuntime::set_tree(const SignedIn& who, Tree tree) {
     return confirm_routes(who, {});
 }
 
-Done AgentsRuntime::confirm_routes(const SignedIn& who, const std::set<std::string>& host_ids) {
-    const auto now = TRY(shares(who));
-    auto routes = now.routes_after(host_ids); // before the records are locked, since this locks the hosts
-    if (routes == now.grants->routes.value)
-        return {};
+Done AgentsRuntime::confirm_routes(const SignedIn& who, const ConfirmedRoutes& confirmed) {
+    // The routes are looked up before the records are locked, since that locks the hosts.
+    const auto present = TRY(shares(who)).present_routes();
+    bool has_changed = false;
     TRY(with_account(who, [&](Account& account) -> Done {
+        auto routes = shares_of(who, account).routes_after(present, confirmed);
+        has_changed = routes != account.grants()->routes.value;
+        if (!has_changed)
+            return {};
         auto grants = *account.grants();
         grants.routes = {std::move(routes)};
         return account.save(std::move(grants));
     }));
-    emit_changed();
+    if (has_changed)
+        emit_changed();
+    const auto now = TRY(shares(who));
+    for (const auto& [id, seen] : confirmed)
+        if (const auto one = seen ? now.resolved(id) : std::nullopt; one && one->leads_elsewhere)
+            return Fail(
+                "This server's address, login or jump hosts were changed again meanwhile. Look at them "
+                "once more.");
     return {};
 }
 

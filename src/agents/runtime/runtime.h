@@ -86,9 +86,9 @@ class AgentsRuntime {
     Result<void, std::string>
     update_grants(const SignedIn& who, const std::function<void(AgentGrants&, const Shares& before)>& change);
     Result<void, std::string> set_tree(const SignedIn& who, Tree tree);
-    // Stores the present routes to these shared hosts, and to newly shared ones, as those that the user has
-    // confirmed.
-    Result<void, std::string> confirm_routes(const SignedIn& who, const std::set<std::string>& host_ids);
+    // Stores the routes to these shared hosts, and to newly shared ones, as those that the user has
+    // confirmed. Fails when a host no longer leads where the user saw it lead.
+    Result<void, std::string> confirm_routes(const SignedIn& who, const ConfirmedRoutes& confirmed);
     Result<void, std::string> set_team_policy(const SignedIn& who, TeamPolicies teams);
 
     // Starts the agents' server, moves it to another port or stops it, as the account's settings say.

@@ -304,6 +304,28 @@ TEST_F(Changes, BySomebodyElseOfWhereAServerLeadsNeedTheUsersWord) {
     }
 }
 
+TEST_F(Changes, OfWhereAServerLeadsAreConfirmedOnlyAsTheUserSawThem) {
+    const auto lead_to = [&](const char* address) {
+        load_host("gate", {.name = "gate", .host = address, .port = 22, .username = "ada"});
+        load_host(
+            "web",
+            {.name = "web", .host = "10.0.0.1", .port = 22, .username = "ada", .jumpHostIds = {{"gate"}}});
+    };
+    const auto confirm_route = [&](const json::Value& route) {
+        return call("agents_acknowledge_hosts", {{"hostIds", json::Array{"web"}}, {"route", route}});
+    };
+    const auto shown = [&] { return parsed(json::to_text(*state().resolved.at("web").leadsTo)); };
+    lead_to("10.0.0.2");
+    const auto seen = shown();
+    EXPECT_EQ(member(seen.array()->front(), "hostname"), "10.0.0.2");
+    lead_to("10.0.0.3");
+    EXPECT_TRUE(confirm_route(seen).contains("were changed again meanwhile"));
+    share("web");
+    EXPECT_TRUE(state().resolved.at("web").leadsElsewhere);
+    EXPECT_EQ(confirm_route(shown()), "[]");
+    EXPECT_FALSE(state().resolved.at("web").leadsElsewhere);
+}
+
 TEST_F(Changes, OfWhereAServerLeadsCountWhileItsIdentityIsNotThere) {
     const auto lead_to = [&](int port) {
         load_host("web", {.name = "web",

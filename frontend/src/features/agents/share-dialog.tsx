@@ -2,12 +2,13 @@ import { Ban, Folder, Info, TriangleAlert, type LucideIcon } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 
 import { callCommand, errorText } from '@/bridge'
-import type { AgentsSnapshot, HostLabel } from '@/bridge/commands.gen'
+import type { AgentsSnapshot, RouteStop } from '@/bridge/commands.gen'
 import { memberOf } from '@/bridge/readers'
 import { Button } from '@/ui/button'
 import { Dialog } from '@/ui/dialog'
 import { Loading } from '@/ui/empty-state'
 import { useDialogState } from '@/ui/use-dialog-state'
+import { listed } from '@/ui/words'
 
 import { teamOf, useTeamStore } from '../account/team-store'
 import { addressText } from '../hosts/address'
@@ -75,13 +76,13 @@ function Sharing({ state, target }: { state: AgentsSnapshot; target: ShareTarget
     await handleSubmit(async () => {
       // Each save closes the agents' connections, so unchanged rights aren't saved again.
       if (!share.own || JSON.stringify(wanted) !== JSON.stringify(rightsOf(share.own)))
-        await share.save(wanted)
+        await share.save(wanted, resolved?.leadsTo)
     })
   }
   const confirm = () =>
     handleSubmit(async () => {
       await tellTree()
-      await callCommand('agents_acknowledge_hosts', { hostIds: [target.id] })
+      await callCommand('agents_acknowledge_hosts', { hostIds: [target.id], route: resolved?.leadsTo })
     })
   const refusalOf = (rule: string) => (error.startsWith(`"${rule}": `) ? error : undefined)
   const isUnderRule = rights.commands === 'allowlist' && rights.rules.some(refusalOf)
@@ -138,11 +139,17 @@ function Sharing({ state, target }: { state: AgentsSnapshot; target: ShareTarget
           {resolved.provisional ? (
             <>
               Came into <bdi>{inherited?.label.name}</bdi> from elsewhere.
+              {resolved.leadsTo && (
+                <>
+                  {' '}
+                  It leads to <Way route={resolved.leadsTo} />.
+                </>
+              )}
             </>
           ) : (
             <>
-              It leads to <bdi>{placeOf(resolved.effective.label)}</bdi> now: its address, login or jump hosts
-              were changed, and not on this device.
+              It leads to <Way route={resolved.leadsTo ?? []} /> now: its address, login or jump hosts were
+              changed, and not on this device.
             </>
           )}{' '}
           Agents must ask for everything here.
@@ -169,8 +176,25 @@ function Sharing({ state, target }: { state: AgentsSnapshot; target: ShareTarget
   )
 }
 
-const placeOf = ({ hostname, port, username }: HostLabel) =>
+const placeOf = ({ hostname, port, username }: RouteStop) =>
   addressText({ host: hostname, port, username: username ?? '' })
+
+/** "root@10.0.0.1 through ann@gate.example and ann@10.0.0.9" */
+function Way({ route }: { route: readonly RouteStop[] }) {
+  const places = route.map(placeOf)
+  const jumps = places.slice(0, -1)
+  return (
+    <>
+      <bdi>{places.at(-1)}</bdi>
+      {jumps.length > 0 && (
+        <>
+          {' '}
+          through <bdi>{listed(jumps)}</bdi>
+        </>
+      )}
+    </>
+  )
+}
 
 /** What applies in place of these rights, where a team allows less. */
 function TeamLimits({ teamId, rights }: { teamId: string | undefined; rights: Rights }) {

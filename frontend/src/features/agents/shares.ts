@@ -1,6 +1,6 @@
 // Servers and folders are shared through different commands. The screens treat them alike.
 import { callCommand } from '@/bridge'
-import type { AgentsSnapshot, FolderLabel, HostLabel } from '@/bridge/commands.gen'
+import type { AgentsSnapshot, FolderLabel, HostLabel, RouteStop } from '@/bridge/commands.gen'
 import { memberOf } from '@/bridge/readers'
 
 import { useHosts } from '../hosts/store'
@@ -16,7 +16,8 @@ export interface Share {
   isBlocked: boolean
   /** What was set for this very server or folder. */
   own: Rights | undefined
-  save(rights: Rights): Promise<void>
+  /** `route` is where the person was told that the server leads now, if they were asked to confirm that. */
+  save(rights: Rights, route?: RouteStop[]): Promise<void>
   block(): Promise<void>
   /** Ends its own share, or its block. */
   stop(): Promise<void>
@@ -40,8 +41,10 @@ function hostShare(state: AgentsSnapshot, hostId: string): Share {
     : (own?.label ?? { name: 'A deleted server', hostname: '', port: 0 })
   const setBlocked = (blocked: boolean) =>
     applyChange(callCommand('agents_set_host_blocked', { hostId, blocked }))
-  const set = (rights?: Rights) =>
-    applyChange(callCommand('agents_set_host_share', { hostId, share: rights ? { ...rights, label } : null }))
+  const set = (rights?: Rights, route?: RouteStop[]) =>
+    applyChange(
+      callCommand('agents_set_host_share', { hostId, share: rights ? { ...rights, label } : null, route }),
+    )
   return {
     name: label.name,
     teamId: label.teamId,

@@ -39,6 +39,7 @@ test('a share goes on where the person led its server elsewhere, and nowhere els
   let handler = 0
   const shell = fakeShell((command, args) => {
     if (args.event === 'records-changed') handler = args.handler
+    if (command === 'agents_get_state') return new Promise(() => {})
     return command === 'agents_acknowledge_hosts' ? [] : 1
   })
   const resolved = {
@@ -64,6 +65,28 @@ test('a share goes on where the person led its server elsewhere, and nowhere els
   shell.send(handler, { payload: { type: 'identity', ids: ['i'] } })
   await vi.waitFor(() => expect(confirmed()).toHaveLength(1), 5000)
   expect(confirmed()[0]!.args).toEqual({ hostIds: ['own', 'through'] })
+  stop()
+})
+
+test('an edit confirms no way that somebody else has changed a moment before', async () => {
+  let handler = 0
+  let answerState = (_: unknown) => {}
+  const shell = fakeShell((command, args) => {
+    if (args.event === 'records-changed') handler = args.handler
+    if (command === 'agents_get_state') return new Promise(resolve => (answerState = resolve))
+    return command === 'agents_acknowledge_hosts' ? [] : 1
+  })
+  const shares = { ...state, approvals: [], resolved: { web: {}, db: {} } } as unknown as AgentsSnapshot
+  useAgents.setState({ state: shares })
+  const hosts = ['web', 'db'].map(id => ({ id, port: 22 }) as Host)
+  useHosts.setState({ status: 'ready', hosts: new Map(hosts.map(host => [host.id, host])) })
+  const stop = followTree()
+  const confirmed = () => shell.calls.filter(({ command }) => command === 'agents_acknowledge_hosts')
+  shell.send(handler, { payload: { type: 'host', ids: ['web'], isFromElsewhere: true } })
+  shell.send(handler, { payload: { type: 'host', ids: ['web', 'db'] } })
+  await vi.waitFor(() => expect(confirmed()).toHaveLength(1), 5000)
+  expect(confirmed()[0]!.args).toEqual({ hostIds: ['db'] })
+  answerState(shares)
   stop()
 })
 

@@ -178,20 +178,33 @@ export function followTree(): () => void {
 
   // A share stays in force when this person changes where its server leads. After a change by somebody else, agents
   // must ask for everything until this person confirms it.
-  const edited = (ids: readonly string[]) => {
+  const sharedThrough = (ids: Iterable<string>) => {
     const { hosts } = useHosts.getState()
     const changed = new Set(ids)
     const leadsBy = (id: string) => changed.has(id) || changed.has(hosts.get(id)?.identityId ?? '')
-    for (const [id, share] of Object.entries(useAgents.getState().state?.resolved ?? {})) {
+    return Object.entries(useAgents.getState().state?.resolved ?? {}).flatMap(([id, share]) => {
       const host = hosts.get(id)
-      if (host && !share.provisional && !share.leadsElsewhere && routeOf(host, hosts).some(leadsBy))
-        placedHosts.add(id)
-    }
+      return host && routeOf(host, hosts).some(leadsBy) ? [{ id, share }] : []
+    })
+  }
+  // The changes by somebody else that the state of the shares doesn't show yet. An edit by this person confirms none.
+  const unseen = new Set<readonly string[]>()
+  const changedElsewhere = async (ids: readonly string[]) => {
+    if (sharedThrough(ids).length === 0) return
+    unseen.add(ids)
+    await applyChange(callCommand('agents_get_state')).catch(reportTelling)
+    unseen.delete(ids)
+  }
+  const edited = (ids: readonly string[]) => {
+    const doubtful = new Set(sharedThrough([...unseen].flat()).map(({ id }) => id))
+    for (const { id, share } of sharedThrough(ids))
+      if (!share.provisional && !share.leadsElsewhere && !doubtful.has(id)) placedHosts.add(id)
     if (placedHosts.size > 0) tellTree().catch(reportTelling)
   }
   const editing = listenEvent('records-changed', ({ payload: { type, ids, isFromElsewhere } }) => {
-    if (!isFromElsewhere && (type === 'host' || type === 'identity'))
-      void readInOrder(async () => edited(ids))
+    if (type !== 'host' && type !== 'identity') return
+    if (isFromElsewhere) void changedElsewhere(ids)
+    else void readInOrder(async () => edited(ids))
   })
 
   const storedLabels = ({ state }: ReturnType<typeof useAgents.getState>) =>
