@@ -142,6 +142,29 @@ test('a team stays, though the server names a status for its member that nobody 
   }
 })
 
+test('what is damaged in a team is told in plain words, and the team comes back', async t => {
+  const [a] = await newPeople(t, 1)
+  const { teamId } = await newTeam(a)
+  for (const damage of [
+    { encryptedPayload: 7 },
+    { encryptedPayload: '!' },
+    { encryptedPayload: 'AAAA' },
+    { keyChain: [null] },
+    { wrap: { encryptedTek: 'AAAA', tekNonce: '', tekVersion: 1 } },
+  ]) {
+    a.line.afterServer = request => {
+      if (request.path !== '/api/teams') return
+      const { teams, ...others } = JSON.parse(request.answer)
+      request.answer = JSON.stringify({ ...others, teams: [{ ...teams[0], ...damage }] })
+    }
+    await a.teamLoading.teamsOf(runOf(a)).loadTeams()
+    assert.equal(teamOn(a, teamId).refusal, "The server's record of this team can't be read.")
+  }
+  a.line.afterServer = () => {}
+  await catchUp(a)
+  assert.equal(teamOn(a, teamId).refusal, undefined)
+})
+
 test('keys of a member that nobody can read leave the others their safety numbers', async t => {
   const [a, b, c] = await newPeople(t, 3)
   const { teamId } = await newTeam(a, b, c)

@@ -210,11 +210,12 @@ test('a malformed record costs only itself, and the rest of the vault goes on sy
       host,
       null,
     ]
+    snapshot.fingerprints = [{ ...host, hostnameHash: 'a'.repeat(64) }] // with the id of another entry
     snapshot.settings = { id: 5 }
     request.answer = JSON.stringify(snapshot)
   }
   const { failure, unreadable } = await b.sync()
-  assert.deepEqual([failure, unreadable, namesOn(b)], ['', malformed.length + 4, ['good', 'known']])
+  assert.deepEqual([failure, unreadable, namesOn(b)], ['', malformed.length + 5, ['good', 'known']])
 
   b.line.afterServer = () => {}
   assert.equal((await b.sync()).unreadable, 0)

@@ -74,6 +74,32 @@ test("what a member changes of a team's folders, identities and keys, the others
   )
 })
 
+test("a teammate's host lies in nobody's own folder, and a team can't pass for one's own vault", async t => {
+  const [a, b] = await newPeople(t, 2)
+  const { teamId, hostId } = await newTeam(a, b)
+  b.teamStore.chooseTeam(b.userId, null)
+  const { id: folderId } = await b.folders.createFolder('mine', null)
+  await a.hosts.placeHosts([hostId], { folderId })
+  await catchUp(b, a, b)
+  assert.equal(b.hosts.knownHost(hostId).folderId, null)
+  b.line.requests.length = 0
+  await b.folders.removeRecords([folderId])
+  await catchUp(b)
+  const sent = b.line.requests.filter(({ method }) => method !== 'GET').map(({ path }) => path.split('?')[0])
+  assert.deepEqual(sent, [`/api/folders/${folderId}`])
+
+  for (const [name, shown] of [
+    ['Personal', 'Personal (team)'],
+    ['\u200bPERSONAL ', 'Personal (team)'],
+    ['\u200b', 'Unnamed team'],
+    ['Personal trainers', 'Personal trainers'],
+  ]) {
+    await act(a, 'renameTeam', teamId, name)
+    await catchUp(b)
+    assert.equal(teamOn(b, teamId).name, shown)
+  }
+})
+
 test('an edit made offline arrives under the newest key, after a rotation whose answer was lost', async t => {
   const [a, b, c] = await newPeople(t, 3)
   const { teamId, hostId } = await newTeam(a, b, c)

@@ -6,8 +6,16 @@ export class AccountChangedError extends Error {
   }
 }
 
+/** Whether the back end refused a call because an argument has another type than it should: it is for the log. */
+export const isMalformed = (failure: unknown) =>
+  typeof failure === 'string' && failure.startsWith('invalid args `')
+
 /** The back end rejects with plain texts, the page's own code with error objects. */
 export function errorText(failure: unknown): string {
+  if (isMalformed(failure)) {
+    console.warn('[Bridge] A call was refused:', failure)
+    return "What came from a server, or from somebody else's record, can't be read."
+  }
   return failure instanceof Error ? failure.message : String(failure)
 }
 

@@ -7,7 +7,7 @@ export { download } from './downloads'
 export { environment } from './environment'
 export { emitEvent, emitEventTo, listenEvent, listenEventOnce, listenWindowEvent } from './events'
 export type { EventHandler, EventMessage, RecordType, Release } from './events'
-export { AccountChangedError, errorText, reasonOf } from './failures'
+export { AccountChangedError, errorText, isMalformed, reasonOf } from './failures'
 export {
   isMainWindow,
   isWindowOpen,

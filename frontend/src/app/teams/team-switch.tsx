@@ -19,6 +19,11 @@ export function TeamSwitch({ isRail }: { isRail: boolean }) {
     chooseTeam(currentUserId(), id)
     if (pathname.startsWith('/teams')) void navigate('/hosts')
   }
+  const entryOf = ({ id, name }: { id: string | null; name: string }) => ({
+    label: name,
+    checked: id === currentTeamId,
+    onSelect: () => choose(id),
+  })
   return (
     <Menu
       align="start"
@@ -38,11 +43,7 @@ export function TeamSwitch({ isRail }: { isRail: boolean }) {
           )}
         </button>
       }
-      entries={[{ id: null, name: personalName }, ...teams].map(({ id, name }) => ({
-        label: name,
-        checked: id === currentTeamId,
-        onSelect: () => choose(id),
-      }))}
+      entries={[entryOf({ id: null, name: personalName }), 'line', ...teams.map(entryOf)]}
     />
   )
 }

@@ -141,7 +141,7 @@ export class Shares {
         if (typeof failure !== 'string') throw failure
         if (this.#isNews(share.id + failure))
           toast.error(`An entry that ${shownText(share.owner.email, 100)} shares was refused`, {
-            description: failure,
+            description: errorText(failure),
           })
       })
   }

@@ -41,6 +41,7 @@ export async function apply(run: SyncRun, snapshot: Snapshot, rows: Rows): Promi
   if (unreadable.length > 0)
     console.warn("[Sync] The server's records of these entries can't be read:", unreadable.slice(0, 100))
   const deleted = new Set(snapshot.deletedIds)
+  leaveStrangeFolders(snapshot, rows)
   const now = Date.now()
   const parked = []
 
@@ -102,6 +103,21 @@ export async function apply(run: SyncRun, snapshot: Snapshot, rows: Rows): Promi
   run.cursor = kept.size === 0 ? snapshot.cursor : undefined
   run.settings = snapshot.settings
   useSyncStatus.setState({ unreadable: unreadable.length })
+}
+
+/**
+ * Takes records out of folders of other vaults. A teammate's host could otherwise lie in somebody's own folder, and be
+ * changed or moved along with it.
+ */
+function leaveStrangeFolders({ hosts, folders }: Snapshot, rows: Rows) {
+  const vaultOf = ({ teamId }: { teamId?: string | null }) => teamId || null
+  const vaults = new Map(
+    [...folders, ...rows.cache_encrypted_folder].map(folder => [folder.id, vaultOf(folder)]),
+  )
+  const isStrange = (id: string | null | undefined, record: ServerRecord) =>
+    id && vaults.has(id) && vaults.get(id) !== vaultOf(record)
+  for (const host of hosts) if (isStrange(host.folderId, host)) host.folderId = null
+  for (const folder of folders) if (isStrange(folder.parentId, folder)) folder.parentId = null
 }
 
 /** Whether the cache takes the server's record: it skips other people's, and host keys without a valid address hash. */

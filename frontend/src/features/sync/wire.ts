@@ -68,9 +68,9 @@ export function readSnapshot(body: unknown): Snapshot {
     recordTables.every(table => Array.isArray(snapshot[kinds[table].list]))
   if (!isWhole) throw new Error("The server's answer could not be read.")
   const unreadable: string[] = []
-  const readAll = (records: unknown[]) => {
-    const taken = new Set<string>()
-    return records.flatMap(value => {
+  const taken = new Set<string>() // for all lists: the queue and the kept copies know an entry by its id alone
+  const readAll = (records: unknown[]) =>
+    records.flatMap(value => {
       const found = readRecord(value)
       const places = found ? placesOf(found) : []
       if (!found || places.some(place => taken.has(place))) {
@@ -80,7 +80,6 @@ export function readSnapshot(body: unknown): Snapshot {
       for (const place of places) taken.add(place)
       return found
     })
-  }
   const lists = recordTables.map(table => [kinds[table].list, readAll(snapshot[kinds[table].list])])
   const [settings] = snapshot.settings ? readAll([snapshot.settings]) : [null]
   return { ...snapshot, ...Object.fromEntries(lists), settings, unreadable }

@@ -1,11 +1,11 @@
 // Loads the account's teams: from the cache at the start, and from the server whenever they may have changed.
-import { callCommand, emitEvent, errorText } from '@/bridge'
+import { callCommand, emitEvent, errorText, isMalformed } from '@/bridge'
 import { text } from '@/bridge/readers'
 import { toast } from '@/ui/notices'
 import { byName, listed } from '@/ui/words'
 
 import { requireAccount } from '../records/records'
-import { isAtLeast, teamOf, useTeamStore, vaultName, type Team } from '../account/team-store'
+import { isAtLeast, personalName, teamOf, useTeamStore, vaultName, type Team } from '../account/team-store'
 import { withRecordsAlone } from '../records/lock'
 import { ensureDeviceAttested } from '../server/device-attestation'
 import { ServerError, UnreachableError } from '../server/request'
@@ -30,9 +30,19 @@ export function showTeams(teams: Team[]) {
   }))
 }
 
+/**
+ * An admin chooses the team's name. Called like one's own vault, the team could be taken for it, and get passwords that
+ * are meant for nobody else.
+ */
+function distinctName(name: string): string {
+  const seen = name.normalize('NFKC').replace(/[\p{DI}\s]+/gu, '')
+  if (!seen) return unnamed
+  return seen.toLowerCase() === personalName.toLowerCase() ? `${personalName} (team)` : name
+}
+
 export const shownAs = ({ id, role, policy }: StoredTeam, name = unnamed): Team => ({
   id,
-  name,
+  name: distinctName(name),
   role,
   policy,
 })
@@ -67,12 +77,16 @@ interface Served extends Omit<StoredTeam, 'wrap'> {
 
 const unreadable = "The server's record of this team can't be read."
 
+/** How the back end words what is wrong with damaged data. That is for the log. */
+const damage =
+  /^(Base64 decoding|Decryption|Payload decryption) failed|^Invalid .*(length|format)|^Decrypted data /
+
 /** Why a team isn't accepted. A failure of the connection or the server says nothing of the team and is thrown on. */
 function refusalIn(failure: unknown): string {
   if (failure instanceof UnreachableError || (failure instanceof ServerError && failure.status >= 300))
     throw failure
   // A refusal by the back end is a plain text.
-  return typeof failure === 'string' ? failure : unreadable
+  return typeof failure === 'string' && !isMalformed(failure) && !damage.test(failure) ? failure : unreadable
 }
 
 /**
@@ -141,10 +155,9 @@ export class Teams {
         verified.push(await this.#take(team, before))
       } catch (failure) {
         run.check()
-        this.#show({
-          ...(teamOf(team.id) ?? { id: team.id, name: unnamed, role: 'viewer' }),
-          refusal: refusalIn(failure),
-        })
+        const refusal = refusalIn(failure)
+        console.warn('[Teams] A team was refused:', team.id, failure)
+        this.#show({ ...(teamOf(team.id) ?? { id: team.id, name: unnamed, role: 'viewer' }), refusal })
       }
     }
     // A team without an id may be any of the stored ones, so none is dropped then.
