@@ -144,6 +144,12 @@ void SftpClient::guard_paths(std::uint32_t person) {
     guard_ = std::make_shared<PathGuard>(exchange_, person);
 }
 
+std::shared_ptr<SftpClient> SftpClient::refusing_links() const {
+    auto client = std::make_shared<SftpClient>(exchange_, limits_, can_replace_);
+    client->guard_ = std::make_shared<PathGuard>(exchange_, std::nullopt);
+    return client;
+}
+
 void SftpClient::set_timeout(std::chrono::milliseconds timeout) {
     exchange_->set_timeout(timeout);
 }

@@ -40,6 +40,10 @@ class SftpClient {
     // SETSTAT aren't guarded.
     void guard_paths(std::uint32_t person);
 
+    // The same connection, for work on a folder that other accounts may change meanwhile. Its paths lead
+    // through no link.
+    std::shared_ptr<SftpClient> refusing_links() const;
+
     // How long a request may go without a sign of life: 10 s at first.
     void set_timeout(std::chrono::milliseconds timeout);
     // Ends the stream and wakes every call that waits. The stream also ends once the client and all its files
@@ -76,7 +80,7 @@ class SftpClient {
     std::shared_ptr<Exchange> exchange_;
     PieceLimits limits_;
     bool can_replace_;
-    std::shared_ptr<PathGuard> guard_; // null if the server doesn't run as root
+    std::shared_ptr<PathGuard> guard_; // null if any link is followed
 };
 
 } // namespace velith::sftp

@@ -20,19 +20,20 @@ std::string descriptor_path(std::size_t number) {
     return fmt::format("/proc/self/fd/{}", number);
 }
 
+} // namespace
+
 // Nothing when there is no such link. For a descriptor whose path is longer than 4096 bytes, the server says
 // that the request makes no sense. Any account can make such a path, so this mustn't pass for a missing
 // descriptor.
-Answer<std::optional<std::string>> link_target(Exchange::Request& readlink, const std::stop_token& stop) {
+Answer<std::optional<std::string>> PathGuard::link_target(Exchange::Request& readlink,
+                                                          const std::stop_token& stop) const {
     const auto names = TRY(readlink.wait(stop))->names();
-    if (!names && names.error().is(StatusCode::bad_message))
+    if (person_ && !names && names.error().is(StatusCode::bad_message))
         return Fail(
             diverted("As root, velith opens nothing of which the server can't tell where it is, such as "
                      "a path of more than 4096 bytes."));
     return names && !names->empty() ? std::optional(names->front().name) : std::nullopt;
 }
-
-} // namespace
 
 // Asks for the server's descriptors before and after the request that opens something: the descriptor that is
 // new belongs to what was opened. OpenSSH's server answers one request after the other, and other threads'
@@ -75,6 +76,12 @@ Answer<PathGuard::Opened> PathGuard::open_meant(Requests requests, const std::st
     auto opened = TRY(find_descriptor(std::move(requests), opening(path), stop));
     if (opened.real_path == normalize_absolute_path(path))
         return opened;
+    if (!person_ && !opened.real_path.empty())
+        return Fail(diverted(std::string(folder_moved)));
+    if (!person_) {
+        opened.way = path;
+        return opened;
+    }
     const auto meant = TRY(follow(path, stop));
     if (opened.real_path.empty()) {
         const auto again = opening(meant);

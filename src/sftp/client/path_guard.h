@@ -15,6 +15,10 @@ namespace velith::sftp {
 // The guard accepts a link that belongs to root or to the person who acts as root, and one that leads to
 // something that the link's owner owns. Where the host can't tell what is open (it has no /proc), links are
 // only looked at beforehand.
+//
+// Any other account has the same trouble where it shares a folder: while velith deletes one of its folders,
+// somebody could put a link to the account's home in the place. For such a client the guard accepts no link,
+// and does nothing where the host can't tell what is open.
 class PathGuard : public std::enable_shared_from_this<PathGuard> {
     struct Opened {
         Exchange::Request request; // dropping it closes what was opened
@@ -38,7 +42,8 @@ class PathGuard : public std::enable_shared_from_this<PathGuard> {
         std::shared_ptr<const HeldFolder> folder = nullptr;
     };
 
-    PathGuard(std::shared_ptr<Exchange> exchange, std::uint32_t person)
+    // Without a person, the server doesn't run as root.
+    PathGuard(std::shared_ptr<Exchange> exchange, std::optional<std::uint32_t> person)
         : exchange_(std::move(exchange)), person_(person) {}
 
     Answer<Place> place_of(const std::string& path, const std::stop_token& stop);
@@ -54,6 +59,8 @@ class PathGuard : public std::enable_shared_from_this<PathGuard> {
 
     using Requests = std::vector<Exchange::Request>;
 
+    Answer<std::optional<std::string>> link_target(Exchange::Request& readlink,
+                                                   const std::stop_token& stop) const;
     Requests ask_where(const Bytes& opening);
     Answer<Opened> find_descriptor(Requests requests, const Bytes& opening, const std::stop_token& stop);
     Answer<Opened> open_meant(Requests requests, const std::string& path, const Opening& opening,
@@ -64,7 +71,7 @@ class PathGuard : public std::enable_shared_from_this<PathGuard> {
     Answer<Attributes> lstat(const std::string& path, const std::stop_token& stop);
 
     const std::shared_ptr<Exchange> exchange_;
-    const std::uint32_t person_;
+    const std::optional<std::uint32_t> person_;
     std::atomic<std::size_t> descriptors_ = 16; // how many descriptor numbers ask_where looks at
     // Requests that are under way together share this open folder.
     Guarded<std::weak_ptr<const HeldFolder>> last_folder_{Rank::sftp_client};

@@ -40,7 +40,14 @@ Result<std::vector<std::string>, AppError> remove_files_in(SftpClient& sftp, con
     return folders;
 }
 
-Result<void, AppError> delete_remote_directory_tree(SftpClient& sftp, const std::string& root) {
+// Other accounts may be able to change the folder meanwhile. None of them may lead the deletion into another
+// one by a link.
+Result<void, AppError> delete_remote_directory_tree(SftpClient& sftp, std::string root) {
+    const std::string name(remote_name(root));
+    root.resize(root.size() - name.size());
+    const auto above = sftp.real_path(root.empty() ? "." : root);
+    root = remote_child_path(TRY(step(above, operation, "Failed to find directory")), name);
+    const auto within = sftp.refusing_links();
     std::vector<std::string> to_visit{root};
     std::vector<std::string> visited;
     while (!to_visit.empty()) {
@@ -52,7 +59,7 @@ Result<void, AppError> delete_remote_directory_tree(SftpClient& sftp, const std:
             continue;
         }
         visited.push_back(path);
-        const auto folders = TRY(remove_files_in(sftp, path));
+        const auto folders = TRY(remove_files_in(*within, path));
         to_visit.insert(to_visit.end(), folders.rbegin(), folders.rend());
     }
     for (; !visited.empty(); visited.pop_back()) {

@@ -70,6 +70,29 @@ TEST_F(Deleting, ALinkThatTakesAFoldersPlaceIsNotEntered) {
     EXPECT_EQ(tree(), (Names{"target", "target/kept"}));
 }
 
+TEST_F(Deleting, StaysInItsFolderWhoeverPutsALinkInItsPlace) {
+    plant("target/kept");
+    for (const auto type : {PacketType::opendir, PacketType::readdir, PacketType::remove}) {
+        plant("tree/inner/kept");
+        bool is_inside = false, is_swapped = false;
+        ScriptedSftpServer server([&](SftpRequest& request) {
+            is_inside =
+                is_inside || (request.type == PacketType::opendir && request.subject() == path("tree/inner"));
+            if (is_inside && request.type == type && !std::exchange(is_swapped, true)) {
+                fs::rename(path("tree/inner"), path("moved"));
+                fs::create_directory_symlink(path("target"), path("tree/inner"));
+            }
+            return std::nullopt;
+        });
+        use(server.client());
+        EXPECT_NE(remove("tree"), "null");
+        EXPECT_TRUE(is_swapped);
+        EXPECT_TRUE(tree().contains("target/kept"));
+        fs::remove_all(path("tree"));
+        fs::remove_all(path("moved"));
+    }
+}
+
 TEST_F(Deleting, AFailureHalfWayNamesItsCauseAndLeavesTheRest) {
     plant("tree/gone");
     plant("tree/locked/stays");
