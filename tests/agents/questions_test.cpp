@@ -188,6 +188,17 @@ TEST_F(Impatient, AgentsCannotFillTheWindowWithText) {
     lock();
 }
 
+TEST_F(Impatient, AgentsCannotFillTheMemoryWithFiles) {
+    const auto ask = [&] {
+        return use(agent_, "write_file",
+                   {{"server", "web"}, {"path", "x"}, {"content", std::string(1'048'576, 'x')}});
+    };
+    for (int i = 0; i < 16; ++i)
+        ASSERT_TRUE(ask().starts_with("status: waiting_for_approval"));
+    EXPECT_TRUE(ask().starts_with("!Too many of your requests"));
+    lock();
+}
+
 TEST(Requests, HandOutAnOutcomeOnceAndToItsAgentAlone) {
     using enum Requests::Progress;
     using Waited = Requests::Waited;

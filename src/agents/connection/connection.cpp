@@ -66,7 +66,8 @@ bool AgentConnection::has_team_among(const std::set<std::string>& team_ids) cons
 }
 
 bool AgentConnection::is_reusable(std::uint64_t epoch) const {
-    return ssh().is_running() && epoch == epoch_ && is_vouched_for(teams, clock_.since_boot() - opened_at_);
+    return !has_stalled_ && ssh().is_running() && epoch == epoch_ &&
+           is_vouched_for(teams, clock_.since_boot() - opened_at_);
 }
 
 std::shared_ptr<AgentConnection> AgentConnection::lease() {
@@ -89,11 +90,15 @@ bool AgentConnection::retire_if_idle(std::chrono::milliseconds time) {
     return use->is_closing;
 }
 
-Result<AgentConnection::Permit, std::string> AgentConnection::take_permit(const std::stop_token& stop) {
+Result<AgentConnection::Permit, std::string> AgentConnection::take_permit(const std::stop_token& stop,
+                                                                          Deadline latest) {
     auto use = use_.lock();
     const auto is_over = [](const Use& now) { return now.permits_taken < permits || now.is_closing; };
-    if (!use_.wait(use, stop, {}, is_over) || use->is_closing)
+    const bool is_in_time = use_.wait(use, stop, latest, is_over);
+    if (use->is_closing || stop.stop_requested())
         return Fail(closing);
+    if (!is_in_time)
+        return Fail(began_too_late);
     ++use->permits_taken;
     return Permit(*this);
 }
@@ -154,16 +159,18 @@ Result<SharedSftp, std::string> AgentConnection::sftp(const std::stop_token& sto
 
 Result<SharedSftp, std::string>
 AgentConnection::root_sftp(const std::function<Result<SharedSftp, std::string>()>& open,
-                           const std::stop_token& stop) {
-    const auto session = root_sftp_.lock(stop);
+                           const std::stop_token& stop, Deadline latest) {
+    const auto session = root_sftp_.lock(stop, latest);
     if (!session)
-        return Fail(closing);
+        return Fail(stop.stop_requested() ? closing : began_too_late);
     if (!**session)
         **session = TRY(open());
     return **session;
 }
 
 void AgentConnection::forget_if_gone(const SharedSftp& session, const sftp::SftpError& error) {
+    if (error.kind == sftp::SftpError::Kind::timeout)
+        has_stalled_ = true;
     if (error.kind != sftp::SftpError::Kind::lost)
         return;
     for (auto* slot : {&sftp_, &root_sftp_})

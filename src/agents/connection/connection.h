@@ -9,6 +9,9 @@ namespace velith::agents {
 
 using SharedSftp = std::shared_ptr<sftp::SftpClient>;
 
+inline constexpr char began_too_late[] =
+    "The user allowed this, but it could not begin within a minute; nothing was done. Try again.";
+
 // The agents' own SSH connection to one host. All agents and all their calls share it.
 class AgentConnection : public std::enable_shared_from_this<AgentConnection> {
   public:
@@ -50,17 +53,22 @@ class AgentConnection : public std::enable_shared_from_this<AgentConnection> {
     // more.
     bool retire_if_idle(std::chrono::milliseconds time);
 
+    using Deadline = std::optional<std::chrono::steady_clock::time_point>;
+
     // Waits while all four permits are taken.
-    Result<Permit, std::string> take_permit(const std::stop_token& stop);
+    Result<Permit, std::string> take_permit(const std::stop_token& stop, Deadline latest);
     // A command that fails or runs out of time is no failure here.
     Result<ExecOutput, std::string> exec(const Permit&, const std::string& command,
                                          std::chrono::milliseconds timeout, const std::stop_token& stop);
 
     // Both file sessions are opened at their first use, and kept.
     Result<SharedSftp, std::string> sftp(const std::stop_token& stop);
+    // While another call opens the one as root, which can take a question to the user, this waits for it.
     Result<SharedSftp, std::string> root_sftp(const std::function<Result<SharedSftp, std::string>()>& open,
-                                              const std::stop_token& stop);
-    // Forgets a file session if the error says that it has ended, so that the next call opens a new one.
+                                              const std::stop_token& stop, Deadline latest);
+    // Forgets a file session if the error says that it has ended, so that the next call opens a new one. If
+    // it has stopped responding, the next call even gets a new connection: reading some files, such as
+    // /proc/kmsg, blocks the server's side for good, and that holds its channel.
     void forget_if_gone(const SharedSftp& session, const sftp::SftpError& error);
     // Closes the file session as root. One that is being opened is waited for.
     void drop_root();
@@ -85,6 +93,7 @@ class AgentConnection : public std::enable_shared_from_this<AgentConnection> {
     const std::chrono::milliseconds opened_at_ = clock_.since_boot();
     ssh::jump::HostConnection connection_;
     Watched<Use> use_{Rank::agent_connections, opened_at_};
+    std::atomic<bool> has_stalled_ = false;
     Guarded<SharedSftp> sftp_{Rank::agent_files};
     // Locked while the user is asked for sudo's password.
     Guarded<SharedSftp> root_sftp_{Rank::agent_root_files};

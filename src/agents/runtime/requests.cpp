@@ -20,9 +20,9 @@ void Requests::Reporter::running() {
 }
 
 std::optional<std::pair<std::string, Requests::Reporter>>
-Requests::start(Progress progress, std::string owner, std::size_t text_size) {
+Requests::start(Progress progress, std::string owner, std::size_t text_size, std::size_t content_size) {
     auto id = id::generate();
-    auto entry = std::make_shared<Entry>(std::move(owner), text_size, progress);
+    auto entry = std::make_shared<Entry>(std::move(owner), text_size, content_size, progress);
     const auto entries = entries_.lock();
     std::erase_if(*entries, [limit = clock_.since_boot() - kept_after_end](const auto& one) {
         return one.second->ended_at.load() <= limit;
@@ -33,8 +33,9 @@ Requests::start(Progress progress, std::string owner, std::size_t text_size) {
         if (other->owner == entry->owner && !other->has_ended()) {
             ++under_way;
             text_size += other->text_size;
+            content_size += other->content_size;
         }
-    if (under_way >= most_under_way || text_size > most_text)
+    if (under_way >= most_under_way || text_size > most_text || content_size > most_content)
         return std::nullopt;
     entries->emplace(id, entry);
     return std::pair(std::move(id), Reporter(std::move(entry), clock_));

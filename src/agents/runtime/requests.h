@@ -58,15 +58,17 @@ class Requests {
     // The most text in one agent's unfinished requests, in bytes. The window shows it to the user, and would
     // stop reacting with much more.
     static constexpr std::size_t most_text = 1'048'576;
+    // The most bytes that one agent's unfinished requests hold to write them into files.
+    static constexpr std::size_t most_content = 16 * 1024 * 1024;
 
     // The most bytes of outcomes that are kept for one agent until it collects them.
     static constexpr std::size_t most_uncollected = 16 * 1024 * 1024;
 
-    // Gives the request's id, or nothing when the agent has too many under way, or too much text in them.
+    // Gives the request's id, or nothing when the agent has too many under way, or too much in them.
     // Outcomes that nobody has collected are forgotten after 35 minutes. An agent's oldest ones are forgotten
     // earlier if all of them together exceed `most_uncollected`.
-    std::optional<std::pair<std::string, Reporter>> start(Progress progress, std::string owner,
-                                                          std::size_t text_size = 0);
+    std::optional<std::pair<std::string, Reporter>>
+    start(Progress progress, std::string owner, std::size_t text_size = 0, std::size_t content_size = 0);
     // Gives the outcome to all who wait when the request ends, or else to the first who asks later. Then the
     // request is forgotten. Another agent's request is unknown.
     Waited wait(const std::string& id, const std::string& owner, std::chrono::milliseconds timeout);
@@ -80,6 +82,7 @@ class Requests {
     struct Entry {
         std::string owner;
         std::size_t text_size;
+        std::size_t content_size;
         std::atomic<Progress> progress;
         std::atomic<std::chrono::milliseconds> ended_at =
             std::chrono::milliseconds::max(); // by Clock::since_boot

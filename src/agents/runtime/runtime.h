@@ -17,6 +17,8 @@ inline constexpr char switched_off[] = "AI agents are switched off in velith.";
 struct Timeouts {
     std::chrono::milliseconds answer = std::chrono::seconds(45); // clients give a call up after a minute
     std::chrono::milliseconds approval = std::chrono::minutes(10);
+    // From the user's yes until the action begins: later they have forgotten it, and it is refused.
+    std::chrono::milliseconds start = std::chrono::minutes(1);
     std::chrono::milliseconds window = std::chrono::seconds(30);
     std::chrono::milliseconds open_terminal = std::chrono::minutes(2); // the window may have to ask the user
 };

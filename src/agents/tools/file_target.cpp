@@ -79,8 +79,8 @@ Result<SharedSftp, std::string> open_as_root(const Mandate& mandate, ActivityKin
 Result<SharedSftp, std::string> root_sftp(const Mandate& mandate, ActivityKind kind,
                                           AgentConnection& connection) {
     TRY(root_still_shared(mandate));
-    auto session =
-        TRY(connection.root_sftp([&] { return open_as_root(mandate, kind, connection); }, mandate.stop));
+    auto session = TRY(connection.root_sftp([&] { return open_as_root(mandate, kind, connection); },
+                                            mandate.stop, mandate.latest_start()));
     TRY(root_still_shared(mandate));
     return session;
 }

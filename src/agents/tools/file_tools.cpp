@@ -72,7 +72,7 @@ class Operation {
 
     Operation(FileTarget target, const Mandate& mandate)
         : target_(std::move(target)), path_(mandate.action.text), as_root_(mandate.action.as_root),
-          was_asked_(mandate.asked != Asked::no), stop_(mandate.stop) {}
+          was_asked_(mandate.asked.at_all), stop_(mandate.stop) {}
 
     Text list() {
         const auto entries = TRY(step("list", target_.sftp->read_dir(path_, stop_)));
@@ -106,9 +106,9 @@ class Operation {
 
     Text write(ByteView bytes, bool appends) {
         if (as_root_)
-            TRY(refuse_links_as_root(*target_.connection, *target_.sftp, path_, stop_));
+            TRY(refuse_links_as_root(*target_.connection, target_.sftp, path_, stop_));
         else if (was_asked_)
-            TRY(refuse_links(*target_.sftp, path_, stop_));
+            TRY(refuse_links(*target_.connection, target_.sftp, path_, stop_));
         const auto found = target_.sftp->stat(path_, stop_);
         if (found || !found.error().is(sftp::StatusCode::no_such_file))
             TRY(require_regular(found));

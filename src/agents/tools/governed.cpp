@@ -86,8 +86,8 @@ class Action {
                                            .terminalId = call_.terminal_id,
                                            .asRoot = if_true(action.as_root),
                                            .outcome = outcome,
-                                           .asked = if_true(asked != Asked::no),
-                                           .unanswered = if_true(asked == Asked::in_vain),
+                                           .asked = if_true(asked.at_all),
+                                           .unanswered = if_true(asked.at_all && !asked.answered_at),
                                            .exitCode = std::optional<std::int64_t>(report.exit_code),
                                            .message = report.message,
                                        });
@@ -121,14 +121,14 @@ Outcome answer(AgentsRuntime& runtime, const AgentIdentity& agent, const std::st
 
 Outcome governed(AgentsRuntime& runtime, const AgentIdentity& agent, Call call) {
     const auto decision = decide(call.target.share, call.action);
-    const auto text_size = call.action.text.size();
+    const auto text_size = call.action.text.size(), content_size = call.size.value_or(0);
     Action action(runtime, agent, std::move(call));
     if (const auto* refusal = std::get_if<Refuse>(&decision))
         return action.fail(ActivityOutcome::refused, refusal->text);
 
     using enum Requests::Progress;
     auto started = runtime.requests.start(std::holds_alternative<Ask>(decision) ? waiting : running,
-                                          agent.key_id, text_size);
+                                          agent.key_id, text_size, content_size);
     if (!started)
         return Outcome::error("Too many of your requests are still waiting or running; nothing was done. "
                               "Call await_request for them first.");

@@ -100,7 +100,7 @@ Result<void, std::string> Mandate::find_login() {
 }
 
 ApprovalRequest Mandate::new_question() const {
-    asked = std::max(asked, Asked::in_vain);
+    asked.at_all = true;
     auto request = new_request(runtime, agent, target.id, target.name);
     if (target.destination) {
         const auto& server = target.destination->host();
@@ -111,28 +111,39 @@ ApprovalRequest Mandate::new_question() const {
 
 void Mandate::note_answer(Verdict verdict) const {
     if (verdict != Verdict::expired && verdict != Verdict::withdrawn)
-        asked = Asked::answered;
+        asked.answered_at = runtime.clock.since_boot();
+}
+
+std::optional<std::chrono::steady_clock::time_point> Mandate::latest_start() const {
+    if (!asked.answered_at)
+        return std::nullopt;
+    return std::chrono::steady_clock::now() + runtime.timeouts.start -
+           (runtime.clock.since_boot() - *asked.answered_at);
 }
 
 Result<Connections::Connection, std::string> Mandate::connection() const {
     const auto slot = runtime.connections.slot(target.id);
-    const auto turn = slot->lock();
+    const auto turn = slot->lock(stop, latest_start());
     const auto shares = TRY(recheck());
+    if (!turn)
+        return Fail(began_too_late);
     auto connection = runtime.connections.reusable(target.id, agent.owner_epoch);
     if (!connection || !target.destination || !connection->destination.agrees_with(*target.destination)) {
         if (connection)
             runtime.connections.retire(target.id);
         connection = TRY(open_connection(*this, shares));
     }
-    if (asked != Asked::no &&
-        (!target.destination || connection->username != target.destination->host().user()))
+    if (asked.at_all && (!target.destination || connection->username != target.destination->host().user()))
         return Fail(ssh::destination_changed);
     return connection;
 }
 
 Result<AgentConnection::Permit, std::string> Mandate::begin_on(AgentConnection& connection) const {
-    auto permit = connection.take_permit(stop);
+    auto permit = connection.take_permit(stop, latest_start());
     TRY(recheck());
+    // The clock of the waits stands still while the computer sleeps, so the time is compared once more.
+    if (const auto latest = latest_start(); latest && *latest <= std::chrono::steady_clock::now())
+        return Fail(began_too_late);
     return permit;
 }
 

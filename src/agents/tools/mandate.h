@@ -18,7 +18,11 @@ struct Lapse {
     operator std::string() const { return text; }
 };
 
-enum class Asked : std::uint8_t { no, in_vain, answered };
+// Whether the user was asked about an action, or for sudo's password, and when they last answered.
+struct Asked {
+    bool at_all = false;
+    std::optional<std::chrono::milliseconds> answered_at = {}; // by Clock::since_boot
+};
 
 // The rights under which one action of an agent runs. The action may go on after the agent's call has
 // returned, but not after its account has signed out.
@@ -28,7 +32,7 @@ struct Mandate {
     Target target; // as it was when the action was decided
     AgentAction action;
     std::stop_token stop = runtime.work_token(agent);
-    mutable Asked asked = Asked::no; // whether the user was asked (also for sudo's password) and answered
+    mutable Asked asked = {};
 
     // Whether the rights still are what they were, and the server is the same. Call it after every wait,
     // before anything reaches the server.
@@ -44,10 +48,12 @@ struct Mandate {
     // A new question to the user about the target. The caller adds what is asked.
     ApprovalRequest new_question() const;
     void note_answer(Verdict verdict) const;
+    // Until when an action that the user has allowed must begin. Nothing when nobody was asked.
+    std::optional<std::chrono::steady_clock::time_point> latest_start() const;
 
     // The agents' connection to the target. Before a new one is opened, the window tells which logins to use.
     Result<Connections::Connection, std::string> connection() const;
-    // Waits for a permit on the connection, then rechecks the rights.
+    // Waits for a permit on the connection, then rechecks the rights. Fails when the user's yes is too old.
     Result<AgentConnection::Permit, std::string> begin_on(AgentConnection& connection) const;
 };
 

@@ -63,19 +63,21 @@ std::vector<std::string> parts_of(const std::string& path) {
 
 // Fails when the path leads through a link, or when the given account could still put one there after this
 // check.
-Done check_way(sftp::SftpClient& sftp, const std::string& path, const std::optional<Account>& account,
-               const std::stop_token& stop) {
+Done check_way(AgentConnection& connection, const SharedSftp& sftp, const std::string& path,
+               const std::optional<Account>& account, const std::stop_token& stop) {
     std::string folder;
     Attributes in_folder;
     for (const auto& part : parts_of(path)) {
-        const auto found = sftp.lstat(part, stop);
+        const auto found = sftp->lstat(part, stop);
         const bool is_missing = !found && found.error().is(sftp::StatusCode::no_such_file);
-        if (!found && !is_missing)
+        if (!found && !is_missing) {
+            connection.forget_if_gone(sftp, found.error());
             return Fail(fmt::format("Could not open {}: {}", path, found.error().text));
+        }
         if (found && found->is_link())
             return Fail(fmt::format("Nothing was written: {} is a link, and the user was not shown where it "
                                     "leads. Give the path without links: {}",
-                                    part, sftp.real_path(path, stop).value_or("(unknown)")));
+                                    part, sftp->real_path(path, stop).value_or("(unknown)")));
         if (account && !folder.empty() && account->can_replace(found.value_or(Attributes()), in_folder))
             return Fail(
                 fmt::format("Nothing was written: {} can change {}, and could lead root to another "
@@ -91,15 +93,17 @@ Done check_way(sftp::SftpClient& sftp, const std::string& path, const std::optio
 
 } // namespace
 
-Done refuse_links(sftp::SftpClient& sftp, const std::string& path, const std::stop_token& stop) {
-    return check_way(sftp, path, std::nullopt, stop);
+Done refuse_links(AgentConnection& connection, const SharedSftp& sftp, const std::string& path,
+                  const std::stop_token& stop) {
+    return check_way(connection, sftp, path, std::nullopt, stop);
 }
 
-Done refuse_links_as_root(AgentConnection& connection, sftp::SftpClient& root_sftp, const std::string& path,
+Done refuse_links_as_root(AgentConnection& connection, const SharedSftp& root_sftp, const std::string& path,
                           const std::stop_token& stop) {
     const auto account = TRY(account_of(connection));
-    const auto home = path.starts_with('/') ? "" : root_sftp.real_path(".", stop).value_or("");
-    return check_way(root_sftp, home.empty() ? path : sftp::remote_child_path(home, path), account, stop);
+    const auto home = path.starts_with('/') ? "" : root_sftp->real_path(".", stop).value_or("");
+    return check_way(connection, root_sftp, home.empty() ? path : sftp::remote_child_path(home, path),
+                     account, stop);
 }
 
 } // namespace velith::agents::tools

@@ -7,12 +7,12 @@
 namespace velith::agents::tools {
 
 // Fails when the path leads through a link.
-Result<void, std::string> refuse_links(sftp::SftpClient& sftp, const std::string& path,
-                                       const std::stop_token& stop);
+Result<void, std::string> refuse_links(AgentConnection& connection, const SharedSftp& sftp,
+                                       const std::string& path, const std::stop_token& stop);
 
 // The same for a write as root. It also fails where the account that signed in could put a link in the way
 // after this check: agents act as that account, and would choose which file root overwrites.
-Result<void, std::string> refuse_links_as_root(AgentConnection& connection, sftp::SftpClient& root_sftp,
+Result<void, std::string> refuse_links_as_root(AgentConnection& connection, const SharedSftp& root_sftp,
                                                const std::string& path, const std::stop_token& stop);
 
 } // namespace velith::agents::tools

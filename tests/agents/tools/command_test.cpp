@@ -202,9 +202,21 @@ TEST_F(Commands, OfManyAgentsShareOneConnectionToEachServer) {
     EXPECT_EQ(activity().size(), 80u);
 }
 
+TEST_F(Commands, ThatWereAllowedLongAgoDoNotBegin) {
+    share("web", "ask");
+    *prepares_ = false;
+    auto running = start("touch ran");
+    answer(question(), "once");
+    const auto asked = next(prepare_host_event);
+    clock_.sleep_for(61s);
+    reply(asked);
+    EXPECT_EQ(running.get(), "!" + std::string(began_too_late));
+    EXPECT_FALSE(exists("ran"));
+}
+
 class SlowCommands : public SharedServer {
   protected:
-    SlowCommands() : SharedServer({.answer = 20ms, .window = 5min}) {}
+    SlowCommands() : SharedServer({.answer = 20ms, .start = 100ms, .window = 5min}) {}
 
     static std::string id_in(const std::string& pending) {
         return pending.substr(pending.find("request_id: ") + 12, 36);
@@ -234,6 +246,21 @@ TEST_F(SlowCommands, AreCollectedLater) {
     at_home("touch slow.end");
     EXPECT_EQ(collect(agent_, pending), nothing_printed);
     EXPECT_TRUE(use(agent_, "await_request", request).starts_with("!No such request"));
+}
+
+TEST_F(SlowCommands, ThatTheUserHasAllowedDoNotWaitLongForOthers) {
+    share("web", "ask");
+    for (const auto* name : {"a", "b", "c", "d"}) {
+        run(held(name));
+        answer(question(), "once");
+        ASSERT_TRUE(comes_true([&] { return exists(name); }));
+    }
+    const auto fifth = run("touch fifth");
+    answer(question(), "once");
+    EXPECT_EQ(collect(agent_, fifth), "!" + std::string(began_too_late));
+    EXPECT_EQ(last_entry(), "command failed: " + std::string(began_too_late));
+    at_home("touch a.end");
+    EXPECT_FALSE(exists("fifth"));
 }
 
 TEST_F(SlowCommands, TakeTurnsAndAreCheckedAgainWhenTheirsComes) {

@@ -102,6 +102,28 @@ TEST_F(Files, ThatFailHoldNothingUp) {
     EXPECT_EQ(take_all(prepare_host_event), 1u);
 }
 
+TEST_F(Files, AreReachedAgainWhenTheirServerHasStalled) {
+    share("web", "ask");
+    const std::pair<std::string, std::function<std::string()>> calls[] = {
+        {"!Could not list .: ", [&] { return get("list_directory", "."); }},
+        {"!Could not open x: ",
+         [&] {
+             auto writing = start_on("write_file", "x", {{"content", "x"}});
+             answer(question(), "once");
+             return writing.get();
+         }},
+    };
+    for (const auto& [failure, call] : calls) {
+        call();
+        const auto connection = runtime_.connections.reusable("web", agent_.owner_epoch);
+        connection->sftp({}).value()->set_timeout(1s);
+        // As a read of /proc/kmsg does to a server of root's.
+        at_home("kill -STOP $(ps -o pid=,args= -u anna | awk '/[i]nternal-sftp/ {print $1}')");
+        EXPECT_EQ(call(), failure + "The host stopped responding");
+        EXPECT_FALSE(call().starts_with("!"));
+    }
+}
+
 TEST_F(Files, AreShownBeforeTheyAreWritten) {
     share("web", "ask");
     auto writing = start_on("write_file", "a\u202Eb", {{"content", "x\r\n" + std::string(2000, 'y')}});
