@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict'
-import { execFile, spawn } from 'node:child_process'
-import { existsSync, rmSync, writeFileSync } from 'node:fs'
+import { execFile, execFileSync, spawn } from 'node:child_process'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { promisify } from 'node:util'
 
 import { timeInTurns } from '../compare.mjs'
 import { flood, floodFolder } from '../flood.mjs'
-import { openWindow, pause, until } from '../page.mjs'
+import { openWindow, pause, printCount, until } from '../page.mjs'
 
 const { connectAgent, letAgentsIn, shareHost } = await import('../../tests/window/agent-client.mjs')
 const { connect, storeHost } = await import('../../tests/window/person.mjs')
@@ -49,6 +49,19 @@ async function floodBeside(use, sessionId) {
   return time
 }
 
+function megabytes() {
+  const child = (parent, ...name) =>
+    execFileSync('pgrep', ['-P', String(parent), ...name], { encoding: 'utf8' }).trim()
+  const program = child(child(process.pid, 'WebKitWebDriver'))
+  return Math.round(/VmRSS:\s*(\d+)/.exec(readFileSync(`/proc/${program}/status`, 'utf8'))[1] / 1024)
+}
+
+/** The writes are refused: any agent can send them, whatever it may do. */
+async function sendLargeCalls(use) {
+  const write = () => use('write_file', { server: 'none', path: 'x', content: 'x'.repeat(3_900_000) })
+  for (let round = 0; round < 8; ++round) await Promise.all(Array.from({ length: 15 }, write))
+}
+
 try {
   await window.openVault()
   const hostId = await storeHost(window, server, 'web', { os: { id: 'linux' } })
@@ -83,6 +96,9 @@ try {
     async () => (await flood(window, folder)).time,
     5,
   )
+  const before = megabytes()
+  await sendLargeCalls(use)
+  printCount('MB kept after 120 large calls', megabytes() - before, 100)
   await client.close()
 } finally {
   await window.close()

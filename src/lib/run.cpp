@@ -27,6 +27,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <malloc.h>
 
 namespace velith::lib {
 
@@ -121,6 +122,13 @@ void keep_private(const std::filesystem::path& folder) {
         log::warn("[Setup] Others may get into {:?}: {}", folder.native(), failed.message());
 }
 
+// By itself, glibc keeps what was freed for each thread, and the more the larger the blocks were: after some
+// seconds of large requests, an agent had velith hold gigabytes for good.
+void give_memory_back_early() {
+    mallopt(M_MMAP_THRESHOLD, 1024 * 1024);
+    mallopt(M_TRIM_THRESHOLD, 4 * 1024 * 1024);
+}
+
 void make_shell_state(Program& program) {
     shell::App& app = program.app;
     const auto* environment = program.config.environment();
@@ -159,6 +167,7 @@ void run(int count, char** arguments, const std::function<void(shell::App, shell
     // that ended a page's process, and with it unsaved text. A variable can only be set safely before there
     // are other threads, so this comes first.
     set_own_variable("LP_NUM_THREADS", "0");
+    give_memory_back_early();
     raise_descriptor_limit();
     tls::install_crypto_provider();
     log::set_level(log_level(std::getenv("APP_LOG_LEVEL")));
