@@ -42,6 +42,9 @@ Result<std::vector<DirEntry>, AppError> read_remote_dir(SftpClient& sftp, const 
         return Fail(AppError::InvalidInput(fmt::format(
             "The folder {} is too large to list: more than {} entries.", path, most_listed_entries)));
     }
+    if (entries && entries->size() * path.size() > most_path_bytes)
+        return Fail(AppError::InvalidInput(fmt::format(
+            "A folder with {} entries can't have a path of {} bytes.", entries->size(), path.size())));
     return step(std::move(entries), label, "Failed to read directory");
 }
 

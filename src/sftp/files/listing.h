@@ -7,6 +7,9 @@
 namespace velith::sftp {
 
 inline constexpr std::chrono::seconds listing_time_limit{300};
+// What the paths of all entries that are read together may take: a server can make up long names for folders
+// with many entries, and each entry's path has them all.
+inline constexpr std::size_t most_path_bytes = 64 * 1024 * 1024;
 
 // The folder's entries as the server sent them. The label names the caller in the log.
 Result<std::vector<DirEntry>, AppError> read_remote_dir(SftpClient& sftp, const std::string& path,

@@ -18,8 +18,9 @@ Result<void, AppError> removed(Answer<void> answer) {
     return step(std::move(answer), operation, "Failed to remove file");
 }
 
-// Doesn't remove the subfolders, but returns their paths.
-Result<std::vector<std::string>, AppError> remove_files_in(SftpClient& sftp, const std::string& folder) {
+// Doesn't remove the subfolders, but returns their paths, and adds up how long they are.
+Result<std::vector<std::string>, AppError> remove_files_in(SftpClient& sftp, const std::string& folder,
+                                                           std::size_t& path_bytes) {
     std::vector<std::string> folders;
     std::deque<Pending<void>> removals;
     const auto await_until_left = [&](std::size_t left) -> Result<void, AppError> {
@@ -31,6 +32,9 @@ Result<std::vector<std::string>, AppError> remove_files_in(SftpClient& sftp, con
     for (const auto& [name, attributes] : entries) {
         if (attributes.is_dir()) {
             folders.push_back(remote_child_path(folder, name));
+            path_bytes += folders.back().size();
+            if (path_bytes > most_path_bytes)
+                return Fail(AppError::InvalidInput("The folder holds too many others."));
             continue;
         }
         TRY(await_until_left(most_removals_under_way - 1));
@@ -50,6 +54,7 @@ Result<void, AppError> delete_remote_directory_tree(SftpClient& sftp, std::strin
     const auto within = sftp.refusing_links();
     std::vector<std::string> to_visit{root};
     std::vector<std::string> visited;
+    std::size_t path_bytes = 0;
     while (!to_visit.empty()) {
         const auto path = std::move(to_visit.back());
         to_visit.pop_back();
@@ -59,7 +64,7 @@ Result<void, AppError> delete_remote_directory_tree(SftpClient& sftp, std::strin
             continue;
         }
         visited.push_back(path);
-        const auto folders = TRY(remove_files_in(*within, path));
+        const auto folders = TRY(remove_files_in(*within, path, path_bytes));
         to_visit.insert(to_visit.end(), folders.rbegin(), folders.rend());
     }
     for (; !visited.empty(); visited.pop_back()) {

@@ -35,7 +35,7 @@ preflight::Proceed generate_rename_path(JobRun& run, const End& target) {
         return join_parent_and_name(parent, separator,
                                     fmt::format("{} ({}){}", stem, mark, name.substr(stem.size())));
     };
-    for (int number = 1; number <= most_rename_tries; ++number) {
+    for (int number = 1; number <= most_rename_tries && !run.cancel.stop_requested(); ++number) {
         const auto path = path_with(number);
         const auto taken =
             status_of(run, {path, target.is_local}, target.is_local ? Links::keep : Links::follow);

@@ -147,6 +147,10 @@ Result<Descriptor, AppError> create_download_target(JobRun& run) {
     const auto found = local_status(path, Links::keep);
     if (found && found->kind == FileStatus::Kind::link)
         return Fail(download_through_link(path));
+    // An odd server may serve as much as it likes to say, and would fill the disk.
+    const auto room = free_space(std::filesystem::path(path).parent_path());
+    if (room && run.job.totalBytes.value_or(0) > *room + (found ? found->size : 0))
+        return Fail(IoError{ENOSPC, "The file is larger than the free space on the disk"});
     TRY(go_on(run)); // after this the old file is changed
     auto file = TRY(logged(open_local(path, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW, run.new_permissions),
                            in_download, "Failed to create local file"));
@@ -175,8 +179,13 @@ Result<std::string, AppError> compute_remote_hash(JobRun& run, Pending<RemoteFil
     auto file = TRY(step(opened(run.stalled), in_hash, "Failed to open remote file"));
     file.expect_size(size);
     Sha256 digest;
-    const auto read = copy(run, pool, reader_of(file, run, in_hash), [&](ByteView bytes) {
+    std::uint64_t hashed = 0;
+    const auto next = reader_of(file, run, in_hash);
+    // A file that is longer than the source differs already, and an odd server's may have no end.
+    const auto read_up_to_size = [&](Bytes& buffer) { return hashed > size ? 0 : next(buffer); };
+    const auto read = copy(run, pool, read_up_to_size, [&](ByteView bytes) {
         digest.add(bytes);
+        hashed += bytes.size();
         return Result<void, IoError>();
     });
     if (!read && run.cancel.stop_requested()) {

@@ -62,11 +62,13 @@ class Walk {
     }
 
     void add_folder(Place folder, const FileStatus& status) {
+        path_bytes_ += folder.path.size();
         tree_.directories.push_back({folder.relative_path, status.of_copy()});
         to_list_.push_back(std::move(folder));
     }
 
     void add_file(Place file, std::uint64_t size) {
+        path_bytes_ += file.path.size();
         tree_.files.push_back({std::move(file.path), std::move(file.relative_path), size});
         tree_.total_bytes += size;
         if (report_)
@@ -74,6 +76,8 @@ class Walk {
     }
 
     std::size_t entries() const { return tree_.directories.size() + tree_.files.size(); }
+
+    std::size_t path_bytes() const { return path_bytes_; }
 
     FolderTree finish(const FileStatus& root) {
         tree_.permissions_of_copy = root.of_copy();
@@ -86,6 +90,7 @@ class Walk {
     std::vector<Place> to_list_;
     const FolderReport& report_;
     FolderTree tree_;
+    std::size_t path_bytes_ = 0;
 };
 
 // The entries of a folder, from the last name to the first: the walk takes folders off the end of its list.
@@ -224,6 +229,8 @@ Result<FolderTree, AppError> collect_remote_tree(SftpClient& sftp, const std::st
                 return refusal("Folder download stopped: more than {} entries in {}", most_entries, root);
             if (is_too_long(entry))
                 return refusal("Folder download stopped: a path longer than {} bytes in {}", PATH_MAX, root);
+            if (walk.path_bytes() > most_path_bytes)
+                return refusal("Folder download stopped: too many long paths in {}", root);
             const auto status =
                 TRY(step(inspect_remote(sftp, entry.path, std::move(listing.questions.front())),
                          in_remote_walk, "Failed to inspect remote entry"));

@@ -91,6 +91,25 @@ TEST_F(Listing, OneThatNeverEndsIsRefusedAndTheSessionGoesOn) {
     EXPECT_EQ(names_in(listed), std::vector<std::string>{"file"});
 }
 
+TEST_F(Listing, ALongPathIsNotRepeatedForManyEntries) {
+    bool has_listed = false;
+    ScriptedSftpServer hostile([&](SftpRequest& request) -> std::optional<Bytes> {
+        switch (request.type) {
+        case PacketType::realpath: return request.names({{std::string(30'000, '/')}});
+        case PacketType::opendir: return request.answer(PacketType::handle, std::string_view("handle"));
+        case PacketType::readdir:
+            if (std::exchange(has_listed, true))
+                return request.status(StatusCode::end_of_file);
+            return request.names(std::vector<DirEntry>(5000, {"a"}));
+        default: return std::nullopt;
+        }
+    });
+    use(hostile.client());
+    EXPECT_EQ(call("sftp_list_dir", "."),
+              "Failed to list directory: Invalid input: A folder with 5000 entries "
+              "can't have a path of 30000 bytes.");
+}
+
 TEST_F(Listing, OneThatTakesTooLongIsGivenUp) {
     ScriptedSftpServer silent([](SftpRequest& request) {
         return request.type == PacketType::readdir ? std::optional(ScriptedSftpServer::silence)

@@ -110,6 +110,29 @@ TEST_F(Deleting, AFailureHalfWayNamesItsCauseAndLeavesTheRest) {
     EXPECT_EQ(remove("tree"), "Failed to delete: IO error: Failed to remove directory: Permission denied");
 }
 
+TEST_F(Deleting, AFolderThatNeverEndsIsGivenUp) {
+    fs::create_directory(path("tree"));
+    bool has_listed = false;
+    int levels = 0;
+    ScriptedSftpServer server([&](SftpRequest& request) -> std::optional<Bytes> {
+        const Attributes folder{.permissions = S_IFDIR};
+        switch (request.type) {
+        case PacketType::lstat: return request.answer(PacketType::attributes, folder);
+        case PacketType::opendir:
+            has_listed = false;
+            return request.answer(PacketType::handle, std::string_view("handle"));
+        case PacketType::readdir:
+            if (std::exchange(has_listed, true) || ++levels > 15)
+                return request.status(StatusCode::end_of_file);
+            return request.names(std::vector<DirEntry>(100, {std::string(30'000, 'x'), folder}));
+        case PacketType::close: return request.status(StatusCode::ok);
+        default: return std::nullopt;
+        }
+    });
+    use(server.client());
+    EXPECT_EQ(remove("tree"), "Failed to delete: Invalid input: The folder holds too many others.");
+}
+
 TEST_F(Deleting, SixtyFourGoAtOnceAndNoneAfterAFailure) {
     for (int i = 0; i < 200; ++i)
         plant("tree/" + std::to_string(i));

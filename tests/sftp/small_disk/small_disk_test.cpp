@@ -30,6 +30,14 @@ TEST_F(SmallDisk, IsNotFilledByAFileWithoutEnd) {
                             "fill the disk");
     EXPECT_TRUE(is_empty(here_.path()));
 
+    auto huge = job("4", Download, "a", ConflictPolicy::Overwrite);
+    huge.remotePath = "/proc/self/pagemap";
+    huge.totalBytes = 1ull << 60; // a size that the server has made up
+    put(here_ / "a", "old");
+    EXPECT_EQ(run(huge), "failed: IO error: The file is larger than the free space on the disk");
+    EXPECT_TRUE(content_of(here_ / "a") == "old");
+    remove(here_ / "a");
+
     auto proc = job("2", Download, "b");
     proc.remotePath = "/proc/self/maps";
     EXPECT_EQ(run(proc), "completed");

@@ -93,6 +93,21 @@ TEST_P(EitherWay, AFreeNameKeepsTheEnding) {
     }
 }
 
+TEST_F(Transfers, ACancelEndsTheSearchForAFreeName) {
+    std::atomic<int> names = 0;
+    support::ScriptedSftpServer full([&](support::SftpRequest& request) -> std::optional<Bytes> {
+        if (request.type != PacketType::stat && request.type != PacketType::lstat)
+            return std::nullopt;
+        if (++names == 10)
+            (void)queue_.cancel_job("1");
+        return request.answer(PacketType::attributes, Attributes{.permissions = S_IFREG});
+    });
+    open_session("full", full.client());
+    put(here_ / "a", "");
+    EXPECT_EQ(run(job("1", Upload, "a", Rename, "full")), "cancelled");
+    EXPECT_LT(names, 100);
+}
+
 TEST_F(Transfers, AFreeNameIsGivenOnceEvenBeforeItsFileIsThere) {
     put(there_ / "a", "first");
     put(there_ / "b", "second");

@@ -285,6 +285,26 @@ TEST_F(Transfers, AnUploadThatArrivesChangedIsRemoved) {
     EXPECT_FALSE(exists(there_ / "a"));
 }
 
+TEST_F(Transfers, AnUploadIsNotComparedBeyondItsEnd) {
+    std::atomic<std::uint64_t> asked = 0;
+    ScriptedSftpServer endless([&](SftpRequest& request) -> std::optional<Bytes> {
+        if (request.type != PacketType::read)
+            return std::nullopt;
+        auto fields = request.fields();
+        fields.string(); // the handle
+        const auto offset = fields.number<std::uint64_t>();
+        const auto length = fields.number<std::uint32_t>();
+        asked += length;
+        if (offset > 500'000'000)
+            return request.status(StatusCode::end_of_file);
+        return request.answer(PacketType::data, std::string_view(std::string(length, 'x')));
+    });
+    open_session("e", endless.client());
+    put(here_ / "a", "text");
+    EXPECT_EQ(run(job("1", Upload, "a", {}, "e")), "failed: IO error: Hash mismatch after upload");
+    EXPECT_LT(asked, 100'000'000);
+}
+
 TEST_F(Transfers, AnUploadWhoseCloseIsRefusedIsNotDone) {
     std::atomic<bool> is_full = true;
     ScriptedSftpServer server([&](SftpRequest& request) -> std::optional<Bytes> {

@@ -183,6 +183,33 @@ TEST_F(Folders, ADownloadIsBoundedInEntriesAndDepth) {
     });
     EXPECT_EQ(collect_remote_tree(*hostile.client(), there_.path()).error().detail(),
               "Folder download stopped: a path longer than 4096 bytes in " + there_.path().native());
+
+    // Many short names below a long path. The server makes them up, so they are all one.
+    const Attributes folder{.permissions = S_IFDIR}, file{.permissions = S_IFREG};
+    const std::string level(250, 'd');
+    std::vector<DirEntry> files(15'000, {.name = "f"});
+    files.push_back({.name = "d"}); // with as many in it
+    std::size_t depth = 0;
+    bool has_listed = false;
+    ScriptedSftpServer deep([&](SftpRequest& request) -> std::optional<Bytes> {
+        switch (request.type) {
+        case PacketType::stat: return request.answer(PacketType::attributes, folder);
+        case PacketType::lstat:
+            return request.answer(PacketType::attributes, request.subject().ends_with("d") ? folder : file);
+        case PacketType::opendir:
+            ++depth;
+            has_listed = false;
+            return request.answer(PacketType::handle, std::string_view("handle"));
+        case PacketType::readdir:
+            if (std::exchange(has_listed, true))
+                return request.status(StatusCode::end_of_file);
+            return request.names(depth < 16 ? std::vector<DirEntry>{{level}} : files);
+        case PacketType::close: return request.status(StatusCode::ok);
+        default: return std::nullopt;
+        }
+    });
+    EXPECT_EQ(collect_remote_tree(*deep.client(), "/").error().detail(),
+              "Folder download stopped: too many long paths in /");
 }
 
 TEST_F(Folders, AnUploadIsRefusedBeforeAnythingIsMadeThere) {
