@@ -9,21 +9,6 @@
 
 namespace velith::local_fs {
 
-namespace {
-
-// The path of the entry itself: links are followed in every part of the path but the last.
-Result<std::filesystem::path, IoError> locate(const std::filesystem::path& path) {
-    if (!path.has_filename())
-        return resolve(path);
-    const auto folder = path.parent_path();
-    TRY(check_path(path));
-    auto entry = TRY(resolve(folder.empty() ? "." : folder)) / path.filename();
-    TRY(own_status(entry));
-    return entry;
-}
-
-} // namespace
-
 Result<void, std::string> create_file(const std::string& path) {
     log::debug("[LocalFS] local_create_file: Creating file: {}", path);
     const auto normal = normalize_path_lexical(path);

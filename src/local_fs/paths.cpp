@@ -7,8 +7,10 @@
 #include <cstdio>
 #include <cstdlib>
 #include <fcntl.h>
+#include <linux/openat2.h>
 #include <memory>
 #include <pwd.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 #include <vector>
 
@@ -83,6 +85,27 @@ Result<struct stat, IoError> own_status(const std::filesystem::path& path) {
     if (::lstat(path.c_str(), &status) < 0)
         return Fail(IoError::last());
     return status;
+}
+
+Result<std::filesystem::path, IoError> locate(const std::filesystem::path& path) {
+    if (!path.has_filename())
+        return resolve(path);
+    const auto folder = path.parent_path();
+    TRY(check_path(path));
+    auto entry = TRY(resolve(folder.empty() ? "." : folder)) / path.filename();
+    TRY(own_status(entry));
+    return entry;
+}
+
+Descriptor open_through_no_link(const std::filesystem::path& path, int flags, mode_t permissions) {
+    const open_how how{.flags = static_cast<std::uint32_t>(flags),
+                       .mode = flags & O_CREAT ? permissions : 0,
+                       .resolve = RESOLVE_NO_SYMLINKS};
+    const auto file = ::syscall(SYS_openat2, AT_FDCWD, path.c_str(), &how, sizeof how);
+    // Linux before 5.6 doesn't know this call, and some containers forbid it.
+    if (file < 0 && (errno == ENOSYS || errno == EPERM))
+        return Descriptor(::open(path.c_str(), flags | O_NOFOLLOW, permissions));
+    return Descriptor(static_cast<int>(file));
 }
 
 Result<std::vector<std::string>, IoError> names_in(const std::filesystem::path& folder) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "error/io_error.h"
+#include "utils/descriptor.h"
 #include "utils/result.h"
 
 #include <filesystem>
@@ -27,6 +28,14 @@ Result<std::filesystem::path, IoError> resolve(const std::filesystem::path& path
 
 // What the system knows of the entry itself, not of what a link leads to.
 Result<struct stat, IoError> own_status(const std::filesystem::path& path);
+
+// The path of the entry itself: links are followed in every part of the path but the last. The entry must
+// exist.
+Result<std::filesystem::path, IoError> locate(const std::filesystem::path& path);
+
+// Like open(), but fails with ELOOP when any part of the path is a link. For what lies in a folder that
+// another account may be able to change since it was looked at.
+Descriptor open_through_no_link(const std::filesystem::path& path, int flags, mode_t permissions = 0);
 
 // Sorted by their bytes.
 Result<std::vector<std::string>, IoError> names_in(const std::filesystem::path& folder);

@@ -120,8 +120,9 @@ class ZipWriter {
     }
 
     Result<void, AppError> add_file(const std::filesystem::path& path, std::string name, mode_t mode) {
-        // The file may have been replaced by a link or a pipe since its status was read.
-        const Descriptor file(::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+        // Since its status was read, a pipe may have taken the file's place, or a link that of a folder above
+        // it.
+        const auto file = open_through_no_link(path, O_RDONLY | O_NONBLOCK | O_CLOEXEC);
         if (!file)
             return Fail(IoError::last());
         TRY(begin({.name = std::move(name), .mode = S_IFREG | (mode & 0777)}));

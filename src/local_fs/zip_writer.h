@@ -11,8 +11,8 @@
 // since it sets up a compressor for each file.
 namespace velith::local_fs {
 
-// Packs these entries of the folder, each with all that is in it. Never replaces an existing file. An archive
-// that can't be finished stays half written.
+// Packs these entries of the folder, whose path must have no links, each with all that is in it. Never
+// replaces an existing file. An archive that can't be finished stays half written.
 Result<void, Refusal> create_zip(const std::filesystem::path& archive, const std::filesystem::path& folder,
                                  const std::vector<std::string>& names);
 

@@ -1,5 +1,6 @@
 #include "local_files.h"
 #include "local_fs/zip_reader.h"
+#include "local_fs/zip_writer.h"
 #include "support/command.h"
 
 #include <fmt/format.h>
@@ -232,6 +233,12 @@ TEST_F(LocalArchives, GetTheirNameOnlyOnceTheyAreWhole) {
         EXPECT_FALSE(std::filesystem::exists(path("new.zip")));
         EXPECT_FALSE(has_left_something());
     }
+}
+
+TEST_F(LocalArchives, TakeInNoFileBehindALink) {
+    put("home/key", "secret");
+    std::filesystem::create_symlink("home", path("swapped"));
+    EXPECT_FALSE(create_zip(path("new.zip"), path("swapped"), {"key"}));
 }
 
 TEST_F(LocalArchives, GiveNoProgramAnothersRights) {

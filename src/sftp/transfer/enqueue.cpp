@@ -92,6 +92,16 @@ Result<void, AppError> ensure_remote_directories(SftpClient& sftp, const std::st
     return {};
 }
 
+// When the turn of a folder's file comes, no link may be on its path (see open_local). So those that lead to
+// the folder are followed now.
+Result<std::string, AppError> without_links(const std::string& folder) {
+    auto path = local_fs::locate(folder);
+    if (!path)
+        return Fail(
+            IoError{path.error().code, fmt::format("Failed to inspect '{}': {}", folder, path.error().text)});
+    return path->native();
+}
+
 // Makes the local folders and returns each file's local path. All names are checked before anything is made.
 Result<std::vector<std::string>, AppError> prepare_directory_download(const std::string& root,
                                                                       const FolderTree& tree) {
@@ -112,6 +122,9 @@ Result<std::vector<std::string>, AppError> prepare_directory_download(const std:
     }
     for (const auto& file : files)
         TRY(links.refuse_links(file));
+    const auto real_root = TRY(without_links(root));
+    for (std::size_t i = 0; i < files.size(); ++i)
+        files[i] = TRY(join_under_download_root(real_root, tree.files[i].relative_path));
     return files;
 }
 
@@ -141,7 +154,7 @@ Result<TransferBatch, AppError> enqueue_directory_upload(TransferQueue& queue, c
         return {};
     };
     TRY(is_open());
-    auto tree = TRY(collect_local_tree(request.local_path, is_open, report));
+    auto tree = TRY(collect_local_tree(TRY(without_links(request.local_path)), is_open, report));
     const auto batch = new_batch(Upload, request, tree);
 
     const auto sftp = TRY(queue.client_of(request.session_id));

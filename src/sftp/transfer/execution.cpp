@@ -70,12 +70,21 @@ Result<void, IoError> copy(JobRun& run, BufferPool& pool, const Reader& read, co
     }
 }
 
-// A pipe that has taken the file's place since the check would make a plain open wait for ever.
-Result<Descriptor, IoError> open_local(const std::string& path, int flags, std::uint32_t permissions = 0) {
+// Like open(). Nothing may have taken the place of what was looked at before: a plain open would wait for
+// ever for a pipe. And on the way to a folder's file, another account that can change the folder could put a
+// link, to have a private key uploaded or a file of the user's home overwritten.
+Result<Descriptor, IoError> open_local(const TransferJob& job, int flags, std::uint32_t permissions = 0) {
+    const auto& path = job.localPath;
     TRY(local_fs::check_path(path));
+    flags |= O_CLOEXEC | O_NONBLOCK;
     for (;;) {
-        if (Descriptor file(::open(path.c_str(), flags | O_CLOEXEC | O_NONBLOCK, permissions)); file)
+        Descriptor file = job.parentBatchId ? local_fs::open_through_no_link(path, flags, permissions)
+                                            : Descriptor(::open(path.c_str(), flags, permissions));
+        if (file)
             return file;
+        if (errno == ELOOP)
+            return Fail(
+                IoError{ELOOP, "A link has taken the place of the file, or of a folder on the way to it"});
         if (errno != EINTR)
             return Fail(IoError::last());
     }
@@ -108,7 +117,7 @@ bool has_half(JobRun& run, std::uint64_t size) {
         return false;
     Bytes ours(std::min<std::uint64_t>(size, 32 * 1024)), theirs(ours.size());
     const auto start = size - ours.size();
-    const auto source = open_local(run.job.localPath, O_RDONLY);
+    const auto source = open_local(run.job, O_RDONLY);
     auto target = run.open_remote(OpenMode::read);
     if (!source || !target || ::lseek(source->get(), static_cast<off_t>(start), SEEK_SET) < 0)
         return false;
@@ -152,8 +161,9 @@ Result<Descriptor, AppError> create_download_target(JobRun& run) {
     if (room && run.job.totalBytes.value_or(0) > *room + (found ? found->size : 0))
         return Fail(IoError{ENOSPC, "The file is larger than the free space on the disk"});
     TRY(go_on(run)); // after this the old file is changed
-    auto file = TRY(logged(open_local(path, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW, run.new_permissions),
-                           in_download, "Failed to create local file"));
+    auto file =
+        TRY(logged(open_local(run.job, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW, run.new_permissions),
+                   in_download, "Failed to create local file"));
     run.set_owns_destination(true);
     return file;
 }
@@ -203,8 +213,7 @@ Result<std::string, AppError> compute_remote_hash(JobRun& run, Pending<RemoteFil
 // server's file then equals the source.
 Result<bool, AppError> upload(JobRun& run, std::optional<NoStatus> found_nothing, std::uint64_t half) {
     BufferPool pool(buffer_size, kept_buffers);
-    const auto source =
-        TRY(logged(open_local(run.job.localPath, O_RDONLY), in_upload, "Failed to open local file"));
+    const auto source = TRY(logged(open_local(run.job, O_RDONLY), in_upload, "Failed to open local file"));
     auto target = TRY(create_upload_target(run, found_nothing, half));
     run.note_half(0);
     if (half > 0)
@@ -260,8 +269,7 @@ Result<bool, AppError> upload(JobRun& run, std::optional<NoStatus> found_nothing
 } // namespace
 
 Result<bool, AppError> has_equal_ends(JobRun& run) {
-    const auto local =
-        TRY(logged(open_local(run.job.localPath, O_RDONLY), in_comparison, "Failed to open local file"));
+    const auto local = TRY(logged(open_local(run.job, O_RDONLY), in_comparison, "Failed to open local file"));
     auto remote = TRY(open_source(run, in_comparison));
     const auto read_remote = reader_of(remote, run, in_comparison);
     Bytes theirs(buffer_size), ours;

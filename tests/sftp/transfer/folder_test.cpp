@@ -71,6 +71,22 @@ TEST_P(EitherWay, AFolderStaysClosedToOtherAccounts) {
     EXPECT_EQ(content_of(to_ / "home/.ssh/key"), "secret");
 }
 
+// Its jobs may wait for hours, in which another account could put a link into a folder that it can change.
+TEST_P(EitherWay, AFileOfAFolderGoesThroughNoLinkThatWasPutOnItsWay) {
+    create_directories(here_ / "home");
+    create_directories(there_ / "sub");
+    create_symlink(Path("home"), here_ / "sub");
+    put(from_ / "sub/key", "secret");
+    auto one = job("in a folder", way_, "sub/key");
+    one.parentBatchId = "batch";
+    EXPECT_EQ(run(one),
+              "failed: IO error: A link has taken the place of the file, or of a folder on the way to it");
+    EXPECT_FALSE(exists(to_ / "sub/key"));
+    one.jobId = "alone";
+    one.parentBatchId = {};
+    EXPECT_EQ(run(one), "completed");
+}
+
 TEST_F(Folders, ADownloadLeavesOutPipesAndLinksToNoFile) {
     for (int i = 0; i < 300; ++i)
         put(there_ / std::to_string(i), std::to_string(i));
