@@ -63,6 +63,8 @@ Result<std::vector<LocalFileEntry>, std::string> list_dir(const std::string& pat
         struct stat status;
         if (name == "." || name == "..")
             continue;
+        if (entries.size() == most_listed_entries)
+            return Fail(too_large_to_list(path));
         if (::fstatat(::dirfd(folder.get()), next->d_name, &status, AT_SYMLINK_NOFOLLOW) == 0)
             entries.push_back(describe(*resolved, next->d_name, status));
         else

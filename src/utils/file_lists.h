@@ -4,11 +4,21 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <fmt/format.h>
 #include <string>
+#include <string_view>
 #include <vector>
 
 // What the listings of this computer and of a server have in common.
 namespace velith {
+
+// A page can't show more in a reasonable time. Anybody can fill a folder such as /tmp.
+inline constexpr std::uint64_t most_listed_entries = 100'000;
+
+inline std::string too_large_to_list(std::string_view folder) {
+    return fmt::format("The folder {} is too large to list: more than {} entries.", folder,
+                       most_listed_entries);
+}
 
 // "rwxr-xr-x" for 0755.
 inline std::string format_permissions_unix(std::uint32_t mode) {

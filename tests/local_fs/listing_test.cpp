@@ -33,6 +33,13 @@ TEST_F(LocalListing, PutsFoldersFirstAndIgnoresCase) {
               (std::vector<std::string>{"Eta", "zeta", ".x", "alpha", "Beta", "gamma", "Äpfel", "äpfel2"}));
 }
 
+TEST_F(LocalListing, EndsInAFolderThatSomebodyHasFilled) {
+    for (int i = 0; i <= 100'000; ++i)
+        ASSERT_EQ(::mknod(path(std::to_string(i)).c_str(), S_IFREG | 0644, 0), 0);
+    EXPECT_EQ(call("local_list_dir", {"path", path("")}),
+              quoted("The folder " + path("") + " is too large to list: more than 100000 entries."));
+}
+
 TEST_F(LocalListing, DescribesEachEntryByItself) {
     const auto listed = [&] { return call("local_list_dir", {"path", path("list/../list")}); };
     const auto folder = std::filesystem::canonical(folder_.path()).string() + "/list";

@@ -39,8 +39,7 @@ Result<std::vector<DirEntry>, AppError> read_remote_dir(SftpClient& sftp, const 
     }
     if (!entries && entries.error().text == listing_too_large) {
         log::warn("[SFTP] {}: directory listing too large, stopped", label);
-        return Fail(AppError::InvalidInput(fmt::format(
-            "The folder {} is too large to list: more than {} entries.", path, most_listed_entries)));
+        return Fail(AppError::InvalidInput(too_large_to_list(path)));
     }
     if (entries && entries->size() * path.size() > most_path_bytes)
         return Fail(AppError::InvalidInput(fmt::format(

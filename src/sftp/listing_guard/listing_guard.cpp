@@ -1,5 +1,6 @@
 #include "sftp/listing_guard/listing_guard.h"
 
+#include "utils/file_lists.h"
 #include "utils/log.h"
 
 #include <algorithm>

@@ -11,7 +11,6 @@ namespace velith::sftp {
 
 inline constexpr std::uint32_t longest_packet = 4 * 1024 * 1024;
 inline constexpr std::uint32_t longest_handle = 256;
-inline constexpr std::uint64_t most_listed_entries = 100'000;
 inline constexpr std::string_view listing_too_large = "velith: directory listing too large";
 
 // What the client gets in place of the answers of a listing that was stopped.
