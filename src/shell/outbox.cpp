@@ -49,11 +49,21 @@ void Outbox::begin_load(LoadId load) {
     state->load = load;
     state->items.swap(dropped);
     state->under_way = 0;
+    auto gone = std::exchange(state->page, {});
     state.unlock();
+    gone.request_stop();
 }
 
 bool Outbox::is_current(LoadId load) {
     return state_.lock()->load == load;
+}
+
+std::stop_token Outbox::page_end(LoadId load) {
+    if (const auto state = state_.lock(); state->load == load)
+        return state->page.get_token();
+    std::stop_source gone;
+    gone.request_stop();
+    return gone.get_token();
 }
 
 void Outbox::post_answer(LoadId load, std::uint64_t call, bool ok, std::string_view json) {

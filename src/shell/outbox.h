@@ -10,6 +10,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -52,6 +53,8 @@ class Outbox {
     // A new page has loaded: what waited for the old one is dropped, and later posts for it are ignored.
     void begin_load(LoadId load);
     bool is_current(LoadId load);
+    // The token is asked to stop when that page is gone.
+    std::stop_token page_end(LoadId load);
 
     void post_answer(LoadId load, std::uint64_t call, bool ok, std::string_view json);
     void post_event(LoadId load, std::string_view name, std::span<const Listener> listeners,
@@ -75,6 +78,7 @@ class Outbox {
 
     struct State {
         LoadId load = 0;
+        std::stop_source page;
         std::deque<Item> items;
         std::size_t under_way = 0;
         bool awake = false;

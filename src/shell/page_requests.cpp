@@ -77,7 +77,8 @@ auto PageRequests::use(std::uint32_t number, Work work) -> decltype(work(std::de
     return result;
 }
 
-Result<std::uint32_t, std::string> PageRequests::add(http::Request request, unsigned most_redirects) {
+Result<std::uint32_t, std::string> PageRequests::add(http::Request request, unsigned most_redirects,
+                                                     const std::stop_token& page_end) {
     const auto& scheme = request.url.scheme;
     if (scheme != "http" && scheme != "https" && scheme != "data")
         return Fail("scheme " + scheme + " not supported");
@@ -87,8 +88,11 @@ Result<std::uint32_t, std::string> PageRequests::add(http::Request request, unsi
     entry->request = std::move(request);
     entry->redirects_left = most_redirects;
     auto table = table_.lock();
-    table->entries.emplace(++table->last_number, std::move(entry));
-    return table->last_number;
+    const auto number = ++table->last_number;
+    table->entries.emplace(number, entry);
+    table.unlock(); // if the page has gone already, the next line cancels at once
+    entry->at_page_end.emplace(page_end, [this, number] { cancel(number); });
+    return number;
 }
 
 Result<PageRequests::Sent, std::string> PageRequests::send(std::uint32_t number) {

@@ -5,6 +5,7 @@
 #include "utils/http.h"
 
 #include <array>
+#include <functional>
 #include <map>
 #include <memory>
 #include <stop_token>
@@ -22,8 +23,9 @@ class PageRequests {
         std::vector<std::array<std::string, 2>> headers; // names and values
     };
 
-    // Admits a request and gives its number.
-    Result<std::uint32_t, std::string> add(http::Request request, unsigned most_redirects);
+    // Admits a request and gives its number. The request is cancelled when its page has gone.
+    Result<std::uint32_t, std::string> add(http::Request request, unsigned most_redirects,
+                                           const std::stop_token& page_end = {});
     // Sends the request, and returns once the answer's headers are there.
     Result<Sent, std::string> send(std::uint32_t number);
     // The next piece of the answer's body, nothing at its end.
@@ -38,6 +40,7 @@ class PageRequests {
         std::optional<Bytes> content; // the body of a data: URL, which needs no request
         std::stop_source stop;
         bool is_busy = false;
+        std::optional<std::stop_callback<std::function<void()>>> at_page_end;
 
         bool is_answered() const { return response || content; }
     };

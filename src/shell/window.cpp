@@ -14,6 +14,10 @@ const std::string& Window::label() const {
     return state_->label;
 }
 
+std::stop_token Window::page_end() const {
+    return load_ == 0 ? std::stop_token() : state_->outbox->page_end(load_);
+}
+
 Result<WindowReport, std::string> Window::report() const {
     auto report = *state_->report.lock();
     if (!report)

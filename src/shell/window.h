@@ -8,6 +8,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <stop_token>
 #include <string>
 
 namespace velith::shell {
@@ -86,6 +87,9 @@ class Window {
 
     // The load of the window's page that made the call; 0 if this handle doesn't come from a call.
     std::uint64_t load() const { return load_; }
+
+    // The token is asked to stop when the page that made the call is gone.
+    std::stop_token page_end() const;
 
     Result<void, std::string> show();
     Result<void, std::string> show_at(Point position); // also where it hangs over the edge of the screen

@@ -336,6 +336,20 @@ TEST_F(ProxyCommands, ASocketThatIsClosedAtOnceOpensFirstAndIsFreed) {
     EXPECT_EQ(ask("ws_proxy_send", {{"id", 1}, {"data", "x"}}), "no open WebSocket with id 1");
 }
 
+TEST_F(ProxyCommands, SocketsEndWithTheirPage) {
+    const ScriptedPeer server([](Line& line) {
+        line.upgrade();
+        while (line.receive().first == Line::text) {
+        }
+        line.send(Line::close);
+    });
+    sign_in_at(server.url("http"));
+    EXPECT_EQ(open(server.url("ws")), "1");
+    page_->outbox->begin_load(2);
+    EXPECT_TRUE(support::comes_true(
+        [&] { return ask("ws_proxy_send", {{"id", 1}, {"data", ""}}) == "no open WebSocket with id 1"; }));
+}
+
 TEST_F(ProxyCommands, SocketsEndWithTheirAccountAndSayNothingOfIt) {
     std::atomic<int> closes = 0;
     std::atomic<bool> switches = false;

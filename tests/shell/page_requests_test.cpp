@@ -100,7 +100,7 @@ TEST_F(PageRequestsTest, TakeWhatAnAddressHolds) {
     EXPECT_EQ(fetch("data:;base64,?").error(), "the data URL is no Base64");
 }
 
-TEST_F(PageRequestsTest, EndWhenThePageCancelsThem) {
+TEST_F(PageRequestsTest, EndWhenThePageCancelsThemOrIsGone) {
     std::binary_semaphore asked(0);
     const HttpServer silent([&](const std::string&, const HttpServer::Send&) {
         asked.release();
@@ -108,13 +108,19 @@ TEST_F(PageRequestsTest, EndWhenThePageCancelsThem) {
     });
     const AccessAuthority access({}, {{"http", {{silent.url("/**")}, {}}}});
     PageRequests requests(access);
-    const auto number = requests.add({.url = Url::parse(silent.url()).value()}, 10).value();
-    std::jthread page([&] {
-        asked.acquire();
-        requests.cancel(number);
-    });
-    EXPECT_FALSE(requests.send(number));
-    EXPECT_EQ(requests.send(number).error(), "there is no request " + std::to_string(number));
+    std::stop_source page;
+    for (const bool is_gone : {false, true}) {
+        const auto number =
+            requests.add({.url = Url::parse(silent.url()).value()}, 10, page.get_token()).value();
+        std::jthread ending([&] {
+            asked.acquire();
+            is_gone ? void(page.request_stop()) : requests.cancel(number);
+        });
+        EXPECT_FALSE(requests.send(number));
+        EXPECT_EQ(requests.send(number).error(), "there is no request " + std::to_string(number));
+    }
+    const auto late = requests.add({.url = Url::parse(silent.url()).value()}, 10, page.get_token()).value();
+    EXPECT_EQ(requests.send(late).error(), "there is no request " + std::to_string(late));
 }
 
 } // namespace

@@ -67,20 +67,23 @@ WipedString build_auth_message(const SecureString& token) {
 }
 
 void run_in_background(Registry& registry, std::uint32_t id, std::shared_ptr<web_socket::Socket> socket,
-                       shell::Channel<WsEvent> channel) {
-    tasks::spawn([&registry, id, socket = std::move(socket), channel]() mutable {
-        socket->run(
-            [&](web_socket::Event event) {
-                if (!std::holds_alternative<web_socket::Message>(event))
-                    registry.unregister(id);
-                std::visit([&](auto& kind) { (void)channel.send(WsEvent(std::move(kind))); }, event);
-            },
-            tasks::program_end());
-    });
+                       shell::Channel<WsEvent> channel, std::stop_token page_end) {
+    tasks::spawn(
+        [&registry, id, socket = std::move(socket), channel, page_end = std::move(page_end)]() mutable {
+            const std::stop_callback at_page_end(page_end, [&registry, id] { registry.close(id); });
+            socket->run(
+                [&](web_socket::Event event) {
+                    if (!std::holds_alternative<web_socket::Message>(event))
+                        registry.unregister(id);
+                    std::visit([&](auto& kind) { (void)channel.send(WsEvent(std::move(kind))); }, event);
+                },
+                tasks::program_end());
+        });
 }
 
-Result<std::uint32_t, std::string> ws_proxy_open(const shell::App& app, KeyManagerState& keys,
-                                                 Registry& registry, const std::string& url_text,
+Result<std::uint32_t, std::string> ws_proxy_open(const shell::App& app, const shell::Window& caller,
+                                                 KeyManagerState& keys, Registry& registry,
+                                                 const std::string& url_text,
                                                  const std::optional<std::string>& user_id,
                                                  shell::Channel<WsEvent> channel) {
     if (!user_id)
@@ -106,7 +109,7 @@ Result<std::uint32_t, std::string> ws_proxy_open(const shell::App& app, KeyManag
     const bool is_registered = registry.add(id, {*user_id, *socket}, epoch);
     if (is_registered)
         (void)channel.send(web_socket::Opened());
-    run_in_background(registry, id, *socket, std::move(channel));
+    run_in_background(registry, id, *socket, std::move(channel), caller.page_end());
     if (!is_registered)
         return Fail(std::string(key_manager::StaleOwner()));
     return id;

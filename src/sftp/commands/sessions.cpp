@@ -3,16 +3,12 @@
 #include "sftp/manager/open_session.h"
 #include "sftp/manager/privilege.h"
 #include "sftp/watcher/watcher.h"
-#include "shell/window_state.h"
+#include "shell/window.h"
 #include "ssh/connect/update_gate.h"
 
 namespace velith::sftp {
 
 namespace {
-
-bool page_is_gone(const shell::Window& caller) {
-    return caller.load() != 0 && !caller.state()->outbox->is_current(caller.load());
-}
 
 Result<SftpSessionInfo, std::string> sftp_open_session(const shell::App& app, const shell::Window& caller,
                                                        SftpSessionManager& sessions,
@@ -22,7 +18,7 @@ Result<SftpSessionInfo, std::string> sftp_open_session(const shell::App& app, co
     auto opened = open_session_from_input(app, sessions, input);
     // The page may go away during the last steps, which can't be cancelled. Only the page would have learnt
     // the session's id, so nobody else could close the session.
-    if (opened && page_is_gone(caller)) {
+    if (opened && caller.page_end().stop_requested()) {
         (void)sessions.close_session(opened->sessionId);
         opened = Fail(AppError::InvalidInput("Connection cancelled"));
     }

@@ -11,8 +11,8 @@ namespace {
 
 constexpr unsigned most_redirects = 10;
 
-Result<std::uint32_t, std::string> fetch(PageRequests& requests, const std::string& method,
-                                         const std::string& url,
+Result<std::uint32_t, std::string> fetch(PageRequests& requests, const Window& caller,
+                                         const std::string& method, const std::string& url,
                                          const std::vector<std::array<std::string, 2>>& headers,
                                          const std::optional<std::string>& body,
                                          const std::optional<std::uint32_t>& maxRedirections) {
@@ -25,7 +25,7 @@ Result<std::uint32_t, std::string> fetch(PageRequests& requests, const std::stri
             return Fail(std::string("the body is no Base64"));
         request.body.assign(bytes->begin(), bytes->end());
     }
-    return requests.add(std::move(request), maxRedirections.value_or(most_redirects));
+    return requests.add(std::move(request), maxRedirections.value_or(most_redirects), caller.page_end());
 }
 
 Result<PageRequests::Sent, std::string> send(PageRequests& requests, std::uint32_t request) {

@@ -64,7 +64,11 @@ TEST_F(OutboxTest, LetsNoTextOutOfItsQuotes) {
 
 TEST_F(OutboxTest, ForgetsAPageThatHasGone) {
     post_event("a", "1");
+    const auto end = outbox_.page_end(load);
+    EXPECT_FALSE(end.stop_requested());
     outbox_.begin_load(8);
+    EXPECT_TRUE(end.stop_requested() && outbox_.page_end(load).stop_requested());
+    EXPECT_FALSE(outbox_.page_end(8).stop_requested());
     outbox_.post_answer(load, 1, true, "2");
     outbox_.confirm(load, 100);
     EXPECT_EQ(next(), "");
