@@ -140,7 +140,9 @@ bool ProtocolSession::pump() {
 }
 
 bool ProtocolSession::is_alive() const {
-    return !is_connected_ || (ssh_is_connected(session_) && !(ssh_get_status(session_) & SSH_CLOSED));
+    // The library gives up on a server that breaks the protocol, but leaves the socket open.
+    constexpr int ended = SSH_CLOSED | SSH_CLOSED_ERROR;
+    return !is_connected_ || (ssh_is_connected(session_) && !(ssh_get_status(session_) & ended));
 }
 
 std::string ProtocolSession::error() const {

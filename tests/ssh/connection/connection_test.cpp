@@ -218,6 +218,20 @@ TEST(Connection, TellsWhyItWasLost) {
     EXPECT_EQ(other->loss(), (ConnectionLoss{LossKind::ClosedByHost, "Closed for today"}));
 }
 
+TEST(Connection, EndsWhenTheServerBreaksTheProtocol) {
+    const OddSshServer server(R"(
+def ending(channel):
+    channel.recv(1)
+    tell(channel.get_transport(), b'\x1f', [], 'half an exchange of keys')
+)");
+    const auto connection = connect(server.port());
+    EXPECT_EQ(text_of(connection->sign_in_with_password(SecureString("secret"), {})), "signed in");
+    const auto channel = connection->exec("true", {}).value();
+    EXPECT_TRUE(channel->write_all(as_bytes("!")));
+    EXPECT_TRUE(comes_true([&] { return !connection->is_running(); }));
+    EXPECT_EQ(connection->loss(), ConnectionLoss());
+}
+
 // Between the two stands somebody who stops passing anything on.
 TEST(Connection, NoticesADeadLine) {
     const SshServer server("LogLevel DEBUG1");
