@@ -99,7 +99,7 @@ class Protocol {
         if (const auto* batch = message->array();
             batch && !batch->empty() && batch->size() <= longest_batch) {
             const auto session = session_of(head);
-            return session ? answer_batch(client.call, *batch) : session.error();
+            return session ? answer_batch(client, *batch) : session.error();
         }
         const auto request = read_request(*message);
         if (!request)
@@ -134,15 +134,16 @@ class Protocol {
                          request.method == "ping" ? json::Object() : run_method(service_, call, request));
     }
 
-    // Runs the calls of a batch side by side.
-    Response answer_batch(const ToolCaller& call, const json::Array& batch) const {
+    // Runs the calls of a batch side by side, as far as the client may have more calls under way: each may
+    // wait for a minute, and holds a thread.
+    Response answer_batch(const Client& client, const json::Array& batch) {
         json::Array answers(batch.size());
         std::atomic<std::size_t> next = 0, length = 0;
         const ToolCaller call_in_turn = [&](const std::string& name, const json::Value& arguments) {
             if (length > most_batch_text)
                 return ToolResult{"The answers of this batch are too long; nothing was done. Call it again.",
                                   true};
-            auto result = call(name, arguments);
+            auto result = client.call(name, arguments);
             length += result.text.size();
             return result;
         };
@@ -154,9 +155,16 @@ class Protocol {
                     answers[at] = answer(call_in_turn, **request);
             }
         };
+        std::vector<std::shared_ptr<void>> more_turns; // the batch itself has one already
         std::vector<tasks::Task> workers;
-        while (workers.size() < std::min(batch.size(), most_batch_threads))
+        workers.emplace_back(work);
+        while (workers.size() < std::min(batch.size(), most_batch_threads)) {
+            auto turn = begin_call(client.id);
+            if (!turn)
+                break;
+            more_turns.push_back(std::move(turn));
             workers.emplace_back(work);
+        }
         for (auto& worker : workers)
             worker.wait();
         std::erase_if(answers, [](const json::Value& answer) { return answer.is_null(); });

@@ -122,6 +122,35 @@ TEST_F(Protocol, EndsABatchWhoseAnswersGrowTooLong) {
     EXPECT_LT(answer.size(), 60'000'000u); // those that were under way are answered
 }
 
+TEST_F(Protocol, HoldsAHundredThreadsForAClientHoweverManyBatchesItSends) {
+    std::atomic<int> under_way = 0, most = 0; // calls
+    std::latch end(1);
+    const ToolCaller hold = [&](const std::string&, const json::Value&) {
+        most = std::max(most.load(), ++under_way);
+        end.wait();
+        --under_way;
+        return ToolResult{"held"};
+    };
+    const Served served(handler_for({[&](const Head&) { return Client{"a", hold}; }, {}, {}}));
+    const auto session =
+        "Mcp-Session-Id: " +
+        round_trip(served.port, http_request("POST /", "", request("initialize"))).header("Mcp-Session-Id") +
+        "\r\n";
+    const std::vector calls(40, request("tools/call", R"({"name":"hold"})"));
+    std::vector<std::jthread> batches;
+    for (int i = 0; i < 4; ++i)
+        batches.emplace_back([&] {
+            const auto answer = round_trip(
+                served.port, http_request("POST /", session, fmt::format("[{}]", fmt::join(calls, ","))));
+            EXPECT_TRUE(answer.brief().starts_with("200 "));
+        });
+    EXPECT_TRUE(comes_true([&] { return under_way >= 100; }));
+    std::this_thread::sleep_for(std::chrono::milliseconds(100)); // more would begin now
+    end.count_down();
+    batches.clear();
+    EXPECT_EQ(most, 100);
+}
+
 TEST_F(Protocol, EndsNoSessionForAnotherClient) {
     const auto session = new_session(), ping = request("ping");
     const auto first = post("Authorization: b\r\n", request("initialize")).header("Mcp-Session-Id");
