@@ -87,6 +87,17 @@ TEST_P(EitherWay, AFileOfAFolderGoesThroughNoLinkThatWasPutOnItsWay) {
     EXPECT_EQ(run(one), "completed");
 }
 
+TEST_P(EitherWay, AFolderMayLieBehindALinkOfTheUsers) {
+    create_directory(here_ / "disk");
+    create_symlink(Path("disk"), here_ / "home");
+    const auto local = here_ / "home/site", remote = there_ / "site";
+    put((way_ == Upload ? local : remote) / "sub/file", "x");
+    const auto enqueue = way_ == Upload ? enqueue_directory_upload : enqueue_directory_download;
+    ASSERT_TRUE(enqueue(queue_, {"s", local, remote}, {}));
+    await_all(queue_);
+    EXPECT_EQ(content_of((way_ == Upload ? remote : local) / "sub/file"), "x");
+}
+
 TEST_F(Folders, ADownloadLeavesOutPipesAndLinksToNoFile) {
     for (int i = 0; i < 300; ++i)
         put(there_ / std::to_string(i), std::to_string(i));
