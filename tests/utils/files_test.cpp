@@ -1,4 +1,5 @@
 #include "utils/files.h"
+#include "utils/free_space.h"
 
 #include <csignal>
 #include <cstdlib>
@@ -100,6 +101,12 @@ TEST_F(Files, FromOutsideAreReadOnlyWhenTheyAreRegularAndSmall) {
         ASSERT_FALSE(content) << path;
         EXPECT_EQ(content.error().reason, reason) << path;
     }
+}
+
+TEST(FreeSpace, IsUnknownWhereTheDiskTellsNoSize) {
+    EXPECT_GT(free_space("/").value(), 0);
+    EXPECT_EQ(free_space("/proc"), std::nullopt);
+    EXPECT_EQ(free_space("/missing"), std::nullopt);
 }
 
 } // namespace
