@@ -35,7 +35,7 @@ void HeldKeys::focus_went_to(const GtkWindow* window) {
 bool HeldKeys::keeps(const GdkEvent* key) {
     if (!timer_ || lets_through_)
         return false;
-    keys_.add(key);
+    keys_.push_back(keep(key));
     return true;
 }
 
@@ -43,7 +43,8 @@ void HeldKeys::give_to(GtkWindow* window) {
     if (!timer_)
         return;
     g_source_remove(std::exchange(timer_, 0));
-    keys_.replay(window);
+    for (const auto& key : std::exchange(keys_, {}))
+        replay(key, GTK_WIDGET(window));
 }
 
 } // namespace velith::shell

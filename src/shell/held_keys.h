@@ -1,6 +1,8 @@
 #pragma once
 
-#include "shell/key_queue.h"
+#include "shell/kept_event.h"
+
+#include <vector>
 
 namespace velith::shell {
 
@@ -29,7 +31,7 @@ class HeldKeys {
     void give_to(GtkWindow* window);
 
   private:
-    KeyQueue keys_;
+    std::vector<KeptEvent> keys_;
     guint timer_ = 0;                   // runs while keys are held
     const GtkWindow* asking_ = nullptr; // only compared: the window may be gone
     const GtkWindow* taking_ = nullptr; // only compared as well

@@ -1,14 +1,15 @@
 #include "shell/page_script.h"
 
+#include "shell/input_order.h"
 #include "shell/outbox.h"
 #include "utils/json.h"
 
 namespace velith::shell {
 
 // A message is "key load call command arguments", separated by NUL. Call 0 tells that a page has loaded, or,
-// with a number for arguments, how many bytes of scripts it has run, or that it has seen a press of the
-// pointer.
-static constexpr std::string_view script = R"js(((root, key, label, leastConfirmed) => {
+// with a number for arguments, how many bytes of scripts it has run, or that it has seen a key or a button
+// of the pointer.
+static constexpr std::string_view script = R"js(((root, key, label, leastConfirmed, marker) => {
   // A window may also show http://velith-app.localhost, where any local program can answer: it gets no access.
   if (!location.href.startsWith(root)) return
   const port = webkit.messageHandlers.velith
@@ -69,10 +70,24 @@ static constexpr std::string_view script = R"js(((root, key, label, leastConfirm
       received = 0
     },
   })
-  // A disabled button lets no mousedown through, and of two buttons held at once only the first gives a pointerdown.
-  const tellPress = () => post(0, '', 'pressed')
-  addEventListener('pointerdown', tellPress, true)
-  addEventListener('mousedown', event => event.buttons & (event.buttons - 1) && tellPress(), true)
+  // Of a press or a release a page can miss either event: a disabled button lets no mousedown through, of two
+  // buttons held at once only the first gives a pointerdown, and after something was dragged the next one gives none.
+  for (const way of ['down', 'up']) {
+    let last
+    const tell = ({ timeStamp }) => {
+      if (timeStamp !== last) post(0, '', 'button')
+      last = timeStamp
+    }
+    for (const device of ['pointer', 'mouse']) addEventListener(device + way, tell, true)
+  }
+  // An input method can take several keys and give one such event for all of them, so that one isn't told.
+  addEventListener('keydown', event => event.keyCode !== 229 && post(0, '', 'key'), true)
+  addEventListener('keyup', event => {
+    if (event.key !== String.fromCharCode(marker)) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    post(0, '', 'marker')
+  }, true)
   // A page marks the places by which its window can be moved.
   const ownPress = 'a,button,input,select,textarea,label,summary,[contenteditable],[tabindex],[role=button],[role=tab],[role=menuitem],[role=link]'
   addEventListener('mousedown', event => {
@@ -89,7 +104,8 @@ static constexpr std::string_view script = R"js(((root, key, label, leastConfirm
 
 std::string page_script(std::string_view root, std::string_view key, std::string_view label) {
     return std::string(script) + '(' + json::to_text(root) + ',' + json::to_text(key) + ',' +
-           json::to_text(label) + ',' + std::to_string(Outbox::least_confirmed) + ");";
+           json::to_text(label) + ',' + std::to_string(Outbox::least_confirmed) + ',' +
+           std::to_string(InputOrder::marker) + ");";
 }
 
 } // namespace velith::shell

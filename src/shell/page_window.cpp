@@ -62,7 +62,6 @@ PageWindow::~PageWindow() {
 
 void PageWindow::make_window(const WindowDefinition& definition) {
     window_ = GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL));
-    keys_after_press_.emplace(window_);
     gtk_window_set_title(window_, definition.title.c_str());
     gtk_window_set_resizable(window_, definition.resizable);
     gtk_window_set_decorated(window_, definition.decorations);
@@ -85,7 +84,13 @@ void PageWindow::make_window(const WindowDefinition& definition) {
     });
     for (const char* key : {"key-press-event", "key-release-event"})
         on(window_, key, [this](GdkEvent* event) -> gboolean {
-            return keys_after_press_->keeps(event) || program_.held_keys.keeps(event);
+            // WebKit gives a key back that the page had no use for. It still has the mark that it gets below.
+            if (event->key.send_event)
+                return FALSE;
+            if (input_order_->keeps(event) || program_.held_keys.keeps(event))
+                return TRUE;
+            event->key.send_event = TRUE;
+            return FALSE;
         });
     on(window_, "focus-in-event", [this](GdkEvent*) -> gboolean {
         program_.held_keys.focus_went_to(window_);
@@ -140,12 +145,16 @@ void PageWindow::make_view() {
            decide_navigation(decision);
            return TRUE;
        });
-    on(view_, "button-press-event", [this](GdkEvent* press) -> gboolean {
+    on(view_, "button-press-event", [this](GdkEvent*) -> gboolean {
         program_.held_keys.let_through();
-        keys_after_press_->pressed(press->button);
         return FALSE;
     });
     frame_.emplace(window_, GTK_WIDGET(view_));
+    // After the frame, since the page never sees a press on the window's edge.
+    input_order_.emplace(GTK_WIDGET(window_), GTK_WIDGET(view_));
+    for (const char* event : {"button-press-event", "button-release-event", "motion-notify-event",
+                              "scroll-event", "enter-notify-event", "leave-notify-event"})
+        on(view_, event, [this](GdkEvent* event) -> gboolean { return input_order_->keeps(event); });
     drops_.emplace(program_.app, state_->label, GTK_WIDGET(view_));
 }
 
@@ -211,8 +220,12 @@ void PageWindow::take_message(std::string_view message) {
     if (call) {
         if (state_->outbox->is_current(load))
             take_call(load, call, parts[3], parts[4]);
-    } else if (parts[4] == "pressed") {
-        keys_after_press_->press_was_seen();
+    } else if (parts[4] == "button") {
+        input_order_->button_was_seen();
+    } else if (parts[4] == "key") {
+        input_order_->key_was_seen();
+    } else if (parts[4] == "marker") {
+        input_order_->marker_was_seen();
     } else if (parts[4].empty()) {
         begin_load(load);
     } else {

@@ -2,7 +2,7 @@
 
 #include "shell/file_drops.h"
 #include "shell/glib.h"
-#include "shell/keys_after_press.h"
+#include "shell/input_order.h"
 #include "shell/saved_windows.h"
 #include "shell/window_frame.h"
 #include "shell/window_state.h"
@@ -81,7 +81,7 @@ class PageWindow {
     WebKitWebView* view_ = nullptr;
     std::optional<WindowFrame> frame_;
     std::optional<FileDrops> drops_;
-    std::optional<KeysAfterPress> keys_after_press_;
+    std::optional<InputOrder> input_order_;
     std::optional<WindowPlace> place_; // to return to at the next start; nothing if the window doesn't
     std::vector<std::chrono::steady_clock::time_point> crashes_;
     ObjectOwned<GtkCssProvider> background_;

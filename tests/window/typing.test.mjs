@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { test } from 'node:test'
 
+import { xdotool } from './device.mjs'
 import { openWindow, pause, until } from './driver.mjs'
 import {
   connect,
@@ -42,7 +43,7 @@ test('every key arrives, and in its order, however fast they come', async t => {
   assert.ok(screen.includes(createHash('sha256').update(text).digest('hex')), screen)
 })
 
-test('what is typed after a click into another pane goes there, also while the page is busy', async t => {
+test('a busy page gets keys and clicks in their order', async t => {
   const server = await startServer()
   const window = await openWindow()
   t.after(server.stop)
@@ -53,21 +54,35 @@ test('what is typed after a click into another pane goes there, also while the p
   await window.reload()
   press('alt+1')
   await connect(window, 'right', 'ctrl+shift+d')
-  for (const [to, text] of [
-    ['left', 'abc'],
-    ['right', 'xyz'],
-  ]) {
-    await pointer.moveTo(window, pane(to), [0.5, 0.5])
+
+  await window.run(() => {
+    globalThis.seen = ''
+    addEventListener('keydown', ({ key }) => (seen += key), true)
+    addEventListener('click', () => (seen += '+'), true)
+  })
+
+  /** Types, clicks on the place, and types on, all while the page can answer nothing. */
+  async function typeAround(place, before, after) {
+    await pointer.moveTo(window, place)
     await window.run(() => {
       const isBusy = new Promise(done => addEventListener('mousemove', done, { once: true }))
       void isBusy.then(() => {
         for (const end = performance.now() + 1500; performance.now() < end;);
       })
     })
-    execFileSync('xdotool', [...'mousemove_relative 5 5 click 1 type'.split(' '), '--delay', '5', text])
-    await focusIsOn(window, `terminal ${to}`)
-    await shows(window, text)
+    const type = text => ['type', '--delay', 5, '--args', 1, text]
+    xdotool('mousemove_relative', 2, 2, ...type(before), 'click', 1, ...type(after))
+    await shows(window, after)
+    assert.equal(await window.run(() => seen), `${before}+${after}`)
+    await window.run(() => void (seen = ''))
   }
+
+  await typeAround(pane('left'), 'one', 'two')
+  await typeAround(pane('right'), 'three', 'four')
+  // The page never sees a press on the window's edge.
+  await pointer.moveTo(window, 'html', [0.999, 0.5])
+  pointer.click()
+  await typeAround(pane('left'), 'five', 'six')
   const typed = (await screensOf(window)).map(screen => /[$#] (\w+)\s*$/.exec(screen)[1])
-  assert.deepEqual(typed.sort(), ['abc', 'xyz'])
+  assert.deepEqual(typed.sort(), ['onefourfive', 'twothreesix'])
 })

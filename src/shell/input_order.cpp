@@ -1,0 +1,112 @@
+#include "shell/input_order.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace velith::shell {
+
+// For so long an event waits at most: a page that hangs, or has crashed, sees nothing.
+static constexpr guint longest_wait = 5; // seconds
+
+static bool is_key(const GdkEvent* event) {
+    return event->type == GDK_KEY_PRESS || event->type == GDK_KEY_RELEASE;
+}
+
+static bool is_press(const GdkEvent* event) {
+    return event->type == GDK_BUTTON_PRESS;
+}
+
+// GTK sends these in addition to the presses of a double or triple click.
+static bool is_repeated_press(const GdkEvent* event) {
+    return event->type == GDK_2BUTTON_PRESS || event->type == GDK_3BUTTON_PRESS;
+}
+
+InputOrder::~InputOrder() {
+    if (timer_)
+        g_source_remove(timer_);
+}
+
+bool InputOrder::keeps(const GdkEvent* event) {
+    if (!is_replaying_ && (is_too_early(event) || is_behind_others(event))) {
+        // WebKit counts the clicks itself, and would take such an event for one more.
+        if (!is_repeated_press(event))
+            waiting_.push_back(keep(event));
+        let_go();
+        return true;
+    }
+    if (event->type == GDK_KEY_PRESS)
+        ++unseen_keys_;
+    if (is_press(event) || event->type == GDK_BUTTON_RELEASE) {
+        ++unseen_buttons_;
+        limit_wait();
+    }
+    return false;
+}
+
+bool InputOrder::is_too_early(const GdkEvent* event) const {
+    return (is_key(event) && unseen_buttons_ > 0) || (is_press(event) && unseen_keys_ > 0);
+}
+
+// The pointer's motion and the release of its buttons needn't wait for keys, only for presses.
+bool InputOrder::is_behind_others(const GdkEvent* event) const {
+    return is_key(event) || is_press(event) ? !waiting_.empty()
+                                            : std::ranges::any_of(waiting_, is_press, &KeptEvent::get);
+}
+
+void InputOrder::button_was_seen() {
+    if (unseen_buttons_ > 0 && --unseen_buttons_ == 0)
+        let_go();
+}
+
+void InputOrder::key_was_seen() {
+    if (unseen_keys_ > 0 && !marker_is_sent_)
+        --unseen_keys_;
+}
+
+void InputOrder::marker_was_seen() {
+    marker_is_sent_ = false;
+    unseen_keys_ = 0;
+    let_go();
+}
+
+void InputOrder::let_go() {
+    while (!waiting_.empty() && !is_too_early(waiting_.front().get())) {
+        const KeptEvent event = std::move(waiting_.front());
+        waiting_.pop_front();
+        is_replaying_ = true;
+        replay(event, is_key(event.get()) ? window_ : view_);
+        is_replaying_ = false;
+    }
+    if (!waiting_.empty() && is_press(waiting_.front().get()) && !marker_is_sent_)
+        send_marker();
+}
+
+void InputOrder::send_marker() {
+    marker_is_sent_ = true;
+    limit_wait();
+    // An input method leaves the release of a key alone.
+    const KeptEvent key(gdk_event_new(GDK_KEY_RELEASE));
+    key->key.send_event = TRUE;
+    key->key.keyval = gdk_unicode_to_keyval(marker);
+    gdk_event_set_device(key.get(),
+                         gdk_seat_get_keyboard(gdk_display_get_default_seat(gtk_widget_get_display(view_))));
+    replay(key, view_);
+}
+
+void InputOrder::limit_wait() {
+    if (timer_)
+        g_source_remove(timer_);
+    const auto give_up = [](gpointer self) -> gboolean {
+        auto& order = *static_cast<InputOrder*>(self);
+        order.timer_ = 0;
+        order.unseen_buttons_ = 0;
+        if (order.marker_is_sent_)
+            order.marker_was_seen();
+        else
+            order.let_go();
+        return G_SOURCE_REMOVE;
+    };
+    timer_ = g_timeout_add_seconds(longest_wait, give_up, this);
+}
+
+} // namespace velith::shell

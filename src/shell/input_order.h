@@ -1,0 +1,52 @@
+#pragma once
+
+#include "shell/kept_event.h"
+
+#include <deque>
+
+namespace velith::shell {
+
+// WebKit sends a page its keys and what the pointer does through two queues. In a busy page one could
+// overtake the other: a key would go to what had the focus before a click, or a click would take the focus
+// from the keys typed before it. So a key waits until the page has seen the clicks before it, a click until
+// the page has seen the keys before it, and what follows them waits as well. For the main thread only.
+class InputOrder {
+  public:
+    InputOrder(GtkWidget* window, GtkWidget* view) : window_(window), view_(view) {}
+
+    InputOrder(const InputOrder&) = delete;
+    ~InputOrder();
+
+    // Whether this event, of the keyboard or the pointer, has to wait. It then comes again by itself.
+    bool keeps(const GdkEvent* event);
+
+    // What the page tells.
+    void button_was_seen(); // a press or a release
+    void key_was_seen();
+    void marker_was_seen();
+
+    // A key that follows the others to the page, which tells when it has seen it. No keyboard has this
+    // character.
+    static constexpr gunichar marker = 0xf8ff;
+
+  private:
+    bool is_too_early(const GdkEvent* event) const;
+    bool is_behind_others(const GdkEvent* event) const;
+    void let_go();
+    void send_marker();
+    void limit_wait();
+
+    GtkWidget* window_;
+    GtkWidget* view_;
+    std::deque<KeptEvent> waiting_;
+    bool is_replaying_ = false;
+    int unseen_buttons_ = 0; // presses and releases that the page has got and hasn't seen
+
+    // Keys that the page has got, less those that it has seen. It never sees those that an input method
+    // takes, so only the marker tells for certain that no key is on its way.
+    int unseen_keys_ = 0;
+    bool marker_is_sent_ = false;
+    guint timer_ = 0;
+};
+
+} // namespace velith::shell
