@@ -22,9 +22,9 @@ Result<Descriptor, pid_t> claim_folder(const std::filesystem::path& folder,
         // anywhere else, as after an upload of the folder.
         struct flock whole{.l_type = F_WRLCK, .l_whence = SEEK_SET};
         const bool is_locked = ::fcntl(file.get(), F_OFD_SETLK, &whole) == 0;
+        // The system doesn't tell whose lock it is, so the file does.
         if (is_locked && ::ftruncate(file.get(), 0) == 0)
-            (void)write_all(file.get(),
-                            std::to_string(::getpid())); // the system doesn't tell whose lock it is
+            (void)write_all(file.get(), std::to_string(::getpid()));
         if (is_locked || (errno != EAGAIN && errno != EACCES))
             return file;
         if (steady_clock::now() > deadline) {

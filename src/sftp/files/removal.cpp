@@ -60,7 +60,7 @@ Result<void, AppError> delete_remote_directory_tree(SftpClient& sftp, std::strin
         to_visit.pop_back();
         // A link may have taken the folder's place since it was listed.
         if (path != root && !TRY(step(sftp.lstat(path), operation, "Failed to inspect directory")).is_dir()) {
-            TRY(removed(sftp.remove(path)));
+            TRY(removed(within->remove(path)));
             continue;
         }
         visited.push_back(path);
