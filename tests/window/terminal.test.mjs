@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createInterface } from 'node:readline'
 import { after, before, test } from 'node:test'
 
 import { copied, copy } from './desktop.mjs'
@@ -84,6 +86,26 @@ test('much output arrives whole, and the terminal stays usable', async () => {
   await shows(window, 'end-6')
   const last = (await screensOf(window))[0].split('\n').map(line => line.trim())
   assert.equal(last[last.indexOf('end-6') - 1], '200000')
+})
+
+test('a typed character draws its line anew, not the whole terminal', async () => {
+  const [row, width] = await window.run(() => {
+    const row = document.querySelector('.xterm-rows').firstElementChild
+    return [row.offsetHeight, row.offsetWidth]
+  })
+  const id = xdotool('getactivewindow')
+  const watcher = spawn(`${process.env.BUILD_FOLDER}/tests/window/watch_drawing`, [id])
+  const areas = []
+  createInterface(watcher.stdout).on('line', line => areas.push(line.split(' ').map(Number)))
+  // After two seconds without any change, the web view draws the window whole once.
+  write('echo drawn-$((3*3))')
+  press('Return')
+  await shows(window, 'drawn-9')
+  watcher.kill()
+  assert.ok(
+    areas.some(([wide, high]) => wide > width / 2 && high < 2 * row),
+    areas.join('\n'),
+  )
 })
 
 test('what has scrolled away is found, and goes to the clipboard', async () => {
