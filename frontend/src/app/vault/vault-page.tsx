@@ -121,8 +121,9 @@ export function VaultPage() {
           onSelect: () => open(item),
         },
       ...(isOne ? actionsOf(item) : []),
-      isKey && kindOf(item.entry!) === 'ssh-key' && copying(item.key, 'privateKey'),
       isKey && { label: 'Export', icon: Download, onSelect: () => void exportKey(item.key) },
+      // Not next to the public key: a slip would put the private one on a server.
+      isKey && kindOf(item.entry!) === 'ssh-key' && copying(item.key, 'privateKey'),
       isOne && shareItem(type, item.key, item.entry!.label, item.entry!),
       ...copyItems(
         readable(selection.chosen),

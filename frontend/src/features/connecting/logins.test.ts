@@ -90,6 +90,20 @@ test('a key that the host accepts goes along with the password that it wants as 
   })
 })
 
+test('a key that was refused still goes ahead of the password that is typed instead', async () => {
+  const { calls } = fakeShell(command => (command === 'km_create_vault_entry' ? {} : { rows: [] }))
+  const sealedFor = async (key: Entry) => {
+    useVault.setState({ entries: new Map([[key.entryId, key]]) })
+    const locked = { ...host, id: 'locked', authType: 'publicKey', sshKeyId: 'key' } as Host
+    put(locked)
+    await identityFor({ ...typedFor(locked), storedIn: 'host' })
+    return JSON.stringify(calls.findLast(({ command }) => command === 'km_create_vault_entry')?.args)
+  }
+  const key = { entryId: 'key', label: 'laptop', entryType: 'ssh-key', keyType: 'ed25519' } as Entry
+  expect(await sealedFor(key)).toContain('sshKeyId')
+  expect(await sealedFor({ ...key, keyType: 'sk-ssh-ed25519@openssh.com' })).not.toContain('sshKeyId')
+})
+
 test("a password of one's own is remembered for oneself when its host was moved into a team meanwhile", async () => {
   vi.stubGlobal('navigator', {
     ...navigator,

@@ -11,7 +11,7 @@ import type { Host } from '../hosts/types'
 import { pickSealed, seal } from '../records/records'
 import { useSessionStore } from '../session/store'
 import type { SessionState } from '../session/types'
-import { createEntry, updateEntry, usableEntry, useVault, type Entry } from '../records/vault-store'
+import { createEntry, kindOf, updateEntry, usableEntry, useVault, type Entry } from '../records/vault-store'
 
 export interface Asked {
   /** Where the connection leads: the host itself, or one behind it. */
@@ -161,20 +161,30 @@ const identityOf = ({ host, username, password, key }: Login) => ({
   ...(key && { sshKeyId: key.entryId }),
 })
 
+/**
+ * The key of the host's own login. After a refusal it still goes ahead of the typed password: once somebody has put it
+ * on the server, it signs in, also when the server takes no passwords any more.
+ */
+async function ownKey(host: Host): Promise<Entry | undefined> {
+  const key = keyOf(host, await rememberedLogin(host))
+  return key && kindOf(key) === 'ssh-key' ? key : undefined
+}
+
 /** Gives the identity that signs in. What isn't to be remembered lives in the back end alone. */
 export async function identityFor(login: Login): Promise<string> {
   const { host, keep, storedIn } = login
   requireUnchanged(host)
-  const payload = identityOf(login)
   await forgetForNow(host.id)
   if (keep && !storedIn) {
-    const identityId = login.identityId ?? (await createEntry('identity', payload, { teamId: null })).entryId
+    const identityId =
+      login.identityId ?? (await createEntry('identity', identityOf(login), { teamId: null })).entryId
     await rememberLogin(host, identityId)
     return identityId
   }
   const id = login.identityId ?? onceId(host.id)
   if (!login.identityId) {
-    const sealed = await seal(id, { type: 'identity', ...payload, createdAt: Date.now(), schemaVersion: 1 })
+    const typed = identityOf({ ...login, key: login.key ?? (await ownKey(host)) })
+    const sealed = await seal(id, { type: 'identity', ...typed, createdAt: Date.now(), schemaVersion: 1 })
     await callCommand('vm_load_identity_entry', {
       encryptedEntry: { id, ...pickSealed(sealed), teamId: null, personalWorkspaceId: currentUserId() },
     })
