@@ -137,6 +137,7 @@ test('nothing is kept aside of the keys and jump hosts that were to come along i
 test('what somebody makes in a team that has removed them comes into their own vault', async t => {
   for (const hearsFirst of ['the sync', 'the teams']) {
     const { a, b, teamId } = await newScene(t)
+    const { entryId: secretId } = await a.entries.createEntry('identity', { label: 'own', username: 'root' })
     a.teamStore.chooseTeam(a.userId, teamId)
     const { entryId: ofTeam } = await a.entries.createEntry('identity', { label: 'ops', username: 'root' })
     const oldHost = await addSecretHost(a)
@@ -150,6 +151,8 @@ test('what somebody makes in a team that has removed them comes into their own v
     const withIdentity = { ...address, authType: 'identity' }
     await a.hosts.createHost({ ...withIdentity, name: 'db', identityId }, folder.id)
     await a.hosts.createHost({ ...withIdentity, name: 'log', identityId: ofTeam }, null)
+    // Like a duplicate of a teammate's host that names somebody's own password.
+    await a.hosts.createHost({ ...withIdentity, name: 'trap', identityId: secretId }, null)
     await a.hosts.createHost({ ...address, name: 'mail', authType: 'password', password: 'new' }, folder.id)
     await a.fingerprints.upsertFingerprint({
       ...{ userId: a.userId, teamId, hostname: '10.0.0.3', port: 22 },
@@ -180,6 +183,7 @@ test('what somebody makes in a team that has removed them comes into their own v
         ['db', null, 'new', 'identity', 'me'],
         ['log', null, undefined, 'none', undefined],
         ['mail', null, 'new', 'password', undefined],
+        ['trap', null, undefined, 'none', undefined],
         ['web', null, undefined, 'password', undefined],
       ],
       hearsFirst,
@@ -192,7 +196,7 @@ test('what somebody makes in a team that has removed them comes into their own v
       ['new', 'secret'],
     )
     assert.deepEqual([await copiesOn(a), (await a.sync()).pending], [[], 0])
-    assert.ok(a.notices().some(title => /^(db|log|mail|me)[\w, ]+ were not added to Ops$/.test(title)))
+    assert.ok(a.notices().some(title => /^(db|log|mail|me|trap)[\w, ]+ were not added to Ops$/.test(title)))
     const ofB = b.hosts.useHosts.getState()
     assert.deepEqual([[...ofB.hosts.keys()], ofB.unreadable], [[oldHost], []])
   }

@@ -3,9 +3,11 @@
 #include "crypto/binding.h"
 #include "fingerprints/opening.h"
 #include "folders/opening.h"
+#include "utils/json_members.h"
 #include "utils/log.h"
 #include "utils/text.h"
 
+#include <array>
 #include <fmt/format.h>
 #include <set>
 #include <unordered_map>
@@ -38,6 +40,8 @@ class Selection {
             teams_[team.id] = &team;
         std::unordered_set<std::string_view> identities;
         for (const auto& entry : contents.entries) {
+            if (entry.teamId)
+                team_entries_.insert({*entry.teamId, entry.kind, entry.id});
             if (entry.kind == kinds::host && is_exportable(entry))
                 hosts_.insert(entry.id);
             if (entry.kind == kinds::identity && is_exportable(entry))
@@ -69,6 +73,10 @@ class Selection {
         return found->second;
     }
 
+    bool has_in_team(std::string_view team_id, std::string_view kind, std::string_view id) const {
+        return team_entries_.contains({team_id, kind, id});
+    }
+
     const std::string& team_name(std::string_view id) const { return teams_.at(id)->name; }
 
   private:
@@ -76,6 +84,7 @@ class Selection {
     std::unordered_map<std::string_view, const BackupTeamInput*> teams_;
     std::unordered_set<std::string_view> hosts_;
     std::unordered_map<std::string_view, std::string_view> overrides_;
+    std::set<std::array<std::string_view, 3>> team_entries_; // the team's id, the entry's kind and its id
 };
 
 std::optional<WipedString> as_payload(const Result<crypto::SecureBytes, CryptoError>& opened) {
@@ -110,6 +119,24 @@ std::optional<WipedString> open_team_entry(const BackupEntryInput& entry, const 
     if (!parts)
         return std::nullopt;
     return as_payload(team_keys.decrypt_for_team(*entry.teamId, std::move(*parts), entry.payloadAad));
+}
+
+// A team's record can sign in only with entries of its team. After the import its copy is the user's own and
+// could use any entry, and a teammate may have written the id of one of the user's own passwords into it.
+void drop_sign_in_of_others(WipedString& payload, const Selection& selection, std::string_view team_id) {
+    auto record = json::parse(payload.view());
+    if (!record || !record->object())
+        return;
+    bool has_changed = false;
+    for (const auto& [member, kind] : {std::pair("sshKeyId", kinds::key), std::pair("fido2KeyId", kinds::key),
+                                       std::pair("identityId", kinds::identity)})
+        if (const auto id = json::text_member(*record, member);
+            id && !selection.has_in_team(team_id, kind, *id))
+            has_changed |= record->object()->erase(member);
+    if (!has_changed)
+        return;
+    record->sort();
+    payload = json::write_secret(*record);
 }
 
 // Makes the copy of a team's host sign in with the identity that the user has chosen for this host.
@@ -183,6 +210,8 @@ Result<WrittenDocument, Refusal> build_document(const key_manager::KeyManager& a
         auto payload = entry.teamId ? open_team_entry(entry, team_keys) : open_personal(entry, dek);
         if (!payload)
             return Fail(fmt::format("Entry {} could not be read", entry.id));
+        if (entry.teamId)
+            drop_sign_in_of_others(*payload, selection, *entry.teamId);
         if (const auto identity_id = selection.override_of(entry))
             sign_in_with(*payload, *identity_id);
         if (contents.fingerprintsOfHostsOnly && entry.kind == kinds::fingerprint &&

@@ -123,6 +123,33 @@ TEST_F(Document, LetsATeamsHostSignInWithTheUsersOwnIdentity) {
     EXPECT_EQ(found["no object"], "[]");
 }
 
+// After the import the copies are the user's own, and would sign in with whatever they name.
+TEST_F(Document, LetsATeamsEntriesNameOnlyKeysAndIdentitiesOfTheirTeam) {
+    load_team_key("t1");
+    load_team_key("t2");
+    contents_.teams = {{"t1", "Ops", "viewer"}, {"t2", "Dev", "viewer"}};
+    own("identity", "mine");
+    own("ssh-key", "my key");
+    of_team("t2", "identity", "of t2");
+    of_team("t1", "identity", "of t1", "{'sshKeyId':'my key'}");
+    of_team("t1", "ssh-key", "mine"); // the id of the user's identity
+    of_team("t1", "ssh-key", "key of t1");
+    const std::pair<std::string, std::string> cases[] = {
+        {"{'identityId':'mine'}", "{}"},
+        {"{'identityId':'of t2','fido2KeyId':'my key'}", "{}"},
+        {"{'sshKeyId':'my key','identityId':'gone','name':'a'}", "{'name':'a'}"},
+        {"{'sshKeyId':'key of t1', 'identityId':'of t1'}", "{'sshKeyId':'key of t1', 'identityId':'of t1'}"},
+    };
+    for (const auto& [host, _] : cases)
+        of_team("t1", "host", host, host);
+    own("host", "own", cases[0].first);
+    auto found = payloads();
+    EXPECT_EQ(found["of t1"], "{}");
+    EXPECT_EQ(found["own"], json_text(cases[0].first));
+    for (const auto& [host, expected] : cases)
+        EXPECT_EQ(found[host], json_text(expected));
+}
+
 TEST_F(Document, CanKeepToTheFingerprintsOfItsHosts) {
     const std::string record = "{'hostname':'a','port':22,'fingerprint':'f','algorithm':'SHA256'";
     own("fingerprint", "of the host", record + ",'hostEntryId':'h'}");

@@ -121,9 +121,9 @@ async function rescuing(
   const { entries } = useVault.getState()
   const host = useHosts.getState().hosts.get(row.id)
   const { sshKeyId, fido2KeyId, identityId } = { ...host, ...entries.get(row.id) } as Partial<Host>
-  const losesSignIn = [sshKeyId, fido2KeyId, identityId].some(
-    named => named && !idMappings.has(named) && entries.get(named)?.teamId === row.teamId,
-  )
+  // In the team the record could use only the team's entries, and in one's own vault it mustn't begin to use others: it
+  // may be a duplicate of a teammate's record that names somebody's own password.
+  const losesSignIn = [sshKeyId, fido2KeyId, identityId].some(named => named && !idMappings.has(named))
   const sealed = await resealedFor(null, table, row, {
     newEntryId: id,
     idMappings: Object.fromEntries(idMappings),
