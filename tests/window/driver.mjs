@@ -317,8 +317,10 @@ function pageOf(running, handle) {
         )
         await press()
         // The driver presses and releases the button in two steps. If what it has pressed moves away in between, the page
-        // sees no click, and a person would press again. A page that has gone has seen it.
-        if (await window.run(() => globalThis.isPressed !== false).catch(() => true)) return
+        // sees no click, and a person would press again. A page that has gone has seen it. The list of a select closes
+        // already when the button is released, and then no click follows.
+        if (role === 'option' || (await window.run(() => globalThis.isPressed !== false).catch(() => true)))
+          return
         console.warn(`The page has seen no click on "${name}", so it is pressed again.`)
         await press()
       }),
