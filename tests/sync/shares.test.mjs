@@ -74,6 +74,19 @@ test("a share that can't be read stays as it is, and the others go on", async t 
   assert.deepEqual(namesOn(b), ['changed', 'torn'])
   assert.match(stateOn(a).failures.get(torn.entryId), /can't be read/)
   await failsWith(sharesOn(a).share(torn, b.email), /can't be read/)
+
+  const wish = { ids: [whole.entryId], to: null, folderId: null, isMove: false, withSignIn: true }
+  for (const list of ['[', '{}', '{"recipients":[null]}']) {
+    a.line.afterServer = request => {
+      if (request.path !== '/api/shares' || request.method !== 'GET') return
+      const { sent, received } = JSON.parse(request.answer)
+      for (const one of sent.filter(isTorn)) one.shareList.list = list
+      request.answer = JSON.stringify({ sent, received })
+    }
+    await refresh(a)
+    assert.match(stateOn(a).failures.get(torn.entryId), /can't be read/)
+    await a.copyPlan.planCopy(wish) // looks at the recipients of all shared entries
+  }
 })
 
 test('an identity is sealed for no false key, and its recipient can remove it', async t => {

@@ -10,7 +10,7 @@ import { counting } from './counting.mjs'
 import { chooseFile } from './desktop.mjs'
 import { freePort, openWindow, until } from './driver.mjs'
 import { chooseItem } from './file-sides.mjs'
-import { clickInRow, dialogIsGone } from './lists.mjs'
+import { clickInRow, dialogIsGone, fromRowMenu } from './lists.mjs'
 import {
   connect,
   enter,
@@ -91,6 +91,17 @@ async function openShareDialog() {
   await chooseItem(window, 'AI agent')
   await window.sees('What agents may do')
 }
+
+/** Changes a host in the back end alone, as when somebody else's change arrives. */
+const change = (id, changes) =>
+  window.run(
+    async (hostId, updatesJson) => {
+      const personalWorkspaceId = await velith.call('km_get_user_id')
+      await velith.call('host_update_and_encrypt', { hostId, updatesJson, personalWorkspaceId })
+    },
+    id,
+    JSON.stringify(changes),
+  )
 
 before(async () => {
   server = await startServer()
@@ -212,22 +223,13 @@ test('a command, a write and sudo wait for their answers, and stand in the activ
 })
 
 test('a command that was allowed for one machine runs on no other', async () => {
-  const edit = changes =>
-    window.run(
-      async (hostId, updatesJson) => {
-        const personalWorkspaceId = await velith.call('km_get_user_id')
-        await velith.call('host_update_and_encrypt', { hostId, updatesJson, personalWorkspaceId })
-      },
-      hostId,
-      JSON.stringify(changes),
-    )
   const address = `anna@127.0.0.1:${server.port}`
   const result = run('touch moved')
   await questionShows(address)
-  await edit({ username: 'root' })
+  await change(hostId, { username: 'root' })
   await answer(address, 'Always allow this')
   assert.equal(await result, "!This server's address or login was changed meanwhile. Try again.")
-  await edit({ username: 'anna' })
+  await change(hostId, { username: 'anna' })
   const again = run('touch moved')
   await answer(address, 'Deny')
   assert.match(await again, /denied/)
@@ -512,4 +514,25 @@ test('a question names the login that the person has chosen for the server', asy
     assert.match(await result, /stdout:\nroot\n/)
   }
   await client.close()
+})
+
+test('where a server leads is confirmed only as the person has read it', async () => {
+  const login = { host: '10.0.0.1', port: 22, username: 'anna', authType: 'none' }
+  const gate = await window.storeRecord('cache_encrypted_host', { name: 'gate', ...login })
+  const behind = { name: 'behind', ...login, jumpHostIds: [gate] }
+  const id = await window.storeRecord('cache_encrypted_host', behind)
+  await window.reload()
+  await window.sees('behind')
+  await shareHost(window, id)
+  await change(gate, { host: 'one.example' })
+  await fromRowMenu(window, 'behind', 'AI agent')
+  await window.sees('It leads to anna@10.0.0.1 through anna@one.example now')
+  await change(gate, { host: 'two.example' })
+  await window.click('button', 'Confirm')
+  await window.sees('were changed again meanwhile')
+  await window.sees('through anna@two.example')
+  assert.ok((await state()).resolved[id].leadsElsewhere)
+  await window.click('button', 'Confirm')
+  await dialogIsGone(window)
+  assert.equal((await state()).resolved[id].leadsElsewhere, undefined)
 })

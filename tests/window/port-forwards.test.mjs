@@ -34,7 +34,7 @@ before(async () => {
   line = await startLine(server)
   window = await openWindow()
   await window.openVault()
-  for (const name of ['lasting', 'sticky', 'moved', 'asked']) ports[name] = await freePort()
+  for (const name of ['lasting', 'sticky', 'moved', 'later', 'asked']) ports[name] = await freePort()
   ports.taken = service.address().port
   office = await storeHost(window, line, 'office', {
     portForwards: forwards('lasting', 'sticky', 'taken'),
@@ -65,7 +65,7 @@ const forwards = (...ids) =>
     targetPort: ports.taken,
   }))
 
-/** As a change that comes from another device or a teammate. */
+/** As a change that comes from another device or a teammate while the page shows. */
 async function changeElsewhere(hostId, changes) {
   const change = async (hostId, updatesJson) => {
     const personalWorkspaceId = await velith.call('km_get_user_id')
@@ -78,10 +78,10 @@ async function changeElsewhere(hostId, changes) {
       params: [hostId, encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad],
       method: 'run',
     })
+    const payload = { type: 'host', ids: [hostId], label: 'another', isFromElsewhere: true }
+    await velith.call('plugin:event|emit', { event: 'records-changed', payload })
   }
   await window.run(change, hostId, JSON.stringify(changes))
-  await window.reload()
-  await window.sees('anna@127.0.0.1')
 }
 
 const answerAt = port =>
@@ -157,15 +157,20 @@ test('a sticky forward lives as long as the last terminal of its host', async ()
 
 test('a sticky forward that somebody else has changed starts at a press, and by itself from then on', async () => {
   const [sticky] = forwards('sticky')
-  await changeElsewhere(office, {
-    portForwards: [{ ...sticky, localPort: ports.moved }, ...forwards('lasting')],
-  })
+  const moveTo = localPort =>
+    changeElsewhere(office, { portForwards: [{ ...sticky, localPort }, ...forwards('lasting')] })
+  await moveTo(ports.moved)
+  await window.reload()
+  await window.sees('anna@127.0.0.1')
   const calls = await window.watchCalls()
   await connect(window, 'office')
   await window.sees(`changed elsewhere: ${ports.moved} → 127.0.0.1:${ports.taken}`)
   assert.ok(!(await calls()).some(([name]) => name === 'tunnel_start'))
+  await moveTo(ports.later) // while the person reads, so what they have read starts
   await window.click('button', 'Start')
   await leads(ports.moved)
+  await window.sees(`changed elsewhere: ${ports.later} →`)
+  await moveTo(ports.moved)
   await window.seesNoMore('changed elsewhere')
   const close = async () => {
     press('ctrl+shift+w')

@@ -14,7 +14,7 @@ export const isMalformed = (failure: unknown) =>
 export function errorText(failure: unknown): string {
   if (isMalformed(failure)) {
     console.warn('[Bridge] A call was refused:', failure)
-    return "What came from a server, or from somebody else's record, can't be read."
+    return "A part of this can't be read."
   }
   return failure instanceof Error ? failure.message : String(failure)
 }

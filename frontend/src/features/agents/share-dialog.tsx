@@ -46,6 +46,11 @@ function Sharing({ state, target }: { state: AgentsSnapshot; target: ShareTarget
   const share = shareOf(state, target)
   const isHost = target.kind === 'host'
   const resolved = isHost ? memberOf(state.resolved, target.id) : undefined
+  // Somebody else can change the route again just before the person confirms it. So the one that they read stays, and
+  // the back end refuses it then.
+  const [readRoute, setReadRoute] = useState(resolved?.leadsTo)
+  if (!readRoute && resolved?.leadsTo) setReadRoute(resolved.leadsTo)
+  const route = resolved?.leadsTo && readRoute
   const above = grantAbove(state, target)
   const grant = above?.blocked ? undefined : above
   const isSet = share.own !== undefined || share.isBlocked
@@ -58,6 +63,11 @@ function Sharing({ state, target }: { state: AgentsSnapshot; target: ShareTarget
   const [rule, setRule] = useState({ text: '', error: '' })
   const { saving, error, handleSubmit } = useDialogState({ isOpen: true, onDone: close })
   const showsForm = !(isHost && inherited) || draft !== undefined
+
+  const readAnew = (failure: unknown) => {
+    setReadRoute(undefined)
+    throw failure
+  }
 
   /** Nothing when the typed rule is refused. */
   async function addTypedRule(): Promise<Rights | undefined> {
@@ -76,13 +86,13 @@ function Sharing({ state, target }: { state: AgentsSnapshot; target: ShareTarget
     await handleSubmit(async () => {
       // Each save closes the agents' connections, so unchanged rights aren't saved again.
       if (!share.own || JSON.stringify(wanted) !== JSON.stringify(rightsOf(share.own)))
-        await share.save(wanted, resolved?.leadsTo)
+        await share.save(wanted, route).catch(readAnew)
     })
   }
   const confirm = () =>
     handleSubmit(async () => {
       await tellTree()
-      await callCommand('agents_acknowledge_hosts', { hostIds: [target.id], route: resolved?.leadsTo })
+      await callCommand('agents_acknowledge_hosts', { hostIds: [target.id], route }).catch(readAnew)
     })
   const refusalOf = (rule: string) => (error.startsWith(`"${rule}": `) ? error : undefined)
   const isUnderRule = rights.commands === 'allowlist' && rights.rules.some(refusalOf)
@@ -139,17 +149,17 @@ function Sharing({ state, target }: { state: AgentsSnapshot; target: ShareTarget
           {resolved.provisional ? (
             <>
               Came into <bdi>{inherited?.label.name}</bdi> from elsewhere.
-              {resolved.leadsTo && (
+              {route && (
                 <>
                   {' '}
-                  It leads to <Way route={resolved.leadsTo} />.
+                  It leads to <Way route={route} />.
                 </>
               )}
             </>
           ) : (
             <>
-              It leads to <Way route={resolved.leadsTo ?? []} /> now: its address, login or jump hosts were
-              changed, and not on this device.
+              It leads to <Way route={route ?? []} /> now: its address, login or jump hosts were changed, and
+              not on this device.
             </>
           )}{' '}
           Agents must ask for everything here.

@@ -4,6 +4,7 @@ import type { SignedEntryState } from '@/bridge/commands.gen'
 
 import { withNames, type PersonKeys } from '../transparency/own-keys'
 import { sharedTables } from './entries'
+import { recipientsIn } from './lists'
 import type { Received } from './recipient'
 import type { Sent, SharedType } from './store'
 
@@ -11,12 +12,22 @@ const entityType = wordOf(Object.keys(sharedTables) as SharedType[])
 const status = wordOf(['invited', 'accepted', 'active'])
 const shareList = record<Sent['shareList']>({ list: text, signature: text })
 
+/** The page reads the list of an entry's recipients itself, before the back end has checked the signature. */
+const ownShareList: Reader<Sent['shareList']> = value => {
+  const signed = shareList(value)
+  try {
+    return signed && recipientsIn(signed).every(({ invitationId }) => text(invitationId)) ? signed : undefined
+  } catch {
+    return undefined
+  }
+}
+
 const readShare = record<Sent['shares'][number]>({ id: text, email: text, status })
 
 const readSent = record<Omit<Sent, 'rotationDue'>>({
   entryId: text,
   entityType,
-  shareList,
+  shareList: ownShareList,
   // All or none: a person who is missing here would drop out of the entry's next list and lose the entry.
   shares: value =>
     Array.isArray(value) && value.every(share => readShare(share)) ? value.map(withNames) : undefined,

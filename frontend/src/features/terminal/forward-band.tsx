@@ -1,4 +1,5 @@
 import { ArrowRightLeft } from 'lucide-react'
+import { useState } from 'react'
 
 import { CutText } from '@/ui/cut-text'
 
@@ -11,14 +12,18 @@ import { Band } from './band'
 export function ForwardBand({ hostId }: { hostId: string }) {
   const host = useHosts(({ hosts }) => hosts.get(hostId))
   useSettingsStore() // holds which forwards are to start with terminals
-  const forwards = host ? changedForwards(host) : []
+  const changed = host ? changedForwards(host) : []
+  // Somebody else can change a forward once more just before the person presses "Start". So the band keeps to what they
+  // read until it is started or goes, and starts only that.
+  const [forwards, setForwards] = useState(changed)
+  if ((changed.length === 0) !== (forwards.length === 0)) setForwards(changed)
   if (!host || forwards.length === 0) return null
   return (
     <Band
       look="quiet"
       icon={ArrowRightLeft}
       action="Start"
-      onAction={() => void startForwards(host, forwards)}
+      onAction={() => void startForwards(host, forwards).then(() => setForwards([]))}
     >
       <CutText className="block">
         {`Port forward not started, since it was changed elsewhere: ${forwards.map(routeText).join(', ')}`}
