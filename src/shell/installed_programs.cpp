@@ -1,7 +1,9 @@
 #include "shell/installed_programs.h"
 
 #include "shell/glib.h"
+#include "utils/text.h"
 
+#include <algorithm>
 #include <gio/gdesktopappinfo.h>
 
 namespace velith::shell {
@@ -37,6 +39,14 @@ std::string filled_in(std::string_view word, GDesktopAppInfo* program, const std
     return filled;
 }
 
+// Whether a shell reads the path as one plain word, wherever it stands in a command line.
+bool is_plain_word(std::string_view path) {
+    return std::ranges::all_of(path, [](char c) {
+        return text::is_letter(c) || text::is_digit(c) || static_cast<unsigned char>(c) >= 0x80 ||
+               std::string_view("/._-+@,").contains(c);
+    });
+}
+
 } // namespace
 
 std::vector<InstalledProgram> programs_for(const std::string& file_name) {
@@ -65,12 +75,20 @@ Result<std::vector<std::string>, std::string> command_of(const std::string& entr
         return Fail("it is no longer installed");
     std::vector<std::string> words;
     bool takes_file = false;
+    bool is_safe = true;
     for (int i = 0; i < count; ++i) {
-        auto word = filled_in(parts[i], program.get(), file, takes_file);
+        bool has_file = false;
+        auto word = filled_in(parts[i], program.get(), file, has_file);
+        takes_file |= has_file;
+        // A word with blanks is a command line, as in: sh -c "vim %f". There "$(reboot).txt" would be carried
+        // out.
+        is_safe &= !has_file || !std::string_view(parts[i]).contains(' ') || is_plain_word(file.native());
         if (!word.empty() || !*parts[i])
             words.push_back(std::move(word));
     }
     g_strfreev(parts);
+    if (!is_safe)
+        return Fail("it gives the file's name to a shell, which could carry out parts of this name");
     if (!takes_file)
         words.push_back(file);
     return words;

@@ -31,5 +31,16 @@ TEST(InstalledPrograms, StartAsTheirDesktopEntriesSay) {
     EXPECT_FALSE(command_of(folder / "gone.desktop", file));
 }
 
+TEST(InstalledPrograms, LetNoShellCarryOutAFilesName) {
+    const support::TemporaryFolder folder;
+    const auto entry = folder / "editor.desktop";
+    for (const std::string exec : {R"(sh -c "cat %f")", R"(sh -c 'cat "%U"')"}) {
+        std::ofstream(entry) << "[Desktop Entry]\nType=Application\nName=Editor\nExec=" << exec << "\n";
+        EXPECT_TRUE(command_of(entry, "/tmp/é-1_2.cfg")) << exec;
+        for (const char* name : {"$(id).cfg", "`id`", "a;id", "a +!id", "it's"})
+            EXPECT_FALSE(command_of(entry, std::filesystem::path("/tmp") / name)) << exec << name;
+    }
+}
+
 } // namespace
 } // namespace velith::shell
