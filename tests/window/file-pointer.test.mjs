@@ -101,6 +101,16 @@ test('rows that are dragged are uploaded, downloaded, or moved and brought back'
   await there.shows(['inbox', 'log.txt'])
   await holdNotices(window, false)
   assert.ok(!existsSync(`${served}/b.txt`))
+
+  const empty = await here.show({ '.hidden': '' })
+  await drag(
+    there.row('log.txt'),
+    '[aria-label="Side of this computer"] p',
+    `Download log.txt to ${name(empty)}`,
+  )
+  assert.equal(await window.run(() => String(getSelection())), '')
+  press('Escape')
+  pointer.up()
 })
 
 test('a file from the desktop is uploaded into the folder that it is dropped on', async () => {

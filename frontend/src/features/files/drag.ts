@@ -109,6 +109,8 @@ export function followPress(press: ReactPointerEvent, source: Browser, onClick: 
   addEventListener('pointermove', moved, options)
   addEventListener('pointerup', released, options)
   addEventListener('pointercancel', end, options)
+  // The pointer would select the texts that it passes.
+  addEventListener('selectstart', event => event.preventDefault(), options)
   addEventListener('keydown', pressedKey, options)
 }
 

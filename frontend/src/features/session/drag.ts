@@ -82,6 +82,8 @@ export function watchDrag(press: PressEvent, dragged: Dragged, title: string) {
   addEventListener('pointermove', move, options)
   addEventListener('pointerup', () => end(useDrag.getState().drag?.place), options)
   addEventListener('pointercancel', () => end(), options)
+  // The pointer would select the texts that it passes.
+  addEventListener('selectstart', event => event.preventDefault(), options)
   addEventListener('keydown', escape, options)
 }
 
