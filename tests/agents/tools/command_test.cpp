@@ -164,6 +164,7 @@ TEST_F(Commands, RunOnlyWhereTheQuestionSaidTheyWould) {
             load("gate", server_.port());
             load_web({"gate"});
             share("web", "allowlist", "none", {{"rules", json::Array{"true"}}});
+            confirm();
             if (has_connection)
                 EXPECT_EQ(run("true"), nothing_printed);
             auto running = start("touch ran");
