@@ -70,8 +70,10 @@ void PageWindow::place(const WindowDefinition& definition) {
     WindowPlace first{.width = fit(definition.width, room.width),
                       .height = fit(definition.height, room.height)};
     gtk_window_set_default_size(window_, first.width, first.height);
-    if (runs_on_x11()) // under Wayland, a desktop with less room than that would cut the window off
-        gtk_widget_set_size_request(GTK_WIDGET(window_), fit(definition.minWidth, room.width),
+    // Two windows fit beside each other on any screen. Under Wayland, a desktop with less room than the least
+    // size would cut the window off.
+    if (runs_on_x11())
+        gtk_widget_set_size_request(GTK_WIDGET(window_), fit(definition.minWidth, room.width / 2),
                                     fit(definition.minHeight, room.height));
     if (!definition.position)
         return;

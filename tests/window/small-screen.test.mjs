@@ -4,7 +4,7 @@ import assert from 'node:assert/strict'
 import { writeFileSync } from 'node:fs'
 import { after, test } from 'node:test'
 
-import { data, output } from './device.mjs'
+import { data, output, xdotool } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 import { press } from './person.mjs'
 import { placeOfWindow, shownWindows, windowsShow } from './windows.mjs'
@@ -21,6 +21,11 @@ test('every window opens with all its edges in sight, also one that was larger o
   assert.ok(isInSight(main), JSON.stringify(main))
   const { right } = await window.boxOf('main button')
   assert.ok(right <= 1024)
+
+  xdotool('getactivewindow', 'windowsize', 512, 768)
+  await until(shownWindows, ([main]) => main.width === 512)
+  xdotool('getactivewindow', 'windowsize', 1024, 768)
+  await until(shownWindows, ([main]) => main.width === 1024)
 
   const windowId = await window.call('session_create_window', { windowType: 'file-editor' })
   const config = { title: 'here', tabType: 'welcome', status: 'connected', metadata: {} }
