@@ -139,6 +139,14 @@ void drop_sign_in_of_others(WipedString& payload, const Selection& selection, st
     payload = json::write_secret(*record);
 }
 
+// A teammate may also have written the id of one of the user's own folders into a team's record. Its copy
+// must not lie there after the import, as if the user had put it there.
+void leave_folder_of_others(BackupEntry& entry, const Selection& selection) {
+    for (auto* folder : {&entry.folder, &entry.folderId})
+        if (*folder && !selection.has_in_team(*entry.teamId, kinds::folder, **folder))
+            folder->reset();
+}
+
 // Makes the copy of a team's host sign in with the identity that the user has chosen for this host.
 void sign_in_with(WipedString& host_payload, std::string_view identity_id) {
     auto host = json::parse(host_payload.view());
@@ -217,11 +225,13 @@ Result<WrittenDocument, Refusal> build_document(const key_manager::KeyManager& a
         if (contents.fingerprintsOfHostsOnly && entry.kind == kinds::fingerprint &&
             !selection.has_host_of(payload->view()))
             continue;
-        document.entries.push_back(entry_of(entry, std::move(*payload)));
-        if (entry.teamId)
+        auto& copy = document.entries.emplace_back(entry_of(entry, std::move(*payload)));
+        if (entry.teamId) {
+            leave_folder_of_others(copy, selection);
             used_teams.insert(*entry.teamId);
-        else if (entry.personalWorkspaceId)
+        } else if (entry.personalWorkspaceId) {
             used_workspaces.insert(*entry.personalWorkspaceId);
+        }
     }
 
     WrittenDocument written{.count = document.entries.size()};

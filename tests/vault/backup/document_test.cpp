@@ -67,7 +67,7 @@ TEST_F(Document, CarriesPlacesWorkspacesAndTeams) {
                   "'personalWorkspaceId':'w1','payload':'[1.50, 2]'},"
                   "{'id':'f','kind':'folder','favorite':false,'folder':null,'folderId':null,"
                   "'sortOrder':null,'parentId':'p','payload':'{}'},"
-                  "{'id':'k','kind':'ssh-key','favorite':true,'folder':'f','folderId':null,"
+                  "{'id':'k','kind':'ssh-key','favorite':true,'folder':null,'folderId':null,"
                   "'sortOrder':null,'teamId':'t2','payload':'{}'},"
                   "{'id':'g','kind':'folder','favorite':false,'folder':null,'folderId':null,"
                   "'sortOrder':null,'teamId':'t1',"
@@ -148,6 +148,21 @@ TEST_F(Document, LetsATeamsEntriesNameOnlyKeysAndIdentitiesOfTheirTeam) {
     EXPECT_EQ(found["own"], json_text(cases[0].first));
     for (const auto& [host, expected] : cases)
         EXPECT_EQ(found[host], json_text(expected));
+}
+
+TEST_F(Document, LeavesATeamsEntriesOnlyInFoldersOfTheirTeam) {
+    load_team_key("t1");
+    contents_.teams = {{"t1", "Ops", "viewer"}};
+    own("folder", "own");
+    of_team("t1", "folder", "team's", "{'name':'F','createdAt':1}");
+    for (const std::string folder : {"own", "team's"}) {
+        of_team("t1", "host", "h").folderId = folder;
+        of_team("t1", "identity", "i").folder = folder;
+    }
+    const auto entries = json::read<BackupDocument>(built()).value().entries;
+    const std::optional<std::string> kept = "team's";
+    EXPECT_EQ(std::tuple(entries[2].folderId, entries[3].folder, entries[4].folderId, entries[5].folder),
+              std::tuple(std::nullopt, std::nullopt, kept, kept));
 }
 
 TEST_F(Document, CanKeepToTheFingerprintsOfItsHosts) {
