@@ -1,6 +1,6 @@
 // Files of both sides in the editor, typed into with real keys.
 import assert from 'node:assert/strict'
-import { chmodSync, existsSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, lstatSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
 import { run, windowIds } from './device.mjs'
@@ -69,6 +69,19 @@ test('the editor is loaded when it is needed, and saves only what was changed', 
   await window.reload()
   await hasText('import os\npass')
   await inEditor()
+  await closeTab('lab*')
+})
+
+test('a link is edited as the file that it leads to, and stays a link', async () => {
+  fill(there.folder, { 'shared/app.conf': 'old' })
+  symlinkSync('shared/app.conf', `${there.folder}/app.conf`)
+  press('F5')
+  await edit(there, 'app.conf')
+  await window.sees(`app.conf is a link. What you save goes to ${there.folder}/shared/app.conf`)
+  write('new ')
+  press('ctrl+s')
+  await becomes(() => onServer('shared/app.conf'), 'new old')
+  assert.ok(lstatSync(`${there.folder}/app.conf`).isSymbolicLink())
   await closeTab('lab*')
 })
 

@@ -220,6 +220,7 @@ export interface Commands {
   sftp_read_file: { args: { sessionId: string; path: string }; answer: string }
   sftp_rename: { args: { sessionId: string; from: string; to: string }; answer: null }
   sftp_resolve_conflict: { args: { jobId: string; policy: 'overwrite' | 'overwriteIfNewer' | 'skip' | 'rename' | 'ask' }; answer: null }
+  sftp_resolve_link: { args: { sessionId: string; path: string }; answer: string }
   sftp_resume_job: { args: { jobId: string }; answer: null }
   sftp_retry_job: { args: { jobId: string }; answer: null }
   sftp_set_current_directory: { args: { sessionId: string; path: string }; answer: null }

@@ -5,6 +5,7 @@
 #include "sftp/files/overwrite.h"
 #include "sftp/files/reading.h"
 #include "sftp/files/removal.h"
+#include "sftp/manager/links.h"
 #include "sftp/manager/manager.h"
 #include "sftp/manager/session_shell.h"
 #include "sftp/root_shell/scripts.h"
@@ -104,6 +105,13 @@ Result<void, std::string> sftp_rename(SftpSessionManager& sessions, const std::s
                   "Failed to rename");
 }
 
+Result<std::string, std::string> sftp_resolve_link(SftpSessionManager& sessions,
+                                                   const std::string& session_id, const std::string& path) {
+    const auto session = sessions.get_session(session_id);
+    return answer(session ? without_link(**session, path, "resolve_link") : Fail(session.error()),
+                  "sftp_resolve_link failed for session " + session_id, "Failed to follow the link");
+}
+
 Result<std::optional<SftpFileEntry>, std::string>
 sftp_check_exists(SftpSessionManager& sessions, const std::string& session_id, const std::string& path) {
     log::debug("[SFTP] Command: sftp_check_exists for session {} path {}", session_id, path);
@@ -138,6 +146,7 @@ void register_file_commands(shell::Commands& commands) {
     commands.add("sftp_mkdir", sftp_mkdir);
     commands.add("sftp_rename", sftp_rename);
     commands.add("sftp_check_exists", sftp_check_exists);
+    commands.add("sftp_resolve_link", sftp_resolve_link);
     commands.add("sftp_delete", sftp_delete);
     commands.add("sftp_chmod", sftp_chmod);
 }

@@ -1,7 +1,7 @@
 #include "sftp/commands/answer.h"
 #include "sftp/commands/commands.h"
-#include "sftp/files/failure.h"
 #include "sftp/files/reading.h"
+#include "sftp/manager/links.h"
 #include "sftp/manager/manager.h"
 #include "sftp/watcher/edit_copy.h"
 #include "sftp/watcher/watcher.h"
@@ -14,20 +14,6 @@ namespace velith::sftp {
 namespace {
 
 constexpr std::uint64_t largest_copy = 512 * 1024 * 1024;
-
-// The file is uploaded when the user saves it, and uploads refuse links. So what a link leads to is opened in
-// its place. Root follows only root's own links: those of another account could lead to any file.
-Result<std::string, AppError> without_link(StoredSftpSession& session, const std::string& path) {
-    const auto sftp = session.active_sftp();
-    const auto found = sftp->lstat(path);
-    if (!found || !found->is_link())
-        return path; // if there is no such file, the download says so
-    const bool is_root = session.info.lock()->privilegeMode == SftpPrivilegeMode::Elevated;
-    if (is_root && (!found->owner || found->owner->uid != 0))
-        return Fail(AppError::InvalidInput(
-            path + " is a link that belongs to another account. As root, open the file that it leads to."));
-    return step(sftp->real_path(path), "open_with_external", "Failed to follow the link");
-}
 
 Result<ActiveWatcher, AppError> open_with_external(const shell::App& app, SftpSessionManager& sessions,
                                                    FileWatcherManager& watchers,
@@ -42,7 +28,9 @@ Result<ActiveWatcher, AppError> open_with_external(const shell::App& app, SftpSe
         std::ranges::any_of(watchers.list_for_session(session_id),
                             [&](const ActiveWatcher& watcher) { return watcher.remotePath == remote_path; });
     const auto path =
-        is_open ? remote_path : TRY(without_link(*TRY(sessions.get_session(session_id)), remote_path));
+        is_open
+            ? remote_path
+            : TRY(without_link(*TRY(sessions.get_session(session_id)), remote_path, "open_with_external"));
     auto opened = watchers.open_with_external(app, session_id, path, program_path, download);
     // If the session was closed meanwhile, its other copies were removed, but not this new one.
     if (const auto session = sessions.get_session(session_id); opened && !session) {

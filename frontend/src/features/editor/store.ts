@@ -1,10 +1,11 @@
 import { create } from 'zustand'
 
-import { emitEvent, errorText, listenEvent } from '@/bridge'
+import { callCommand, emitEvent, errorText, listenEvent } from '@/bridge'
 import { reportFailure, toast } from '@/ui/notices'
 
 import { openUserId, useAccount } from '../account/store'
 import { writeToCopies } from '../programs/copies'
+import { tellOfLink } from '../sftp/links'
 import { nameOf, parentOf } from '../sftp/paths'
 import { getSession, noteFailure, readAgain, useFileSessions } from '../sftp/store'
 import { sessionCommands } from '../session/commands'
@@ -56,7 +57,9 @@ export function openFile({ sessionId, remotePath }: { sessionId: string; remoteP
 
 const opening = new Set<string>()
 
-async function showTab(sessionId: string, remotePath: string) {
+async function showTab(sessionId: string, path: string) {
+  const remotePath = await callCommand('sftp_resolve_link', { sessionId, path })
+  if (remotePath !== path) tellOfLink(path, remotePath)
   const session = getSession(sessionId)
   const { allowMixedTabs } = useSettingsStore.getState()
   const known = sessions()

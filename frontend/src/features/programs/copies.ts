@@ -9,6 +9,7 @@ import { reportFailure, toast } from '@/ui/notices'
 import { openUserId, useAccount } from '../account/store'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
+import { tellOfLink } from '../sftp/links'
 import { nameOf, parentOf } from '../sftp/paths'
 import {
   askServer,
@@ -87,8 +88,7 @@ export async function openInProgram(via: string, remotePath: string, programPath
     )
     if (openUserId() !== user) return
     const link = watcher.remotePath === remotePath ? undefined : remotePath
-    if (link && !getCopy(watcher.watchId))
-      toast.info(`${nameOf(link)} is a link. What you save goes to ${watcher.remotePath}`)
+    if (link && !getCopy(watcher.watchId)) tellOfLink(link, watcher.remotePath)
     put({ via, startedAt: performance.now(), link, ...getCopy(watcher.watchId), ...watcher })
     if (endedEarly.delete(watcher.watchId)) onStopped(watcher.watchId)
   } catch (failure) {
