@@ -100,6 +100,28 @@ test("a teammate's host lies in nobody's own folder, and a team can't pass for o
   }
 })
 
+test('a team learns of connections to its own hosts alone', async t => {
+  const [a, b] = await newPeople(t, 2)
+  const { teamId } = await newTeam(a, b)
+  const server = { hostname: 'gate.example', port: 22, fingerprint: 'SHA256:x' }
+  await a.fingerprints.upsertFingerprint({
+    ...{ userId: a.userId, teamId, ...server, algorithm: 'SHA256', lastSeen: 1 },
+  })
+  await catchUp(a, b)
+  const address = { name: 'gate', host: server.hostname, port: 22, username: 'root', authType: 'none' }
+  for (const [vault, count] of [
+    [null, 1],
+    [teamId, 2],
+  ]) {
+    b.teamStore.chooseTeam(b.userId, vault)
+    const { id: hostId } = await b.hosts.createHost(address, null)
+    await b.fingerprints.noteSeenKey({ hostId, ...server, keyType: 'ssh-ed25519' })
+    await catchUp(b, a)
+    const known = [...a.fingerprints.useFingerprints.getState().fingerprints.values()]
+    assert.equal(known.find(({ hostname }) => hostname === server.hostname).seenCount, count)
+  }
+})
+
 test('an edit made offline arrives under the newest key, after a rotation whose answer was lost', async t => {
   const [a, b, c] = await newPeople(t, 3)
   const { teamId, hostId } = await newTeam(a, b, c)

@@ -7,7 +7,8 @@ import type { FingerprintEncryptInput, FingerprintInfo, HostKeyTrusted } from '@
 import { exact, time } from '@/bridge/readers'
 
 import { currentUserId } from '../account/store'
-import { canWrite } from '../account/team-store'
+import { canWrite, liesInVault } from '../account/team-store'
+import { useHosts } from '../hosts/store'
 import { announceRecords } from '../records/changes'
 import { withRecords } from '../records/lock'
 import { fillStore, merged, openEach, type Unopened } from '../records/opening'
@@ -148,14 +149,17 @@ const beingNoted = new Set<string>()
 
 /**
  * Notes that a server has shown a key that was trusted before. Each note is a change that goes to the other devices, so
- * there is one a day at most.
+ * there is one a day at most. Only the host's own vault gets it: a teammate could make a record of any server, and would
+ * learn when others connect to it.
  */
-export async function noteSeenKey({ hostname, port, fingerprint }: HostKeyTrusted): Promise<void> {
+export async function noteSeenKey({ hostId, hostname, port, fingerprint }: HostKeyTrusted): Promise<void> {
   const userId = currentUserId()
+  const host = useHosts.getState().hosts.get(hostId)
   const isDue = (known: FingerprintInfo) =>
     known.hostname === hostname &&
     known.port === port &&
     known.fingerprint === fingerprint &&
+    liesInVault(host?.teamId, known.teamId ?? null) &&
     canWrite(known.teamId) &&
     !beingNoted.has(known.id) &&
     Math.abs(Date.now() - known.lastSeen) > day // a time in the future comes from a wrong clock
