@@ -19,7 +19,12 @@ Judgement judge_key(const known_hosts::KnownHosts& known, const std::string& end
     }
     if (*expected != fingerprint)
         return {ask, expected, HostKeyQuestionKind::changed};
-    return {known.is_confirmed(endpoint, fingerprint) || may_skip_question ? trust : ask, expected};
+    const bool is_confirmed = known.is_confirmed(endpoint, fingerprint);
+    // The key may have been saved without a question for another host of this address, which a teammate has
+    // put behind a jump host of theirs.
+    if (const auto& recorded = host.synced_fingerprint; !is_confirmed && recorded && *recorded != fingerprint)
+        return {ask, recorded, HostKeyQuestionKind::changed};
+    return {is_confirmed || may_skip_question ? trust : ask, expected};
 }
 
 } // namespace

@@ -70,6 +70,18 @@ TEST(Judge, DecidesByWhatIsKnown) {
     }
 }
 
+// Behind a jump host of theirs, teammates can give a host any address and any key, which is then saved
+// without a question.
+TEST(Judge, TrustsNoKeyThatNobodyHasConfirmedInPlaceOfTheOneInTheRecord) {
+    known_hosts::KnownHosts known;
+    known.pins["web:22"] = {shown, false};
+    const HostKeyContext host{.host_id = "h1", .hostname = "web", .synced_fingerprint = "SHA256:old"};
+    const Judgement changed{Decision::ask, "SHA256:old", HostKeyQuestionKind::changed};
+    EXPECT_EQ(judge(known, host, {}, {}, shown), changed);
+    known.pins["web:22"].confirmed = true;
+    EXPECT_EQ(judge(known, host, {}, {}, shown).decision, Decision::trust);
+}
+
 TEST(Judge, ReadsThePolicyFromItsSetting) {
     for (const auto& [setting, display] : {std::pair{R"("always")", "always ask"},
                                            {R"("refuse")", "refuse unknown keys"},
