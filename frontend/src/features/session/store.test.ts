@@ -188,6 +188,7 @@ test('a title that is taken gets the next number', async () => {
     tab('1', { title: 'web', hostId: 'h' }),
     tab('2', { title: 'web (3)', hostId: 'i' }),
     tab('3', { title: 'webs' }),
+    tab('4', { title: `db${' '.repeat(200_000)}.` }), // takes no time, though a teammate may have called a host so
   )
   const { store } = await follow(() => state)
   await store().initialize()

@@ -155,8 +155,9 @@ export const useSessionStore = create(
       /** "web", or "web (1)" if a tab is called "web" already. With a host only the tabs of that host count. */
       generateUniqueTitle(base: string, hostId?: string) {
         const numbers = Object.values(get().state.tabs).flatMap(tab => {
-          const [, title, number] = /^(.*?)(?:\s*\((\d+)\))?$/s.exec(tab.title)!
-          return title === base && (!hostId || tab.hostId === hostId) ? Number(number ?? 0) : []
+          const number = /\((\d+)\)$/.exec(tab.title)
+          const title = number ? tab.title.slice(0, number.index).trimEnd() : tab.title
+          return title === base && (!hostId || tab.hostId === hostId) ? Number(number?.[1] ?? 0) : []
         })
         return numbers.length ? `${base} (${Math.max(...numbers) + 1})` : base
       },

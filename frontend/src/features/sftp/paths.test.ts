@@ -47,3 +47,8 @@ test('names that could not be, or would mean something else, are refused', () =>
   expect(['', ' ', '/', 'a/b', '.', '..', 'taken'].filter(name => !isRefused(name))).toEqual([])
   expect(['...', '.env', 'Taken', 'a b'].filter(isRefused)).toEqual([])
 })
+
+test('a path of nothing but slashes, as an odd server can name, takes no time', () => {
+  const path = `${'/'.repeat(200_000)}x`
+  expect([nameOf(path), parentOf(path)]).toEqual(['x', '/'])
+})

@@ -1,6 +1,11 @@
 // Paths on both sides: absolute, with "/" between the names. Blanks at either end belong to the name.
 
-const withoutEndSlashes = (path: string) => path.replace(/\/+$/, '')
+/** No pattern does this: in a path with many slashes, which a server can make up, it would look for an end at each. */
+function withoutEndSlashes(path: string): string {
+  let end = path.length
+  while (path[end - 1] === '/') --end
+  return path.slice(0, end)
+}
 
 export const joinPath = (folder: string, name: string) => `${withoutEndSlashes(folder)}/${name}`
 
