@@ -108,6 +108,7 @@ test('a folder is made and renamed, and as a favourite it stands in the sidebar'
   await window.click('button', 'New folder')
   await answer(window, 'Name', 'Lap')
   await rowsAre(window, 'Lap*', 'Prod', 'gate', 'web2', 'web10')
+  await listHasFocus()
   await window.reload()
   await listHasFocus()
   press('F2')

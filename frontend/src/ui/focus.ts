@@ -17,6 +17,14 @@ export function focusPage() {
   homes.findLast(home => home.offsetParent !== null && isOutermost(home))?.focus()
 }
 
+let isPageNext = false
+
+/** For a dialog that has changed what the page shows: the focus goes there, not back to the button that opened it. */
+export function focusPageNext() {
+  isPageNext = isDialogOpen()
+  focusPage()
+}
+
 export const isFocusLost = () => [null, document.body].includes(document.activeElement as HTMLElement)
 
 /** What has the focus now; for an item of a menu, which is gone in a moment, the button of that menu. */
@@ -28,6 +36,10 @@ export function focusOwner(): HTMLElement | null {
 
 /** Gives the focus back to `owner` once a dialog or menu has closed, unless something else has it already. */
 export function returnFocus(owner: HTMLElement | null) {
+  if (isPageNext && !isDialogOpen()) {
+    isPageNext = false
+    focusPage()
+  }
   if (isFocusLost()) owner?.focus()
   // The owner may have gone: then an open dialog gets the focus, and without one the page.
   if (isFocusLost()) openDialogs().at(-1)?.focus()

@@ -4,7 +4,7 @@ import { useLocation } from 'react-router'
 
 import { Button, IconButton } from '@/ui/button'
 import { EmptyState, NoItems } from '@/ui/empty-state'
-import { focusPage } from '@/ui/focus'
+import { focusPageNext } from '@/ui/focus'
 import { ListPage } from '@/ui/list-page'
 import { Menu } from '@/ui/menu'
 import { reportFailure } from '@/ui/notices'
@@ -76,7 +76,7 @@ export function HostsPage() {
     setText('')
     openFolder(id)
     select(key)
-    focusPage()
+    focusPageNext()
   }
   const open = (item: Item, hasCtrl = false) => {
     if (hasCtrl && item.kind === 'host' && chosen.length === 1) openingFiles(item.host).onSelect()

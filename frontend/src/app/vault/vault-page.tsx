@@ -8,6 +8,7 @@ import { Button } from '@/ui/button'
 import { classes } from '@/ui/classes'
 import { CutText } from '@/ui/cut-text'
 import { EmptyState, NoItems } from '@/ui/empty-state'
+import { focusPageNext } from '@/ui/focus'
 import { LastCell, ListPage, quietLook, rowLook, TagsCell } from '@/ui/list-page'
 import type { MenuEntries } from '@/ui/menu'
 import { useSelection } from '@/ui/use-selection'
@@ -103,6 +104,7 @@ export function VaultPage() {
     setType(entryType)
     setText('')
     selection.select(entryId)
+    focusPageNext()
   }
   const create = () => ask({ kind: type === 'ssh-key' ? 'new key' : 'identity' })
   const open = ({ entry }: Item) => entry && canChange && ask({ kind: entry.entryType, entry })
