@@ -36,10 +36,8 @@ export function focusOwner(): HTMLElement | null {
 
 /** Gives the focus back to `owner` once a dialog or menu has closed, unless something else has it already. */
 export function returnFocus(owner: HTMLElement | null) {
-  if (isPageNext && !isDialogOpen()) {
-    isPageNext = false
-    focusPage()
-  }
+  if (isPageNext && isFocusLost()) focusPage()
+  isPageNext &&= isDialogOpen()
   if (isFocusLost()) owner?.focus()
   // The owner may have gone: then an open dialog gets the focus, and without one the page.
   if (isFocusLost()) openDialogs().at(-1)?.focus()
