@@ -1,5 +1,5 @@
 import { undo } from '@codemirror/commands'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 
 import { canHaveColours, languageOf, loadGrammar } from './languages'
 import { TextBuffer } from './text-buffer'
@@ -24,6 +24,21 @@ test.each([
   expect(buffer.version().content).toBe(content)
   addLine(buffer)
   expect(buffer.version().content).toBe(edited)
+})
+
+test.each([
+  ['/srv/app.sh', '# a'],
+  ['/srv/app.env', 'a'],
+])('the key for comments never reaches GTK, which would select all of %s', async (path, commented) => {
+  const buffer = new TextBuffer(path, 'a', () => {})
+  await loadGrammar(path)
+  await vi.waitFor(() => {
+    const key = { key: '/', ctrlKey: true, cancelable: true }
+    const press = new KeyboardEvent('keydown', key)
+    buffer.view.contentDOM.dispatchEvent(press)
+    expect(press.defaultPrevented).toBe(true)
+    expect(buffer.version().content).toBe(commented)
+  })
 })
 
 test('a text is unsaved as long as it differs from what was saved', () => {

@@ -132,7 +132,13 @@ export class TextBuffer {
       history(),
       // CodeMirror marks matches only while its search panel is open. It is empty: the find bar has the fields.
       search({ literal: true, createPanel: () => ({ dom: document.createElement('div') }) }),
-      keymap.of([{ key: 'Tab', run: indent, shift: indentLess }, ...defaultKeymap, ...historyKeymap]),
+      keymap.of([
+        { key: 'Tab', run: indent, shift: indentLess },
+        // In a text without comments, this key would do what GTK makes of it: select everything.
+        { key: 'Mod-/', preventDefault: true },
+        ...defaultKeymap,
+        ...historyKeymap,
+      ]),
       editorTheme,
       EditorView.contentAttributes.of({ 'aria-label': 'Text of the file', 'data-pane-focus': '' }),
       EditorView.updateListener.of(({ docChanged, state }) => {
