@@ -165,6 +165,10 @@ Answer<std::string> SftpClient::real_path(const std::string& path, const std::st
     return std::move(names.front().name);
 }
 
+Answer<std::string> SftpClient::follow(const std::string& path, const std::stop_token& stop) {
+    return guard_ ? guard_->follow(path, stop) : real_path(path, stop);
+}
+
 Answer<std::vector<DirEntry>> SftpClient::read_dir(const std::string& path, const std::stop_token& stop) {
     const auto opening = [](const std::string& at) { return make_packet(PacketType::opendir, at); };
     const auto handle = guard_ ? TRY(guard_->begin_open(path, opening)(stop))

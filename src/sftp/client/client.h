@@ -51,6 +51,8 @@ class SftpClient {
     void close();
 
     Answer<std::string> real_path(const std::string& path, const std::stop_token& stop = {});
+    // The same, but a guard refuses a path that another account's link leads elsewhere.
+    Answer<std::string> follow(const std::string& path, const std::stop_token& stop = {});
     // Without "." and "..".
     Answer<std::vector<DirEntry>> read_dir(const std::string& path, const std::stop_token& stop = {});
     Answer<Attributes> stat(const std::string& path, const std::stop_token& stop = {});

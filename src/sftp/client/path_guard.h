@@ -50,6 +50,8 @@ class PathGuard : public std::enable_shared_from_this<PathGuard> {
     // Gives the handle, which the caller must close.
     Pending<std::string> begin_open(const std::string& path, Opening opening);
     Answer<Attributes> stat(const std::string& path, const std::stop_token& stop);
+    // Where the path leads without its links.
+    Answer<std::string> follow(const std::string& path, const std::stop_token& stop);
 
   private:
     struct Target {
@@ -66,7 +68,6 @@ class PathGuard : public std::enable_shared_from_this<PathGuard> {
     Answer<Opened> open_meant(Requests requests, const std::string& path, const Opening& opening,
                               const std::stop_token& stop);
     Answer<Target> follow(const std::string& path, int& links_left, const std::stop_token& stop);
-    Answer<std::string> follow(const std::string& path, const std::stop_token& stop);
     Answer<std::string> absolute(const std::string& path, const std::stop_token& stop);
     Answer<Attributes> lstat(const std::string& path, const std::stop_token& stop);
 

@@ -108,7 +108,7 @@ Result<void, std::string> sftp_rename(SftpSessionManager& sessions, const std::s
 Result<std::string, std::string> sftp_resolve_link(SftpSessionManager& sessions,
                                                    const std::string& session_id, const std::string& path) {
     const auto session = sessions.get_session(session_id);
-    return answer(session ? without_link(**session, path, "resolve_link") : Fail(session.error()),
+    return answer(session ? without_link(**session, path) : Fail(session.error()),
                   "sftp_resolve_link failed for session " + session_id, "Failed to follow the link");
 }
 

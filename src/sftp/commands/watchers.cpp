@@ -28,9 +28,7 @@ Result<ActiveWatcher, AppError> open_with_external(const shell::App& app, SftpSe
         std::ranges::any_of(watchers.list_for_session(session_id),
                             [&](const ActiveWatcher& watcher) { return watcher.remotePath == remote_path; });
     const auto path =
-        is_open
-            ? remote_path
-            : TRY(without_link(*TRY(sessions.get_session(session_id)), remote_path, "open_with_external"));
+        is_open ? remote_path : TRY(without_link(*TRY(sessions.get_session(session_id)), remote_path));
     auto opened = watchers.open_with_external(app, session_id, path, program_path, download);
     // If the session was closed meanwhile, its other copies were removed, but not this new one.
     if (const auto session = sessions.get_session(session_id); opened && !session) {

@@ -335,11 +335,13 @@ TEST_F(OwnEditor, OpensTheFileThatALinkLeadsTo) {
     EXPECT_EQ(json::read<ActiveWatcher>(try_open("true", "s", "link")).value().watchId, open_.watchId);
 
     add_session("root", SftpPrivilegeMode::Elevated);
-    EXPECT_TRUE(json::read<ActiveWatcher>(try_open("true", "root", "link")));
+    output_of(fmt::format("cd {}; ln -s link roots", path("")));
+    EXPECT_EQ(json::read<ActiveWatcher>(try_open("true", "root", "roots")).value().remotePath, path("notes"));
     output_of("chown -h 1000 " + path("link"));
-    EXPECT_EQ(try_open("true", "root", "link"),
-              "Failed to open with external program: Invalid input: " + path("link") +
-                  " is a link that belongs to another account. As root, open the file that it leads to.");
+    EXPECT_EQ(try_open("true", "root", "roots"),
+              fmt::format("Failed to open with external program: IO error: As root, velith does not follow "
+                          "another account's link to what is not its own. {} leads to {}: use that path.",
+                          path("link"), path("notes")));
 }
 
 TEST_F(OwnEditor, TellsItsOwnWritesFromTheUsers) {
