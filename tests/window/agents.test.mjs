@@ -522,6 +522,7 @@ test('where a server leads is confirmed only as the person has read it', async (
   const behind = { name: 'behind', ...login, jumpHostIds: [gate] }
   const id = await window.storeRecord('cache_encrypted_host', behind)
   await window.reload()
+  await window.click('link', 'Hosts')
   await window.sees('behind')
   await shareHost(window, id)
   await change(gate, { host: 'one.example' })

@@ -179,7 +179,7 @@ handlers[MSG_CHANNEL_REQUEST] = lambda channel, message: send_data(channel)
         {"questions, without reading the answers", R"(
 def ending(channel):
     channel.get_transport().packetizer.read_message = threading.Event().wait
-    send_without_end(channel, message(MSG_GLOBAL_REQUEST, 'are you there', True), 70_000)
+    send_without_end(channel, message(MSG_GLOBAL_REQUEST, 'are you there', True), 1_000_000)
 )"},
     };
 

@@ -1,5 +1,6 @@
 #include "ssh/tunnel/commands/open_host.h"
 #include "ssh/tunnel/commands/quit_question.h"
+#include "support/footprint.h"
 #include "support/odd_ssh_server.h"
 #include "support/written_log.h"
 #include "tunnels.h"
@@ -35,15 +36,19 @@ TEST_F(Tunnels, LeaveHalfOfTheDescriptorsAndTheMemoryToTheProgram) {
         const rlimit given{limit, before.rlim_max};
         setrlimit(RLIMIT_NOFILE, &given);
         const WrittenLog log;
+        const auto open_before = open_descriptors();
         std::vector<Descriptor> taken;
         while (taken.size() < most)
             taken.emplace_back(dup(STDOUT_FILENO));
-        const auto client = connect_to(port);
+        Descriptor client = connect_to(port);
         (void)send(client.get(), "hello", 5, MSG_NOSIGNAL);
         shutdown(client.get(), SHUT_WR);
         EXPECT_TRUE(comes_true([&] { return log.count("have to wait") == 1; })) << limit;
         taken.clear();
         EXPECT_EQ(receive_all(client.get()), "hello");
+        client = Descriptor();
+        // Else the next client could be let in for the descriptors that this one gives back.
+        EXPECT_TRUE(comes_true([&] { return open_descriptors() <= open_before; }));
     }
     setrlimit(RLIMIT_NOFILE, &before);
 }
