@@ -338,8 +338,10 @@ test('after random invitations, removals, writes, lost answers and kills, every 
     await person.restart()
     assert.equal(teamOn(person, teamId)?.refusal, undefined)
     assert.deepEqual(person.hosts.useHosts.getState().unreadable, [])
+    // What somebody made in the team and never got there, because they were removed, lies in their own vault.
     const taken = async device =>
-      (await device.records.list('cache_encrypted_host')).filter(row => row.syncedAt).length
+      (await device.records.list('cache_encrypted_host')).filter(row => row.syncedAt && row.teamId === teamId)
+        .length
     assert.equal(await taken(person), isMember ? await taken(owner) : 0)
     assert.equal(await versionOn(person, teamId), isMember ? head.tekVersion : null)
   }
