@@ -67,7 +67,7 @@ test('the window has its icon, tells its place, and is never smaller than it may
       now => Object.keys(wanted).every(key => now[key] === wanted[key]),
     )
   output('xdotool', 'windowsize', id, '300', '200', 'windowmove', id, '40', '30')
-  await becomes('outer_size', { width: 800, height: 500 })
+  await becomes('outer_size', { width: 640, height: 500 })
   await becomes('outer_position', { x: 40, y: 30 })
 
   await call('window-state|save_window_state')
@@ -75,11 +75,11 @@ test('the window has its icon, tells its place, and is never smaller than it may
   await call('window|toggle_maximize')
   await becomes('outer_size', { width: 1280, height: 900 })
   await call('window|toggle_maximize')
-  await becomes('outer_size', { width: 800, height: 500 })
+  await becomes('outer_size', { width: 640, height: 500 })
   output('xdotool', 'windowsize', id, '1000', '700')
   await becomes('outer_size', { width: 1000, height: 700 })
   await call('window-state|restore_state')
-  await becomes('outer_size', { width: 800, height: 500 })
+  await becomes('outer_size', { width: 640, height: 500 })
 
   await call('window|minimize')
   await until(windowIds, found => found.length === 0)
