@@ -9,10 +9,7 @@ const char* __ubsan_default_options();     // NOLINT(bugprone-reserved-identifie
 const char* __lsan_default_suppressions() {
     return "leak:libfontconfig\n"
            "leak:libjavascriptcoregtk\n"
-           "leak:ssh_buffer_new\n" // one for each key that a login tries
-           // Seen once in many runs, after connections that broke off. OpenSSL hides the frames above this
-           // one, so the report doesn't tell who lost the object.
-           "leak:CRYPTO_zalloc\n";
+           "leak:ssh_buffer_new\n"; // one for each key that a login tries
 }
 
 const char* __lsan_default_options() {

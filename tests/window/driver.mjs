@@ -309,20 +309,7 @@ function pageOf(running, handle) {
         // The driver measures first and presses later: it would miss what is still on its way.
         await window.boxOf(asArgument(element))
         await window.hasBeenRead()
-        const press = () => window.ask('POST', `${element}/click`, {})
-        await runOn(
-          element,
-          `globalThis.isPressed = arguments[0].matches(':disabled')
-          addEventListener('click', () => (isPressed = true), { capture: true, once: true })`,
-        )
-        await press()
-        // The driver presses and releases the button in two steps. If what it has pressed moves away in between, the page
-        // sees no click, and a person would press again. A page that has gone has seen it. The list of a select closes
-        // already when the button is released, and then no click follows.
-        if (role === 'option' || (await window.run(() => globalThis.isPressed !== false).catch(() => true)))
-          return
-        console.warn(`The page has seen no click on "${name}", so it is pressed again.`)
-        await press()
+        await window.ask('POST', `${element}/click`, {})
       }),
     /** A question that comes by itself takes a press only once a person can have read it; then it has the keyboard. */
     hasBeenRead: () =>
