@@ -46,14 +46,32 @@ class Source {
     }
 
   private:
+    // Answers as pread does. libzip and find_marks ask for a few bytes at a time and nearly always go
+    // forwards, so that one call of pread serves many of theirs.
+    ssize_t read_at(std::uint64_t at, char* data, std::size_t size) {
+        if (size >= block_.size())
+            return ::pread(file_.get(), data, size, static_cast<off_t>(at));
+        if (at < block_start_ || at + size > block_start_ + block_length_) {
+            const auto got = ::pread(file_.get(), block_.data(), block_.size(), static_cast<off_t>(at));
+            block_start_ = at;
+            block_length_ = static_cast<std::size_t>(std::max<ssize_t>(got, 0));
+            if (got < 0)
+                return got;
+        }
+        const auto from = at - block_start_;
+        const auto length = std::min(size, block_length_ - static_cast<std::size_t>(from));
+        std::copy_n(block_.data() + from, length, data);
+        return static_cast<ssize_t>(length);
+    }
+
     // Empty when the file ends within the record.
-    std::string record_at(std::uint64_t at, std::size_t size) const {
+    std::string record_at(std::uint64_t at, std::size_t size) {
         std::string record(size, '\0');
-        const auto got = ::pread(file_.get(), record.data(), size, static_cast<off_t>(at));
+        const auto got = read_at(at, record.data(), size);
         return got == static_cast<ssize_t>(size) ? record : "";
     }
 
-    std::uint64_t directory_place() const {
+    std::uint64_t directory_place() {
         const auto tail_size = std::min<std::uint64_t>(size_, locator_size + end_size + most_comment);
         const auto tail = record_at(size_ - tail_size, tail_size);
         const auto end = tail.rfind("PK\5\6");
@@ -80,7 +98,7 @@ class Source {
     }
 
     zip_int64_t read(std::uint8_t* data, zip_uint64_t size) {
-        const auto got = ::pread(file_.get(), data, size, static_cast<off_t>(at_));
+        const auto got = read_at(at_, reinterpret_cast<char*>(data), size);
         if (got < 0) {
             ::zip_error_set(&error_, ZIP_ER_READ, errno);
             return -1;
@@ -119,6 +137,9 @@ class Source {
     }
 
     Descriptor file_;
+    std::vector<char> block_ = std::vector<char>(64 * 1024);
+    std::uint64_t block_start_ = 0;
+    std::size_t block_length_ = 0; // how much of block_ the file has filled
     std::uint64_t size_;
     std::uint64_t at_ = 0;
     std::vector<std::uint64_t> marks_;
