@@ -2,10 +2,12 @@
 
 #include "local_fs/paths.h"
 #include "local_fs/tar.h"
+#include "local_fs/unpacking_folder.h"
 #include "local_fs/zip_reader.h"
 #include "local_fs/zip_writer.h"
 #include "utils/bytes.h"
 #include "utils/files.h"
+#include "utils/free_space.h"
 #include "utils/log.h"
 #include "utils/random.h"
 #include "utils/text.h"
@@ -39,7 +41,8 @@ Result<std::string, AppError> run_tar(char action, const Archive& archive,
     // rights.
     if (action == 'x')
         command.words.insert(command.words.end(), {"--no-same-owner", "--no-same-permissions"});
-    return run_local_command(command, "tar");
+    const DiskReserve disk(folder);
+    return run_local_command(command, "tar", [&] { return disk.check(); });
 }
 
 // What is being written has this name. If velith is killed meanwhile, the half must not pass for the whole.
@@ -47,22 +50,10 @@ std::filesystem::path unfinished(const std::filesystem::path& path) {
     return path.native() + "." + to_hex(random::os_random<4>());
 }
 
-Result<void, AppError> finish(const std::filesystem::path& written, const std::filesystem::path& path,
-                              const AppError& is_taken) {
-    if (const auto renamed = rename_to_free_name(written, path); !renamed)
+Result<void, AppError> finish(Result<void, IoError> renamed, const AppError& is_taken) {
+    if (!renamed)
         return Fail(renamed.error().code == EEXIST ? is_taken : AppError(renamed.error()));
     return {};
-}
-
-// The archive may have made its folders read-only, and their files can't be removed then.
-void remove_extracted(const std::filesystem::path& folder) {
-    namespace fs = std::filesystem;
-    std::error_code ignored;
-    fs::permissions(folder, fs::perms::owner_all, fs::perm_options::add, ignored);
-    for (fs::recursive_directory_iterator entry(folder, ignored), end; entry != end; entry.increment(ignored))
-        if (fs::is_directory(entry->symlink_status(ignored)))
-            fs::permissions(*entry, fs::perms::owner_all, fs::perm_options::add, ignored);
-    fs::remove_all(folder, ignored);
 }
 
 Result<void, Refusal> extract(const Archive& archive, const std::filesystem::path& folder) {
@@ -119,15 +110,10 @@ Result<void, Refusal> extract_archive(const std::string& archive_path, const std
         AppError::InvalidInput("Destination already exists: " + text::to_utf8(folder.native()));
     if (own_status(folder))
         return Fail(is_taken);
-    const auto written = unfinished(folder);
-    if (const auto made = create_folders(written); !made)
-        return Fail(AppError(made.error()));
-    auto extracted = extract(archive, written);
-    if (extracted)
-        extracted = finish(written, folder, is_taken);
-    if (!extracted)
-        remove_extracted(written);
-    return extracted;
+    const auto written = TRY(UnpackingFolder::make(unfinished(folder)));
+    TRY(extract(archive, written.path()));
+    TRY(finish(written.rename_to(folder), is_taken));
+    return {};
 }
 
 Result<void, Refusal> create_archive(const std::string& base_dir,
@@ -151,7 +137,7 @@ Result<void, Refusal> create_archive(const std::string& base_dir,
     const auto written = unfinished(archive);
     auto packed = pack(written, *folder, source_names, format);
     if (packed)
-        packed = finish(written, archive, is_taken);
+        packed = finish(rename_to_free_name(written, archive), is_taken);
     if (!packed) {
         std::error_code ignored;
         std::filesystem::remove(written, ignored);

@@ -3,6 +3,7 @@
 #include "utils/descriptor.h"
 #include "utils/text.h"
 
+#include <csignal>
 #include <fcntl.h>
 #include <fmt/format.h>
 #include <poll.h>
@@ -43,16 +44,21 @@ class Output {
     std::string bytes;
 };
 
-// Reads both outputs to their ends, or until one is too long.
-void read(Output& output, Output& errors) {
+// Reads both outputs to their ends, or until one is too long or the check fails.
+Result<void, IoError> read(Output& output, Output& errors,
+                           const std::function<Result<void, IoError>()>& check) {
+    constexpr int check_interval = 50; // in milliseconds
     while ((output.own_end || errors.own_end) && !output.is_too_long() && !errors.is_too_long()) {
         pollfd polls[] = {{output.own_end.get(), POLLIN, 0}, {errors.own_end.get(), POLLIN, 0}};
-        ::poll(polls, std::size(polls), -1);
+        ::poll(polls, std::size(polls), check ? check_interval : -1);
         if (polls[0].revents)
             output.take();
         if (polls[1].revents)
             errors.take();
+        if (check)
+            TRY(check());
     }
+    return {};
 }
 
 std::string describe(int status) {
@@ -69,7 +75,8 @@ Result<ProcessStart, AppError> tar_command() {
     return Fail(IoError{ENOENT, "tar was not found in the system directory"});
 }
 
-Result<std::string, AppError> run_local_command(ProcessStart command, std::string_view name) {
+Result<std::string, AppError> run_local_command(ProcessStart command, std::string_view name,
+                                                const std::function<Result<void, IoError>()>& check) {
     Output output, errors;
     command.outputs = {output.its_end.get(), errors.its_end.get()};
     const auto process = output.its_end && errors.its_end ? start_process(command) : Fail(IoError::last());
@@ -78,10 +85,13 @@ Result<std::string, AppError> run_local_command(ProcessStart command, std::strin
                             fmt::format("Failed to launch {}: {}", name, process.error().text)});
     output.its_end.close();
     errors.its_end.close();
-    read(output, errors);
+    const auto checked = read(output, errors, check);
+    if (!checked)
+        ::kill(*process, SIGKILL);
     output.own_end.close(); // a program that still writes fails by this and ends
     errors.own_end.close();
     const int status = TRY(wait_for_process(*process));
+    TRY(checked);
     if (output.is_too_long() || errors.is_too_long())
         return Fail(IoError::other(
             fmt::format("{} printed more than {} MiB and was stopped.", name, most_output / 1024 / 1024)));

@@ -3,6 +3,7 @@
 #include "error/app_error.h"
 #include "utils/process.h"
 
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -12,6 +13,8 @@ namespace velith::local_fs {
 Result<ProcessStart, AppError> tar_command();
 
 // Waits until the program has ended and gives its output. If it failed, the error is the program's own text.
-Result<std::string, AppError> run_local_command(ProcessStart command, std::string_view name);
+// While the program runs, `check` is called many times a second. When that fails, the program is killed.
+Result<std::string, AppError> run_local_command(ProcessStart command, std::string_view name,
+                                                const std::function<Result<void, IoError>()>& check = {});
 
 } // namespace velith::local_fs

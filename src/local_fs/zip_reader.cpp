@@ -4,6 +4,7 @@
 #include "local_fs/zip_source.h"
 #include "utils/descriptor.h"
 #include "utils/files.h"
+#include "utils/free_space.h"
 #include "utils/text.h"
 
 #include <algorithm>
@@ -72,10 +73,16 @@ Result<void, AppError> as_app_error(Result<void, IoError> result) {
 }
 
 // Copies at most one byte more than `left`, which tells the caller that the member is too large.
-Result<std::uint64_t, AppError> copy(zip_file_t* member, int file, std::uint64_t left) {
+Result<std::uint64_t, AppError> copy(zip_file_t* member, int file, std::uint64_t left,
+                                     const DiskReserve& disk) {
+    constexpr std::uint64_t check_interval = 1 << 20;
     std::uint64_t copied = 0;
     char block[16384];
-    while (copied <= left) {
+    for (std::uint64_t next_check = 0; copied <= left;) {
+        if (copied >= next_check) {
+            TRY(disk.check());
+            next_check = copied + check_interval;
+        }
         const auto size =
             ::zip_fread(member, block, std::min<std::uint64_t>(sizeof block, left - copied + 1));
         if (size < 0)
@@ -89,7 +96,8 @@ Result<std::uint64_t, AppError> copy(zip_file_t* member, int file, std::uint64_t
 }
 
 Result<std::uint64_t, Refusal> extract_member(zip_t* archive, zip_uint64_t index,
-                                              const std::filesystem::path& folder, std::uint64_t left) {
+                                              const std::filesystem::path& folder, std::uint64_t left,
+                                              const DiskReserve& disk) {
     const Member member(::zip_fopen_index(archive, index, 0));
     if (!member)
         return Fail(AppError(last_error(archive)));
@@ -109,7 +117,7 @@ Result<std::uint64_t, Refusal> extract_member(zip_t* archive, zip_uint64_t index
     Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0666));
     if (!file)
         return Fail(AppError(IoError::last()));
-    const auto copied = TRY(copy(member.get(), file.get(), left));
+    const auto copied = TRY(copy(member.get(), file.get(), left, disk));
     if (copied <= left && mode && ::fchmod(file.get(), *mode & 0777) < 0)
         return Fail(AppError(IoError::last()));
     TRY(as_app_error(close_written(std::move(file))));
@@ -144,9 +152,11 @@ Result<void, Refusal> extract_zip(const std::filesystem::path& path, const std::
     if (count > most_members)
         return Fail(AppError::InvalidInput(
             fmt::format("Archive has {} entries; at most {} are supported.", count, most_members)));
+    const DiskReserve disk(folder);
     std::uint64_t left = most_bytes;
     for (zip_int64_t i = 0; i < count; ++i) {
-        const auto copied = TRY(extract_member(archive.get(), static_cast<zip_uint64_t>(i), folder, left));
+        const auto copied =
+            TRY(extract_member(archive.get(), static_cast<zip_uint64_t>(i), folder, left, disk));
         if (copied > left)
             return Fail(AppError::InvalidInput(
                 fmt::format("Archive expands to more than {} bytes; extraction stopped.", most_bytes)));

@@ -1,5 +1,8 @@
 #pragma once
 
+#include "error/io_error.h"
+#include "utils/result.h"
+
 #include <cstdint>
 #include <filesystem>
 #include <optional>
@@ -8,5 +11,26 @@ namespace velith {
 
 // How many bytes the user may still write on the disk of a path. Without an answer errno tells why.
 std::optional<std::uint64_t> free_space(const std::filesystem::path& path);
+
+// Keeps something of unknown size that is being written from filling a disk. Other programs are left a
+// gigabyte and 100,000 files, or half of what was free at first, if that is less.
+class DiskReserve {
+  public:
+    explicit DiskReserve(std::filesystem::path path);
+
+    // Fails once less than that is free.
+    Result<void, IoError> check() const;
+
+  private:
+    struct Room {
+        std::uint64_t bytes = 0;
+        std::uint64_t files = 0;
+    };
+
+    Room room() const;
+
+    std::filesystem::path path_;
+    Room least_;
+};
 
 } // namespace velith

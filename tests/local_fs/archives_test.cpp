@@ -241,6 +241,42 @@ TEST_F(LocalArchives, TakeInNoFileBehindALink) {
     EXPECT_FALSE(create_zip(path("new.zip"), path("swapped"), {"key"}));
 }
 
+// Whoever may write to the folder above can rename what is in there.
+TEST_F(LocalArchives, AreUnpackedWhereNobodyElseCanPutALink) {
+    put("home/key", "secret");
+    make_zip("for i in range(2000): add(str(i))\nadd('key', 'evil')");
+    std::filesystem::create_directory(path("new"));
+    mode_t mode_of_unfinished = 0;
+    std::jthread other([&](const std::stop_token& stop) {
+        while (!stop.stop_requested())
+            for (const auto& entry : std::filesystem::directory_iterator(path("new"))) {
+                if (std::filesystem::is_empty(entry))
+                    continue;
+                const auto name = "new/" + entry.path().filename().string();
+                mode_of_unfinished = mode(name);
+                std::filesystem::rename(entry, path("moved"));
+                std::filesystem::create_symlink(path("home"), path(name));
+                return;
+            }
+    });
+    EXPECT_EQ(extract("a.zip"), "null");
+    other = {};
+    EXPECT_EQ(mode_of_unfinished, 0700u);
+    EXPECT_EQ(content("home/key"), "secret");
+    EXPECT_EQ(content("new/out/key"), "evil");
+}
+
+TEST_F(LocalArchives, KeepTheModeOfTheirOwnFolder) {
+    put("d/file", "x");
+    support::output_of("cd " + path("d") + "; chmod 555 .; tar -czf ../a.tgz .; chown -R 1000 ..");
+    ASSERT_EQ(::seteuid(1000), 0); // root could move any folder
+    const auto answer = extract("a.tgz");
+    ASSERT_EQ(::seteuid(0), 0);
+    ::prctl(PR_SET_DUMPABLE, 1); // for the leak check
+    EXPECT_EQ(answer, "null");
+    EXPECT_EQ(mode("new/out"), 0555u);
+}
+
 TEST_F(LocalArchives, GiveNoProgramAnothersRights) {
     put("d/program", "x");
     ASSERT_EQ(::chmod(path("d/program").c_str(), 04755), 0);

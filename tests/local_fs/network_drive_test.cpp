@@ -1,8 +1,10 @@
 #include "local_files.h"
 #include "support/command.h"
 
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <sys/syscall.h>
 
 // Stands before the system's function for the whole program. A full network drive takes what is written, and
@@ -18,6 +20,17 @@ extern "C" int close(int file) {
         return answer;
     errno = ENOSPC;
     return -1;
+}
+
+// How often the system may still be asked for the room on a disk before hardly any is left.
+static std::atomic<int> looks_until_full = INT_MAX;
+
+extern "C" int statvfs(const char* path, struct statvfs* disk) {
+    static const auto system = reinterpret_cast<decltype(&::statvfs)>(::dlsym(RTLD_NEXT, "statvfs"));
+    const auto answer = system(path, disk);
+    if (looks_until_full != INT_MAX)
+        disk->f_bavail = looks_until_full-- > 0 ? 1000 : 10;
+    return answer;
 }
 
 namespace velith::local_fs {
@@ -42,6 +55,19 @@ TEST_F(NetworkDrive, TellsThatItIsFullWhenAFileIsClosed) {
                            quoted("Filesystem error: " + full)}));
     EXPECT_FALSE(std::filesystem::exists(path("out")));
     EXPECT_FALSE(std::filesystem::exists(path("b.zip")));
+}
+
+TEST_F(NetworkDrive, IsNotFilledByAnArchive) {
+    put("file", "text");
+    support::output_of("cd " + path("") + " && python3 -m zipfile -c a.zip file && tar -czf a.tgz file");
+    for (const std::string archive : {"a.zip", "a.tgz"}) {
+        looks_until_full = 1;
+        const auto answer =
+            call("local_extract_archive", {"archivePath", path(archive), "destinationDir", path("out")});
+        looks_until_full = INT_MAX;
+        EXPECT_EQ(answer, quoted("Filesystem error: It would fill the disk, so it was stopped")) << archive;
+        EXPECT_EQ(std::distance(std::filesystem::directory_iterator(path("")), {}), 3) << archive;
+    }
 }
 
 } // namespace
