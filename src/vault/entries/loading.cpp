@@ -1,6 +1,7 @@
 #include "vault/entries/loading.h"
 
 #include "error/app_error.h"
+#include "ssh_keys/derivation_cost.h"
 #include "ssh_keys/parse.h"
 #include "utils/log.h"
 #include "vault/entries/opening.h"
@@ -113,12 +114,13 @@ std::size_t count_loaded(const std::vector<BulkLoadResult>& results) {
     return std::ranges::count(results, true, &BulkLoadResult::success);
 }
 
-// Other people choose how much work it takes to decrypt the keys that they share with a team. This takes out
-// the keys that go beyond the budget: they aren't parsed before a connection needs them.
+// Whoever made a key chose how much work it takes to decrypt it: another member of its team, or somebody who
+// gave the user a backup with thousands of keys. This takes out the keys that go beyond the budget: they
+// aren't parsed before a connection needs them.
 OpenedEntries take_out_costly(OpenedEntries& keys, const KeyParsing& parsing) {
     constexpr std::chrono::seconds window{600};
-    constexpr std::uint64_t window_budget = 4096;
-    constexpr std::uint64_t call_budget = 2048;
+    constexpr std::uint64_t window_budget = 4096; // for the keys of teams
+    constexpr std::uint64_t call_budget = 2048;   // for these, and once more for the user's own keys
 
     const auto ledger = parsing.ledger.lock();
     const auto now = parsing.clock.monotonic();
@@ -126,15 +128,18 @@ OpenedEntries take_out_costly(OpenedEntries& keys, const KeyParsing& parsing) {
         ledger->window_start = now;
         ledger->spent = 0;
     }
-    auto budget = std::min(call_budget, window_budget - std::min(window_budget, ledger->spent));
+    auto team_budget = std::min(call_budget, window_budget - std::min(window_budget, ledger->spent));
+    auto own_budget = call_budget;
     OpenedEntries affordable;
     OpenedEntries costly;
     for (auto& key : keys) {
-        const auto cost = key.scope ? ledger->cost(key.private_key(), key.passphrase()) : 0;
+        const auto cost = key.scope ? ledger->cost(key.private_key(), key.passphrase())
+                                    : ssh::keys::kdf_cost(key.private_key(), key.passphrase().has_value());
+        auto& budget = key.scope ? team_budget : own_budget;
         const bool fits = cost <= budget;
         if (fits) {
             budget -= cost;
-            ledger->spent += cost;
+            ledger->spent += key.scope ? cost : 0;
         }
         (fits ? affordable : costly).push_back(std::move(key));
     }
@@ -243,8 +248,8 @@ Result<std::vector<BulkLoadResult>, std::string> load_key_entries(const Keyrings
     } else {
         auto costly = take_out_costly(keys, parsing);
         if (!costly.empty())
-            log::info("[VaultManager] {}: {} team keys over the key-derivation budget, parsed on first use",
-                      task, costly.size());
+            log::info("[VaultManager] {}: {} keys over the key-derivation budget, parsed on first use", task,
+                      costly.size());
         announcement.emplace(keyrings.vault, keys);
         log::info("[VaultManager] {}: worker thread pool - {} threads available", task,
                   std::thread::hardware_concurrency());

@@ -164,7 +164,7 @@ TEST_F(LoadingKeys, LetNobodyWaitForAParseThatFailed) {
 }
 
 // Each of these keys asks for as much work as a quarter of what one call may spend.
-TEST_F(LoadingKeys, SpendNoMoreOnKeysOfTeamsThanTheyMay) {
+TEST_F(LoadingKeys, SpendNoMoreOnKeysThanTheyMay) {
     const std::string costly =
         "PuTTY-User-Key-File-3: ssh-ed25519\nArgon2-Memory: 1048576\nArgon2-Passes: 4\n";
     std::mutex mutex;
@@ -188,7 +188,8 @@ TEST_F(LoadingKeys, SpendNoMoreOnKeysOfTeamsThanTheyMay) {
         return parses;
     };
     EXPECT_EQ(parses_of(5, true, "pw"), 4);
-    EXPECT_EQ(parses_of(5, false, "pw"), 5);
+    EXPECT_EQ(parses_of(5, false, "pw"), 4); // the user's own may have come with somebody's backup
+    EXPECT_EQ(parses_of(5, false, {}), 5);
     clock_.now += std::chrono::seconds(599);
     EXPECT_EQ(parses_of(5, true, "pw"), 4);
     EXPECT_EQ(parses_of(5, true, "pw"), 0);
