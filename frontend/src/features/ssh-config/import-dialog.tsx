@@ -11,7 +11,7 @@ import { reportFailure, toast } from '@/ui/notices'
 import { useDialogState } from '@/ui/use-dialog-state'
 import { counted } from '@/ui/words'
 
-import { ownOf } from '../account/team-store'
+import { ownOf, vaultName } from '../account/team-store'
 import type { Host } from '../hosts/types'
 import { useVault } from '../records/vault-store'
 import { whileWorking } from '../records/work'
@@ -28,7 +28,7 @@ interface Entered extends Choices {
 
 const nothingEntered: Entered = {
   ticks: new Map(),
-  leftOutKeys: new Set(),
+  keys: new Map(),
   passphrases: new Map(),
   refusals: new Map(),
 }
@@ -68,10 +68,10 @@ export default function ImportDialog({
   }))
   const { saving, error, setError, handleSubmit } = useDialogState({ isOpen: true, onDone: onClose })
   const { scan, failure } = useScan(file) ?? {}
-  const { ticks, leftOutKeys, passphrases, refusals } = entered
+  const { ticks, keys, passphrases, refusals } = entered
   const plan = useMemo(
-    () => scan && planImport(scan, known, { ticks, leftOutKeys }),
-    [scan, known, ticks, leftOutKeys],
+    () => scan && planImport(scan, known, { ticks, keys }, teamId),
+    [scan, known, ticks, keys, teamId],
   )
   const count = plan?.hosts.length ?? 0
   const body = useRef<HTMLDivElement>(null)
@@ -160,23 +160,20 @@ export default function ImportDialog({
         )}
         {plan && plan.keys.length > 0 && (
           <div className="flex max-h-48 shrink-0 flex-col gap-2 overflow-y-auto border-t border-border pr-1 pt-4 pb-1">
+            {teamId && (
+              <p className="text-sm text-muted-foreground">
+                All members of <bdi>{vaultName(teamId)}</bdi> can read the keys that you import.
+              </p>
+            )}
             {plan.keys.map(key => (
               <KeyRow
                 key={key.path}
                 file={key}
                 passphrase={passphrases.get(key.path) ?? ''}
                 refusal={refusals.get(key.path)}
-                isLeftOut={leftOutKeys.has(key.path)}
+                isLeftOut={plan.isLeftOut(key)}
                 onPassphrase={text => enter({ passphrases: new Map(passphrases).set(key.path, text) })}
-                onLeaveOut={isLeftOut =>
-                  enter({
-                    leftOutKeys: new Set(
-                      isLeftOut
-                        ? [...leftOutKeys, key.path]
-                        : [...leftOutKeys].filter(path => path !== key.path),
-                    ),
-                  })
-                }
+                onLeaveOut={isLeftOut => enter({ keys: new Map(keys).set(key.path, !isLeftOut) })}
               />
             ))}
           </div>

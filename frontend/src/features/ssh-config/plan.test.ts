@@ -49,7 +49,13 @@ const told = ({ name, key, jumps, forwards, ...login }: PlannedHost) =>
     ...forwards.map(forward => Object.values(forward).join('>')),
   ].join(' ')
 
-const cases: [string, ScannedHost[], string[], { ticks?: Record<string, boolean>; leftOut?: string[] }?][] = [
+interface Chosen {
+  ticks?: Record<string, boolean>
+  wantedKeys?: Record<string, boolean>
+  teamId?: string
+}
+
+const cases: [string, ScannedHost[], string[], Chosen?][] = [
   [
     'a jump host is ticked along',
     [entry('web', ['ProxyJump gate,ops@gate2:22']), entry('gate'), entry('gate2'), entry('db')],
@@ -148,7 +154,13 @@ const cases: [string, ScannedHost[], string[], { ticks?: Record<string, boolean>
       'pem=ops@pem.lan',
       'sk=ops@sk.lan',
     ],
-    { leftOut: ['pem'] },
+    { wantedKeys: { pem: false } },
+  ],
+  [
+    'into a team only the keys that the person wants there',
+    ['a', 'pem', 'stored'].map(keyPath => entry(keyPath, [], { keyPath })),
+    ['a=ops@a.lan', 'pem=ops@pem.lan key pem', 'stored=ops@stored.lan key id-stored'],
+    { wantedKeys: { pem: true }, teamId: 'team' },
   ],
   [
     'only forwards that listen on this computer alone',
@@ -174,11 +186,13 @@ const cases: [string, ScannedHost[], string[], { ticks?: Record<string, boolean>
   ],
 ]
 
-const plan = (hosts: ScannedHost[], { ticks = {}, leftOut = [] as string[] } = {}) =>
-  planImport({ hosts, keys } as SshConfigScan, known, {
-    ticks: new Map(Object.entries(ticks)),
-    leftOutKeys: new Set(leftOut),
-  })
+const plan = (hosts: ScannedHost[], { ticks = {}, wantedKeys = {}, teamId }: Chosen = {}) =>
+  planImport(
+    { hosts, keys } as SshConfigScan,
+    known,
+    { ticks: new Map(Object.entries(ticks)), keys: new Map(Object.entries(wantedKeys)) },
+    teamId ?? null,
+  )
 
 test.each(cases)('%s', (_, hosts, expected, choices = {}) => {
   expect(plan(hosts, choices).hosts.map(told)).toEqual(expected)
@@ -194,7 +208,7 @@ test('tells what stays behind and which key files come, of the hosts that are im
       entry('b', ['ForwardAgent yes'], { keyPath: 'stored' }),
       entry('old', ['Compression yes'], { keyPath: 'pem' }),
     ],
-    { leftOut: ['a'] },
+    { wantedKeys: { a: false } },
   )
   expect(Object.fromEntries(behind)).toEqual({
     'ForwardAgent yes': ['a', 'b'],
@@ -212,6 +226,6 @@ test('how a host is reached is not worked out anew for each that jumps through i
     const { options, ...host } = entry(`h${i}`, [`ProxyJump ${jumps}`], { hostname: `10.0.0.${i}` })
     return Object.defineProperty(host, 'options', { get: () => (reads++, options) }) as ScannedHost
   })
-  planImport({ hosts, keys } as SshConfigScan, known, { ticks: new Map(), leftOutKeys: new Set() })
+  plan(hosts)
   expect(reads / count).toBeLessThan(300)
 })

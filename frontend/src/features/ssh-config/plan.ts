@@ -18,8 +18,8 @@ export interface Known {
 export interface Choices {
   /** By alias, where the person has changed a tick. */
   ticks: ReadonlyMap<string, boolean>
-  /** By path. */
-  leftOutKeys: ReadonlySet<string>
+  /** By path, where the person has said whether the key is imported. */
+  keys: ReadonlyMap<string, boolean>
 }
 
 export interface PlannedHost extends Login {
@@ -49,8 +49,9 @@ export interface Row extends Login {
 export interface Plan {
   rows: Row[]
   hosts: PlannedHost[]
-  /** The key files of the hosts to import, also those that the person doesn't want (`leftOutKeys`). */
+  /** The key files of the hosts to import, also those that are left out. */
   keys: ScannedKey[]
+  isLeftOut: (key: ScannedKey) => boolean
   /** The settings that the vault has no place for, each with the hosts that have it. */
   behind: Map<string, string[]>
 }
@@ -174,7 +175,13 @@ function otherNames(hosts: readonly ScannedHost[]) {
   return others
 }
 
-export function planImport(scan: SshConfigScan, known: Known, { ticks, leftOutKeys }: Choices): Plan {
+/** Into a team, with null for one's own vault. Private keys go to a team only when the person says so. */
+export function planImport(
+  scan: SshConfigScan,
+  known: Known,
+  { ticks, keys: wantedKeys }: Choices,
+  teamId: string | null,
+): Plan {
   const knownKeys = new Map(known.keys.map(key => [key.fingerprint, key.entryId]))
   const keyFiles = new Map(scan.keys.map(key => [key.path, key]))
   const jumpsOf = jumpFinder(scan.hosts)
@@ -198,6 +205,7 @@ export function planImport(scan: SshConfigScan, known: Known, { ticks, leftOutKe
       imported.add(jump)
     }
 
+  const isLeftOut = ({ path }: ScannedKey) => !(wantedKeys.get(path) ?? teamId === null)
   const keys = new Map<string, ScannedKey>()
   const keyOf = ({ keyPath }: ScannedHost): PlannedHost['key'] => {
     const file = keyFiles.get(keyPath ?? '')
@@ -207,7 +215,7 @@ export function planImport(scan: SshConfigScan, known: Known, { ticks, leftOutKe
     // Two files with one key make one entry.
     const first = keys.get(file.fingerprint ?? file.path) ?? file
     keys.set(file.fingerprint ?? file.path, first)
-    return leftOutKeys.has(first.path) ? undefined : { path: first.path }
+    return isLeftOut(first) ? undefined : { path: first.path }
   }
 
   const planned = new Map<ScannedHost, PlannedHost>()
@@ -241,5 +249,5 @@ export function planImport(scan: SshConfigScan, known: Known, { ticks, leftOutKe
     through: jumpNames(host),
     warnings: host.warnings,
   }))
-  return { rows, hosts: [...planned.values()], keys: [...keys.values()], behind }
+  return { rows, hosts: [...planned.values()], keys: [...keys.values()], isLeftOut, behind }
 }
