@@ -189,6 +189,9 @@ test('the reminder leads to an export, which says "saved" only of a file that is
     rmSync(downloads, { recursive: true })
   }
   assert.doesNotMatch(await window.run(() => document.body.innerText), /Backup of .* saved/)
+  const lastBackup = async () =>
+    (await window.call('vault_backup_status', { expectedUserId: userId })).lastBackupAt
+  assert.equal(await lastBackup(), null)
   await focusIsOn(window, 'Save as…')
   press('Return')
   await chooseFile('Save the backup', `${home}/elsewhere.velith-vault`)

@@ -301,6 +301,7 @@ export interface Commands {
   vault_backup_auto_run: { args: { input: AutoBackupRunInput }; answer: AutoBackupRunResult }
   vault_backup_export: { args: { input: BackupExportInput }; answer: BackupExportResult }
   vault_backup_import: { args: { input: BackupImportInput }; answer: BackupImportResult }
+  vault_backup_saved: { args: { expectedUserId: string; exportedAt: number }; answer: null }
   vault_backup_status: { args: { expectedUserId: string }; answer: BackupStatus }
   vm_clear_all: { args: {}; answer: null }
   vm_export_key_bundle: { args: { entryId: string }; answer: KeyBundleExport }
@@ -495,6 +496,7 @@ export const mainWindowCommands: readonly (keyof Commands)[] = [
   'vault_backup_auto_run',
   'vault_backup_export',
   'vault_backup_import',
+  'vault_backup_saved',
   'vault_backup_status',
   'vm_clear_all',
   'vm_export_key_bundle',

@@ -115,6 +115,13 @@ Result<BackupStatus, Refusal> vault_backup_status(const App& app, KeyManagerStat
     return status_of(read_config(TRY(config_path(app.paths().data, user_id))));
 }
 
+// For the page, once it has saved a complete export.
+Result<void, Refusal> vault_backup_saved(const App& app, KeyManagerState& account, const std::string& user_id,
+                                         std::int64_t exported_at) {
+    TRY(account.lock()->require_user(user_id));
+    return record_backup(app.paths().data, user_id, exported_at);
+}
+
 Result<BackupStatus, Refusal> vault_backup_auto_enable(const App& app, KeyManagerState& account,
                                                        AutoBackupEnableInput input) {
     const auto& user_id = input.expectedUserId;
@@ -162,6 +169,7 @@ Result<AutoBackupRunResult, Refusal> vault_backup_auto_run(const App& app, KeyMa
 void register_commands(shell::Commands& commands) {
     commands.add("vault_backup_export", vault_backup_export);
     commands.add("vault_backup_import", vault_backup_import);
+    commands.add("vault_backup_saved", vault_backup_saved);
     commands.add("vault_backup_status", vault_backup_status);
     commands.add("vault_backup_auto_enable", vault_backup_auto_enable);
     commands.add("vault_backup_auto_disable", vault_backup_auto_disable);

@@ -18,7 +18,8 @@ export interface SealedBackup {
   name: string
   contents: string
   count: number
-  isComplete: boolean
+  /** Of a complete backup, which counts as the account's last one once it is saved. */
+  exportedAt: number | undefined
 }
 
 export async function sealBackup(
@@ -29,12 +30,12 @@ export async function sealBackup(
   const account = await accountSecret(accountPassword)
   const contents = await gather(userId, scope)
   if (contents.entries.length === 0) throw new Error('There is nothing to back up.')
-  const isComplete = scope !== 'workspace'
-  const input = { expectedUserId: userId, account, password, complete: isComplete, ...contents }
+  const exportedAt = scope === 'workspace' ? undefined : Date.now()
+  const input = { expectedUserId: userId, account, password, ...contents }
   const sealed = await callCommand('vault_backup_export', { input }).catch(reworded)
   // Folders and fingerprints don't count, as in the dialog.
   const count = contents.entries.filter(({ kind }) => kind !== 'folder' && kind !== 'fingerprint').length
-  return { userId, name: fileNameOf(new Date()), isComplete, contents: sealed.contents, count }
+  return { userId, name: fileNameOf(new Date()), exportedAt, contents: sealed.contents, count }
 }
 
 function fileNameOf(date: Date) {
@@ -66,11 +67,14 @@ export async function saveAs(backup: SealedBackup): Promise<boolean> {
   return true
 }
 
-function tellSaved({ userId, count, isComplete }: SealedBackup, path: string) {
+function tellSaved({ userId, count, exportedAt }: SealedBackup, path: string) {
   toast.success(`Backup of ${entries(count)} saved`, { description: `Saved as “${path.split('/').at(-1)}”.` })
   noteExport(userId, path)
   if (!isOpen(userId)) return
   clearFailure()
-  if (isComplete) clearReminder()
-  refreshStatus(userId)
+  if (exportedAt === undefined) return refreshStatus(userId)
+  clearReminder()
+  callCommand('vault_backup_saved', { expectedUserId: userId, exportedAt })
+    .catch(failure => console.error('[Backup] Could not note the backup:', failure))
+    .finally(() => refreshStatus(userId))
 }
