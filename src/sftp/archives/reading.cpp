@@ -89,9 +89,12 @@ with zipfile.ZipFile(os.environ['arch']) as archive:
 
 // The script gets the destination's name and the folder above it as separate texts, since "$(basename …)"
 // would lose a line feed at the name's end. The clean-up after a failure empties the folder that the script
-// is in. So the script goes on only in a folder that is new, empty and its own. BusyBox's tools restore
-// set-id bits, so other accounts can't enter the folder before these bits are removed. At the end the folder
-// gets its usual mode.
+// is in. So the script goes on only in a folder that is new, empty and its own. Until the end no other
+// account can enter it: where a group shares its folders, another member could put links into it, and the
+// archive's files would replace those in the user's home. And BusyBox's tools restore set-id bits, which are
+// removed first. Then the folder gets its usual mode, unless the archive has set one. To tell this, the
+// folder begins with a mode that no archive has: the others may write, which gives them nothing while they
+// can't enter.
 constexpr char extraction[] = R"sh(dest={destination}
 above={above}
 name={name}
@@ -103,12 +106,13 @@ mkdir -p -- "$above" || exit 1
 parent=$(pwd -P && echo .) || exit 1
 parent=${{parent%?.}}
 busybox=$({program} --help 2>&1 | grep BusyBox)
-([ -z "$busybox" ] || umask 077; mkdir -- "./$name") || exit 3
+(umask 077; mkdir -- "./$name") || exit 3
 cd -P -- "./$name" || exit 1
 entered=$(pwd -P && echo .)
 if [ "${{entered%?.}}" != "${{parent%/}}/$name" ] || [ ! -O . ] || [ -n "$(ls -A)" ]; then
 printf '%s' 'The destination folder was replaced while it was being created.'; exit 1
 fi
+[ -n "$busybox" ] || chmod o+w . 2>/dev/null
 cleanup_destination() {{
 [ "$(id -u)" = 0 ] || chmod -R u+rwX . 2>/dev/null
 find . -mindepth 1 -delete 2>/dev/null
@@ -118,7 +122,9 @@ cd -P .. && rmdir -- "./$name" 2>/dev/null
 status=$?
 if [ "$status" -ne 0 ]; then cleanup_destination; exit "$status"; fi
 find . ! -type l \( -perm -4000 -o -perm -2000 \) -exec chmod ug-s {{}} + || exit
-[ -z "$busybox" ] || chmod +rwx .)sh";
+case $busybox$(ls -ld .) in
+d???????w-*|*BusyBox*) chmod o-w . && chmod +rwx . ;;
+esac)sh";
 
 // Opens the archive for a session that acts as root: another account's link could lead root to any file.
 constexpr char hold_archive[] = R"sh({library}

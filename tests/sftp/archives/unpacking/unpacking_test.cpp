@@ -206,6 +206,19 @@ TEST(Unpack, LetsNobodyInWhileSetIdBitsAreThere) {
     EXPECT_EQ(other.sh("stat -c %a out"), "700") << "the archive's own mode";
 }
 
+// In a folder that a group shares, the others could put links among what is being unpacked.
+TEST(Unpack, LetsNobodyElseInUntilItIsDone) {
+    const std::tuple<std::string, std::string, std::string> cases[] = {
+        {"tar", "-o*", "tar -cf ../work/a.tar d"}, {"unzip", "-q*", "zip -qr ../work/a.zip d"}};
+    for (const auto& [tool, pattern, pack] : cases) {
+        Unpacking host({"dash", tool});
+        host.sh("cd ../in; " + pack);
+        host.before(tool, pattern, "stat -c %a out >../seen");
+        EXPECT_EQ(host.extract(tool == "tar" ? "a.tar" : "a.zip", "out", 0), "0");
+        EXPECT_EQ(host.sh("cat ../seen; stat -c %a out out/d"), "702\n755\n755") << tool;
+    }
+}
+
 TEST(Unpack, NeverWaitsAtAPipe) {
     const Unpacking host({"dash", "tar"});
     host.sh("mkfifo -m 666 a.tar");
