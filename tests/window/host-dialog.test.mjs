@@ -120,6 +120,29 @@ test('a stored password is dots until the eye asks for it, and stays through an 
   assert.deepEqual([password, notes, jumpHostIds], ['Quagga!4711', 'Ask Anna', [gate]])
 })
 
+test('undo and redo work in fields, and undo gives a stored password back', async () => {
+  const has = (label, text) => until(async () => (await valueOf(window, label)) === text)
+  await edit('www copy')
+  write('a b')
+  await has('Name', 'a b')
+  press('ctrl+z', 'ctrl+z')
+  await has('Name', 'www copy')
+  press('ctrl+shift+z')
+  await has('Name', 'a ')
+  press('ctrl+z')
+  await has('Name', 'www copy')
+
+  await pointer.moveTo(window, '[type=password]')
+  pointer.click()
+  write('x')
+  await has('Password', 'x')
+  press('ctrl+z')
+  await has('Password', '•'.repeat(11))
+  await window.click('button', 'Save')
+  await dialogIsGone(window)
+  assert.equal((await hostNamed('www copy')).password, 'Quagga!4711')
+})
+
 test('an edit that could not be stored is not kept for the next one, and its dialog keeps what was typed', async () => {
   await edit('gate')
   // The cache refuses the next write of a host.

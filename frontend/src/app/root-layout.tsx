@@ -10,6 +10,7 @@ import { ToastHost } from '@/ui/notices'
 import { TooltipProvider } from '@/ui/tooltip'
 
 import { ServerGates } from './account/server-gates'
+import { undoInFields } from './field-undo'
 import { PageLayers, type Fade } from './page-layers'
 import { showWindow } from './show-window'
 import { SchemeController, ThemeSync } from './theme'
@@ -59,6 +60,7 @@ function startWindow() {
   isStarted = true
   detectPlatform()
   smoothWheel(window, () => useSettingsStore.getState().scrolling, usePlatform.getState().isMacOS)
+  undoInFields()
   void readKeyboardLayout()
   addEventListener('focus', () => void readKeyboardLayout())
   if (!insideShell()) return

@@ -56,20 +56,41 @@ function announceInput(element: HTMLElement) {
   element.dispatchEvent(new InputEvent('input', { bubbles: true }))
 }
 
-function inputTarget(element: HTMLInputElement | HTMLTextAreaElement): EditTarget {
-  const hasRange = element instanceof HTMLTextAreaElement || typesWithSelection.includes(element.type)
-  const value = element.value
-  const start = (hasRange && element.selectionStart) || 0
-  const end = (hasRange && element.selectionEnd) || 0
+export type TextField = HTMLInputElement | HTMLTextAreaElement
 
-  const setValue = (text: string) => {
+/** The text of a field, and the part of it that is selected. */
+export interface FieldText {
+  value: string
+  start: number
+  end: number
+}
+
+const tellsSelection = (field: TextField) =>
+  field instanceof HTMLTextAreaElement || typesWithSelection.includes(field.type)
+
+export const textOf = (field: TextField): FieldText => ({
+  value: field.value,
+  start: field.selectionStart ?? 0,
+  end: field.selectionEnd ?? 0,
+})
+
+/** Gives the field this text as if somebody had typed it. */
+export function setText(field: TextField, { value, start, end }: FieldText) {
+  // The prototype's setter goes around React's own: else React would ignore the input event below.
+  Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), 'value')!.set!.call(field, value)
+  if (tellsSelection(field)) field.setSelectionRange(start, end)
+  announceInput(field)
+}
+
+function inputTarget(element: TextField): EditTarget {
+  const hasRange = tellsSelection(element)
+  const { value, start, end } = textOf(element)
+
+  const insert = (text: string) => {
     const [from, to] = hasRange ? [start, end] : [element.value.length, element.value.length]
-    // The prototype's setter goes around React's own: else React would ignore the input event below.
-    const prototype = Object.getPrototypeOf(element)
+    const caret = from + text.length
     const whole = element.value.slice(0, from) + text + element.value.slice(to)
-    Object.getOwnPropertyDescriptor(prototype, 'value')!.set!.call(element, whole)
-    if (hasRange) element.setSelectionRange(from + text.length, from + text.length)
-    announceInput(element)
+    setText(element, { value: whole, start: caret, end: caret })
   }
 
   return {
@@ -82,7 +103,7 @@ function inputTarget(element: HTMLInputElement | HTMLTextAreaElement): EditTarge
     replaceSelection(text) {
       element.focus()
       if (hasRange && element.value === value) element.setSelectionRange(start, end)
-      if (!type(text)) setValue(text)
+      if (!type(text)) insert(text)
     },
     selectAll() {
       element.focus()

@@ -105,6 +105,7 @@ const dot = '•'
 function PasswordField({ host, draft, change }: DraftProps) {
   const [revealed, setRevealed] = useState<string>()
   const text = draft.password ?? revealed
+  const dots = dot.repeat(host?.passwordLength ?? 0)
   const reveal = async () => {
     if (!host || text !== undefined) return
     const { password = '' } = await callCommand('host_get_data', { hostId: host.id, includePassword: true })
@@ -113,11 +114,13 @@ function PasswordField({ host, draft, change }: DraftProps) {
   return (
     <Field label="Password">
       <PasswordInput
-        value={text ?? dot.repeat(host?.passwordLength ?? 0)}
+        value={text ?? dots}
         placeholder="Ask when connecting"
-        // The dots only stand for the stored password: whoever types begins anew.
+        // The dots only stand for the stored password: whoever types begins anew, and whoever undoes that gets it back.
         onChange={({ target: { value } }) =>
-          change({ password: text === undefined ? value.replaceAll(dot, '') : value })
+          change({
+            password: dots && value === dots ? null : text === undefined ? value.replaceAll(dot, '') : value,
+          })
         }
         reveal={reveal}
       />

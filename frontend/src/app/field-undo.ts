@@ -1,0 +1,68 @@
+import { keysOf } from '@/features/settings/shortcuts'
+import { setText, textOf, type FieldText, type TextField } from '@/ui/edit-target'
+
+interface History {
+  past: FieldText[]
+  future: FieldText[]
+  /** The kind of the last change, and how it left the field: typing on belongs to the same step. */
+  kind?: string | undefined
+  left?: FieldText
+}
+
+const mostSteps = 200
+
+const fieldOf = ({ target }: Event): TextField | undefined =>
+  (target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement) && !target.closest('.xterm')
+    ? target
+    : undefined
+
+/**
+ * Undo and redo in text fields. WebKitGTK has no keys for them, and its own history is one for the whole page: with it,
+ * a person in one field would take back what they have typed into another.
+ */
+export function undoInFields() {
+  const histories = new WeakMap<TextField, History>()
+  let before: { field: TextField; text: FieldText } | undefined
+
+  const notePlace = (event: Event) => {
+    const field = fieldOf(event)
+    before = field && { field, text: textOf(field) }
+  }
+  const noteChange = (event: Event) => {
+    const field = fieldOf(event)
+    if (!field || before?.field !== field) return
+    const history = histories.get(field) ?? { past: [], future: [] }
+    histories.set(field, history)
+    const { inputType, data } = event as InputEvent
+    if (!goesOn(history, before.text, inputType, data))
+      history.past = [...history.past.slice(1 - mostSteps), before.text]
+    Object.assign(history, { future: [], kind: inputType, left: textOf(field) })
+    before = undefined
+  }
+  const undo = (event: KeyboardEvent) => {
+    const field = fieldOf(event)
+    const history = field && histories.get(field)
+    if (!history || field.readOnly) return
+    const keys = keysOf(event)
+    const isUndo = keys === 'Ctrl+Z'
+    if (!isUndo && keys !== 'Ctrl+Shift+Z' && keys !== 'Ctrl+Y') return
+    event.preventDefault()
+    const [from, to] = isUndo ? [history.past, history.future] : [history.future, history.past]
+    const text = from.pop()
+    if (!text) return
+    to.push(textOf(field))
+    history.kind = undefined
+    setText(field, text)
+  }
+  addEventListener('beforeinput', notePlace, { capture: true })
+  addEventListener('input', noteChange, { capture: true })
+  addEventListener('keydown', undo, { capture: true })
+}
+
+/** Whether a change belongs to the last step: a word that is typed, or characters that are deleted, one by one. */
+function goesOn({ kind, left }: History, now: FieldText, inputType: string, data: string | null) {
+  if (/Composition/.test(inputType)) return kind !== undefined && /Composition/.test(kind)
+  if (!/^(insertText|deleteContent)/.test(inputType) || kind !== inputType) return false
+  const isNewWord = /\S/.test(data ?? '') && /\s/.test(now.value.charAt(now.start - 1))
+  return !isNewWord && left?.value === now.value && left.start === now.start && left.end === now.end
+}
