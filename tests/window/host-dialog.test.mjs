@@ -120,6 +120,11 @@ test('a stored password is dots until the eye asks for it, and stays through an 
   assert.deepEqual([password, notes, jumpHostIds], ['Quagga!4711', 'Ask Anna', [gate]])
 })
 
+const besideDialog = async () => {
+  await pointer.moveTo(window, '.dialog-backdrop', [0.02, 0.5])
+  pointer.click()
+}
+
 test('undo and redo work in fields, and undo gives a stored password back', async () => {
   const has = (label, text) => until(async () => (await valueOf(window, label)) === text)
   await edit('www copy')
@@ -143,6 +148,27 @@ test('undo and redo work in fields, and undo gives a stored password back', asyn
   assert.equal((await hostNamed('www copy')).password, 'Quagga!4711')
 })
 
+test('only a button or a second Escape throws away what was typed into a form', async () => {
+  await edit('www copy')
+  await besideDialog()
+  await dialogIsGone(window)
+
+  await edit('www copy')
+  write('x')
+  await until(async () => (await valueOf(window, 'Name')) === 'x')
+  await besideDialog()
+  await focusIsOn(window, 'Name')
+  press('Escape')
+  await window.sees('Press Esc again')
+  write('y')
+  await window.seesNoMore('Press Esc again')
+  assert.equal(await valueOf(window, 'Name'), 'xy')
+  press('Escape')
+  await window.sees('Press Esc again')
+  press('Escape')
+  await dialogIsGone(window)
+})
+
 test('an edit that could not be stored is not kept for the next one, and its dialog keeps what was typed', async () => {
   await edit('gate')
   // The cache refuses the next write of a host.
@@ -162,15 +188,11 @@ test('an edit that could not be stored is not kept for the next one, and its dia
     (await window.call('host_get_data', { hostId: gate, includePassword: false })).metadata.name,
     'gate',
   )
-  press('Escape')
+  await window.click('button', 'Cancel')
   await dialogIsGone(window)
 })
 
 test('what closes a menu leaves the dialog below it with all that was typed', async () => {
-  const besideDialog = async () => {
-    await pointer.moveTo(window, '.dialog-backdrop', [0.02, 0.5])
-    pointer.click()
-  }
   await edit('gate')
   write('typed')
   await until(async () => (await valueOf(window, 'Name')) === 'typed') // a click can overtake keys
@@ -183,7 +205,7 @@ test('what closes a menu leaves the dialog below it with all that was typed', as
     await focusIsOn(window, 'Name')
     assert.equal(await valueOf(window, 'Name'), 'typed')
   }
-  await besideDialog()
+  await window.click('button', 'Cancel')
   await dialogIsGone(window)
 })
 

@@ -1,11 +1,11 @@
 import { X } from 'lucide-react'
 import { Dialog as Primitive } from 'radix-ui'
-import { useRef, type ComponentProps, type FormEvent, type ReactNode } from 'react'
+import { useRef, useState, type ComponentProps, type FormEvent, type ReactNode } from 'react'
 
 import { IconButton } from './button'
 import { classes } from './classes'
 import { ErrorLine } from './error-line'
-import { focusOwner, returnFocus } from './focus'
+import { focusOwner, keepsFocus, returnFocus } from './focus'
 import { useOwnPresses } from './own-presses'
 
 type WindowProps = {
@@ -14,8 +14,12 @@ type WindowProps = {
   className?: string
   /** While it is false, no button in it can be pressed. */
   takesPresses?: boolean
+  /** Called in place of closing when Escape would throw away what somebody has changed in a form of several fields. */
+  onKept?: (() => void) | undefined
   children?: ReactNode
 } & Pick<ComponentProps<typeof Primitive.Content>, 'role' | 'aria-describedby' | 'onOpenAutoFocus'>
+
+const textFields = 'textarea, input:not([type=checkbox], [type=radio])'
 
 /** A window in the window, below the title bar. Whoever fills it gives it a `DialogTitle` and a `DialogClose`. */
 export function DialogWindow({
@@ -23,6 +27,7 @@ export function DialogWindow({
   onOpenChange,
   className,
   takesPresses = true,
+  onKept,
   children,
   ...rest
 }: WindowProps) {
@@ -34,10 +39,14 @@ export function DialogWindow({
   const ownPresses = useOwnPresses(open && takesPresses)
   // Whether a press beside the dialog is only to close an open menu. Read before the press, which takes that menu away.
   const closesMenu = useRef(false)
+  /** The dialog's form, once somebody has changed something in it. */
+  const changedForm = useRef<HTMLFormElement>(undefined)
+  if (!open) changedForm.current = undefined
   return (
     <Primitive.Root open={open} onOpenChange={onOpenChange}>
       <Primitive.Portal>
         <Primitive.Overlay
+          {...keepsFocus}
           onPointerDownCapture={() =>
             (closesMenu.current = document.querySelector('[role=menu][data-state=open]') !== null)
           }
@@ -47,17 +56,28 @@ export function DialogWindow({
           {...rest}
           {...ownPresses}
           data-open={open ? '' : undefined}
+          onChange={({ currentTarget, target }) => {
+            const { form } = target as Partial<HTMLInputElement>
+            // Changes in a dialog that this one has opened arrive here too.
+            if (form && currentTarget.contains(form)) changedForm.current = form
+          }}
           onCloseAutoFocus={event => {
             event.preventDefault()
             returnFocus(opener.current)
           }}
           onEscapeKeyDown={event => {
-            if (document.activeElement?.matches('[data-takes-escape]')) event.preventDefault()
+            if (document.activeElement?.matches('[data-takes-escape]')) return event.preventDefault()
+            // A single field is filled in again sooner than a question about it is answered.
+            const fields = changedForm.current?.querySelectorAll(textFields) ?? []
+            if (!onKept || fields.length < 2) return
+            event.preventDefault()
+            onKept()
           }}
-          // Only a press on the page behind closes the dialog, not one on a notice, the edit menu or the title bar.
+          // Only a press on the page behind closes the dialog, not one on a notice, the edit menu or the title bar. It
+          // may have been meant to bring the window to the front, so it doesn't close a form that has been changed.
           onPointerDownOutside={event => {
-            if (closesMenu.current || !(event.target as Element).matches('.dialog-backdrop'))
-              event.preventDefault()
+            const isBeside = (event.target as Element).matches('.dialog-backdrop')
+            if (changedForm.current || closesMenu.current || !isBeside) event.preventDefault()
           }}
           className={classes(
             'dialog fixed top-[calc(50%+var(--header-height)/2)] left-1/2 z-50 flex max-h-[calc(100vh-var(--header-height)-32px)] max-w-[calc(100vw-32px)] -translate-1/2 rounded-lg border border-border bg-card text-card-foreground shadow-dialog outline-none',
@@ -103,6 +123,7 @@ export function Dialog({
   onSubmit?: () => void
 }) {
   const Body = onSubmit ? 'form' : 'div'
+  const [isKept, setKept] = useState(false)
   const submit = (event: FormEvent) => {
     event.preventDefault()
     event.stopPropagation() // else React sends the form of an outer dialog too
@@ -112,6 +133,7 @@ export function Dialog({
     <DialogWindow
       {...rest}
       {...(description ? {} : { 'aria-describedby': undefined })}
+      onKept={isKept ? undefined : () => setKept(true)}
       className={classes('w-120 flex-col', className)}
     >
       <header className="flex items-start gap-2 px-6 pt-5 pb-1">
@@ -125,12 +147,16 @@ export function Dialog({
         </div>
         <DialogClose />
       </header>
-      <Body className="flex min-h-0 flex-col" {...(onSubmit ? { onSubmit: submit, noValidate: true } : {})}>
+      <Body
+        className="flex min-h-0 flex-col"
+        onChange={() => setKept(false)}
+        {...(onSubmit ? { onSubmit: submit, noValidate: true } : {})}
+      >
         <div className="flex min-h-0 scroll-py-3 flex-col gap-4 overflow-y-auto px-6 py-3 empty:py-1">
           {children}
         </div>
         <footer className="flex flex-col gap-3 px-6 pt-2 pb-5">
-          <ErrorLine>{error}</ErrorLine>
+          <ErrorLine>{isKept ? 'Press Esc again to close this without saving.' : error}</ErrorLine>
           {buttons && <div className="flex justify-end gap-2">{buttons}</div>}
         </footer>
       </Body>
