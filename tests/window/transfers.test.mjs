@@ -1,7 +1,7 @@
 // Files on their way between the two sides, as the panel shows them.
 import assert from 'node:assert/strict'
 import { randomBytes } from 'node:crypto'
-import { existsSync, readFileSync, statSync, symlinkSync, utimesSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, statSync, symlinkSync, utimesSync } from 'node:fs'
 import { after, afterEach, before, test } from 'node:test'
 
 import { xdotool } from './device.mjs'
@@ -156,10 +156,10 @@ test('a question can wait, and one answer serves the rest of a folder', async ()
   )
 })
 
-test('a link to a folder arrives as a folder, and what is refused says why', async () => {
-  await begin({ 'linked/file': '' }, { 'real/file': 'text' }, () => {
+test('a link to a folder arrives as a folder, and a folder arrives without its links', async () => {
+  await begin({ 'linked/file': 'text' }, { 'real/file': 'text' }, () => {
     symlinkSync('real', `${remote}/link`)
-    symlinkSync('file', `${local}/linked/link`)
+    for (const name of ['one', 'two', 'three', 'four']) symlinkSync('file', `${local}/linked/${name}`)
   })
   await transfer(window, there, 'link')
   await panelShows(window, /^link Done/)
@@ -167,8 +167,16 @@ test('a link to a folder arrives as a folder, and what is refused says why', asy
   assert.equal(read(`${local}/link/file`), 'text')
 
   await transfer(window, here, 'linked')
-  await panelShows(window, /^linked Retry .*Folder upload does not support symbolic links/, /^link Done/)
-  await window.find('button', 'Clear, 1 failed')
+  await window.sees('linked contains 4 symbolic links')
+  await focusIsOn(window, 'Cancel')
+  press('Return')
+  await panelShows(window, /^link Done/)
+
+  await transfer(window, here, 'linked')
+  await window.sees('Upload the rest without')
+  await window.click('button', 'Upload the rest')
+  await panelShows(window, /^linked Done, without 4 symbolic links/, /^link Done/)
+  assert.deepEqual(readdirSync(`${remote}/linked`), ['file'])
 })
 
 test('a folder that is cancelled starts no further file, and goes on when it is retried', async () => {

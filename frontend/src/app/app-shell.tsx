@@ -16,8 +16,8 @@ import { useSessionStore } from '@/features/session/store'
 import { openSettingsAt } from '@/features/settings/dialog-store'
 import { SettingsDialog } from '@/features/settings/settings-dialog'
 import { changeSetting, useSettingsStore } from '@/features/settings/settings-store'
-import { ConflictDialog } from '@/features/transfers/conflict-dialog'
 import { TransferPanel } from '@/features/transfers/transfer-panel'
+import { TransferQuestions } from '@/features/transfers/transfer-questions'
 import { IconButton } from '@/ui/button'
 import { classes } from '@/ui/classes'
 import { focusPage } from '@/ui/focus'
@@ -103,7 +103,7 @@ export function AppShell() {
       </div>
       <SettingsDialog sections={settingsSections} />
       <TransferPanel coversWork={!showsFiles} />
-      <ConflictDialog />
+      <TransferQuestions />
       <LocalEditorDialog />
       <CloseQuestion />
       <ShareDialogs />

@@ -201,10 +201,11 @@ export interface Commands {
   sftp_disable_elevation: { args: { sessionId: string }; answer: SftpSessionInfo }
   sftp_enable_elevation: { args: { sessionId: string; password?: string | null }; answer: ({ status: 'elevated' } & Elevated) | ({ status: 'passwordRequired' } & PasswordRequired) | ({ status: 'wrongPassword' } & WrongPassword) }
   sftp_enqueue_directory_download: { args: { sessionId: string; remotePath: string; localPath: string }; answer: TransferBatch }
-  sftp_enqueue_directory_upload: { args: { sessionId: string; localPath: string; remotePath: string }; answer: TransferBatch }
+  sftp_enqueue_directory_upload: { args: { sessionId: string; localPath: string; remotePath: string; leavesOut?: boolean | null }; answer: TransferBatch }
   sftp_enqueue_download: { args: { sessionId: string; remotePath: string; localPath: string; parentBatchId?: string | null }; answer: string }
   sftp_enqueue_upload: { args: { sessionId: string; localPath: string; remotePath: string; parentBatchId?: string | null; conflictPolicy?: 'overwrite' | 'overwriteIfNewer' | 'skip' | 'rename' | 'ask' | null }; answer: string }
   sftp_extract_archive: { args: { sessionId: string; archivePath: string; destinationDir: string }; answer: null }
+  sftp_find_left_out: { args: { sessionId: string; localPath: string }; answer: LeftOut }
   sftp_get_job_conflict: { args: { jobId: string }; answer: JobConflictPayload | null }
   sftp_get_session_state: { args: { sessionId: string }; answer: string }
   sftp_list_archive_contents: { args: { sessionId: string; archivePath: string }; answer: ArchiveContentEntry[] }
@@ -366,6 +367,7 @@ export interface Events {
   'ssh-jump-progress': JumpProgress
   'ssh-key-decrypt-complete': KeyDecryption
   'ssh-key-decrypt-start': KeyDecryption
+  'ssh-password-served': PasswordServed
   'ssh-session-log': SessionLogStatus
   'tunnels-changed': HostTunnels[]
 }
@@ -1499,6 +1501,7 @@ export interface JobConflictPayload {
 export interface JobProgressPayload {
   transferredBytes: number
   totalBytes?: number
+  checkedBytes?: number
 }
 
 export interface JobStatusPayload {
@@ -1552,6 +1555,12 @@ export interface KtAuditProgress {
 export interface KtPromiseQuery {
   person: string
   fromRevision: number
+}
+
+export interface LeftOut {
+  links: number
+  others: number
+  names: string[]
 }
 
 export interface LeftOutHost {
@@ -1799,6 +1808,13 @@ export interface ParkedHost {
 }
 
 export interface PasswordRequired {
+}
+
+export interface PasswordServed {
+  connectionId: string
+  hostName: string
+  keyId: string
+  fault: 'refused' | 'unreadable'
 }
 
 export interface PatternBlock {
@@ -2454,6 +2470,7 @@ export interface TabMetadata {
   page: string | null
   hostIcon: string | null
   followedSessionId: string | null
+  passwordNotice: string | null
 }
 
 export interface TabMetadataArgument {
@@ -2472,6 +2489,7 @@ export interface TabMetadataArgument {
   page?: string | null
   hostIcon?: string | null
   followedSessionId?: string | null
+  passwordNotice?: string | null
 }
 
 export interface TabMoved {
@@ -2594,6 +2612,7 @@ export interface TransferBatch {
   totalDirectories: number
   totalBytes: number
   createdAt: number
+  leftOut?: LeftOut
 }
 
 export interface TransferJob {

@@ -53,18 +53,27 @@ FolderReport folder_report(shell::App app, const TransferRequest& request) {
         };
 }
 
-Result<TransferBatch, std::string> sftp_enqueue_directory_upload(const shell::App& app, ssh::UpdateGate& gate,
-                                                                 SftpSessionManager& sessions,
-                                                                 const std::string& session_id,
-                                                                 const std::string& local_path,
-                                                                 const std::string& remote_path) {
+Result<TransferBatch, std::string>
+sftp_enqueue_directory_upload(const shell::App& app, ssh::UpdateGate& gate, SftpSessionManager& sessions,
+                              const std::string& session_id, const std::string& local_path,
+                              const std::string& remote_path, std::optional<bool> leaves_out) {
     TRY(gate.allows("folder upload"));
     log::debug("[SFTP] Command: sftp_enqueue_directory_upload for session {} local {} → remote {}",
                session_id, local_path, remote_path);
-    const TransferRequest request{session_id, local_path, remote_path};
+    const TransferRequest request{.session_id = session_id,
+                                  .local_path = local_path,
+                                  .remote_path = remote_path,
+                                  .unsendable = leaves_out.value_or(false) ? Unsendable::leave_out
+                                                                           : Unsendable::refuse_folder};
     return answer(enqueue_directory_upload(sessions.transfer_queue(), request, folder_report(app, request)),
                   "sftp_enqueue_directory_upload failed for " + local_path,
                   "Failed to enqueue directory upload");
+}
+
+Result<LeftOut, std::string> sftp_find_left_out(SftpSessionManager& sessions, const std::string& session_id,
+                                                const std::string& local_path) {
+    return answer(find_left_out(sessions.transfer_queue(), session_id, local_path),
+                  "sftp_find_left_out failed for " + local_path, "Failed to read the folder");
 }
 
 Result<TransferBatch, std::string>
@@ -128,6 +137,7 @@ void register_transfer_commands(shell::Commands& commands) {
     commands.add("sftp_enqueue_download", sftp_enqueue_download);
     commands.add("sftp_enqueue_directory_upload", sftp_enqueue_directory_upload);
     commands.add("sftp_enqueue_directory_download", sftp_enqueue_directory_download);
+    commands.add("sftp_find_left_out", sftp_find_left_out);
     commands.add("sftp_list_jobs", sftp_list_jobs);
     commands.add("sftp_list_transfer_batches", sftp_list_transfer_batches);
     commands.add("sftp_clear_finished_jobs", sftp_clear_finished_jobs);

@@ -55,7 +55,8 @@ TransferBatch new_batch(SftpTransferDirection direction, const TransferRequest& 
             .totalFiles = tree.files.size(),
             .totalDirectories = tree.directories.size(),
             .totalBytes = tree.total_bytes,
-            .createdAt = system_time().utc_ms()};
+            .createdAt = system_time().utc_ms(),
+            .leftOut = tree.left_out.names.empty() ? std::nullopt : std::optional(tree.left_out)};
 }
 
 Result<void, AppError> ensure_remote_directory(SftpClient& sftp, const std::string& path,
@@ -100,6 +101,18 @@ Result<std::string, AppError> without_links(const std::string& folder) {
         return Fail(
             IoError{path.error().code, fmt::format("Failed to inspect '{}': {}", folder, path.error().text)});
     return path->native();
+}
+
+// Ends when the session is closed meanwhile.
+Result<FolderTree, AppError> read_folder(TransferQueue& queue, const std::string& session_id,
+                                         const std::string& folder, Unsendable unsendable,
+                                         const FolderReport& report) {
+    const auto is_open = [&]() -> Result<void, AppError> {
+        TRY(queue.client_of(session_id));
+        return {};
+    };
+    TRY(is_open());
+    return collect_local_tree(TRY(without_links(folder)), unsendable, is_open, report);
 }
 
 // Makes the local folders and returns each file's local path. All names are checked before anything is made.
@@ -147,14 +160,14 @@ Result<std::string, AppError> enqueue_download(TransferQueue& queue, const Trans
     return queue.enqueue(new_job(Download, request, size_of(source)));
 }
 
+Result<LeftOut, AppError> find_left_out(TransferQueue& queue, const std::string& session_id,
+                                        const std::string& local_path) {
+    return TRY(read_folder(queue, session_id, local_path, Unsendable::leave_out, {})).left_out;
+}
+
 Result<TransferBatch, AppError> enqueue_directory_upload(TransferQueue& queue, const TransferRequest& request,
                                                          const FolderReport& report) {
-    const auto is_open = [&]() -> Result<void, AppError> {
-        TRY(queue.client_of(request.session_id));
-        return {};
-    };
-    TRY(is_open());
-    auto tree = TRY(collect_local_tree(TRY(without_links(request.local_path)), is_open, report));
+    auto tree = TRY(read_folder(queue, request.session_id, request.local_path, request.unsendable, report));
     const auto batch = new_batch(Upload, request, tree);
 
     const auto sftp = TRY(queue.client_of(request.session_id));

@@ -12,11 +12,16 @@ struct TransferRequest {
     std::string remote_path;
     std::optional<std::string> parent_batch_id;
     std::optional<ConflictPolicy> conflict_policy;
+    Unsendable unsendable = Unsendable::refuse_folder; // for the upload of a folder
 };
 
 // These return the job's id. If the source can't be read, the job fails later.
 Result<std::string, AppError> enqueue_upload(TransferQueue& queue, const TransferRequest& request);
 Result<std::string, AppError> enqueue_download(TransferQueue& queue, const TransferRequest& request);
+
+// What the upload of a folder would leave out.
+Result<LeftOut, AppError> find_left_out(TransferQueue& queue, const std::string& session_id,
+                                        const std::string& local_path);
 
 // What is in the source folder lands directly in the destination folder. These return when the whole source
 // folder has been read and its files are in the queue.

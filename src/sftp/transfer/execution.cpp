@@ -20,6 +20,8 @@ namespace {
 
 constexpr std::size_t buffer_size = 131'072;
 constexpr std::size_t kept_buffers = 24;
+// Reading a copy back is reported each time that this much more was read, or a hundredth of the file.
+constexpr std::uint64_t least_check_reported = 1'048'576;
 
 constexpr std::string_view in_upload = "execute_job_upload";
 constexpr std::string_view in_download = "execute_job_download";
@@ -193,9 +195,13 @@ Result<std::string, AppError> compute_remote_hash(JobRun& run, Pending<RemoteFil
     const auto next = reader_of(file, run, in_hash);
     // A file that is longer than the source differs already, and an odd server's may have no end.
     const auto read_up_to_size = [&](Bytes& buffer) { return hashed > size ? 0 : next(buffer); };
+    const auto step_size = std::max(least_check_reported, size / 100);
     const auto read = copy(run, pool, read_up_to_size, [&](ByteView bytes) {
         digest.add(bytes);
+        const auto steps = hashed / step_size;
         hashed += bytes.size();
+        if (hashed / step_size > steps)
+            run.report_check(hashed, size);
         return Result<void, IoError>();
     });
     if (!read && run.cancel.stop_requested()) {

@@ -22,6 +22,7 @@ using Kind = FileStatus::Kind;
 constexpr std::size_t most_questions_under_way = 64; // for the status of one folder's entries
 // Only a few, since a server can answer each with many megabytes.
 constexpr std::size_t most_listings_under_way = 4;
+constexpr std::size_t most_names_left_out = 3;
 constexpr std::string_view in_remote_walk = "collect_remote_tree";
 
 struct Place {
@@ -75,6 +76,13 @@ class Walk {
             report_(tree_.files.size());
     }
 
+    void leave_out(const Place& entry, Kind kind) {
+        auto& [links, others, names] = tree_.left_out;
+        ++(kind == Kind::link ? links : others);
+        if (names.size() < most_names_left_out)
+            names.push_back(entry.relative_path);
+    }
+
     std::size_t entries() const { return tree_.directories.size() + tree_.files.size(); }
 
     std::size_t path_bytes() const { return path_bytes_; }
@@ -83,6 +91,7 @@ class Walk {
         tree_.permissions_of_copy = root.of_copy();
         sort_by_path(tree_.directories, &FolderTree::Folder::relative_path);
         sort_by_path(tree_.files, &FolderTree::File::relative_path);
+        sort_by_path(tree_.left_out.names);
         return std::move(tree_);
     }
 
@@ -111,9 +120,13 @@ Result<FileStatus, AppError> inspect_local(const std::string& path) {
     const auto status = local_fs::own_status(path);
     if (!status)
         return Fail(IoError::other(fmt::format("Failed to inspect '{}': {}", path, status.error().text)));
-    if (S_ISLNK(status->st_mode))
-        return refusal("Folder upload does not support symbolic links: {}", path);
     return status_from(*status);
+}
+
+auto refuse_to_upload(const std::string& path, Kind kind) {
+    return kind == Kind::link
+               ? refusal("Folder upload does not support symbolic links: {}", path)
+               : refusal("Folder upload only supports regular files and directories: {}", path);
 }
 
 Result<std::vector<std::string>, AppError> local_names(const std::string& folder) {
@@ -183,10 +196,12 @@ Answer<FileStatus> inspect_remote(SftpClient& sftp, const std::string& path, Pen
 
 } // namespace
 
-Result<FolderTree, AppError> collect_local_tree(const std::string& root,
+Result<FolderTree, AppError> collect_local_tree(const std::string& root, Unsendable unsendable,
                                                 const std::function<Result<void, AppError>()>& is_wanted,
                                                 const FolderReport& report) {
     const auto own = TRY(inspect_local(root));
+    if (own.kind == Kind::link)
+        return refuse_to_upload(root, own.kind);
     if (own.kind != Kind::folder)
         return refusal("Folder upload requires a directory: {}", root);
     Walk walk(root, report);
@@ -198,8 +213,10 @@ Result<FolderTree, AppError> collect_local_tree(const std::string& root,
                 walk.add_folder(std::move(entry), status);
             else if (status.kind == Kind::regular)
                 walk.add_file(std::move(entry), status.size);
+            else if (unsendable == Unsendable::leave_out)
+                walk.leave_out(entry, status.kind);
             else
-                return refusal("Folder upload only supports regular files and directories: {}", entry.path);
+                return refuse_to_upload(entry.path, status.kind);
         }
     }
     return walk.finish(own);
@@ -243,6 +260,8 @@ Result<FolderTree, AppError> collect_remote_tree(SftpClient& sftp, const std::st
                 walk.add_folder(std::move(entry), status);
             else if (status.kind == Kind::regular)
                 walk.add_file(std::move(entry), status.size);
+            else
+                walk.leave_out(entry, status.kind);
         }
     }
 }

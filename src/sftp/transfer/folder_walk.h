@@ -2,6 +2,7 @@
 
 #include "error/app_error.h"
 #include "sftp/client/client.h"
+#include "sftp/types/transfer.h"
 
 namespace velith::sftp {
 
@@ -22,13 +23,17 @@ struct FolderTree {
     std::vector<Folder> directories;
     std::vector<File> files;
     std::uint64_t total_bytes = 0;
+    LeftOut left_out;
 };
 
 // Called after each file that is found, with the number of files so far.
 using FolderReport = std::function<void(std::size_t files)>;
 
-// Refuses a tree with anything but files and folders in it. Ends as soon as `is_wanted` fails.
-Result<FolderTree, AppError> collect_local_tree(const std::string& root,
+// What to do about links, pipes, sockets and devices in a folder of this computer.
+enum class Unsendable : std::uint8_t { refuse_folder, leave_out };
+
+// Ends as soon as `is_wanted` fails.
+Result<FolderTree, AppError> collect_local_tree(const std::string& root, Unsendable unsendable,
                                                 const std::function<Result<void, AppError>()>& is_wanted,
                                                 const FolderReport& report = {});
 

@@ -79,6 +79,11 @@ void JobRun::report_progress(std::uint64_t transferred) {
     app.emit("sftp-job-progress-" + job.jobId, JobProgressPayload{transferred, job.totalBytes.value_or(0)});
 }
 
+void JobRun::report_check(std::uint64_t checked, std::uint64_t transferred) {
+    app.emit("sftp-job-progress-" + job.jobId,
+             JobProgressPayload{transferred, job.totalBytes.value_or(0), checked});
+}
+
 void JobRun::set_owns_destination(bool owns) {
     owns_destination = owns;
     const auto state = queue->lock();

@@ -22,6 +22,8 @@ struct JobRun {
     void note_half(std::uint64_t size);
 
     void report_progress(std::uint64_t transferred);
+    // How much of the copy was read back so far.
+    void report_check(std::uint64_t checked, std::uint64_t transferred);
     void set_owns_destination(bool owns);
     // Makes the path the job's destination. False when another job has it.
     bool claim_destination(const std::string& path);

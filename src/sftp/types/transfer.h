@@ -5,6 +5,7 @@
 #include <boost/describe/class.hpp>
 #include <cstdint>
 #include <string>
+#include <vector>
 
 // In the names of events, {} stands for the job's id.
 namespace velith::sftp {
@@ -31,6 +32,14 @@ BOOST_DESCRIBE_STRUCT(TransferJob, (),
                       (jobId, sessionId, direction, localPath, remotePath, status, totalBytes,
                        transferredBytes, errorMessage, conflictPolicy, parentBatchId, currentFile))
 
+// What a folder's transfer leaves out: links, and what is neither a file nor a folder.
+struct LeftOut {
+    std::uint64_t links = 0;
+    std::uint64_t others = 0;       // pipes, sockets and devices
+    std::vector<std::string> names; // a few of them, as paths below the folder
+};
+BOOST_DESCRIBE_STRUCT(LeftOut, (), (links, others, names))
+
 // The jobs of one folder.
 struct TransferBatch {
     std::string batchId;
@@ -43,10 +52,11 @@ struct TransferBatch {
     std::uint64_t totalDirectories = 0;
     std::uint64_t totalBytes = 0;
     std::int64_t createdAt = 0; // in milliseconds
+    json::Omitted<LeftOut> leftOut;
 };
 BOOST_DESCRIBE_STRUCT(TransferBatch, (),
                       (batchId, sessionId, direction, displayName, localRootPath, remoteRootPath, totalFiles,
-                       totalDirectories, totalBytes, createdAt))
+                       totalDirectories, totalBytes, createdAt, leftOut))
 
 // "sftp-folder-read": how many files of a folder were found so far, before it is in the queue.
 struct FolderReadPayload {
@@ -61,8 +71,9 @@ BOOST_DESCRIBE_STRUCT(FolderReadPayload, (), (sessionId, localPath, remotePath, 
 struct JobProgressPayload {
     std::uint64_t transferredBytes = 0;
     json::Omitted<std::uint64_t> totalBytes;
+    json::Omitted<std::uint64_t> checkedBytes; // of an upload that is being read back
 };
-BOOST_DESCRIBE_STRUCT(JobProgressPayload, (), (transferredBytes, totalBytes))
+BOOST_DESCRIBE_STRUCT(JobProgressPayload, (), (transferredBytes, totalBytes, checkedBytes))
 
 // "sftp-job-status-{}"
 struct JobStatusPayload {

@@ -106,7 +106,10 @@ TEST_F(Folders, ADownloadLeavesOutPipesAndLinksToNoFile) {
     create_symlink(Path("/usr"), there_ / "to a folder");
     create_symlink(there_ / "pipe", there_ / "to the pipe");
     create_symlink(there_ / "nothing", there_ / "broken");
-    EXPECT_EQ(enqueue_directory_download(queue_, {"s", here_ / "new/copy", there_.path()})->totalFiles, 301);
+    const auto batch = enqueue_directory_download(queue_, {"s", here_ / "new/copy", there_.path()}).value();
+    EXPECT_EQ(batch.totalFiles, 301);
+    EXPECT_EQ((std::pair{batch.leftOut->links, batch.leftOut->others}),
+              (std::pair<std::uint64_t, std::uint64_t>{3, 1}));
     await_all(queue_);
     EXPECT_EQ(std::ranges::count(queue_.list_jobs("s"), Completed, &TransferJob::status), 301);
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(here_ / "new/copy"), {}), 301);
@@ -253,6 +256,24 @@ TEST_F(Folders, AnUploadIsRefusedBeforeAnythingIsMadeThere) {
     EXPECT_TRUE(is_empty(there_.path()));
 }
 
+TEST_F(Folders, AnUploadLeavesOutLinksAndPipesForAPersonWhoHasAgreed) {
+    put(here_ / "outside/secret", "secret");
+    put(here_ / "site/sub/file", "text");
+    create_symlink(here_ / "outside", here_ / "site/sub/to a folder");
+    create_symlink(here_ / "outside/secret", here_ / "site/to a file");
+    ::mkfifo((here_ / "site/pipe").c_str(), 0600);
+    const auto left_out = R"({"links":2,"others":1,"names":["pipe","sub/to a folder","to a file"]})";
+    EXPECT_EQ(call("sftp_find_left_out", {{"sessionId", "s"}, {"localPath", here_ / "site"}}), left_out);
+    const auto text =
+        fmt::format(R"({{"sessionId":"s","localPath":"{}/site","remotePath":"{}/site","leavesOut":true}})",
+                    here_.path().native(), there_.path().native());
+    const auto answer = call("sftp_enqueue_directory_upload", text);
+    EXPECT_TRUE(answer.ends_with(std::string(R"(,"leftOut":)") + left_out + '}')) << answer;
+    await_all(queue_);
+    EXPECT_EQ(content_of(there_ / "site/sub/file"), "text");
+    EXPECT_EQ(std::distance(std::filesystem::recursive_directory_iterator(there_.path()), {}), 3);
+}
+
 TEST_F(Folders, AnUploadNeedsItsFoldersThere) {
     put(here_ / "a/file", "");
     put(there_ / "a", "a file");
@@ -266,11 +287,12 @@ TEST_F(Folders, AnUploadNeedsItsFoldersThere) {
 TEST_F(Folders, ALocalWalkEndsWhenNobodyWantsItAnyMore) {
     create_directories(here_ / "a/b/c");
     int looks = 0;
-    const auto tree = collect_local_tree(here_.path(), [&]() -> Result<void, AppError> {
-        if (++looks == 2)
-            return Fail(AppError::NotFound("SFTP session s"));
-        return {};
-    });
+    const auto tree =
+        collect_local_tree(here_.path(), Unsendable::refuse_folder, [&]() -> Result<void, AppError> {
+            if (++looks == 2)
+                return Fail(AppError::NotFound("SFTP session s"));
+            return {};
+        });
     EXPECT_EQ(tree.error().display(), "Not found: SFTP session s");
     EXPECT_EQ(looks, 2);
 }

@@ -230,7 +230,10 @@ class Transfers : public testing::Test {
 
     // The command's answer: JSON, or a text without its quotes.
     std::string call(const std::string& name, const std::map<std::string, std::string>& arguments) {
-        const auto text = json::to_text(arguments);
+        return call(name, json::to_text(arguments));
+    }
+
+    std::string call(const std::string& name, const std::string& text) {
         auto answer = commands_.run(*commands_.find(name), name, app_, window_, text).text.reveal();
         return json::read<std::string>(answer).value_or(answer);
     }

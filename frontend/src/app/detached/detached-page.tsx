@@ -8,8 +8,8 @@ import { titleOf } from '@/features/session/pane-tree'
 import { useSessionStore } from '@/features/session/store'
 import { useSettingsStore } from '@/features/settings/settings-store'
 import { prepareScreens } from '@/features/terminal/screens'
-import { ConflictDialog } from '@/features/transfers/conflict-dialog'
 import { TransferPanel } from '@/features/transfers/transfer-panel'
+import { TransferQuestions } from '@/features/transfers/transfer-questions'
 import { followTabs } from '@/features/windows/hand-over'
 import { reportFailure } from '@/ui/notices'
 import { shownText } from '@/ui/shown-text'
@@ -130,7 +130,7 @@ function Workspace({ windowId }: { windowId: string }) {
       <WindowHeader detachedMode windowId={windowId} hideNewTab={hideNewTab} />
       <main className="flex min-h-0 grow flex-col">{tab && <PaneArea key={tab.id} tab={tab} />}</main>
       <TransferPanel coversWork={tab?.type !== 'sftp' || tab.panes !== null} />
-      <ConflictDialog />
+      <TransferQuestions />
       <CloseQuestion />
       <Prompts />
     </div>

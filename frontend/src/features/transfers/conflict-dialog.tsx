@@ -11,18 +11,12 @@ import { exactDate, exactSize, formatSize } from '../sftp/format'
 import { getSession } from '../sftp/store'
 import { useQuietKeys } from '../prompts/quiet-keys'
 import { useReadingTime } from '../prompts/reading-time'
-import { answer, isAsking, nextQuestion, putOffQuestions } from './actions'
-import { ledger, useRevision } from './ledger'
+import { answer, isAsking, putOffQuestions } from './actions'
+import { ledger } from './ledger'
 import { groupOf, isFinished, type Job, type Policy } from './types'
 
 /** Asks about files that exist already, one at a time and the oldest first. */
-export function ConflictDialog() {
-  useRevision()
-  const job = nextQuestion()
-  return job && <Questions oldest={job} />
-}
-
-function Questions({ oldest }: { oldest: Job }) {
+export function ConflictDialog({ oldest }: { oldest: Job }) {
   // The dialog comes unasked, and must not take keys that were meant for a terminal.
   const isQuiet = useQuietKeys()
   // The last question stays until the next is there, so that the dialog doesn't blink.

@@ -234,6 +234,7 @@ const listenTo = (job: Job) =>
     listenEvent(`sftp-job-progress-${job.jobId}`, ({ payload }) => {
       job.bytesHeard = ++ledger.clock
       setBytes(job, payload.transferredBytes)
+      job.checkedBytes = payload.checkedBytes
       announceChange()
     }),
     listenEvent(`sftp-job-status-${job.jobId}`, ({ payload }) => {

@@ -21,6 +21,12 @@ const isFolderAfterAll = (refusal: string) =>
   refusal.endsWith('Use enqueue_directory_download for directories.') ||
   refusal.endsWith('Directory transfer not supported yet.')
 
+/** Whether the back end has refused a folder for what is in it besides files and folders. */
+const isAboutContent = (refusal: string) =>
+  /Folder upload (does not support symbolic links|only supports regular files and directories): /.test(
+    refusal,
+  )
+
 /** The name comes from the server, and must not lead out of the folder that was chosen. */
 const isUnsafe = ({ direction, name }: Request) =>
   direction === 'download' && (name.includes('/') || ['', '.', '..'].includes(name))
@@ -47,6 +53,7 @@ export async function send(requests: Request[], fulfil: Fulfil) {
       sessionId: currentSession(request.sessionId),
       refusal: undefined,
       found: undefined,
+      unsendable: undefined,
     })
     watchSession(request.sessionId)
     ledger.requests.set(request.id, request)
@@ -59,6 +66,7 @@ export async function send(requests: Request[], fulfil: Fulfil) {
     inTurn(requests.filter(({ isDir }) => isDir)),
     inTurn(requests.filter(({ isDir }) => !isDir)),
   ])
+  await findUnsendable(requests.filter(({ refusal }) => refusal && isAboutContent(refusal)))
   // The list was read after each folder, so only files need another reading.
   const files = requests.filter(({ isDir }) => !isDir)
   await Promise.all([...new Set(files.map(({ sessionId }) => sessionId))].map(readList))
@@ -81,8 +89,19 @@ async function sendOne(request: Request, fulfil: Fulfil): Promise<void> {
   announceChange()
 }
 
+/** Finds out what to ask about these folders. They get it together, so that one question is about all of them. */
+async function findUnsendable(refused: Request[]) {
+  const found = await Promise.all(
+    refused.map(({ sessionId, localPath }) =>
+      callCommand('sftp_find_left_out', { sessionId, localPath }).catch(() => undefined),
+    ),
+  )
+  refused.forEach((request, i) => (request.unsendable = found[i]))
+  if (refused.length > 0) announceNow()
+}
+
 async function queueFolder(request: Request): Promise<Job[]> {
-  const { sessionId, direction, localPath, remotePath, drop } = request
+  const { sessionId, direction, localPath, remotePath, drop, leavesOut } = request
   const counting = listenEvent('sftp-folder-read', ({ payload }) => {
     if (payload.localPath !== localPath || payload.remotePath !== remotePath) return
     request.found = payload.files
@@ -92,6 +111,7 @@ async function queueFolder(request: Request): Promise<Job[]> {
     sessionId,
     localPath,
     remotePath,
+    ...(leavesOut && { leavesOut }),
   }).finally(() => {
     void counting.then(release => release()).catch(() => {})
     folderChanged(request, parentOf(destinationOf(request)))

@@ -34,6 +34,7 @@ test.each<[Partial<Job>, string]>([
   [{ status: 'running', transferredBytes: 1024 }, '1.0 KB of 2.0 KB'],
   [{ status: 'running', transferredBytes: 1024, totalBytes: undefined }, '1.0 KB'],
   [{ status: 'running', transferredBytes: 2048 }, 'Checking the copy'],
+  [{ status: 'running', transferredBytes: 2048, checkedBytes: 512 }, 'Checking the copy, 25%'],
   [{ status: 'running', transferredBytes: 2048, direction: 'download' }, '2.0 KB of 2.0 KB'],
   [{ status: 'paused' }, 'Paused'],
   [{ status: 'conflict' }, 'Exists already'],
@@ -62,6 +63,15 @@ test.each<[Partial<Job>[], string]>([
   [[done, skipped], 'Done, 1 skipped'],
   [[skipped, skipped], 'Skipped'],
 ])('a folder with %j says "%s"', (parts, text) => expect(statusText(folderOf(parts))).toBe(text))
+
+test.each([
+  [{ links: 1, others: 0 }, 'Done, without 1 symbolic link'],
+  [{ links: 1200, others: 1 }, 'Done, without 1,200 symbolic links and 1 special file'],
+  [{ links: 0, others: 2 }, 'Done, without 2 special files'],
+])('a folder that came without %j says "%s"', (counts, text) => {
+  const batch = { ...site, totalFiles: 0, leftOut: { ...counts, names: [] } } as unknown as Batch
+  expect(statusText(rowsOf([], new Map([['b', batch]]), [])[0]!)).toBe(text)
+})
 
 test('an open folder begins with the files that need somebody', () => {
   const statuses = ['completed', 'queued', 'running', 'conflict', 'failed'] as const

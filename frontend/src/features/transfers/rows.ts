@@ -1,5 +1,6 @@
 // Turns the transfers of the ledger into the rows of the panel.
 import { reasonOf } from '@/bridge'
+import type { LeftOut } from '@/bridge/commands.gen'
 
 import { countOf, formatCount, formatSize } from '../sftp/format'
 import { nameOf } from '../sftp/paths'
@@ -38,7 +39,15 @@ export interface Row extends Work {
   /** A file of an open folder. */
   isInner?: boolean
   tally: Tally
+  /** What the folder's transfer has left out. */
+  leftOut?: LeftOut | undefined
 }
+
+/** "1 symbolic link", "3 symbolic links and 1 special file". */
+export const textOf = ({ links, others }: Pick<LeftOut, 'links' | 'others'>) =>
+  [links > 0 && countOf(links, 'symbolic link'), others > 0 && countOf(others, 'special file')]
+    .filter(Boolean)
+    .join(' and ')
 
 const isSkipped = (job: Job) => job.status === 'completed' && job.transferredBytes === 0 && !!job.totalBytes
 
@@ -68,9 +77,10 @@ function fileRow(job: Job, name = nameOf(destinationOf(job))): Row {
 }
 
 function folderRow(batch: Batch, jobs: Job[]): Row {
-  const { batchId: key, displayName: name, direction, drop } = batch
+  const { batchId: key, displayName: name, direction, drop, leftOut } = batch
   const destination = direction === 'upload' ? batch.remoteRootPath : batch.localRootPath
-  return { key, kind: 'folder', name, direction, destination, drop, jobs, requests: [], tally: tallyOf(jobs) }
+  const work = { jobs, requests: [], tally: tallyOf(jobs) }
+  return { key, kind: 'folder', name, direction, destination, drop, leftOut, ...work }
 }
 
 function requestRow(request: Request): Row {
@@ -130,6 +140,7 @@ const words = {
 export function statusText(row: Row): string {
   const [request] = row.requests
   if (request?.wish === 'pause') return words.paused
+  if (request?.unsendable) return `Contains ${textOf(request.unsendable)}`
   if (request?.refusal) return reasonOf(request.refusal)
   if (request?.found) return `Reading the folder, ${countOf(request.found, 'file')}`
   if (request) return request.isDir ? 'Reading the folder…' : 'Waiting'
@@ -137,16 +148,23 @@ export function statusText(row: Row): string {
   const job = row.jobs[0]!
   if (job.status === 'failed') return reasonOf(job.errorMessage ?? 'Failed')
   if (job.status !== 'running') return isSkipped(job) ? 'Skipped' : words[job.status]
-  if (isChecking(job)) return 'Checking the copy'
+  if (isChecking(job)) {
+    const part = (job.checkedBytes ?? 0) / job.totalBytes!
+    return part > 0 ? `Checking the copy, ${Math.min(99, Math.floor(part * 100))}%` : 'Checking the copy'
+  }
   const moved = formatSize(job.transferredBytes)
   return job.totalBytes ? `${moved} of ${formatSize(row.tally.total)}` : moved
 }
 
-function folderText({ tally, jobs }: Row): string {
+function folderText({ tally, jobs, leftOut }: Row): string {
   const { files, completed, skipped } = tally
   if (completed === files) {
-    if (skipped === 0) return 'Done'
-    return skipped === files ? 'Skipped' : `Done, ${formatCount(skipped)} skipped`
+    if (skipped > 0 && skipped === files) return 'Skipped'
+    const remarks = [
+      skipped > 0 && `${formatCount(skipped)} skipped`,
+      leftOut && `without ${textOf(leftOut)}`,
+    ]
+    return ['Done', ...remarks.filter(Boolean)].join(', ')
   }
   const count = `${formatCount(completed)} of ${formatCount(files)}`
   if (tally.running + tally.queued === 0) {

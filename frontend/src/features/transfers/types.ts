@@ -1,4 +1,4 @@
-import type { Commands, TransferBatch, TransferJob } from '@/bridge/commands.gen'
+import type { Commands, LeftOut, TransferBatch, TransferJob } from '@/bridge/commands.gen'
 
 import { parentOf } from '../sftp/paths'
 
@@ -10,6 +10,8 @@ export type Policy = Commands['sftp_resolve_conflict']['args']['policy']
 export interface Job extends TransferJob {
   /** The number of the drop or command that brought the job. The panel shows the newest first. */
   drop: number
+  /** How much of an upload was read back so far, to check it. */
+  checkedBytes?: number | undefined
   /** The job has written to its destination at some time, so the file there is its own. */
   hasMoved: boolean
   /** The answer for when the job asks about an existing file: a download can't be queued with a policy. */
@@ -40,6 +42,10 @@ export interface Request {
   refusal?: string
   /** How many files of the folder were found so far. */
   found?: number
+  /** What the folder contains that can't be uploaded. The person is asked whether to upload the rest. */
+  unsendable?: LeftOut
+  /** The person has agreed to upload the folder without its links. */
+  leavesOut?: boolean
   /** What was asked of it while it had no job. */
   wish?: 'pause' | 'cancel'
 }
