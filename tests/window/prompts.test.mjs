@@ -47,6 +47,8 @@ before(async () => {
     lines[name] = await startLine(server)
     ids[name] = await storeHost(window, lines[name], name, login)
   }
+  lines.unknown = await startLine(server)
+  await storeHost(window, { port: lines.unknown.port, userKey: impostor.userKey }, 'unknown')
   await storeHost(window, server, 'behind', { jumpHostIds: [ids.asks] })
   ids.gate = await storeHost(window, strict, 'gate')
   const inner = { authType: 'none', sshKeyId: undefined, jumpHostIds: [ids.gate] }
@@ -122,6 +124,9 @@ test('a host without a login asks before the server hears of it, again when refu
   await window.sees('Sign in to asks')
   assert.equal(lines.asks.connections, 0)
   await typePassword('wrong')
+  await window.sees('Trust this server?')
+  await focusIsOn(window, 'Cancel')
+  assert.equal(await window.run(() => getComputedStyle(document.activeElement).outlineStyle), 'solid')
   await trust('Trust this server?')
   await window.sees('The host refused this sign-in.')
   await typePassword('secret')
@@ -239,6 +244,25 @@ test('a new password replaces the stored one only once it has worked', async () 
   await save('secret')
   await hasPrompt(window, 'stale')
   await until(stored, password => password === 'secret')
+  await closeTab()
+})
+
+test('a terminal names the key that its host has refused when a password served', async () => {
+  const notice = 'unknown refused the key "Key of unknown" and took the password.'
+  await pick(window, 'unknown')
+  await window.sees('The host refused the key "Key of unknown".')
+  await typePassword('secret')
+  await trust('this server?')
+  await hasPrompt(window, 'unknown')
+  await window.sees(notice)
+  await window.click('button', 'Dismiss')
+  await window.seesNoMore(notice)
+
+  // As somebody does who has installed the key, and wants to see whether it works.
+  enter('exit')
+  await window.click('button', 'Reconnect')
+  await hasPrompt(window, 'unknown')
+  await window.sees(notice)
   await closeTab()
 })
 

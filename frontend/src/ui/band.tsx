@@ -1,8 +1,8 @@
 import type { LucideIcon } from 'lucide-react'
 import type { ReactNode } from 'react'
 
-import { classes } from '@/ui/classes'
-import { keepsFocus } from '@/ui/focus'
+import { classes } from './classes'
+import { keepsFocus } from './focus'
 
 const looks = {
   agent: 'bg-primary text-primary-foreground',
@@ -10,7 +10,7 @@ const looks = {
   quiet: 'bg-muted text-foreground',
 }
 
-/** A line above a terminal that says what is the matter with it, and the one thing to do about it. */
+/** A line above a terminal or files that says what is the matter with them, and the one thing to do about it. */
 export function Band({
   look,
   icon: Icon,

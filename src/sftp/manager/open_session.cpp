@@ -89,12 +89,14 @@ Result<void, AppError> require_same_way(SftpSessionManager& sessions, const Sftp
                     destination.host.name)));
 }
 
-Result<FileServer, FailedStep> finish_connect_sftp(ssh::SshConnection& connection, const ssh::Login& login,
+Result<FileServer, FailedStep> finish_connect_sftp(ssh::SshConnection& connection,
+                                                   const ssh::HostKeyContext& host, const ssh::Login& login,
                                                    const ssh::jump::RouteOptions& options,
                                                    const std::stop_token& stop) {
-    auto parsed_key = TRY(
+    auto signed_in = TRY(
         step("Authentication failed", ssh::authenticate_session(connection, login, options.vault, {}, stop)));
     log::debug("[SFTP] finish_connect_sftp: Authentication successful");
+    options.report->signed_in(host, login, signed_in);
     if (options.keepalive.interval)
         connection.keep_alive(*options.keepalive.interval);
 
@@ -110,7 +112,7 @@ Result<FileServer, FailedStep> finish_connect_sftp(ssh::SshConnection& connectio
     log::debug("[SFTP] finish_connect_sftp: SFTP session created");
     auto home = text::to_utf8(TRY(step("Failed to get remote home directory", client->real_path("", stop))));
     log::info("[SFTP] finish_connect_sftp: Connection successful, remote home: {}", home);
-    return FileServer{std::move(client), std::move(home), std::move(parsed_key)};
+    return FileServer{std::move(client), std::move(home), std::move(signed_in.parsed_key)};
 }
 
 // The steps of opening a session that can be cancelled.
@@ -144,12 +146,11 @@ Result<Connected, AppError> connect(const shell::App& app, SftpSessionManager& s
             ssh::InteractiveHostKeyVerifier(
                 app, hosts, attempt, std::move(*known_hosts),
                 ssh::connect_as(host_id, input.overrideIdentityId, input.jumpOverrideIdentityIds), policy)),
-        .report = ssh::jump::jump_progress_reporter(app, attempt.id()),
+        .report = ssh::jump::ProgressReporter(app, attempt.id()),
         .keepalive = keepalive,
     };
-    auto opened =
-        ssh::jump::open_route(options, hops, ssh::HostKeyContext::for_host(host_id, host, login.method),
-                              login.params.username, stop);
+    const auto target = ssh::HostKeyContext::for_host(host_id, host, login.method);
+    auto opened = ssh::jump::open_route(options, hops, target, login.params.username, stop);
     if (!opened) {
         if (!stop.stop_requested())
             log::error("[SFTP] {}: Connection failed: {}", caller, opened.error().text);
@@ -157,7 +158,7 @@ Result<Connected, AppError> connect(const shell::App& app, SftpSessionManager& s
     }
 
     auto& [connection, names, parsed_keys] = *opened;
-    auto server = finish_connect_sftp(*connection.host, login, options, stop);
+    auto server = finish_connect_sftp(*connection.host, target, login, options, stop);
     if (!server) {
         const auto& [phrase, cause] = server.error();
         if (!stop.stop_requested())

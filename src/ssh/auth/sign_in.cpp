@@ -1,6 +1,5 @@
 #include "ssh/auth/sign_in.h"
 
-#include "ssh/types/events.h"
 #include "ssh_keys/certificate.h"
 #include "ssh_keys/parse.h"
 #include "utils/log.h"
@@ -92,9 +91,9 @@ parse(const KeyLogin& login, const std::optional<DecryptionListener>& listener, 
 
 } // namespace
 
-Result<void, SignInError> sign_in(SshConnection& connection,
-                                  std::span<const std::shared_ptr<const SigningKey>> keys,
-                                  const SecureString* password, const std::stop_token& stop) {
+Result<Proof, SignInError> sign_in(SshConnection& connection,
+                                   std::span<const std::shared_ptr<const SigningKey>> keys,
+                                   const SecureString* password, const std::stop_token& stop) {
     std::optional<std::vector<std::string>> methods; // that the server accepts; unset until it names them
     SignInAnswer::Kind last{};
     std::string refusal;
@@ -116,7 +115,7 @@ Result<void, SignInError> sign_in(SshConnection& connection,
             // The key is offered without asking for the methods first: that would cost a round trip, and a
             // refusal tells them too.
             if (TRY(is_in(connection.sign_in_with_key(keys.front(), stop))))
-                return {};
+                return Proof::key;
             if (last == SignInAnswer::Kind::partial) {
                 has_accepted_key = true;
                 keys = {}; // any entry left is the same key without its certificate
@@ -129,12 +128,12 @@ Result<void, SignInError> sign_in(SshConnection& connection,
         } else if (!methods) {
             // Some servers let everybody in without credentials; the others answer with their methods.
             if (TRY(is_in(connection.sign_in_with_nothing(stop))))
-                return {};
+                return Proof::none;
         } else if (password && (takes("password") || takes("keyboard-interactive"))) {
             const auto* once = std::exchange(password, nullptr);
             if (TRY(is_in(takes("password") ? connection.sign_in_with_password(*once, stop)
                                             : connection.sign_in_by_questions(*once, stop))))
-                return {};
+                return has_accepted_key ? Proof::key : Proof::password;
             if (last == SignInAnswer::Kind::denied)
                 refusal = "Password authentication failed";
         } else
@@ -149,10 +148,11 @@ Result<void, SignInError> sign_in(SshConnection& connection,
     return Fail(SignInError{Kind::refused, std::move(refusal)});
 }
 
-Result<std::optional<keys::ParsedKey>, SignInError>
-authenticate_session(SshConnection& connection, const Login& login, vault::VaultManagerState& vault,
-                     const std::optional<DecryptionListener>& listener, const std::stop_token& stop,
-                     const std::optional<SecurityKeyPrompts>& prompts) {
+Result<SignedIn, SignInError> authenticate_session(SshConnection& connection, const Login& login,
+                                                   vault::VaultManagerState& vault,
+                                                   const std::optional<DecryptionListener>& listener,
+                                                   const std::stop_token& stop,
+                                                   const std::optional<SecurityKeyPrompts>& prompts) {
     const auto* password = password_of(login.method);
     SigningKeys keys;
     if (const auto* security_key = std::get_if<SecurityKeyLogin>(&login.method)) {
@@ -162,17 +162,19 @@ authenticate_session(SshConnection& connection, const Login& login, vault::Vault
             return Fail(SignInError{Kind::told, std::move(signer).error()});
         keys.push_back(std::make_shared<SigningKey>(std::move(*signer)));
     }
-    std::optional<keys::ParsedKey> parsed;
+    SignedIn signed_in;
+    std::optional<KeyFault> fault;
     if (const auto key = key_of(login.method)) {
         auto known =
             login.key_entry_id ? vault::wait_for_parsed_key(vault, *login.key_entry_id, stop) : std::nullopt;
         if (!known && !stop.stop_requested()) {
             auto opened = parse(*key, listener, stop);
             if (opened)
-                known = parsed = std::move(*opened);
-            else if (password)
+                known = signed_in.parsed_key = std::move(*opened);
+            else if (password) {
                 log::warn("[SSH] The identity's key is left out: {}", opened.error());
-            else
+                fault = KeyFault::unreadable;
+            } else
                 return Fail(SignInError{Kind::told, std::move(opened).error()});
         }
         if (stop.stop_requested())
@@ -180,8 +182,11 @@ authenticate_session(SshConnection& connection, const Login& login, vault::Vault
         if (known)
             keys = signing_keys(*known, key->certificate);
     }
-    TRY(sign_in(connection, keys, password, stop));
-    return parsed;
+    if (!keys.empty())
+        fault = KeyFault::refused;
+    if (TRY(sign_in(connection, keys, password, stop)) == Proof::password)
+        signed_in.key_fault = fault;
+    return signed_in;
 }
 
 } // namespace velith::ssh

@@ -4,6 +4,7 @@
 #include "ssh/auth/credentials.h"
 #include "ssh/auth/security_key.h"
 #include "ssh/connection/connection.h"
+#include "ssh/types/events.h"
 
 #include <span>
 
@@ -28,11 +29,13 @@ struct SignInError {
     std::string outermost() const { return kind == Kind::refused ? "Authentication failed" : with_causes(); }
 };
 
+enum class Proof : std::uint8_t { none, key, password };
+
 // Offers the keys in their order, then the password, as far as the server accepts these methods. Nothing is
-// offered twice.
-Result<void, SignInError> sign_in(SshConnection& connection,
-                                  std::span<const std::shared_ptr<const SigningKey>> keys,
-                                  const SecureString* password, const std::stop_token& stop);
+// offered twice. Gives what the server has accepted: the key if it wanted both.
+Result<Proof, SignInError> sign_in(SshConnection& connection,
+                                   std::span<const std::shared_ptr<const SigningKey>> keys,
+                                   const SecureString* password, const std::stop_token& stop);
 
 // The terminal whose page is told that a key is being decrypted, which can take seconds.
 struct DecryptionListener {
@@ -40,11 +43,16 @@ struct DecryptionListener {
     std::string session_id;
 };
 
-// Signs in with a login of the vault. Gives the key if it had to be parsed for that, so that the vault can
-// keep it.
-Result<std::optional<keys::ParsedKey>, SignInError>
-authenticate_session(SshConnection& connection, const Login& login, vault::VaultManagerState& vault,
-                     const std::optional<DecryptionListener>& listener, const std::stop_token& stop,
-                     const std::optional<SecurityKeyPrompts>& prompts = {});
+struct SignedIn {
+    std::optional<keys::ParsedKey> parsed_key; // if it had to be parsed, so that the vault can keep it
+    std::optional<KeyFault> key_fault;         // if the password signed in, though the login has a key
+};
+
+// Signs in with a login of the vault.
+Result<SignedIn, SignInError> authenticate_session(SshConnection& connection, const Login& login,
+                                                   vault::VaultManagerState& vault,
+                                                   const std::optional<DecryptionListener>& listener,
+                                                   const std::stop_token& stop,
+                                                   const std::optional<SecurityKeyPrompts>& prompts = {});
 
 } // namespace velith::ssh

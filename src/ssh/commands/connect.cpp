@@ -40,7 +40,7 @@ Result<Terminal, std::string> open_terminal(const shell::App& app, std::uint64_t
                 return InteractiveHostKeyVerifier(app, *app.state<hosts::HostManagerState>(), attempt,
                                                   std::move(access), std::move(connect_as), policy);
             },
-        .report = jump::jump_progress_reporter(app, attempt.id()),
+        .report = jump::ProgressReporter(app, attempt.id()),
         .listener = DecryptionListener{app, session_id},
         .security_key_prompts = SecurityKeyPrompts{app, session_id},
     };
@@ -117,6 +117,7 @@ void register_connect_commands(shell::Commands& commands) {
     commands.add("ssh_cancel_connection", ssh_cancel_connection);
     commands.add("ssh_confirm_fingerprint", ssh_confirm_fingerprint);
     commands.declare_event<JumpProgress>("ssh-jump-progress");
+    commands.declare_event<PasswordServed>("ssh-password-served");
     commands.declare_event<HostKeyQuestion>("ssh-fingerprint-question-{}");
     commands.declare_event<HostKeyQuestion>("ssh-fingerprint-mismatch-{}");
     commands.declare_event<HostKeyTrusted>("ssh-fingerprint-saved-{}");

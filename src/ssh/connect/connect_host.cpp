@@ -101,28 +101,29 @@ Result<ConnectedHost, ConnectFailure> connect(const shell::App& app, std::uint64
         .keepalive = keepalive,
     };
     const auto& login = credentials.target;
-    auto opened = jump::open_route(route_options, credentials.hops,
-                                   HostKeyContext::for_host(choice.host_id, host, login.method),
-                                   login.params.username, stop);
+    const auto target = HostKeyContext::for_host(choice.host_id, host, login.method);
+    auto opened = jump::open_route(route_options, credentials.hops, target, login.params.username, stop);
     if (!opened) {
         if (!stop.stop_requested())
             log::error("[SSH] Connection failed: {}", opened.error().text);
         return Fail(ConnectFailure{"Failed to connect: " + opened.error().text, opened.error().needs_user});
     }
     auto& [connection, names, parsed_keys] = *opened;
-    auto parsed = authenticate_session(*connection.host, login, vault, options.listener, stop,
-                                       options.security_key_prompts);
-    if (!parsed) {
-        const auto& error = parsed.error();
+    auto signed_in = authenticate_session(*connection.host, login, vault, options.listener, stop,
+                                          options.security_key_prompts);
+    if (!signed_in) {
+        const auto& error = signed_in.error();
         if (!stop.stop_requested())
             log::error("[SSH] Authentication failed: {}", error.with_causes());
         const auto text = options.tells_causes ? error.with_causes() : error.outermost();
         return Fail(ConnectFailure{"Failed to connect: " + names.target_error(text), error.needs_user()});
     }
+    if (options.report)
+        options.report->signed_in(target, login, *signed_in);
     if (keepalive.interval)
         connection.host->keep_alive(*keepalive.interval);
-    if (*parsed && login.key_entry_id)
-        parsed_keys.emplace_back(*login.key_entry_id, std::move(**parsed));
+    if (signed_in->parsed_key && login.key_entry_id)
+        parsed_keys.emplace_back(*login.key_entry_id, std::move(*signed_in->parsed_key));
     cache_parsed_keys(vault, epoch, std::move(parsed_keys));
     auto team_ids = jump::route_teams(host, hops);
     return ConnectedHost{std::move(connection), std::move(names),    std::move(host),

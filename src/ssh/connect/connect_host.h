@@ -14,7 +14,7 @@ struct ConnectOptions {
     // Makes the host-key verifier from the account's trusted keys, the chosen identities and the user's
     // policy.
     std::function<HostKeyVerifier(known_hosts::KnownHostsAccess, ConnectAs, HostKeyPolicy)> verifier;
-    jump::ProgressReporter report = {};
+    std::optional<jump::ProgressReporter> report = {};
     std::optional<DecryptionListener> listener = {};
     std::optional<SecurityKeyPrompts> security_key_prompts = {};
     // Used when the user has turned keepalives off, by callers that must notice a dead connection.

@@ -40,11 +40,15 @@ Connected reach(const JumpChain& jump_hosts, const HostKeyContext& host, const s
 
 } // namespace
 
-ProgressReporter jump_progress_reporter(shell::App app, std::string connection_id) {
-    return [app = std::move(app), id = std::move(connection_id)](const HostKeyContext& host,
-                                                                 JumpStage stage) mutable {
-        app.emit("ssh-jump-progress", JumpProgress{id, host.hop, host.host_id, host.host_name, stage});
-    };
+void ProgressReporter::reached(const HostKeyContext& host, JumpStage stage) const {
+    shell::App(app_).emit("ssh-jump-progress",
+                          JumpProgress{connection_id_, host.hop, host.host_id, host.host_name, stage});
+}
+
+void ProgressReporter::signed_in(const HostKeyContext& host, const Login& login, const SignedIn& how) const {
+    if (how.key_fault && login.key_entry_id)
+        shell::App(app_).emit("ssh-password-served", PasswordServed{connection_id_, host.host_name,
+                                                                    *login.key_entry_id, *how.key_fault});
 }
 
 Result<OpenedRoute, ConnectFailure> open_route(const RouteOptions& options, std::span<const Hop> hops,
@@ -65,7 +69,7 @@ Result<OpenedRoute, ConnectFailure> open_route(const RouteOptions& options, std:
 
         const auto report = [&](JumpStage stage) {
             if (options.report)
-                options.report(host, stage);
+                options.report->reached(host, stage);
         };
 
         report(JumpStage::connecting);
@@ -89,12 +93,14 @@ Result<OpenedRoute, ConnectFailure> open_route(const RouteOptions& options, std:
             return route;
 
         const auto& login = hops[i].login;
-        auto parsed = authenticate_session(*connection.host, login, options.vault, options.listener, stop,
-                                           options.security_key_prompts);
-        if (!parsed)
-            return fail(parsed.error().with_causes(), parsed.error().needs_user());
-        if (*parsed && login.key_entry_id)
-            parsed_keys.emplace_back(*login.key_entry_id, std::move(**parsed));
+        auto signed_in = authenticate_session(*connection.host, login, options.vault, options.listener, stop,
+                                              options.security_key_prompts);
+        if (!signed_in)
+            return fail(signed_in.error().with_causes(), signed_in.error().needs_user());
+        if (options.report)
+            options.report->signed_in(host, login, *signed_in);
+        if (signed_in->parsed_key && login.key_entry_id)
+            parsed_keys.emplace_back(*login.key_entry_id, std::move(*signed_in->parsed_key));
         if (options.keepalive.interval)
             connection.host->keep_alive(*options.keepalive.interval);
         connection.jump_hosts.add(std::move(connection.host));

@@ -15,16 +15,27 @@ struct Hop {
     HostKeyContext context;
 };
 
-using ProgressReporter = std::function<void(const HostKeyContext& host, JumpStage stage)>;
+// Tells the pages how a connection gets on that a person has asked for.
+class ProgressReporter {
+  public:
+    ProgressReporter(shell::App app, std::string connection_id)
+        : app_(std::move(app)), connection_id_(std::move(connection_id)) {}
 
-// Sends the steps to the pages, under the attempt's connection id.
-ProgressReporter jump_progress_reporter(shell::App app, std::string connection_id);
+    void reached(const HostKeyContext& host, JumpStage stage) const;
+    // Tells of a host that took the password in place of the login's key. Otherwise the person would believe
+    // that the key works.
+    void signed_in(const HostKeyContext& host, const Login& login, const SignedIn& how) const;
+
+  private:
+    shell::App app_;
+    std::string connection_id_;
+};
 
 // What is the same for all hosts of a route.
 struct RouteOptions {
     vault::VaultManagerState& vault;
     HostKeyVerifier verify;
-    ProgressReporter report = {};
+    std::optional<ProgressReporter> report = {}; // not for connections that the program makes by itself
     std::optional<DecryptionListener> listener = {};
     std::optional<SecurityKeyPrompts> security_key_prompts = {};
     Keepalive keepalive = {};

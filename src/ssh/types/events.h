@@ -31,6 +31,18 @@ struct JumpProgress {
 };
 BOOST_DESCRIBE_STRUCT(JumpProgress, (), (connectionId, hop, hostId, hostName, stage))
 
+// Why a key of a login didn't sign in: the host has refused it, or the key couldn't be opened.
+enum class KeyFault : std::uint8_t { refused, unreadable };
+
+// Event "ssh-password-served": the host has taken the login's password, and not its key.
+struct PasswordServed {
+    std::string connectionId;
+    std::string hostName;
+    std::string keyId; // of the key's entry in the vault
+    KeyFault fault{};
+};
+BOOST_DESCRIBE_STRUCT(PasswordServed, (), (connectionId, hostName, keyId, fault))
+
 enum class HostKeyQuestionKind : std::uint8_t { first_use, credential, changed };
 
 // Event "ssh-fingerprint-question-{}" or, for a changed key, "ssh-fingerprint-mismatch-{}", by connection id
@@ -82,6 +94,11 @@ inline constexpr auto velith::json::words<velith::ssh::JumpStage> =
         {{velith::ssh::JumpStage::connecting, "connecting"},
          {velith::ssh::JumpStage::verified, "verified"},
          {velith::ssh::JumpStage::signed_in, "signedIn"}});
+
+template <>
+inline constexpr auto velith::json::words<velith::ssh::KeyFault> =
+    std::to_array<velith::json::Word<velith::ssh::KeyFault>>(
+        {{velith::ssh::KeyFault::refused, "refused"}, {velith::ssh::KeyFault::unreadable, "unreadable"}});
 
 template <>
 inline constexpr auto velith::json::words<velith::ssh::HostKeyQuestionKind> =

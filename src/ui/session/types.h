@@ -83,11 +83,12 @@ struct TabMetadata {
     std::optional<std::string> page;
     std::optional<std::string> hostIcon;
     std::optional<std::string> followedSessionId;
+    std::optional<std::string> passwordNotice;
 };
 BOOST_DESCRIBE_STRUCT(TabMetadata, (),
                       (hostname, username, port, errorMessage, remoteHome, currentDirectory,
                        localCurrentDirectory, privilegeMode, elevatedVia, remotePath, fileSessionId,
-                       settingsSection, page, hostIcon, followedSessionId))
+                       settingsSection, page, hostIcon, followedSessionId, passwordNotice))
 
 struct Tab {
     std::string id;

@@ -19,7 +19,7 @@ std::shared_ptr<SshConnection> connect(int port) {
     return SshConnection::connect(dial_tcp("127.0.0.1", port, {}).value(), "anna", {}).value();
 }
 
-// "signed in", or what the log and the page get.
+// How it has signed in, or what the log and the page get.
 std::string sign_in(int port, AuthMethodParams method,
                     const std::optional<DecryptionListener>& listener = {}) {
     vault::VaultManagerState vault;
@@ -29,7 +29,9 @@ std::string sign_in(int port, AuthMethodParams method,
     if (!result)
         return result.error().outermost() + " / " + result.error().with_causes();
     EXPECT_TRUE(connection->open_shell({}, {}));
-    return "signed in";
+    if (!result->key_fault)
+        return "signed in";
+    return "signed in by password, key " + std::string(json::word_of(*result->key_fault));
 }
 
 // What keeps it from asking the server.
@@ -96,8 +98,9 @@ TEST(SignIn, GivesTheServerWhatItWants) {
         {no_questions, &right, false, "signed in"},
         {no_questions, &wrong, false, refused("Password authentication failed")},
         {no_questions, &wrong, true, "signed in"},
+        {"AuthorizedKeysFile none\n", &right, true, "signed in by password, key refused"},
         {no_questions, nullptr, false, refused(none_of + "(publickey, password)")},
-        {no_questions + "PubkeyAuthentication no\n", &right, true, "signed in"},
+        {no_questions + "PubkeyAuthentication no\n", &right, true, "signed in by password, key refused"},
         {no_questions + "PubkeyAuthentication no\n", nullptr, true, refused(none_of + "(password)")},
         {"PasswordAuthentication no\n", &right, false, "signed in"},
         {"PasswordAuthentication no\n", &wrong, false, refused("Password authentication failed")},
@@ -143,7 +146,8 @@ TEST(SignIn, TellsWhatIsWrongWithAKey) {
     const auto key = secret_file(server.key_file());
     EXPECT_EQ(sign_in(server.port(), KeyLogin{key}),
               told("The private key is encrypted, and its passphrase is missing"));
-    EXPECT_EQ(sign_in(server.port(), IdentityLogin{.password = right, .private_key = key}), "signed in");
+    EXPECT_EQ(sign_in(server.port(), IdentityLogin{.password = right, .private_key = key}),
+              "signed in by password, key unreadable");
 
     auto app = shell::App::without_windows();
     std::vector<std::string> events;
@@ -168,7 +172,7 @@ TEST(SignIn, TakesTheKeyThatTheVaultHasParsed) {
     const auto connection = connect(server.port());
     const auto result = authenticate_session(*connection, login, vault, {}, {});
     ASSERT_TRUE(result) << result.error().text;
-    EXPECT_FALSE(*result);
+    EXPECT_FALSE(result->parsed_key);
 }
 
 // As a security key answers: over the digests of application and data, with flags and a counter.

@@ -228,6 +228,37 @@ TEST_F(Connecting, SignsInWithKeysAndIdentitiesOfTheVault) {
     EXPECT_EQ(heard(), "");
 }
 
+TEST_F(Connecting, TellsAPersonWhenAPasswordServesAndNotTheKey) {
+    const SshServer server("AuthorizedKeysFile none");
+    load_entry("k1", vault::SshKey{.private_key = SecureString(read_file(server.key_file()).value())});
+    load_entry("i1",
+               vault::Identity{.username = "anna", .password = SecureString("secret"), .ssh_key_id = "k1"});
+    for (const std::string name : {"gate", "web"})
+        load_host(name, {.name = name,
+                         .host = "127.0.0.1",
+                         .port = static_cast<std::uint16_t>(server.port()),
+                         .username = "anna",
+                         .authType = SshHostAuthType::identity,
+                         .identityId = "i1",
+                         .jumpHostIds =
+                             name == "web" ? std::vector<std::string>{"gate"} : std::vector<std::string>()});
+    hear("ssh-password-served");
+    const auto told = [&] {
+        auto events = take_events();
+        std::erase_if(events, [](const auto& event) { return event.starts_with("ssh-jump"); });
+        return events;
+    };
+    const auto refused_by = [](const std::string& name) {
+        return R"(ssh-password-served {"connectionId":"s1","hostName":")" + name +
+               R"(","keyId":"k1","fault":"refused"})";
+    };
+    EXPECT_EQ(connect("web"), connected_);
+    EXPECT_EQ(told(), (std::vector{refused_by("gate"), refused_by("web")}));
+
+    ASSERT_TRUE(connect_host(app_, sessions_.owner_epoch(), {.host_id = "web"}, unattended_options(""), {}));
+    EXPECT_EQ(told(), std::vector<std::string>());
+}
+
 TEST_F(Connecting, WarnsWhenAServerHasANewKey) {
     SshServer server;
     load_entry("k1", vault::SshKey{.private_key = SecureString(read_file(server.key_file()).value())});

@@ -1,5 +1,5 @@
 import { callCommand, listenEvent } from '@/bridge'
-import type { HostKeyQuestion, HostKeyTrusted, JumpProgress } from '@/bridge/commands.gen'
+import type { HostKeyQuestion, HostKeyTrusted, JumpProgress, PasswordServed } from '@/bridge/commands.gen'
 
 import { currentUserId } from '../account/store'
 import { upsertFingerprint } from '../fingerprints/store'
@@ -7,7 +7,7 @@ import { routeOf } from '../hosts/route'
 import { placeHosts, updateHost, useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { ask, dropPromptsOf } from '../prompts/store'
-import { recordEntryUse } from '../records/vault-store'
+import { recordEntryUse, useVault } from '../records/vault-store'
 import { chosenOnRoute, type Login, type Question } from './logins'
 import { canWrite, teamIdsWhere } from '../account/team-store'
 
@@ -22,12 +22,20 @@ export const connectInput = async (host: Host, connectionId: string, identityId:
   ...(identityId && { overrideIdentityId: identityId }),
 })
 
+/** What the person is to know of a host that took the password of a login and not its key. */
+function passwordText({ hostName, keyId, fault }: PasswordServed) {
+  const key = `key "${useVault.getState().entries.get(keyId)?.label ?? 'unknown'}"`
+  return fault === 'refused'
+    ? `${hostName} refused the ${key} and took the password.`
+    : `The ${key} could not be opened, so ${hostName} took the password.`
+}
+
 /** Runs a command that connects, and meanwhile puts its questions to the person. */
 export async function attend<T>(
   host: Host,
   connectionId: string,
   connect: () => Promise<T>,
-  onStep: (step: JumpProgress) => void = ignore,
+  tell: { step?: (step: JumpProgress) => void; passwordServed?: (text: string) => void },
 ): Promise<T> {
   let hostName = host.name
   const askAboutKey = ({ payload: key }: { payload: HostKeyQuestion }) =>
@@ -37,7 +45,10 @@ export async function attend<T>(
       if (step.connectionId !== connectionId) return
       hostName = step.hostName
       if (step.stage === 'signedIn') dropPromptsOf(connectionId) // the jump host's security key was touched
-      onStep(step)
+      tell.step?.(step)
+    }),
+    listenEvent('ssh-password-served', ({ payload }) => {
+      if (payload.connectionId === connectionId) tell.passwordServed?.(passwordText(payload))
     }),
     listenEvent(`ssh-fingerprint-question-${connectionId}`, askAboutKey),
     listenEvent(`ssh-fingerprint-mismatch-${connectionId}`, askAboutKey),

@@ -117,7 +117,7 @@ async function connectTab(kind: SessionKind, tabId: string, host: Host, login?: 
   try {
     await updateTab(tabId, {
       status: 'connecting',
-      metadata: { errorMessage: null, hostIcon: iconIdOf(host) },
+      metadata: { errorMessage: null, passwordNotice: null, hostIcon: iconIdOf(host) },
     })
     ensureMandatoryUpdateGateAllows(kind.type === 'ssh' ? 'SSH session' : 'SFTP session')
     if (login) await identityFor(login)
@@ -127,11 +127,18 @@ async function connectTab(kind: SessionKind, tabId: string, host: Host, login?: 
 
     const identityId = await chosenIdentity(host)
     const chosen = (input = await connectInput(host, connectionId, identityId))
+    const notices: string[] = []
     await attend(
       host,
       connectionId,
       async () => isWanted() && kind.open({ tabId, host, input: chosen, isWanted }),
-      step => noteStep(tabId, step),
+      {
+        step: step => noteStep(tabId, step),
+        passwordServed(text) {
+          notices.push(text)
+          updateTab(tabId, { metadata: { passwordNotice: notices.join(' ') } }).catch(ignore)
+        },
+      },
     )
     if (!isWanted()) return
     recordUse(host, identityId)

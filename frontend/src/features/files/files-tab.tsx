@@ -5,6 +5,7 @@ import { reportFailure } from '@/ui/notices'
 
 import { ConnectionStages } from '../connecting/connection-stages'
 import { useLogins } from '../connecting/logins'
+import { PasswordBand } from '../connecting/password-band'
 import { HostIcon } from '../hosts/host-icon'
 import { useHosts } from '../hosts/store'
 import type { Tab } from '../session/types'
@@ -40,7 +41,13 @@ export function FilesTab({ tab, isFocused }: { tab: Tab; isFocused: boolean }) {
               other={session.isLost ? undefined : local}
               title={<ServerTitle session={session} />}
               session={session}
-              band={session.isLost && <LostBand shortcut="F5" onReconnect={reconnect} />}
+              band={
+                session.isLost ? (
+                  <LostBand shortcut="F5" onReconnect={reconnect} />
+                ) : (
+                  <PasswordBand tab={tab} />
+                )
+              }
               onReconnect={session.isLost ? reconnect : undefined}
               toOtherSide={toOtherSide}
             />

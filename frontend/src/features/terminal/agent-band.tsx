@@ -2,10 +2,9 @@ import { Bot } from 'lucide-react'
 import { create } from 'zustand'
 
 import { callCommand, listenEvent, paced, useSubscription } from '@/bridge'
+import { Band } from '@/ui/band'
 import { focusPage } from '@/ui/focus'
 import { reportFailure } from '@/ui/notices'
-
-import { Band } from './band'
 
 /**
  * The name of the agent that uses each session's terminal. It is kept while the terminal is hidden: when that shows

@@ -1,12 +1,12 @@
 import { ArrowRightLeft } from 'lucide-react'
 import { useState } from 'react'
 
+import { Band } from '@/ui/band'
 import { CutText } from '@/ui/cut-text'
 
 import { useHosts } from '../hosts/store'
 import { useSettingsStore } from '../settings/settings-store'
 import { changedForwards, routeText, startForwards } from '../tunnels/store'
-import { Band } from './band'
 
 /** Offers the forwards that would start with this terminal if nobody else had changed where they lead. */
 export function ForwardBand({ hostId }: { hostId: string }) {

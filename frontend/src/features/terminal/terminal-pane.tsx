@@ -2,6 +2,7 @@ import { ClipboardPaste, Hand, Copy, CornerDownLeft, FolderOpen, Radio, Search, 
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 
 import { callCommand } from '@/bridge'
+import { Band } from '@/ui/band'
 import { Button } from '@/ui/button'
 import { classes } from '@/ui/classes'
 import { CutText } from '@/ui/cut-text'
@@ -10,6 +11,7 @@ import { ContextMenu } from '@/ui/menu'
 import { reportFailure } from '@/ui/notices'
 
 import { ConnectionStages } from '../connecting/connection-stages'
+import { PasswordBand } from '../connecting/password-band'
 import { openFilesBeside } from '../files/connect'
 import { useHosts } from '../hosts/store'
 import { useQuietKeys } from '../prompts/quiet-keys'
@@ -20,7 +22,6 @@ import { closePane, toggleBroadcast } from '../session/tab-actions'
 import type { Tab } from '../session/types'
 import { keysFor, useShortcuts } from '../settings/shortcut-store'
 import { AgentBand, takeOver, useAgentOf } from './agent-band'
-import { Band } from './band'
 import { isInBroadcast } from './broadcast'
 import { terminalConnector } from './connect'
 import { FindField } from './find-field'
@@ -49,6 +50,7 @@ export function TerminalPane({ tab, isFocused }: Props) {
           What you type goes to all panes
         </Band>
       )}
+      <PasswordBand tab={tab} />
       {tab.status === 'connected' && tab.hostId && <ForwardBand hostId={tab.hostId} />}
       {hasText && <Surface tab={tab} screen={screen} isFocused={isFocused} isUnderWay={isUnderWay} />}
       <div

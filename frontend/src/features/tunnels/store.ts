@@ -195,7 +195,13 @@ async function start(host: Host, request: Request, login?: Login): Promise<boole
     chosen = await connectInput(host, connectionId, identityId)
     const input = { ...chosen, ...request }
     // The list in the answer can be older than that of the last event, so it isn't used.
-    const { failed, opened } = await attend(host, connectionId, () => callCommand('tunnel_start', { input }))
+    const { failed, opened } = await attend(
+      host,
+      connectionId,
+      () => callCommand('tunnel_start', { input }),
+      // Forwards that start with a terminal aren't started by the person, and the terminal tells it anyway.
+      request.sessionId ? {} : { passwordServed: toast.info },
+    )
     if (failed.length > 0) noteOutcome(host.id, { failed: [...otherFailures(), ...failed] })
     for (const { localPort, message } of failed)
       toast.error(`Could not forward port ${localPort}`, { description: message })

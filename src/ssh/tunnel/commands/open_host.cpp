@@ -23,7 +23,7 @@ Opener open_interactive(shell::App app, std::string connection_id, HostChoice ch
                     return InteractiveHostKeyVerifier(app, *app.state<hosts::HostManagerState>(), attempt,
                                                       std::move(access), std::move(connect_as), policy);
                 },
-            .report = jump::jump_progress_reporter(app, id),
+            .report = jump::ProgressReporter(app, id),
             .security_key_prompts = SecurityKeyPrompts{app, id},
             // Nobody watches a forward, so only keepalives show that its connection is dead.
             .keepalive_when_off = {std::chrono::seconds(30)},
