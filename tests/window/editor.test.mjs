@@ -3,7 +3,7 @@ import assert from 'node:assert/strict'
 import { chmodSync, existsSync, lstatSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
-import { run, windowIds } from './device.mjs'
+import { run, windowIds, xdotool } from './device.mjs'
 import { until } from './driver.mjs'
 import { becomes, fill, startSides } from './file-sides.mjs'
 import { changeSetting, focusIsIn, focusIsOn, pointer, press, stripIs, write } from './person.mjs'
@@ -233,6 +233,24 @@ test('Enter right after a composed character starts a line', async () => {
   press('Escape')
   await window.sees('Close notes.txt without saving?')
   await window.click('button', 'Close without saving')
+  await here.hasKeys()
+})
+
+test('Ctrl+Z undoes with a Ukrainian keyboard, too', async () => {
+  await edit(here, 'notes.txt')
+  const [ctrl, z, a] = [37, 52, 38]
+  const begins = text =>
+    until(() => window.run(text => document.querySelector('.cm-content').innerText.startsWith(text), text))
+  run('setxkbmap', ['ua'])
+  try {
+    press(a)
+    await begins('ф')
+    xdotool('keydown', ctrl, 'key', z, 'keyup', ctrl)
+    await begins('1 two')
+  } finally {
+    run('setxkbmap', ['us'])
+  }
+  press('Escape')
   await here.hasKeys()
 })
 

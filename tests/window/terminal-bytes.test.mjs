@@ -95,6 +95,23 @@ test('Ctrl and Alt go with the sign that a key writes, wherever it lies', async 
   assert.equal(line, '\x1f\x1d\x1b.x')
 })
 
+test('with a Ukrainian keyboard, Ctrl and Alt go with the places of Latin letters', async () => {
+  const [ctrl, alt] = [37, 64]
+  const chords = [
+    [56, ctrl], // B
+    [34, ctrl], // [
+    [56, alt],
+    [60, alt], // .
+  ]
+  const line = await received(async () => {
+    run('setxkbmap', ['ua'])
+    for (const [key, held] of chords) xdotool('keydown', held, 'key', key, 'keyup', held)
+    press(38)
+    await shows(window, '^B^[^[b^[.ф').finally(() => run('setxkbmap', ['us']))
+  })
+  assert.equal(line, '\x02\x1b\x1bb\x1b.ф')
+})
+
 test('stray bytes stay out of the log', async () => {
   enter(`clear; printf '\\e[\\303\\274m\\177 stray-%s\\n' bytes`)
   await shows(window, 'stray-bytes')

@@ -3,6 +3,7 @@ import { flushSync } from 'react-dom'
 import { createRoot, type Root } from 'react-dom/client'
 
 import { forwardConsole, insideShell, isMainWindow } from '@/bridge'
+import { completeKeyCodes } from '@/ui/key-codes'
 import { applySprings } from '@/ui/springs'
 
 import { isHiddenStart, showWindow } from './show-window'
@@ -36,6 +37,7 @@ async function start(root: Root) {
 
 if (insideShell()) forwardConsole()
 applySprings()
+completeKeyCodes()
 const root = document.getElementById('root')
 if (root && !root.hasChildNodes())
   start(createRoot(root)).catch(failure => console.error('[Start] Could not load the pages:', failure))

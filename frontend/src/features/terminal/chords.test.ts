@@ -16,6 +16,7 @@ test.each<[held: string, key: string, code: string, sent: string | undefined]>([
   ['Ctrl', '6', 'Digit6', '\x1e'],
   ['Ctrl', 'c', 'KeyC', undefined],
   ['Ctrl', 'с', 'KeyC', undefined], // a Russian keyboard
+  ['Alt', 'ю', 'Period', undefined],
   ['Alt', 'B', 'KeyB', undefined],
   ['Ctrl', ' ', 'Space', undefined],
   ['Alt', 'ArrowLeft', 'ArrowLeft', undefined],

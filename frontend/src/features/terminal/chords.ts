@@ -18,6 +18,7 @@ export function chordOf({ key, code, ctrlKey, altKey, metaKey }: Press): string 
   if ((!ctrlKey && !altKey) || metaKey || code.startsWith('Numpad')) return undefined
   if ([...key].length !== 1 || /^[a-z ]$/i.test(key)) return undefined
   // With another script than Latin, xterm.js goes by the key's place: Ctrl+C is where a Latin keyboard has it.
+  if (/[^\p{Script=Latin}\p{Script=Common}]/u.test(key)) return undefined
   if (key > '~' && (ctrlKey || code.startsWith('Key'))) return undefined
   const sent = ctrlKey ? controls[key] : key
   if (!sent) return ''
