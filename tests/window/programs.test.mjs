@@ -108,6 +108,21 @@ test("the desktop's programs for the kind of file are offered by their names", a
   await stopCopy()
 })
 
+test('saves arrive also from a window that the started program has only passed the file to', async () => {
+  const passer = makeProgram('passer', '')
+  await saveProgramFor(window, 'md', passer)
+  const path = `${await there.show({ 'list.md': 'first' })}/list.md`
+  await there.shows(['list.md'])
+  press('Return')
+  const { pid, save } = await passer.started()
+  await becomes(() => existsSync(`/proc/${pid}`), false)
+  save('mine')
+  await becomes(() => textOf(path), 'mine')
+  await window.call('plugin:store|delete', { store: 'file-associations.json', key: 'md' })
+  await window.click('button', '1 open in other programs')
+  await stopCopy()
+})
+
 test('a save that the server refuses stays, is told, and goes up on a retry, also after a reload', async () => {
   const { path, save, copy } = await openInEditor('locked.txt', folder =>
     chmodSync(`${folder}/locked.txt`, 0o444),
@@ -142,7 +157,7 @@ test('a save that fills the disk of the server says what may have become of its 
 
 test('a save that no page has sent goes up when the page is loaded again, also after its program has ended', async () => {
   const { path, save } = await openInEditor('c.txt')
-  const writer = makeProgram('writer', 'until [ -e "$0.go" ]; do sleep 0.1; done; printf last >"$1"')
+  const writer = makeProgram('writer', 'until [ -e "$0.go" ]; do sleep 0.1; done; printf last >"$1"; exit 1')
   await saveProgramFor(window, 'ini', writer)
   const other = `${await there.show({ 'd.ini': 'first' })}/d.ini`
   await there.shows(['d.ini'])
@@ -217,17 +232,17 @@ test('what was saved for one server never goes to another to which its host lead
   await stopCopy()
 })
 
-test('a file that the built-in editor refuses is offered to programs, and one that ends at once is named', async () => {
-  await saveProgramFor(window, 'bin', makeProgram('passer', ''))
+test('a file that the built-in editor refuses is offered to programs, and one that fails at once is named', async () => {
+  await saveProgramFor(window, 'bin', makeProgram('failer', 'exit 1'))
   await there.show({ 'a.bin': '\0' })
   await there.shows(['a.bin'])
   press('F4')
   // However busy the machine is, it has ended at once.
   await window.run(() => void (performance.now = () => 0))
   await window.click('button', 'Open with…')
-  await focusIsOn(window, 'passer')
+  await focusIsOn(window, 'failer')
   press('Return')
-  await window.sees("passer ended at once. If the file is open in another of its windows, velith doesn't see")
+  await window.sees('failer ended at once. It may not have opened a.bin.')
   await window.reload()
   await window.find('button', 'Download')
   press('ctrl+shift+w')

@@ -4,6 +4,7 @@
 #include "sftp/watcher/edit_copy.h"
 #include "utils/process.h"
 
+#include <algorithm>
 #include <cstring>
 #include <fcntl.h>
 #include <poll.h>
@@ -61,21 +62,38 @@ Result<SaveWatcher::Id, IoError> SaveWatcher::add(const std::filesystem::path& c
     return id;
 }
 
-void SaveWatcher::set_program(Id id, pid_t program) {
-    const auto state = state_.lock();
-    if (auto* copy = state->find(id))
-        copy->program = program;
-}
-
-bool SaveWatcher::remove(Id id, bool reports_due) {
+bool SaveWatcher::remove(Id id) {
     const auto state = settled(id);
     const auto taken = state->copies.extract(id);
     if (!taken)
         return false;
     ::inotify_rm_watch(state->notices.get(), id);
-    if (reports_due && taken.mapped().due)
-        taken.mapped().report();
     return taken.mapped().is_unsent;
+}
+
+void SaveWatcher::add_program(Id id, pid_t program) {
+    const auto state = state_.lock();
+    if (auto* copy = state->find(id))
+        copy->programs.push_back(program);
+}
+
+bool SaveWatcher::has_programs(Id id) {
+    const auto state = state_.lock();
+    const auto* copy = state->find(id);
+    return copy && !copy->programs.empty();
+}
+
+bool SaveWatcher::program_ended(Id id, pid_t program, bool was_killed) {
+    const auto state = settled(id);
+    auto* copy = state->find(id);
+    if (!copy)
+        return true;
+    std::erase(copy->programs, program);
+    if (copy->due && was_killed)
+        return false;
+    if (copy->due && !copy->is_open) // if it is open, another program is writing it
+        report_now(*copy);
+    return true;
 }
 
 bool SaveWatcher::report_unsent(Id id) {
@@ -197,6 +215,12 @@ void SaveWatcher::note_change(Copy& copy) const {
     copy.due = now() + (copy.is_open ? delays_.while_open : delays_.after_close);
 }
 
+void SaveWatcher::report_now(Copy& copy) {
+    copy.due.reset();
+    copy.stamp = stamp_of(copy.path);
+    copy.report();
+}
+
 void SaveWatcher::run(const std::stop_token& stop) {
     auto state = state_.lock();
     const auto& waker = *state->waker;
@@ -208,12 +232,10 @@ void SaveWatcher::run(const std::stop_token& stop) {
         std::vector<Id> no_longer_deaf;
         state = current();
         for (auto& [id, copy] : state->copies) {
-            // A program that was killed has closed its file too, whole or not. So once the program has ended,
+            // A program that was killed has closed its file too, whole or not. So once a program has ended,
             // the thread that waits for it decides whether this is a save.
-            if (copy.due && *copy.due <= now() && !(copy.program && has_process_ended(copy.program))) {
-                copy.due.reset();
-                copy.stamp = stamp_of(copy.path);
-                copy.report();
+            if (copy.due && *copy.due <= now() && std::ranges::none_of(copy.programs, has_process_ended)) {
+                report_now(copy);
             } else if (copy.due) {
                 next = std::min(next, std::max(*copy.due, now() + std::chrono::milliseconds(10)));
             }

@@ -11,16 +11,20 @@
 #include <filesystem>
 #include <map>
 #include <sys/types.h>
+#include <vector>
 
 namespace velith::sftp {
 
-// How long a copy must be left alone before its save counts as whole.
 struct SaveDelays {
+    // How long a copy must be left alone before its save counts as whole.
     std::chrono::milliseconds after_close{300};
     std::chrono::milliseconds while_open{2000};
     // After velith has written a copy, a program may write the same text again. For this long only another
     // text counts as a save.
     std::chrono::milliseconds deaf{2000};
+    // A program that ends sooner, without an error, has most likely passed the file on to a window that it
+    // had open already.
+    std::chrono::milliseconds handed_over{5000};
 };
 
 // Notices when programs save edit copies, and remembers each save until it is on the server. One thread and
@@ -34,10 +38,14 @@ class SaveWatcher {
 
     // `report` is called for each whole save. It runs under this object's lock, so it must not wait.
     Result<Id, IoError> add(const std::filesystem::path& copy, std::function<void()> report);
-    void set_program(Id id, pid_t program);
-    // True when the copy holds a save that isn't on the server. With `reports_due`, a save that wasn't
-    // reported yet is reported now.
-    bool remove(Id id, bool reports_due = false);
+    // True when the copy holds a save that isn't on the server.
+    bool remove(Id id);
+
+    void add_program(Id id, pid_t program);
+    bool has_programs(Id id);
+    // Reports a save that wasn't reported yet. If the program was killed it may have written only half of
+    // that save: then nothing is reported, and the answer is false.
+    bool program_ended(Id id, pid_t program, bool was_killed);
 
     // Reports a save again that isn't on the server yet. False when there is none.
     bool report_unsent(Id id);
@@ -69,7 +77,7 @@ class SaveWatcher {
         std::filesystem::path path;
         std::function<void()> report;
         Stamp stamp{};
-        pid_t program = 0;
+        std::vector<pid_t> programs; // those that velith has started on it and that still run
         bool is_open = false;
         bool is_unsent = false;
         std::uint64_t notices = 0; // from inotify, also those that velith's own writes cause
@@ -92,6 +100,7 @@ class SaveWatcher {
     Guarded<State>::Lock settled(Id id);
     void take_notice(Copy& copy, std::uint32_t mask) const;
     void note_change(Copy& copy) const;
+    static void report_now(Copy& copy);
     void run(const std::stop_token& stop);
     static Stamp stamp_of(const std::filesystem::path& path);
 

@@ -19,9 +19,9 @@ namespace fs = std::filesystem;
 struct FileWatcherManager::Watcher {
     const ActiveWatcher info;
     const fs::path copy;
-    const std::shared_ptr<std::atomic<bool>>
-        is_unanswered; // a save was reported, and no upload has begun since
-    const SaveWatcher::Id saves;
+    SaveWatcher::Id saves = 0;
+    std::atomic<bool> is_unanswered = false;          // a save was reported, and no upload has begun since
+    std::atomic<bool> has_ended = false;              // its program, and nobody has saved since
     Guarded<std::monostate> turn{Rank::watched_file}; // held while the copy is written or its watch ended
 };
 
@@ -30,24 +30,24 @@ struct FileWatcherManager::Shared {
 
     struct Table {
         Watchers watchers;
-        Watchers ended; // their programs have ended, and their last reports are unanswered
         // A copy can outlast its watcher and its session, but not the account.
         std::set<std::string> sessions_with_copies;
         std::set<std::string> unsent; // copies without a watch whose save isn't on the server
     };
 
-    explicit Shared(SaveDelays delays) : saves(delays) {}
+    explicit Shared(SaveDelays delays) : handed_over(delays.handed_over), saves(delays) {}
 
     // True when the copy holds a save that isn't on the server.
-    bool end_watch(const Watcher& watcher, bool reports_due = false) {
+    bool end_watch(const Watcher& watcher) {
         const auto& copy = watcher.info.localPath;
         table.lock()->unsent.insert(copy); // first: an upload that completes meanwhile takes it out again
-        const bool is_unsent = saves.remove(watcher.saves, reports_due);
+        const bool is_unsent = saves.remove(watcher.saves);
         if (!is_unsent)
             table.lock()->unsent.erase(copy);
         return is_unsent;
     }
 
+    const std::chrono::milliseconds handed_over;
     Guarded<Table> table{Rank::file_watchers};
     SaveWatcher saves;
     shell::Subscription arriving_pages;
@@ -87,14 +87,6 @@ fs::file_time_type time_of(const std::string& copy) {
     return fs::last_write_time(copy, ignored);
 }
 
-// Not a task: the end of velith waits for those, and an editor may well stay open.
-void after_its_end(pid_t process, std::function<void(bool was_killed)> then) {
-    std::thread([process, then = std::move(then)] {
-        const auto status = wait_for_process(process);
-        then(status && WIFSIGNALED(*status));
-    }).detach();
-}
-
 } // namespace
 
 FileWatcherManager::FileWatcherManager(SaveDelays delays) : shared_(std::make_shared<Shared>(delays)) {}
@@ -107,7 +99,7 @@ Result<ActiveWatcher, AppError> FileWatcherManager::open_with_external(const she
     log::debug("[SFTP] open_with_external: {} with {}", remote_path, program_path);
     if (const auto watcher =
             find([&](auto& info) { return info.sessionId == session_id && info.remotePath == remote_path; }))
-        return reopen(*watcher, program_path, download);
+        return reopen(app, *watcher, program_path, download);
 
     const auto content = TRY(download("open_with_external"));
     const auto folder = session_folder(session_id);
@@ -119,28 +111,41 @@ Result<ActiveWatcher, AppError> FileWatcherManager::open_with_external(const she
     // The copy is watched before the program starts, or its first save could go unseen.
     const ActiveWatcher info{id::generate(), session_id, remote_path, text::to_utf8(copy.native()),
                              program_path};
-    const auto is_unanswered = std::make_shared<std::atomic<bool>>(false);
-    const auto saves = TRY(shared_->saves.add(copy, [app, info, is_unanswered] {
-        *is_unanswered = true;
-        report_save(app, info);
+    const std::shared_ptr<Watcher> watcher(new Watcher{info, copy});
+    watcher->saves = TRY(shared_->saves.add(copy, [app, watcher] {
+        watcher->has_ended = false;
+        watcher->is_unanswered = true;
+        report_save(app, watcher->info);
     }));
-    shared_->table.lock()->watchers[info.watchId].reset(new Watcher{info, copy, is_unanswered, saves});
+    shared_->table.lock()->watchers[info.watchId] = watcher;
     log::debug("[FileWatcher] start_watch: Watching {} (watch_id={})", info.localPath, info.watchId);
 
-    const auto process = launch_external_program(program_path, copy);
-    if (!process) {
+    if (auto started = start_program(app, *watcher, program_path); !started) {
         take(info.watchId);
-        shared_->saves.remove(saves);
-        return Fail(process.error());
+        shared_->saves.remove(watcher->saves);
+        return Fail(std::move(started.error()));
     }
-    shared_->saves.set_program(saves, *process);
-    after_its_end(*process, [manager = *this, app, watch_id = info.watchId](bool was_killed) mutable {
-        manager.stop_and_notify(app, watch_id, was_killed);
-    });
     return info;
 }
 
-Result<ActiveWatcher, AppError> FileWatcherManager::reopen(Watcher& watcher, const std::string& program_path,
+Result<void, AppError> FileWatcherManager::start_program(const shell::App& app, Watcher& watcher,
+                                                         const std::string& program_path) {
+    const auto start = std::chrono::steady_clock::now();
+    const auto process = TRY(launch_external_program(program_path, watcher.copy));
+    shared_->saves.add_program(watcher.saves, process);
+    watcher.has_ended = false;
+    // Not a task: the end of velith waits for those, and an editor may well stay open.
+    std::thread([=, manager = *this, id = watcher.info.watchId]() mutable {
+        const auto status = wait_for_process(process);
+        const auto ran_for = std::chrono::steady_clock::now() - start;
+        const bool was_handed_over = status == 0 && ran_for < manager.shared_->handed_over;
+        manager.program_ended(app, id, process, status && WIFSIGNALED(*status), was_handed_over);
+    }).detach();
+    return {};
+}
+
+Result<ActiveWatcher, AppError> FileWatcherManager::reopen(const shell::App& app, Watcher& watcher,
+                                                           const std::string& program_path,
                                                            const Download& download) {
     log::debug("[SFTP] open_with_external: reopen — file already watched at {}", watcher.info.localPath);
     if (!shared_->saves.report_unsent(watcher.saves)) {
@@ -153,7 +158,7 @@ Result<ActiveWatcher, AppError> FileWatcherManager::reopen(Watcher& watcher, con
     // Without its watcher, whatever the program saved would stay on this computer.
     if (!is_live())
         return Fail(AppError::NotFound("Watcher vanished during reopen"));
-    after_its_end(TRY(launch_external_program(program_path, watcher.copy)), [](bool) {});
+    TRY(start_program(app, watcher, program_path));
     return watcher.info;
 }
 
@@ -186,11 +191,9 @@ std::function<void()> FileWatcherManager::upload_begins(const TransferJob& job) 
     const auto is_its_copy = [&](const ActiveWatcher& info) {
         return info.localPath == job.localPath && info.remotePath == job.remotePath;
     };
-    std::erase_if(shared_->table.lock()->ended,
-                  [&](const auto& entry) { return is_its_copy(entry.second->info); });
     const auto watcher = find(is_its_copy);
     if (watcher)
-        *watcher->is_unanswered = false;
+        watcher->is_unanswered = false;
     else if (!shared_->table.lock()->unsent.contains(job.localPath))
         return {};
     const auto saves = watcher ? watcher->saves : SaveWatcher::Id();
@@ -214,12 +217,10 @@ void FileWatcherManager::repeat_unanswered_reports(const shell::App& app,
                                                    const std::string& session_id) const {
     const auto table = shared_->table.lock();
     for (const auto& [id, watcher] : table->watchers)
-        if (watcher->info.sessionId == session_id && *watcher->is_unanswered)
+        if (watcher->info.sessionId == session_id && watcher->is_unanswered) {
             report_save(app, watcher->info);
-    for (const auto& [id, watcher] : table->ended)
-        if (watcher->info.sessionId == session_id) {
-            report_save(app, watcher->info);
-            report_end(app, watcher->info);
+            if (watcher->has_ended)
+                report_end(app, watcher->info);
         }
 }
 
@@ -227,13 +228,14 @@ std::vector<ActiveWatcher> FileWatcherManager::list_for_session(const std::strin
     std::vector<ActiveWatcher> found;
     const auto table = shared_->table.lock();
     for (const auto& [id, watcher] : table->watchers)
-        if (watcher->info.sessionId == session_id)
+        if (watcher->info.sessionId == session_id && !watcher->has_ended)
             found.push_back(watcher->info);
     return found;
 }
 
 std::size_t FileWatcherManager::watcher_count() {
-    return shared_->table.lock()->watchers.size();
+    const auto table = shared_->table.lock();
+    return std::ranges::count_if(table->watchers, [](auto& entry) { return !entry.second->has_ended; });
 }
 
 void FileWatcherManager::stop_watch(const std::string& watch_id) {
@@ -244,20 +246,19 @@ void FileWatcherManager::stop_watch(const std::string& watch_id) {
 }
 
 void FileWatcherManager::stop_all_for_session(const std::string& session_id) {
-    for (const auto& info : list_for_session(session_id)) {
-        log::info("[FileWatcher] stop_all_for_session: Stopping watcher {} for session {}", info.watchId,
+    while (const auto watcher = find([&](auto& info) { return info.sessionId == session_id; })) {
+        const auto& watch_id = watcher->info.watchId;
+        log::info("[FileWatcher] stop_all_for_session: Stopping watcher {} for session {}", watch_id,
                   session_id);
-        if (const auto watcher = take(info.watchId))
+        if (take(watch_id))
             end_watch(*watcher);
     }
-    std::erase_if(shared_->table.lock()->ended,
-                  [&](const auto& entry) { return entry.second->info.sessionId == session_id; });
     if (const auto folder = session_folder(session_id))
         ::rmdir(folder->c_str()); // unless copies were kept
 }
 
 void FileWatcherManager::stop_all(const std::vector<std::string>& closed_session_ids) {
-    auto [watchers, ended, session_ids, unsent] = std::exchange(*shared_->table.lock(), {});
+    auto [watchers, session_ids, unsent] = std::exchange(*shared_->table.lock(), {});
     if (!watchers.empty())
         log::info("[FileWatcher] stop_all: Stopping {} watcher(s) of the previous account", watchers.size());
     for (const auto& [id, watcher] : watchers) {
@@ -316,25 +317,22 @@ void FileWatcherManager::end_watch(Watcher& watcher) {
         cleanup_local_file(watcher.copy);
 }
 
-// A program that was killed may have been in the middle of a save, so a save that wasn't reported yet isn't
-// reported then.
-void FileWatcherManager::stop_and_notify(const shell::App& app, const std::string& watch_id,
-                                         bool was_killed) {
-    auto table = shared_->table.lock();
-    auto taken = table->watchers.extract(watch_id);
-    if (!taken)
+void FileWatcherManager::program_ended(const shell::App& app, const std::string& watch_id, pid_t program,
+                                       bool was_killed, bool was_handed_over) {
+    const auto watcher = find([&](auto& info) { return info.watchId == watch_id; });
+    if (!watcher)
         return;
-    const auto watcher = taken.mapped();
-    table->ended.insert(std::move(taken)); // before its last report, which may be answered at once
-    table.unlock();
-    {
+    if (!shared_->saves.program_ended(watcher->saves, program, was_killed)) {
+        // Opening the file again must not bring half a save to the server, so that gets a new copy.
         const auto turn = watcher->turn.lock();
-        shared_->end_watch(*watcher, !was_killed);
+        if (take(watch_id))
+            shared_->end_watch(*watcher);
+    } else if (was_handed_over || shared_->saves.has_programs(watcher->saves)) {
+        return;
     }
-    if (!*watcher->is_unanswered)
-        shared_->table.lock()->ended.erase(watch_id);
-    log::info("[FileWatcher] stop_and_notify: auto-stopped watcher {} (program exited, temp file kept)",
-              watch_id);
+    watcher->has_ended = true;
+    log::info("[FileWatcher] program_ended: {} is watched on without its program (watch_id={})",
+              watcher->info.localPath, watch_id);
     report_end(app, watcher->info);
 }
 

@@ -25,9 +25,10 @@ struct FileWatcherChangedPayload {
 };
 BOOST_DESCRIBE_STRUCT(FileWatcherChangedPayload, (), (watchId, sessionId, localPath, remotePath))
 
-// The remote files that are open in other programs, each as a local copy that is watched. A copy with a save
-// that isn't on the server is neither overwritten nor removed, except when the account changes. All copies
-// of a FileWatcherManager share one table of watchers.
+// The remote files that are open in other programs, each as a local copy that is watched until its session is
+// closed: many programs pass the file on to a process that was running already, and end. A copy with a save
+// that isn't on the server is neither overwritten nor removed, except when the account changes. All copies of
+// a FileWatcherManager share one table of watchers.
 class FileWatcherManager {
   public:
     // Gives the server's file. The label names the caller in the log.
@@ -35,8 +36,8 @@ class FileWatcherManager {
 
     explicit FileWatcherManager(SaveDelays delays = {});
 
-    // Opens a copy of the file in the program, and watches the copy until that program ends. If the file has
-    // a watcher already, its copy is refreshed, and the program is started on it once more.
+    // Opens a copy of the file in the program. If the file has a watcher already, its copy is refreshed, and
+    // the program is started on it once more.
     Result<ActiveWatcher, AppError> open_with_external(const shell::App& app, const std::string& session_id,
                                                        const std::string& remote_path,
                                                        const std::string& program_path,
@@ -55,6 +56,7 @@ class FileWatcherManager {
     // "sftp://file-session-taken-over", and gets the report again.
     void listen_for_pages(shell::App app);
 
+    // The files that seem to be open still. One whose program has ended counts again from its next save on.
     std::vector<ActiveWatcher> list_for_session(const std::string& session_id);
     std::size_t watcher_count();
 
@@ -69,13 +71,16 @@ class FileWatcherManager {
     struct Watcher;
     struct Shared;
 
-    Result<ActiveWatcher, AppError> reopen(Watcher& watcher, const std::string& program_path,
-                                           const Download& download);
+    Result<ActiveWatcher, AppError> reopen(const shell::App& app, Watcher& watcher,
+                                           const std::string& program_path, const Download& download);
+    Result<void, AppError> start_program(const shell::App& app, Watcher& watcher,
+                                         const std::string& program_path);
     std::shared_ptr<Watcher> find(const std::function<bool(const ActiveWatcher&)>& fits);
     std::shared_ptr<Watcher> take(const std::string& watch_id);
     void end_watch(Watcher& watcher);
     void repeat_unanswered_reports(const shell::App& app, const std::string& session_id) const;
-    void stop_and_notify(const shell::App& app, const std::string& watch_id, bool was_killed);
+    void program_ended(const shell::App& app, const std::string& watch_id, pid_t program, bool was_killed,
+                       bool was_handed_over);
 
     std::shared_ptr<Shared> shared_;
 };

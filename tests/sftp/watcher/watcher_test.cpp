@@ -26,7 +26,7 @@ namespace fs = std::filesystem;
 
 // A save that is whole is reported at once, and only the program's end or a test's own step ends the other
 // waits.
-constexpr SaveDelays patient{.after_close = 300ms, .while_open = 1h, .deaf = 1h};
+constexpr SaveDelays patient{.after_close = 300ms, .while_open = 1h, .deaf = 1h, .handed_over = 0s};
 
 // The session "s", whose server has the file "notes". Its program does what it is told, line by line.
 class OwnEditor : public ServedFolder {
@@ -179,6 +179,42 @@ TEST_F(LongWaits, ReportNothingOfAProgramThatIsKilledWhileItSaves) {
     start_doing(R"(exec 4>"$1"; printf hal >&4; kill -9 $$)");
     expect_heard("[stopped]");
     EXPECT_EQ(copy(), "hal");
+}
+
+// A launcher, or a program that passes the file on to its window that was open already. However long it runs,
+// what is saved later arrives.
+TEST_F(OwnEditor, ReportsSavesAfterTheStartedProgramHasEnded) {
+    const auto list = [&] { return call("sftp_list_file_watchers", R"("sessionId":"s")"); };
+    const auto first = open("true");
+    expect_heard("[stopped]");
+    EXPECT_EQ(list(), "[]");
+    put(fs::relative(first.localPath, path("")), "mine");
+    expect_heard("[stopped][mine]");
+    EXPECT_EQ(list(), "[" + json::to_text(first) + "]");
+    EXPECT_EQ(upload(), JobStatus::Completed);
+    EXPECT_EQ(content_of("notes"), "mine");
+
+    EXPECT_EQ(open().watchId, first.watchId);
+    open("true");
+    does(R"(printf both >"$1")");
+    expect_heard("[stopped][mine][both]");
+    EXPECT_EQ(upload(), JobStatus::Completed);
+    start_doing("exit");
+    expect_heard("[stopped][mine][both][stopped]");
+    EXPECT_EQ(call("sftp_close_session", R"("sessionId":"s")"), "null");
+    EXPECT_TRUE(fs::is_empty(path("run/velith-edit")));
+}
+
+struct HandedOver : OwnEditor {
+    HandedOver() : OwnEditor({.handed_over = 1h}) {}
+};
+
+TEST_F(HandedOver, FilesCountAsOpenUnlessTheirProgramFailed) {
+    open("true");
+    put("other", "");
+    try_open("false", "s", "other");
+    expect_heard("[stopped]");
+    EXPECT_EQ(call("sftp_list_file_watchers", R"("sessionId":"s")"), "[" + json::to_text(open_) + "]");
 }
 
 TEST_F(OwnEditor, KeepsItsCopyPrivate) {

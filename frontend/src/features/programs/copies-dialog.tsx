@@ -28,7 +28,7 @@ export default function CopiesDialog({ sessionId, onClose }: { sessionId: string
       open
       onOpenChange={onClose}
       title="Open in other programs"
-      description="Each save goes to the server, for as long as the program runs."
+      description="Each save goes to the server, for as long as this tab is open."
       className="w-140!"
       buttons={
         <Button ref={closeButton} autoFocus onClick={onClose}>

@@ -1,5 +1,5 @@
-// The files of servers that are open in other programs. The back end watches their local copies and tells of each
-// save; the window that has the session's tab uploads it.
+// The files of servers that are open in other programs. The back end watches their local copies until the session is
+// closed, and tells of each save; the window that has the session's tab uploads it.
 import { create } from 'zustand'
 
 import { AccountChangedError, callCommand, emitEvent, errorText, isMainWindow, listenEvent } from '@/bridge'
@@ -89,7 +89,7 @@ export async function openInProgram(via: string, remotePath: string, programPath
     if (openUserId() !== user) return
     const link = watcher.remotePath === remotePath ? undefined : remotePath
     if (link && !getCopy(watcher.watchId)) tellOfLink(link, watcher.remotePath)
-    put({ via, startedAt: performance.now(), link, ...getCopy(watcher.watchId), ...watcher })
+    put({ via, startedAt: performance.now(), link, ...getCopy(watcher.watchId), ...watcher, hasEnded: false })
     if (endedEarly.delete(watcher.watchId)) onStopped(watcher.watchId)
   } catch (failure) {
     throw openUserId() === user ? failure : new AccountChangedError('opening a file')
@@ -277,7 +277,7 @@ function onChanged({ watchId, sessionId, localPath, remotePath }: FileWatcherCha
   send(watchId)
 }
 
-/** A program that ends so soon has most likely passed the file on to a window that it had open already. */
+/** A program that has ended so soon can't have shown the file. One that passes it on to another isn't told as ended. */
 const atOnce = 3000
 
 function onStopped(watchId: string) {
@@ -287,8 +287,7 @@ function onStopped(watchId: string) {
   forget(copy)
   if (copy.save || copy.startedAt === undefined || performance.now() - copy.startedAt > atOnce) return
   toast.warning(
-    `${programName(copy.programPath)} ended at once. If the file is open in another of its windows, velith doesn't see what you save there.`,
-    { description: copy.localPath, duration: Infinity },
+    `${programName(copy.programPath)} ended at once. It may not have opened ${nameOf(copy.remotePath)}.`,
   )
 }
 
