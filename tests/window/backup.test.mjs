@@ -66,6 +66,11 @@ after(async () => {
 
 const rows = table => window.query(`SELECT * FROM ${table}`)
 
+async function counts() {
+  const tables = ['host', 'keys', 'identity', 'folder', 'fingerprint']
+  return Promise.all(tables.map(async table => (await rows(`cache_encrypted_${table}`)).length))
+}
+
 const dialogsAre = count =>
   until(() => window.run(count => document.querySelectorAll('[role=dialog]').length === count, count))
 
@@ -83,6 +88,9 @@ async function tabTo(name) {
 async function typePasswords(...passwords) {
   await answer(window, 'Backup password', passwords.join('\t\t'))
 }
+
+/** The second one of a day. */
+const newest = () => readdirSync(`${home}/Downloads`).find(name => name.endsWith(' (2).velith-vault'))
 
 async function importFile(path, secret = password) {
   await window.click('button', 'Import…')
@@ -317,10 +325,7 @@ test('the same file again adds its entries again, but no second fingerprint', as
   await importFile(exported)
   await window.click('button', 'Import 4 entries')
   await dialogsAre(1)
-  const counts = []
-  for (const table of ['host', 'keys', 'identity', 'folder', 'fingerprint'])
-    counts.push((await rows(`cache_encrypted_${table}`)).length)
-  assert.deepEqual(counts, [4, 2, 2, 4, 2])
+  assert.deepEqual(await counts(), [4, 2, 2, 4, 2])
 
   // Today's name is taken, and tomorrow's in case that this runs over midnight.
   const tomorrow = new Date(Date.now() + 86_400_000)
@@ -334,12 +339,23 @@ test('the same file again adds its entries again, but no second fingerprint', as
   await window.sees(' (2).velith-vault”.')
 })
 
+test('a deleted host comes back alone, with the identity that is still there', async () => {
+  const [{ id }] = await rows('cache_encrypted_host WHERE "favorite" = 1')
+  await window.query(`DELETE FROM cache_encrypted_host WHERE "id" = '${id}' RETURNING "id"`)
+  await importFile(`${home}/Downloads/${newest()}`)
+  await window.sees('Also copies of the 7 entries that you still have')
+  await window.click('button', 'Import 1 entry')
+  await window.sees('1 entry imported')
+  await dialogsAre(1)
+  assert.deepEqual(await counts(), [4, 2, 2, 4, 2])
+})
+
 test('a lock during an import asks first, and what is stored by then is told as imported', async () => {
   const hostCount = async () => (await rows('cache_encrypted_host')).length
   const before = await hostCount()
-  const last = readdirSync(`${home}/Downloads`).find(name => name.endsWith(' (2).velith-vault'))
-  await importFile(`${home}/Downloads/${last}`)
-  await focusIsOn(window, 'Import 8 entries')
+  await importFile(`${home}/Downloads/${newest()}`)
+  await window.click('switch', 'Also copies of the 7 entries that you still have')
+  await window.find('button', 'Import 8 entries')
   // What reads the new rows has to wait, as for a large import.
   await window.run(() => {
     const port = Object.getPrototypeOf(webkit.messageHandlers.velith)

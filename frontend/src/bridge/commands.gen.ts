@@ -719,6 +719,7 @@ export interface BackupImportInput {
   path: string
   password: string
   personalWorkspaceId: string
+  presentIds?: string[]
 }
 
 export interface BackupImportResult {
@@ -1420,6 +1421,7 @@ export interface ImportedEntry {
   sortOrder: number | null
   label: string
   fromTeam: boolean
+  isStillThere: boolean
   encryptedCek: string
   cekNonce: string
   encryptedPayload: string

@@ -40,8 +40,10 @@ struct BackupImportInput {
     std::string path;
     SecureString password;
     std::string personalWorkspaceId;
+    json::Defaulted<std::vector<std::string>> presentIds; // of all records that the page has
 };
-BOOST_DESCRIBE_STRUCT(BackupImportInput, (), (expectedUserId, path, password, personalWorkspaceId))
+BOOST_DESCRIBE_STRUCT(BackupImportInput, (),
+                      (expectedUserId, path, password, personalWorkspaceId, presentIds))
 
 struct BackupStatus {
     std::optional<std::int64_t> lastBackupAt;
@@ -94,7 +96,8 @@ Result<BackupExportResult, Refusal> vault_backup_export(const App& app, KeyManag
 Result<BackupImportResult, Refusal> vault_backup_import(KeyManagerState& account, BackupImportInput input) {
     const auto plaintext = TRY(open_backup(input.path, std::move(input.password)));
     auto result = TRY(reseal_document(*account.lock(), input.expectedUserId, as_text(plaintext),
-                                      input.personalWorkspaceId));
+                                      input.personalWorkspaceId,
+                                      {input.presentIds.value.begin(), input.presentIds.value.end()}));
     log::info("[VaultBackup] import: {} entries, {} folders, {} fingerprints", result.entries.size(),
               result.folders.size(), result.fingerprints.size());
     return result;

@@ -18,7 +18,8 @@ std::optional<std::string> name_of(const BackupEntry& entry) {
 // Folders name each other by their places in the list of all folders.
 struct Node {
     const BackupEntry* entry;
-    std::string new_id;
+    bool is_still_there;
+    std::optional<std::string> new_id;
     std::optional<std::size_t> parent;
     std::vector<std::size_t> children;
     bool is_placed = false;
@@ -26,13 +27,15 @@ struct Node {
 
 // A parent from another team or workspace doesn't count. If two folders have the parent's id, the later one
 // is the parent.
-std::vector<Node> folder_nodes(const BackupDocument& document) {
+std::vector<Node> folder_nodes(const BackupDocument& document, const PresentIds& present) {
     std::vector<Node> nodes;
     std::unordered_map<std::string_view, std::size_t> places;
     for (const auto& entry : document.entries)
         if (entry.kind == kinds::folder) {
             places[entry.id] = nodes.size();
-            nodes.push_back({&entry, id::generate()});
+            auto& node = nodes.emplace_back(&entry, present.contains(entry.id), id::generate());
+            if (node.is_still_there)
+                node.new_id = entry.teamId ? std::nullopt : std::optional(entry.id);
         }
     for (std::size_t place = 0; place < nodes.size(); ++place) {
         const auto& entry = *nodes[place].entry;
@@ -94,7 +97,7 @@ FolderPlan::FolderPlan(const BackupDocument& document) {
 std::optional<std::string> FolderPlan::place(const Scope& scope,
                                              const std::optional<std::string>& reference) {
     if (const auto known = reference ? folder_ids_.find(*reference) : folder_ids_.end();
-        known != folder_ids_.end())
+        known != folder_ids_.end() && known->second)
         return known->second;
     const auto of_scope = root(scope);
     return of_scope ? of_scope : reference;
@@ -115,9 +118,9 @@ std::optional<std::string> FolderPlan::root(const Scope& scope) {
     return root->second;
 }
 
-Result<FolderPlan, Refusal> plan_folders(const BackupDocument& document) {
+Result<FolderPlan, Refusal> plan_folders(const BackupDocument& document, const PresentIds& present) {
     FolderPlan plan(document);
-    auto nodes = folder_nodes(document);
+    auto nodes = folder_nodes(document, present);
     for (const auto& node : nodes)
         plan.folder_ids_[node.entry->id] = node.new_id;
     for (const auto place : parents_first(nodes)) {
@@ -126,9 +129,13 @@ Result<FolderPlan, Refusal> plan_folders(const BackupDocument& document) {
         auto name = name_of(entry);
         if (!name)
             return Fail(backup_file::damaged);
-        auto parent_id = node.parent ? nodes[*node.parent].new_id : plan.root(Scope::of(entry));
+        if (node.is_still_there)
+            continue;
+        auto parent_id = node.parent ? nodes[*node.parent].new_id : std::nullopt;
+        if (!parent_id)
+            parent_id = plan.root(Scope::of(entry));
         plan.folders.push_back(
-            {node.new_id, std::move(*name), std::move(parent_id), entry.favorite, entry.sortOrder});
+            {*node.new_id, std::move(*name), std::move(parent_id), entry.favorite, entry.sortOrder});
     }
     return plan;
 }

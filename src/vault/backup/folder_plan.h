@@ -4,6 +4,7 @@
 
 #include <map>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace velith::vault::backup {
 
@@ -16,6 +17,9 @@ struct ImportedFolder {
 };
 BOOST_DESCRIBE_STRUCT(ImportedFolder, (), (id, name, parentId, favorite, sortOrder))
 
+// The records that the vault has when a backup is imported.
+using PresentIds = std::unordered_set<std::string>;
+
 // Where an entry of a document belonged: to a team, or to a personal workspace, whose id may be missing.
 struct Scope {
     bool is_team = false;
@@ -26,8 +30,8 @@ struct Scope {
     auto operator<=>(const Scope&) const = default;
 };
 
-// The folders that an import makes: those of the document, in their tree, and root folders that keep apart
-// what came from different teams and workspaces.
+// The folders that an import makes: those of the document that the vault lacks, in their tree, and root
+// folders that keep apart what came from different teams and workspaces.
 class FolderPlan {
   public:
     // The new folder of an entry that lay in the folder `reference`. If the document lacks that folder, the
@@ -38,7 +42,8 @@ class FolderPlan {
     std::vector<ImportedFolder> folders; // every parent before its children
 
   private:
-    friend Result<FolderPlan, Refusal> plan_folders(const BackupDocument& document);
+    friend Result<FolderPlan, Refusal> plan_folders(const BackupDocument& document,
+                                                    const PresentIds& present);
 
     explicit FolderPlan(const BackupDocument& document);
 
@@ -46,12 +51,14 @@ class FolderPlan {
     // id if the document has several workspaces. Nothing for any other scope.
     std::optional<std::string> root(const Scope& scope);
 
-    std::unordered_map<std::string, std::string> folder_ids_; // old to new
+    // Old to new. Nothing for a team's folder that is still there: a copy of the team's entry can't lie in
+    // it.
+    std::unordered_map<std::string, std::optional<std::string>> folder_ids_;
     std::map<Scope, std::string> roots_;
     std::map<Scope, std::string> names_; // of teams and workspaces
     bool several_workspaces_ = false;
 };
 
-Result<FolderPlan, Refusal> plan_folders(const BackupDocument& document);
+Result<FolderPlan, Refusal> plan_folders(const BackupDocument& document, const PresentIds& present);
 
 } // namespace velith::vault::backup

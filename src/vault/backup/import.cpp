@@ -90,7 +90,8 @@ Result<crypto::SecureBytes, Refusal> open_backup(const std::filesystem::path& pa
 
 Result<BackupImportResult, Refusal> reseal_document(const key_manager::KeyManager& account,
                                                     std::string_view user_id, std::string_view plaintext,
-                                                    const std::string& workspace_id) {
+                                                    const std::string& workspace_id,
+                                                    const PresentIds& present) {
     TRY(account.require_user(user_id));
     const auto document = TRY(read_document(plaintext));
 
@@ -100,12 +101,13 @@ Result<BackupImportResult, Refusal> reseal_document(const key_manager::KeyManage
     for (const auto& entry : document.entries) {
         if (!kinds::is_item(entry.kind))
             continue;
-        const auto& id = items.emplace_back(&entry, id::generate()).second;
+        const auto& new_id = items.emplace_back(&entry, id::generate()).second;
+        const auto& id = present.contains(entry.id) ? entry.id : new_id;
         item_ids.add(entry.id, id);
         if (entry.kind == kinds::host)
             host_ids.add(entry.id, id);
     }
-    auto plan = TRY(plan_folders(document));
+    auto plan = TRY(plan_folders(document, present));
 
     BackupImportResult result{.exportedAt = document.exportedAt};
     for (const auto& [entry, id] : items) {
@@ -120,17 +122,21 @@ Result<BackupImportResult, Refusal> reseal_document(const key_manager::KeyManage
                           .favorite = entry->favorite,
                           .sortOrder = entry->sortOrder,
                           .label = label_of(*payload),
-                          .fromTeam = entry->teamId.has_value()};
+                          .fromTeam = entry->teamId.has_value(),
+                          .isStillThere = present.contains(entry->id)};
+        // Usually nobody wants a second copy of what is still there, so it must not make a folder for its
+        // scope.
+        const auto scope = item.isStillThere ? Scope() : Scope::of(*entry);
         if (entry->kind == kinds::host)
-            item.folderId = plan.place(Scope::of(*entry), entry->folderId);
+            item.folderId = plan.place(scope, entry->folderId);
         else
-            item.folder = plan.place(Scope::of(*entry), entry->folder);
+            item.folder = plan.place(scope, entry->folder);
         auto sealed = TRY(key_manager::create_vault_entry_with(
             account, SecureString(json::write_secret(*payload).view()), id, workspace_id));
         result.entries.push_back({std::move(item), std::move(sealed)});
     }
     for (const auto& entry : document.entries)
-        if (entry.kind == kinds::fingerprint && !entry.teamId)
+        if (entry.kind == kinds::fingerprint && !entry.teamId && !present.contains(entry.id))
             result.fingerprints.push_back(TRY(fingerprint_of(entry, host_ids)));
     result.folders = std::move(plan.folders);
     return result;

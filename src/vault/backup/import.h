@@ -4,7 +4,9 @@
 
 #include <filesystem>
 
-// An import stores nothing: it answers with new records for the page to store beside those it has.
+// An import stores nothing: it answers with new records for the page to store beside those it has. Records
+// that the vault still has are marked, so that somebody who has deleted one entry gets this one back and no
+// second copies of all others.
 namespace velith::vault::backup {
 
 struct ImportedItem {
@@ -16,8 +18,10 @@ struct ImportedItem {
     std::optional<std::int64_t> sortOrder;
     std::string label;
     bool fromTeam = false;
+    bool isStillThere = false; // the vault has the entry of which this is an earlier state
 };
-BOOST_DESCRIBE_STRUCT(ImportedItem, (), (id, kind, favorite, folder, folderId, sortOrder, label, fromTeam))
+BOOST_DESCRIBE_STRUCT(ImportedItem, (),
+                      (id, kind, favorite, folder, folderId, sortOrder, label, fromTeam, isStillThere))
 
 struct ImportedEntry : ImportedItem, SealedFields {};
 BOOST_DESCRIBE_STRUCT(ImportedEntry, (ImportedItem, SealedFields), ())
@@ -46,10 +50,12 @@ BOOST_DESCRIBE_STRUCT(BackupImportResult, (), (exportedAt, entries, folders, fin
 // Decrypts the document in a file. The header sets how long that takes, so call it without any lock held.
 Result<crypto::SecureBytes, Refusal> open_backup(const std::filesystem::path& path, SecureString password);
 
-// Gives every record a new id and seals it for the account. References between records get the new ids; those
-// to records that the document lacks are dropped. An empty workspace id binds the records to none.
+// Gives every record a new id and seals it for the account. References between records get the new ids, or
+// stay where they lead to a record that the vault has still; those to records that the document lacks are
+// dropped. An empty workspace id binds the records to none.
 Result<BackupImportResult, Refusal> reseal_document(const key_manager::KeyManager& account,
                                                     std::string_view user_id, std::string_view plaintext,
-                                                    const std::string& workspace_id);
+                                                    const std::string& workspace_id,
+                                                    const PresentIds& present = {});
 
 } // namespace velith::vault::backup

@@ -33,8 +33,9 @@ class Import : public test::VaultCommandsTest {
     }
 
     Result<BackupImportResult, Refusal> reseal(const BackupDocument& document,
-                                               const std::string& workspace = "u1") {
-        return reseal_document(*account_.lock(), "u1", json::to_text(document), workspace);
+                                               const std::string& workspace = "u1",
+                                               const PresentIds& present = {}) {
+        return reseal_document(*account_.lock(), "u1", json::to_text(document), workspace, present);
     }
 
     // As the vault opens it.
@@ -137,6 +138,38 @@ TEST_F(Import, TakesPersonalFingerprintsAndCopiesOfATeamsEntries) {
     ASSERT_EQ(result.fingerprints.size(), 2u);
     EXPECT_EQ(result.fingerprints[0].hostEntryId, result.entries[0].id);
     EXPECT_EQ(result.fingerprints[1].hostEntryId, std::nullopt);
+}
+
+TEST_F(Import, BringsBackADeletedEntryAmongThoseThatAreStillThere) {
+    const std::string login = "{'authType':'identity','identityId':'i','jumpHostIds':['gate'],'name':'n'}";
+    BackupDocument document{.entries = {entry("folder", "f", "{'name':'F'}"), entry("identity", "i", "{}"),
+                                        entry("host", "gate", login), entry("host", "lost", login),
+                                        entry("fingerprint", "p", "{}"), entry("folder", "t", "{'name':'T'}"),
+                                        entry("host", "of team", "{}"), entry("host", "lost of team", "{}")},
+                            .teams = {{"t1", "Ops"}}};
+    for (auto* host : {&document.entries[2], &document.entries[3]})
+        host->folderId = "f";
+    for (auto* of_team : {&document.entries[5], &document.entries[6], &document.entries[7]})
+        of_team->teamId.emplace("t1");
+    for (auto* host : {&document.entries[6], &document.entries[7]})
+        host->folderId = "t";
+
+    const auto result = reseal(document, "u1", {"f", "i", "gate", "p", "t", "of team"}).value();
+    ASSERT_EQ(result.folders.size(), 1u);
+    EXPECT_EQ(result.folders[0].name, "From Ops");
+    EXPECT_TRUE(result.fingerprints.empty());
+    std::string missing;
+    for (const auto& item : result.entries)
+        missing += item.isStillThere ? '-' : '+';
+    EXPECT_EQ(missing, "--+-+");
+    const auto &copy = result.entries[1], &lost = result.entries[2], &of_team = result.entries[4];
+    EXPECT_NE(copy.id, "gate");
+    EXPECT_EQ(std::tie(copy.folderId, lost.folderId), std::tuple("f", "f"));
+    EXPECT_EQ(of_team.folderId, result.folders[0].id);
+    EXPECT_EQ(payload_of(lost), json_text(login));
+    EXPECT_TRUE(reseal(document, "u1", {"f", "i", "gate", "lost", "p", "t", "of team", "lost of team"})
+                    .value()
+                    .folders.empty());
 }
 
 TEST_F(Import, RefusesADocumentAsAWhole) {

@@ -22,7 +22,11 @@ import { backupFiles, entries } from './words'
 export function ImportDialog({ account, home, onClose }: BackupDialogProps) {
   const [path, setPath] = useState('')
   const [password, setPassword] = useState('')
-  const [opened, setOpened] = useState<OpenedBackup>()
+  const [whole, setWhole] = useState<OpenedBackup>()
+  const [wantsCopies, setWantsCopies] = useState(false)
+  const missing = whole?.entries.filter(entry => !entry.isStillThere) ?? []
+  const kept = (whole?.entries.length ?? 0) - missing.length
+  const opened = whole && { ...whole, entries: wantsCopies ? whole.entries : missing }
   const [wantsSync, setWantsSync] = useState(true)
   const syncs = wantsSync && opened?.canSync === true
   const passwordField = useRef<HTMLInputElement>(null)
@@ -41,7 +45,7 @@ export function ImportDialog({ account, home, onClose }: BackupDialogProps) {
 
   const open = async () => {
     try {
-      setOpened(await openBackup(account.userId, path, password))
+      setWhole(await openBackup(account.userId, path, password))
       setPassword('')
     } catch (failure) {
       if (isShown()) throw failure // otherwise nobody wants the file any more
@@ -89,7 +93,18 @@ export function ImportDialog({ account, home, onClose }: BackupDialogProps) {
       }
     >
       {opened ? (
-        <Preview opened={opened} syncs={syncs} onSyncs={setWantsSync} />
+        <>
+          <Preview opened={opened} syncs={syncs} onSyncs={setWantsSync} />
+          {kept > 0 && (
+            <FieldRow
+              label={`Also copies of the ${entries(kept)} that you still have`}
+              hint="As they were then. Without them, only what is missing comes back."
+              className="*:last:w-auto"
+            >
+              <Switch checked={wantsCopies} onChange={setWantsCopies} />
+            </FieldRow>
+          )}
+        </>
       ) : (
         <>
           <PathField
@@ -144,7 +159,7 @@ function Preview({
   return (
     <>
       <div role="status" className="flex flex-col gap-1 rounded-md border border-border bg-muted p-3">
-        <p className="font-medium">{listed(countsOf(opened)) || 'nothing'}</p>
+        <p className="font-medium">{listed(countsOf(opened)) || 'Nothing is missing'}</p>
         <div className="flex flex-col gap-1 text-sm text-muted-foreground">
           <p>
             Made on {dayAndTime(opened.exportedAt)}. They come in as new entries, beside anything you already

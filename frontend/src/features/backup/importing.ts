@@ -5,7 +5,8 @@ import { openUserId } from '../account/store'
 import { addingNew, loadFingerprints } from '../fingerprints/store'
 import { folderTable, hostTable, loadHosts } from '../hosts/store'
 import { announceRecords } from '../records/changes'
-import { batch, eachOf, inserting, list, requireAccount, seal, sourceOf } from '../records/records'
+import { recordTables } from '../records/kinds'
+import { batch, eachOf, inserting, list, query, requireAccount, seal, sourceOf } from '../records/records'
 import type { SyncMode } from '../records/records'
 import { loadVault } from '../records/vault-store'
 import { whileWorking } from '../records/work'
@@ -19,9 +20,15 @@ export interface OpenedBackup extends BackupImportResult {
   canSync: boolean
 }
 
+const allIds = recordTables
+  .map(table => `SELECT "id" FROM ${table} WHERE "cacheOwnerUserId" = ?1`)
+  .join(' UNION ALL ')
+
 export async function openBackup(userId: string, path: string, password: string): Promise<OpenedBackup> {
   const workspaceId = currentWorkspaceId(userId)
-  const input = { expectedUserId: userId, path, password, personalWorkspaceId: workspaceId }
+  const present = await query<{ id: string }>(allIds, [userId])
+  const presentIds = present.map(({ id }) => id)
+  const input = { expectedUserId: userId, path, password, personalWorkspaceId: workspaceId, presentIds }
   const result = await callCommand('vault_backup_import', { input })
   return { ...result, userId, workspaceId, canSync: !(await keepsAllOnDevice(userId)) }
 }
