@@ -366,7 +366,7 @@ test('a lock during an import asks first, and what is stored by then is told as 
       return post.call(this, message)
     }
   })
-  press('Return')
+  await window.click('button', 'Import 8 entries')
   await until(hostCount, count => count === before + 4)
   press('Escape')
   await dialogsAre(1)
