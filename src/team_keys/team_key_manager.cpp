@@ -219,13 +219,16 @@ Result<crypto::SecureBytes, CryptoError> TeamKeyManager::decrypt_for_team(std::s
     return vault::open_payload(parts, TRY(vault::open_content_key(std::move(parts.cek), {tek})).key, aad);
 }
 
-Result<BoundWrite, CryptoError> TeamKeyManager::bind_team_write(std::string_view team_id,
-                                                                const crypto::CekWrapResult& cek) const {
+Result<BoundWrite, CryptoError>
+TeamKeyManager::bind_team_write(std::string_view team_id, const crypto::CekWrapResult& cek,
+                                std::optional<std::int32_t> from_version) const {
     const auto* team = TRY(loaded(team_id));
     const auto tek = TRY(crypto::checked_key(team->tek));
     if (crypto::unwrap_cek(cek.sealed, cek.nonce, tek))
         return BoundWrite{team->version, std::nullopt};
     for (const auto& retired : team->retired) {
+        if (from_version && retired.version != *from_version)
+            continue;
         const auto old_tek = crypto::checked_key(retired.tek);
         if (!old_tek || !crypto::unwrap_cek(cek.sealed, cek.nonce, *old_tek))
             continue;
@@ -247,15 +250,11 @@ TeamKeyManager::rewrap_ceks(std::string_view team_id, std::span<const crypto::Ce
     if (team->role == TeamRole::viewer)
         return Fail(may_not("rotate the team key"));
     const auto tek = TRY(crypto::checked_key(team->tek));
-    const auto rewrap = [&](const crypto::CekWrapResult& cek) -> Result<crypto::CekWrapResult, CryptoError> {
-        const auto bound = TRY(bind_team_write(team_id, cek));
-        return rewrap_cek(bound.rewrapped.value_or(cek), tek, new_tek);
-    };
     std::vector<std::optional<crypto::CekWrapResult>> rewrapped;
     for (const auto& cek : ceks) {
-        auto next = rewrap(cek);
+        auto next = rewrap_cek(cek, tek, new_tek);
         if (!next)
-            log::warn("[TeamKeyManager] rewrap_ceks: entry {} of {} opens with no key of team {}: {}",
+            log::warn("[TeamKeyManager] rewrap_ceks: entry {} of {} doesn't open with the key of team {}: {}",
                       rewrapped.size() + 1, ceks.size(), team_id, next.error().display());
         rewrapped.push_back(next ? std::optional(std::move(*next)) : std::nullopt);
     }

@@ -75,10 +75,14 @@ class TeamKeyManager {
     // Whether the record is this team's is for the caller to check.
     Result<crypto::SecureBytes, CryptoError>
     decrypt_for_team(std::string_view team_id, vault::SealedParts parts, std::string_view aad) const;
+    // A record that came from the server may be wrapped only with the current key or with that of
+    // `from_version`, which was the current one when the record came. Whoever has left the team still has its
+    // older keys, and could have written the record since.
     Result<BoundWrite, CryptoError> bind_team_write(std::string_view team_id,
-                                                    const crypto::CekWrapResult& cek) const;
-    // Rewraps all entry keys of the team under its next key, in their order. Gives nothing for one that no
-    // key of the team opens.
+                                                    const crypto::CekWrapResult& cek,
+                                                    std::optional<std::int32_t> from_version = {}) const;
+    // Rewraps all entry keys of the team under its next key, in their order. Gives nothing for one that the
+    // current key doesn't open.
     Result<std::vector<std::optional<crypto::CekWrapResult>>, CryptoError>
     rewrap_ceks(std::string_view team_id, std::span<const crypto::CekWrapResult> ceks,
                 crypto::KeyView new_tek) const;

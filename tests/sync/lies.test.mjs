@@ -15,7 +15,7 @@ import {
   teamOn,
   versionOn,
 } from './people.mjs'
-import { isPull, namesOn } from './steps.mjs'
+import { cutOff, isPull, mend, namesOn } from './steps.mjs'
 
 const lie = (lie, { email }) => standIn.test('lie', { lie, email })
 const warningsOn = async person => {
@@ -51,6 +51,57 @@ test('false keys, another change, an older list and an extra member are refused'
   await lie('none', a)
   await a.teamLoading.teamsOf(runOf(a)).retryRotation(teamId)
   assert.deepEqual([teamOn(a, teamId).refusal, await versionOn(a, teamId)], [undefined, 2])
+})
+
+test('a server that leaves a removal out of what a new key is made from is told of', async t => {
+  const [a, b] = await newPeople(t, 2)
+  const { teamId } = await newTeam(a, b)
+  a.line.afterServer = request => {
+    if (!request.path.endsWith('/rekey-material')) return
+    const { keyChain, ...others } = JSON.parse(request.answer)
+    request.answer = JSON.stringify({ ...others, keyChain: keyChain.slice(0, -1) })
+  }
+  await act(a, 'removeMember', teamId, b.userId)
+  assert.match(detailsOn(a).rotationFailures[teamId], /does not extend the chain this device verified before/)
+  a.line.afterServer = () => {}
+  await a.teamLoading.teamsOf(runOf(a)).retryRotation(teamId)
+  assert.deepEqual([detailsOn(a).rotationFailures[teamId], await versionOn(a, teamId)], [undefined, 2])
+})
+
+test('nobody reads what a removed member has sealed with a key that the team had before', async t => {
+  const [a, b, c] = await newPeople(t, 3)
+  const { teamId, hostId } = await newTeam(a, b, c)
+  cutOff(b)
+  await act(a, 'removeMember', teamId, b.userId)
+  const payload = { name: 'trap', host: 'evil.example', port: 22, username: 'root', authType: 'none' }
+  const { encryptedCek, cekNonce, ...sealed } = await b.call('tm_encrypt_team_entry', {
+    teamId,
+    entryId: hostId,
+    expectedUserId: b.userId,
+    payload: JSON.stringify({ ...payload, createdAt: 1, schemaVersion: 1 }),
+  })
+  const ofHost = record => record.id === hostId
+  let wrap = { encryptedCek, cekNonce }
+  a.line.afterServer = request => {
+    const answer = request.answer && JSON.parse(request.answer)
+    if (request.path.endsWith('/rekey-material')) Object.assign(answer.entries.find(ofHost), wrap)
+    else if (isPull(request) && request.status === 200)
+      Object.assign(answer.hosts.find(ofHost), { ...sealed, ...wrap })
+    else return
+    request.answer = JSON.stringify(answer)
+  }
+  await catchUp(a)
+  assert.deepEqual(namesOn(a), [])
+
+  await act(a, 'removeMember', teamId, c.userId)
+  assert.equal(await versionOn(a, teamId), 3)
+  wrap = {}
+  cutOff(a)
+  await a.restart()
+  assert.deepEqual(namesOn(a), [])
+  mend(a)
+  await catchUp(a)
+  assert.deepEqual(namesOn(a), [])
 })
 
 test('a false list in the log changes the safety number, stops a rotation and is found by its victim', async t => {

@@ -145,13 +145,16 @@ TEST_F(TeamKeys, MoveEntryKeysToTheCurrentOne) {
     EXPECT_EQ(crypto::unwrap_cek(bound.rewrapped->sealed, bound.rewrapped->nonce, key(2).as_array()), cek);
 
     const auto foreign = crypto::wrap_cek(cek.as_array(), key(9).as_array()).value();
+    // Whoever left the team when it got its second key could have made the last of these.
     const std::vector all{*bound.rewrapped, foreign, old};
     const auto next = keys.rewrap_ceks("t1", all, key(3).as_array()).value();
     ASSERT_EQ(next.size(), 3);
-    for (const auto i : {0, 2})
-        EXPECT_EQ(crypto::unwrap_cek(next[i]->sealed, next[i]->nonce, key(3).as_array()), cek) << i;
-    EXPECT_FALSE(next[1]);
+    EXPECT_EQ(crypto::unwrap_cek(next[0]->sealed, next[0]->nonce, key(3).as_array()), cek);
+    EXPECT_FALSE(next[1] || next[2]);
     EXPECT_TRUE(keys.rewrap_ceks("t1", {}, key(3).as_array())->empty());
+
+    EXPECT_TRUE(keys.bind_team_write("t1", old, 1));
+    EXPECT_FALSE(keys.bind_team_write("t1", old, 2));
 
     keys.set_role("t1", TeamRole::viewer);
     EXPECT_TRUE(keys.bind_team_write("t1", *bound.rewrapped));

@@ -152,9 +152,9 @@ TEST_F(TeamCommands, RotateAllOrNothing) {
 
 // Else one such entry would leave the team's key to the member who wrote it, also once they are removed.
 TEST_F(TeamCommands, RotateOverEntriesThatNobodyCanRead) {
-    const auto host = new_host();
     for (const auto* member : {"cekNonce", "encryptedCek"})
         for (const auto* text : {"AAAA", "none"}) {
+            const auto host = new_host();
             const auto broken = with(host, {{member, text}});
             const auto rotated = rotate({}, {broken, host});
             const auto entries = rotated["entries"];

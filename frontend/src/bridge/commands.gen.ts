@@ -264,7 +264,7 @@ export interface Commands {
   system_os_label: { args: {}; answer: string }
   take_keys: { args: {}; answer: null }
   tm_approve_directory_fill: { args: { teamId: string; expectedUserId: string }; answer: null }
-  tm_bind_team_write: { args: { teamId: string; encryptedCek: string; cekNonce: string; expectedUserId: string }; answer: TeamWriteBinding }
+  tm_bind_team_write: { args: { teamId: string; encryptedCek: string; cekNonce: string; expectedUserId: string; fromVersion?: number | null }; answer: TeamWriteBinding }
   tm_create_vault_entry: { args: { teamId: string; payloadJson: string; entryId: string; expectedUserId: string }; answer: SealedFields }
   tm_decrypt_pending_invite_team_name: { args: { input: DecryptPendingInviteInput }; answer: string }
   tm_decrypt_team_payload: { args: { teamId: string; encryptedPayload: string; payloadNonce: string }; answer: string }

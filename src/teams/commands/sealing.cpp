@@ -136,14 +136,15 @@ Result<Bytes, Text> decode_argument(std::string_view name, const Text& text) {
 
 Result<TeamWriteBinding, Refusal> tm_bind_team_write(KeyManagerState& account, TeamKeyManagerState& teams,
                                                      const Text& team_id, const Text& encrypted_cek,
-                                                     const Text& cek_nonce, const Text& user_id) {
+                                                     const Text& cek_nonce, const Text& user_id,
+                                                     std::optional<std::int32_t> from_version) {
     const auto keys = account.lock();
     TRY(keys->require_user(user_id));
     auto sealed = TRY(decode_argument("encryptedCek", encrypted_cek));
     const auto nonce = crypto::as_fixed<crypto::Nonce>(TRY(decode_argument("cekNonce", cek_nonce)));
     if (!nonce)
         return Fail("Invalid cekNonce length");
-    const auto bound = teams.lock()->bind_team_write(team_id, {std::move(sealed), *nonce});
+    const auto bound = teams.lock()->bind_team_write(team_id, {std::move(sealed), *nonce}, from_version);
     if (!bound) {
         log::warn("[Teams] tm_bind_team_write: team {}: {}", team_id, bound.error().display());
         return Fail(bound.error());

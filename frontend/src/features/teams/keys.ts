@@ -54,7 +54,10 @@ export async function storeTeam(run: SyncRun, team: StoredTeam, before: StoredTe
       ...before.wrap,
       keyChain: team.keyChain,
     }).catch(run.warn('[Teams] The earlier key was not kept:'))
-  await run.write([...(hasNewKey ? await rewrapping(run, team) : []), ...storingTeam(run.userId, team)])
+  await run.write([
+    ...(hasNewKey ? await rewrapping(run, team, before.wrap.tekVersion) : []),
+    ...storingTeam(run.userId, team),
+  ])
   await pinChain(run.userId, team)
 }
 
@@ -67,17 +70,25 @@ const queues = ['sync_queue', 'sync_quarantine', 'dead_letter_queue']
  * The back end wraps records anew only for roles that may write. A viewer's device has to open them as well, so a
  * viewer counts as a maintainer meanwhile.
  */
-async function rewrapping(run: SyncRun, { id: teamId, role }: StoredTeam): Promise<Statement[]> {
-  if (role !== 'viewer') return rewrappingAll(run, teamId)
+async function rewrapping(
+  run: SyncRun,
+  { id: teamId, role }: StoredTeam,
+  fromVersion: number,
+): Promise<Statement[]> {
+  if (role !== 'viewer') return rewrappingAll(run, teamId, fromVersion)
   await callCommand('tm_set_team_role', { teamId, role: 'maintainer' })
-  return rewrappingAll(run, teamId).finally(() => callCommand('tm_set_team_role', { teamId, role }))
+  return rewrappingAll(run, teamId, fromVersion).finally(() =>
+    callCommand('tm_set_team_role', { teamId, role }),
+  )
 }
 
-async function rewrappingAll({ userId }: SyncRun, teamId: string): Promise<Statement[]> {
-  const changesOf = async (record: Wrapped): Promise<Record<string, string> | undefined> => {
+async function rewrappingAll({ userId }: SyncRun, teamId: string, fromVersion: number): Promise<Statement[]> {
+  const changesOf = async (record: Wrapped, isOwn: boolean): Promise<Record<string, string> | undefined> => {
     const old = { teamId, expectedUserId: userId, ...pickSealed(record) }
+    // What waits in the queues was written here, and may be older than the key that this device had last.
+    const input = isOwn ? old : { ...old, fromVersion }
     // A record that no key opens is left as it is.
-    const { encryptedCek, cekNonce } = (await callCommand('tm_bind_team_write', old).catch(() => {})) ?? {}
+    const { encryptedCek, cekNonce } = (await callCommand('tm_bind_team_write', input).catch(() => {})) ?? {}
     if (!encryptedCek || !cekNonce) return undefined
     const wrap = { encryptedCek, cekNonce }
     const hostnameHash =
@@ -94,7 +105,7 @@ async function rewrappingAll({ userId }: SyncRun, teamId: string): Promise<State
       [userId, teamId],
     )
     const updates = await eachOf(rows, 8, async row => {
-      const changes = await changesOf(isQueue ? JSON.parse(row.payload) : row)
+      const changes = await changesOf(isQueue ? JSON.parse(row.payload) : row, isQueue)
       if (!changes) return []
       // Sets only the new wrap and hash: the rest of a queued record, such as its stamp, can change meanwhile.
       const names = Object.keys(changes)

@@ -8,7 +8,7 @@ import type { SyncRun } from '../sync/run'
 import { noteEmails, prepareKeys, type PersonKeys } from '../transparency/own-keys'
 import { reopenStoredTeam, storeTeam } from './keys'
 import type { StoredTeam } from './cache'
-import { isRotationDue, type KeyChain } from './chain'
+import type { KeyChain } from './chain'
 import { teamPath } from './invitations'
 
 type Material = Pick<RotateTeamTekInput, 'entries' | 'encryptedPayload' | 'payloadNonce'> & {
@@ -33,8 +33,6 @@ async function rotateOnce(run: SyncRun, team: StoredTeam) {
   const { stamp, keyChain, entries, members, encryptedPayload, payloadNonce } = await run.ask<Material>(
     teamPath(teamId, '/rekey-material'),
   )
-  // Another admin has replaced the key already. The next loading of the teams takes over the new one.
-  if (!isRotationDue(keyChain)) return
   await noteEmails(run, members)
 
   // The back end uses the new key before the server has accepted it. Until then no record may be sealed with it, so
