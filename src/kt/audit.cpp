@@ -34,6 +34,13 @@ std::optional<crypto::VerifiedKeys> list_in(const AuditRevision& revision, std::
     return keys ? std::optional(*keys) : std::nullopt;
 }
 
+// Whether the log had this revision and now has none of its number, or another one.
+bool was_taken_back(const state::Seen& seen, const Revisions& revisions) {
+    const auto now = std::ranges::find(revisions, seen.revision, &Revision::revision);
+    return now == revisions.end() ? revisions.back().revision < seen.revision
+                                  : state::list_hash_of(now->value) != seen.list_hash;
+}
+
 // Without this check a log could show others a false key list and drop it before the account looks.
 bool dropped_too_early(const AuditRevision& first, std::uint32_t lowest, std::string_view user_id,
                        std::uint64_t now) {
@@ -115,25 +122,29 @@ Result<void, std::string> verify_label_history(const lookup::CheckContext& conte
 }
 
 SelfAudit audit_self(const lookup::CheckContext& context, std::string_view user_id, const OwnPublicKeys& own,
-                     std::optional<std::uint32_t> from, const SelfAnswer& answer) {
+                     std::optional<std::uint32_t> from, const std::optional<state::Seen>& foreign,
+                     const SelfAnswer& answer) {
     if (const auto proven = verify_label_history(context, user_id, from.value_or(0), from, answer); !proven)
         return unproven(proven.error());
     const auto& revisions = answer.revisions;
     if (revisions.empty())
-        return answer.pending ? SelfAuditClean{answer.epoch.id}
-                              : unproven("this account's list is not in the log");
+        return answer.pending && !foreign ? SelfAuditClean{answer.epoch.id}
+                                          : unproven("this account's list is not in the log");
     if (dropped_too_early(revisions.front(), from.value_or(0), user_id, context.now))
         return unproven("revisions left the tree before the next one was 90 days old");
-    auto foreign = foreign_lists(revisions, from ? *from : start_of_this_vault(revisions), user_id, own);
-    if (!foreign)
+    auto foreign_now = foreign_lists(revisions, from ? *from : start_of_this_vault(revisions), user_id, own);
+    if (!foreign_now)
         return unproven("a list in the history does not verify");
     const auto& newest = revisions.back();
     if (newest.kind == Revision::keys_gone && !answer.pending)
-        foreign->push_back(newest.revision);
-    if (foreign->empty())
+        foreign_now->push_back(newest.revision);
+    if (foreign && was_taken_back(*foreign, revisions) &&
+        !std::ranges::count(*foreign_now, foreign->revision))
+        foreign_now->push_back(foreign->revision);
+    if (foreign_now->empty())
         return SelfAuditClean{answer.epoch.id, newest.revision};
-    log::warn("[KT] self audit: revisions [{}] are not this vault's", fmt::join(*foreign, ", "));
-    return SelfAuditForeign{answer.epoch.id, std::move(*foreign)};
+    log::warn("[KT] self audit: revisions [{}] are not this vault's", fmt::join(*foreign_now, ", "));
+    return SelfAuditForeign{answer.epoch.id, std::move(*foreign_now)};
 }
 
 SelfAudit judge_no_answer(std::uint64_t due, std::uint64_t now) {

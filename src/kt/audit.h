@@ -2,6 +2,7 @@
 
 #include "key_manager/signed_keys.h"
 #include "kt/lookup.h"
+#include "kt/state.h"
 
 // Others can only check that a key is the one in the log. That the log holds nothing but an account's real
 // keys is for the account itself to check, by this audit of its whole history.
@@ -46,10 +47,12 @@ Result<void, std::string> verify_label_history(const lookup::CheckContext& conte
                                                std::optional<std::uint32_t> newest_at_least,
                                                const SelfAnswer& answer);
 
-// `from` is the newest revision that an earlier audit found clean.
+// `from` is the newest revision that an earlier audit found clean, and `foreign` the newest that one found
+// not to be the account's. That one counts also when the log has taken it back: else the server could end the
+// warning about it.
 SelfAudit audit_self(const lookup::CheckContext& context, std::string_view user_id,
                      const key_manager::OwnPublicKeys& own, std::optional<std::uint32_t> from,
-                     const SelfAnswer& answer);
+                     const std::optional<state::Seen>& foreign, const SelfAnswer& answer);
 
 SelfAudit judge_no_answer(std::uint64_t due, std::uint64_t now);
 

@@ -122,6 +122,10 @@ std::string seen_key(std::string_view owner, std::string_view person) {
     return fmt::format("kt_seen:{}:{}", owner, person);
 }
 
+std::string foreign_key(std::string_view user_id) {
+    return fmt::format("kt_foreign:{}", user_id);
+}
+
 Result<std::optional<Seen>, CacheError> read_seen_in(Database& database, const std::string& key) {
     return read_parsed(database, key, parse_seen);
 }

@@ -40,6 +40,8 @@ struct Seen {
 };
 
 std::string seen_key(std::string_view owner, std::string_view person);
+// The newest revision in the account's own history that an audit found not to be the account's.
+std::string foreign_key(std::string_view user_id);
 Result<std::optional<Seen>, CacheError> read_seen_in(Database& database, const std::string& key);
 // The record only moves forward, and the hash of a revision is never replaced.
 Result<void, CacheError> record_seen_in(Database& database, const std::string& key, const Seen& seen);

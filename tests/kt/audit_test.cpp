@@ -113,10 +113,30 @@ TEST_F(Audits, GoOnFromTheLastCleanRevision) {
     publish("FGO");
     pass(10);
     EXPECT_EQ(audit_now(), R"({"outcome":"foreign","epochId":6,"revisions":[2]})");
-    EXPECT_EQ(rows("kt_"), "kt_audited:ann=1\nkt_epoch:ann=6\nkt_self_due:ann=1800259210");
+    EXPECT_EQ(rows("kt_audited") + rows("kt_epoch") + rows("kt_self_due"),
+              "kt_audited:ann=1kt_epoch:ann=6kt_self_due:ann=1800259210");
     EXPECT_EQ(audit(as_json(earlier)), unproven("the epoch is older than one taken before"));
     log_.revisions.clear();
     EXPECT_EQ(audit_now(true), unproven("revision 0 is older than revision 1, seen before"));
+}
+
+TEST_F(Audits, RememberAListThatTheLogHasTakenBack) {
+    for (const std::string_view later : {"", "O", "F"}) {
+        start_anew();
+        publish("O");
+        audit_now();
+        publish("F");
+        EXPECT_TRUE(audit_now().contains(R"("revisions":[1])"));
+        log_.revisions["ann"].pop_back();
+        publish(later);
+        EXPECT_TRUE(audit_now().contains(R"("revisions":[1])")) << later;
+        EXPECT_TRUE(audit_now(true).contains(R"("revisions":[1])")) << later;
+    }
+    start_anew();
+    publish("F");
+    EXPECT_TRUE(audit_now().contains("foreign"));
+    log_.revisions.clear();
+    EXPECT_EQ(audit_now(true), unproven("this account's list is not in the log"));
 }
 
 TEST_F(Audits, WantTheWholeHistoryProven) {

@@ -16,6 +16,7 @@ using key_manager::KeyManagerState;
 using key_manager::lock_for_owner;
 using key_manager::owner_epoch_of;
 using promise::PromiseAudit;
+using state::Seen;
 using Text = std::string;
 
 // An answer that can't be read is the log's failure, not the page's: it counts as no answer.
@@ -71,15 +72,23 @@ Result<SelfAudit, Refusal> km_kt_self_audit(KeyManagerState& account, Transparen
 
     const auto from = TRY(state::read_number(device, state::audited_key(user_id)));
     const auto floor = TRY(state::read_number(device, state::epoch_floor_key(user_id)));
+    const auto foreign_key = state::foreign_key(user_id);
+    const auto foreign = TRY(in_store(device, state::read_seen_in, foreign_key));
     auto keys = TRY(lock_for_owner(account, epoch));
     const auto own = TRY(key_manager::own_public_keys(*keys, user_id, sealed_key, key_nonce));
     keys.unlock();
     if (!own)
         return judge_self_audit_without_answer(account, epoch, device, user_id, now);
 
-    auto outcome = audit::audit_self({transparency.trust(), *log, floor, now}, user_id, *own, from, *answer);
+    auto outcome =
+        audit::audit_self({transparency.trust(), *log, floor, now}, user_id, *own, from, foreign, *answer);
     if (std::holds_alternative<audit::SelfAuditUnproven>(outcome))
         return outcome;
+    if (const auto* caught = std::get_if<audit::SelfAuditForeign>(&outcome))
+        for (const auto& shown : answer->revisions)
+            if (std::ranges::count(caught->revisions, shown.revision))
+                TRY(in_store(device, state::record_seen_in, foreign_key,
+                             Seen::of(shown.revision, shown.value)));
     if (const auto* clean = std::get_if<audit::SelfAuditClean>(&outcome); clean && clean->newest)
         TRY(state::raise_number(device, state::audited_key(user_id), *clean->newest));
     TRY(state::raise_number(device, state::epoch_floor_key(user_id), answer->epoch.id));
