@@ -339,6 +339,29 @@ test('what was edited and moves, or has moved, is kept aside when the server is 
   }
 })
 
+test('a password is saved for nobody else, and for no other server, though its host changes at that moment', async t => {
+  const { a, teamId, id } = await newScene(t)
+  const host = a.hosts.knownHost(id)
+  const typed = { host, target: host, others: [], username: 'root', password: 'typed', keep: true }
+  const saveDuring = async change => {
+    a.beforeCall = name => {
+      if (name !== 'cache_execute_sql_batch') return
+      a.beforeCall = undefined
+      a.logins.saveLogins({ ...typed, storedIn: 'host' })
+    }
+    await change()
+    await a.hosts.updateHost(id, {}) // its turn comes after that of the saving
+    return (await seenOn(a))[0]
+  }
+  assert.deepEqual(await saveDuring(() => move(a, [id], teamId)), ['web', teamId, 'secret'])
+  await move(a, [id], null)
+  assert.deepEqual(await saveDuring(() => a.hosts.updateHost(id, { host: '10.0.0.2' })), [
+    'web',
+    null,
+    'secret',
+  ])
+})
+
 test("an edit of what another device has moved meanwhile is restored where the entry is, and one's own password isn't shared", async t => {
   const { a, b, teamId, id } = await newScene(t)
   const other = await secondDeviceOf(t, a)

@@ -192,6 +192,25 @@ test('an edit that could not be stored is not kept for the next one, and its dia
   await dialogIsGone(window)
 })
 
+test('a password that is typed for a host is saved for no other server, though its address changes meanwhile', async () => {
+  const personalWorkspaceId = await window.call('km_get_user_id')
+  const leadTo = host =>
+    window.call('host_update_and_encrypt', {
+      hostId: gate,
+      updatesJson: JSON.stringify({ host }),
+      personalWorkspaceId,
+    })
+  await edit('gate')
+  await window.type('Password', 'typed')
+  await leadTo('127.0.0.9')
+  await window.click('button', 'Save')
+  await window.sees('was changed meanwhile, so nothing was saved')
+  assert.equal((await hostNamed('gate')).password, 'secret')
+  await leadTo('127.0.0.1')
+  press('Escape')
+  await dialogIsGone(window)
+})
+
 test('what closes a menu leaves the dialog below it with all that was typed', async () => {
   await edit('gate')
   write('typed')

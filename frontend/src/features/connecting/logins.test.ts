@@ -109,10 +109,12 @@ test("a password of one's own is remembered for oneself when its host was moved 
     ...navigator,
     locks: { request: async (_name: string, _mode: object, work: () => void) => work() },
   })
-  const { calls } = fakeShell(command => (command === 'cache_execute_sql_batch' ? [] : { rows: [] }))
+  const { calls } = fakeShell(command =>
+    command === 'cache_execute_sql_batch' ? [] : { rows: [{ id: 'web', teamId: 't' }] },
+  )
   useVault.setState({ entries: new Map([[mine.entryId, mine]]) })
   const own = { ...host, authType: 'password', passwordLength: 6 } as Host
-  put({ ...own, teamId: 't' })
+  put(own) // this window hasn't heard of the move yet
   saveLogins({ ...typedFor(own), identityId: 'mine', keep: true, storedIn: 'host' })
   await vi.waitFor(() =>
     expect(JSON.stringify(calls)).toContain('INSERT INTO cache_user_host_auth_overrides'),

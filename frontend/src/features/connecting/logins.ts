@@ -6,9 +6,10 @@ import { reportFailure } from '@/ui/notices'
 import { currentUserId, useAccount } from '../account/store'
 import { needsLogin, rememberedLogin, rememberLogin } from '../hosts/remembered-logins'
 import { routeOf } from '../hosts/route'
-import { updateHost, useHosts } from '../hosts/store'
+import { hostTable, updateHost, useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
-import { pickSealed, seal } from '../records/records'
+import { withRecords } from '../records/lock'
+import { find, pickSealed, seal } from '../records/records'
 import { useSessionStore } from '../session/store'
 import type { SessionState } from '../session/types'
 import { createEntry, kindOf, updateEntry, usableEntry, useVault, type Entry } from '../records/vault-store'
@@ -204,12 +205,11 @@ function saveLogin(login: Login) {
   if (!keep || !storedIn) return
   const save = async () => {
     requireUnchanged(host)
-    const place =
-      storedIn === 'host'
-        ? useHosts.getState().hosts.get(host.id)
-        : useVault.getState().entries.get(storedIn.entryId)
+    const row = await (storedIn === 'host'
+      ? find(hostTable, host.id)
+      : find('cache_encrypted_identity', storedIn.entryId))
     // The host or identity was moved into a team meanwhile, where everybody would read the password.
-    if (place?.teamId)
+    if (row.teamId)
       return rememberLogin(
         host,
         identityId ?? (await createEntry('identity', identityOf(login), { teamId: null })).entryId,
@@ -217,13 +217,14 @@ function saveLogin(login: Login) {
     if (!identityId && storedIn !== 'host') return updateEntry(storedIn, { username, password })
     if (!identityId && key) {
       const { entryId } = await createEntry('identity', identityOf(login), { teamId: null })
-      return updateHost(host.id, { authType: 'identity', identityId: entryId, password: null })
+      return updateHost(host.id, { authType: 'identity', identityId: entryId, password: null }, host)
     }
-    if (!identityId) return updateHost(host.id, { authType: 'password', username, password })
+    if (!identityId) return updateHost(host.id, { authType: 'password', username, password }, host)
     if (needsLogin(host) || (await rememberedLogin(host))) return rememberLogin(host, identityId)
-    return updateHost(host.id, { authType: 'identity', identityId, password: null })
+    return updateHost(host.id, { authType: 'identity', identityId, password: null }, host)
   }
-  save().catch(reportFailure('Could not save the sign-in'))
+  // Nothing can move between the look at the row and the change of it.
+  withRecords(save).catch(reportFailure('Could not save the sign-in'))
 }
 
 /**

@@ -22,6 +22,7 @@ import { inSameVault } from '../records/records'
 import { useVault } from '../records/vault-store'
 import {
   changesOf,
+  changesLogin,
   chosenRoutes,
   draftOf,
   faultsOf,
@@ -66,7 +67,7 @@ export function HostDialog({
       ? draftOf(host, stickyForwardsOf(host.id), sessionLogOf(host.id))
       : withAddress(newDraft(folderId), address),
   )
-  const [vault] = useState(host?.teamId)
+  const [opened] = useState(host)
   const [draft, setDraft] = useState(first)
   const [isMoreOpen, setMoreOpen] = useState(first.jumpHostIds.length + first.forwards.length > 0)
   const identity = useVault(({ entries }) => draft.authType === 'identity' && entries.get(draft.identityId))
@@ -78,8 +79,9 @@ export function HostDialog({
   const [hostFault, portFault] = [fields.shown('host', faults.host), fields.shown('port', faults.port)]
 
   const store = async (draft: Draft) => {
+    const changes = changesOf(first, draft)
     const saved = host
-      ? await updateHost(host.id, changesOf(first, draft))
+      ? await updateHost(host.id, changes, changesLogin(changes) ? opened : undefined)
       : await createHost(payloadOf(draft), draft.folderId)
     const { id } = saved
     if (host && draft.folderId !== first.folderId) await placeHosts([id], { folderId: draft.folderId })
@@ -99,7 +101,7 @@ export function HostDialog({
     if (hasForwardFaults(whole) || Object.values(faultsOf(whole)).some(Boolean)) fields.refuse()
     else
       void handleSubmit(() =>
-        host ? inSameVault(hostTable, host.id, vault, () => store(whole)) : store(whole),
+        host ? inSameVault(hostTable, host.id, opened?.teamId, () => store(whole)) : store(whole),
       )
   }
 

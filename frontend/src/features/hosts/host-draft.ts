@@ -178,3 +178,17 @@ export function changesOf(before: Draft, after: Draft): Partial<HostPayload> {
     JSON.stringify(value) !== JSON.stringify(old.get(name))
   return Object.fromEntries(Object.entries(payloadOf(after)).filter(differs))
 }
+
+const loginMembers = [
+  'host',
+  'port',
+  'username',
+  'authType',
+  'password',
+  'sshKeyId',
+  'identityId',
+  'fido2KeyId',
+] satisfies (keyof HostPayload)[]
+
+/** Whether the changes concern where the host leads, or with what it signs in there. */
+export const changesLogin = (changes: Partial<HostPayload>) => loginMembers.some(name => name in changes)

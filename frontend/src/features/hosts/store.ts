@@ -221,13 +221,26 @@ export async function createHost(payload: HostPayload, folderId: string | null):
   return host
 }
 
-/** Only the members that are given change. */
-export const updateHost = (id: string, changes: Partial<HostPayload>): Promise<Host> =>
+/**
+ * Only the members that are given change. With `seen` it fails if the host's address or login isn't any more what it is
+ * there: what somebody has typed for one server must not go to another.
+ */
+export const updateHost = (id: string, changes: Partial<HostPayload>, seen?: Host): Promise<Host> =>
   inTurn(id, async () => {
+    if (seen) await requireLogin(seen)
     const summary = await sameAccount('changing a host', () => storeChanges(id, changes))
     const { teamId, folderId, favorite, sortOrder, lastUsedAt } = knownHost(id)
     return put({ ...summary, teamId, folderId, favorite, sortOrder, lastUsedAt })
   })
+
+async function requireLogin({ id, name, loginDigest }: Host) {
+  // The back end knows of changes that this window hasn't heard of yet.
+  const { metadata } = await callCommand('host_get_data', { hostId: id, includePassword: false })
+  if (metadata.loginDigest !== loginDigest)
+    throw new Error(
+      `The address or login of "${name}" was changed meanwhile, so nothing was saved. Look at it again.`,
+    )
+}
 
 async function storeChanges(hostId: string, changes: Partial<HostPayload>): Promise<Summary> {
   const row = await find(hostTable, hostId)
