@@ -159,7 +159,9 @@ test('what a server has lost or set back is kept aside, and what it refuses can 
 
 test("a damaged record, or one that is not the account's, takes the place of none that opens", async t => {
   const [a] = await devicesOfOneAccount(t, 1)
-  const [torn, foreign] = [await addHost(a, 'torn'), await addHost(a, 'foreign')]
+  const torn = await addHost(a, 'torn')
+  const foreign = await addHost(a, 'foreign')
+  const misplaced = await addHost(a, 'misplaced')
   await a.folders.createFolder('kept folder', null)
   await syncInTurn(a)
   a.line.afterServer = request => {
@@ -168,6 +170,7 @@ test("a damaged record, or one that is not the account's, takes the place of non
     const damage = {
       [torn]: record => (record.encryptedPayload = btoa('x'.repeat(64))),
       [foreign]: record => (record.userId = 'somebody'),
+      [misplaced]: record => (record.personalWorkspaceId = 'elsewhere'),
     }
     for (const record of snapshot.hosts) {
       damage[record.id]?.(record)
@@ -178,12 +181,12 @@ test("a damaged record, or one that is not the account's, takes the place of non
   await addHost(a, 'new')
   await syncInTurn(a)
   assert.deepEqual(namesOn(a), ['new'])
-  assert.deepEqual((await keptNamesOn(a)).sort(), ['foreign', 'torn'])
+  assert.deepEqual((await keptNamesOn(a)).sort(), ['foreign', 'misplaced', 'torn'])
   assert.equal(a.hosts.useHosts.getState().folders.size, 1)
 
   a.line.afterServer = () => {}
   for (const copy of await copiesOn(a)) await decide(a, 'restoreCopy', copy)
-  assert.deepEqual(namesOn(a), ['foreign', 'new', 'torn'])
+  assert.deepEqual(namesOn(a), ['foreign', 'misplaced', 'new', 'torn'])
 })
 
 test('a malformed record costs only itself, and the rest of the vault goes on syncing', async t => {

@@ -6,7 +6,7 @@ import { kinds, recordJson, recordTables, type RecordTable } from '../records/ki
 import { eachOf, pickSealed, query, statement, type SealedRow } from '../records/records'
 import { UnreachableError } from '../server/request'
 import { inspect } from './kept-copies'
-import type { Rows } from './rows'
+import { isInSameVault, type Rows } from './rows'
 import type { SyncRun } from './run'
 import { useSyncStatus } from './status'
 import { ask, failureOf, readSnapshot, type ServerRecord, type Snapshot } from './wire'
@@ -128,7 +128,8 @@ const isWanted = (table: RecordTable, { teamId, userId, hostnameHash }: ServerRe
 /** Whether the server's record is this row, or a later version of it that can be opened. */
 async function follows(table: RecordTable, record: ServerRecord, row: SealedRow): Promise<boolean> {
   if ((record.syncedAt ?? 0) < row.syncedAt!) return false
-  if (JSON.stringify(pickSealed(record)) === JSON.stringify(pickSealed(row))) return true
+  if (JSON.stringify(pickSealed(record)) === JSON.stringify(pickSealed(row)))
+    return isInSameVault(record, row)
   const { entityType } = kinds[table]
   return inspect({ entityType, entityId: row.id, payload: JSON.stringify(record) }).then(
     () => true,

@@ -34,6 +34,15 @@ const shows: Record<RecordTable, (difference: Difference) => Promise<void>> = {
 
 const sealedText = (row: SealedRow) => JSON.stringify(pickSealed(row))
 
+interface Vault {
+  teamId?: string | null
+  personalWorkspaceId?: string | null
+}
+
+/** The same sealed content opens only in the vault for which it was sealed. */
+export const isInSameVault = (one: Vault, other: Vault) =>
+  (['teamId', 'personalWorkspaceId'] as const).every(name => (one[name] ?? null) === (other[name] ?? null))
+
 function differenceOf(before: SealedRow[], after: SealedRow[], unreadable: ReadonlySet<string>): Difference {
   const earlier = new Map(before.map(row => [row.id, row]))
   const difference: Difference = { resealed: [], moved: [], gone: [] }
@@ -44,6 +53,7 @@ function differenceOf(before: SealedRow[], after: SealedRow[], unreadable: Reado
     // are opened again.
     if (
       was?.encryptedPayload !== row.encryptedPayload ||
+      !isInSameVault(was, row) ||
       (unreadable.has(row.id) && sealedText(was) !== sealedText(row))
     )
       difference.resealed.push(row)
