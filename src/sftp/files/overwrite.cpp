@@ -59,6 +59,8 @@ Result<std::optional<std::string>, AppError> move_aside(SftpClient& sftp, const 
     return backup;
 }
 
+} // namespace
+
 Result<void, AppError> put_in_place(SftpClient& sftp, const std::string& temporary, const std::string& path) {
     constexpr std::string_view failure = "Failed to rename temp file to target";
     // Replaces the file in one step where the server can: if the connection is lost between the two renames
@@ -74,8 +76,6 @@ Result<void, AppError> put_in_place(SftpClient& sftp, const std::string& tempora
         put_back(sftp, *backup, path);
     return step(placed, operation, failure);
 }
-
-} // namespace
 
 Result<void, AppError> write_remote_file(SftpClient& sftp, const std::string& path,
                                          std::string_view content) {

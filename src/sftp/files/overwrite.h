@@ -10,4 +10,8 @@ namespace velith::sftp {
 // not followed.
 Result<void, AppError> write_remote_file(SftpClient& sftp, const std::string& path, std::string_view content);
 
+// Gives a new file the name of the old one that it replaces. If that fails, the old one still has its name,
+// and the new one stays where it is.
+Result<void, AppError> put_in_place(SftpClient& sftp, const std::string& temporary, const std::string& path);
+
 } // namespace velith::sftp

@@ -2,6 +2,8 @@
 
 #include "local_fs/paths.h"
 #include "sftp/files/failure.h"
+#include "sftp/files/overwrite.h"
+#include "sftp/paths/paths.h"
 #include "sftp/transfer/buffer_pool.h"
 #include "sftp/transfer/download_safety.h"
 #include "sftp/transfer/failures.h"
@@ -13,6 +15,7 @@
 
 #include <cstring>
 #include <fcntl.h>
+#include <sys/stat.h>
 
 namespace velith::sftp {
 
@@ -111,16 +114,19 @@ Result<RemoteFile, AppError> open_source(JobRun& run, std::string_view where) {
     return step(run.open_source(), where, "Failed to open remote file");
 }
 
-// Whether the server's file begins with the source's first `size` bytes. Only the last of these bytes are
+// Whether the server's file begins with the half's bytes of the source. Only the last of these bytes are
 // compared: that is quick, and is enough to recognise most files that this upload hasn't written.
-bool has_half(JobRun& run, std::uint64_t size) {
-    const auto found = remote_status(*run.sftp, run.job.remotePath, Links::keep, run.stalled);
+bool has_half(JobRun& run, const Half& half) {
+    const auto size = half.size;
+    if (size == 0)
+        return false;
+    const auto found = remote_status(*run.sftp, half.written_path, Links::keep, run.stalled);
     if (!found || found->kind != FileStatus::Kind::regular || found->size < size)
         return false;
     Bytes ours(std::min<std::uint64_t>(size, 32 * 1024)), theirs(ours.size());
     const auto start = size - ours.size();
     const auto source = open_local(run.job, O_RDONLY);
-    auto target = run.open_remote(OpenMode::read);
+    auto target = run.open_remote(half.written_path, OpenMode::read);
     if (!source || !target || ::lseek(source->get(), static_cast<off_t>(start), SEEK_SET) < 0)
         return false;
     target->expect_size(size);
@@ -129,7 +135,24 @@ bool has_half(JobRun& run, std::uint64_t size) {
            ours == theirs;
 }
 
-// Opens the server's file, to go on writing behind its first `half` bytes. If `half` is 0, the file is
+// Makes a new file beside the old one, with the same owner and for the same accounts. Nothing where that
+// can't be: then the old file itself is written.
+std::optional<RemoteFile> create_beside(JobRun& run) {
+    const auto old = run.sftp->stat(run.job.remotePath, run.stalled);
+    if (!old || !old->permissions || !(*old->permissions & S_IWUSR))
+        return std::nullopt;
+    const auto path = remote_temp_path(run.job.remotePath);
+    auto file = run.open_remote(path, OpenMode::create_new, {.permissions = *old->permissions & ACCESSPERMS});
+    if (file && (!old->owner || file->set_stat({.owner = old->owner}))) {
+        run.written_path = path;
+        return std::move(*file);
+    }
+    if (file || !file.error().is_refusal()) // a server that is only slow still makes the file
+        (void)run.sftp->remove(path, run.stalled);
+    return std::nullopt;
+}
+
+// Opens the file that the upload writes, to go on behind its first `half` bytes. If `half` is 0, the file is
 // emptied.
 Result<RemoteFile, AppError> create_upload_target(JobRun& run, std::optional<NoStatus> found_nothing,
                                                   std::uint64_t half) {
@@ -140,9 +163,23 @@ Result<RemoteFile, AppError> create_upload_target(JobRun& run, std::optional<NoS
     if (found && found->kind == FileStatus::Kind::special)
         return Fail(not_a_regular_file(path));
     TRY(go_on(run)); // after this the old file is changed
+    if (found && half == 0 && !run.writes_beside() && !run.owns_destination) {
+        // A small file is whole by the time that one beside it would have been made. So it is finished even
+        // when somebody cancels: otherwise neither the old nor the new one would be there.
+        if (run.source.size <= buffer_size)
+            run.cancel = {};
+        else if (auto beside = create_beside(run))
+            return std::move(*beside);
+    }
     const auto mode = half > 0 ? OpenMode::create_or_keep : OpenMode::create_or_truncate;
-    auto file = found ? run.open_remote(mode)
-                      : run.open_remote(OpenMode::create_new, {.permissions = run.new_permissions});
+    if (run.writes_beside()) {
+        auto file = run.open_remote(run.written_path, mode);
+        if (file)
+            file->start_at(half);
+        return step(std::move(file), in_upload, "Failed to create remote file");
+    }
+    auto file = found ? run.open_remote(path, mode)
+                      : run.open_remote(path, OpenMode::create_new, {.permissions = run.new_permissions});
     // A server whose answer comes too late has made or emptied the file all the same, so what is there is
     // this job's. If it is unknown what was there before, the file may be somebody else's.
     const bool was_answered = found || !found.error().unanswered;
@@ -153,6 +190,25 @@ Result<RemoteFile, AppError> create_upload_target(JobRun& run, std::optional<NoS
     return step(std::move(file), in_upload, "Failed to create remote file");
 }
 
+// The same as create_beside, on this computer.
+Descriptor create_local_beside(JobRun& run) {
+    const auto old = local_fs::own_status(run.job.localPath);
+    if (!old || !(old->st_mode & S_IWUSR) || old->st_nlink > 1)
+        return {};
+    auto beside = run.job;
+    beside.localPath = remote_temp_path(run.job.localPath);
+    auto file = open_local(beside, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW, S_IRUSR | S_IWUSR);
+    if (!file)
+        return {};
+    if (::fchown(file->get(), old->st_uid, old->st_gid) < 0 ||
+        ::fchmod(file->get(), old->st_mode & ACCESSPERMS) < 0) {
+        ::unlink(beside.localPath.c_str());
+        return {};
+    }
+    run.written_path = beside.localPath;
+    return std::move(*file);
+}
+
 Result<Descriptor, AppError> create_download_target(JobRun& run) {
     const auto& path = run.job.localPath;
     const auto found = local_status(path, Links::keep);
@@ -160,9 +216,13 @@ Result<Descriptor, AppError> create_download_target(JobRun& run) {
         return Fail(download_through_link(path));
     // An odd server may serve as much as it likes to say, and would fill the disk.
     const auto room = free_space(std::filesystem::path(path).parent_path());
-    if (room && run.job.totalBytes.value_or(0) > *room + (found ? found->size : 0))
+    const auto size = run.job.totalBytes.value_or(0);
+    if (room && size > *room + (found ? found->size : 0))
         return Fail(IoError{ENOSPC, "The file is larger than the free space on the disk"});
     TRY(go_on(run)); // after this the old file is changed
+    if (found && !run.owns_destination && (!room || size <= *room))
+        if (auto beside = create_local_beside(run))
+            return beside;
     auto file =
         TRY(logged(open_local(run.job, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW, run.new_permissions),
                    in_download, "Failed to create local file"));
@@ -181,8 +241,29 @@ Result<void, IoError> leave_room(const JobRun& run, std::uint64_t transferred) {
 }
 
 void remove_uploaded(JobRun& run) {
-    if (run.sftp->remove(run.job.remotePath, run.stalled))
+    if (!run.sftp->remove(run.written_path, run.stalled))
+        return;
+    run.forget_half();
+    if (!run.writes_beside())
         run.set_owns_destination(false);
+}
+
+// Leaves what has arrived to the next try. Beside an old file nobody would see it, and it may be what has
+// filled the disk, so there it stays only where the server doesn't answer any more.
+void leave_half(JobRun& run, std::uint64_t size) {
+    run.note_half(size);
+    if (run.writes_beside())
+        remove_uploaded(run);
+}
+
+Result<void, AppError> replace_old(JobRun& run) {
+    const auto& path = run.job.remotePath;
+    const auto old = run.sftp->stat(path, run.stalled);
+    if (old && old->permissions) // the server may have made the new file for fewer accounts
+        (void)run.sftp->set_stat(run.written_path, {.permissions = *old->permissions & ACCESSPERMS},
+                                 run.stalled);
+    TRY(go_on(run));
+    return put_in_place(*run.sftp, run.written_path, path);
 }
 
 Result<std::string, AppError> compute_remote_hash(JobRun& run, Pending<RemoteFile> opened, std::uint64_t size,
@@ -221,7 +302,10 @@ Result<bool, AppError> upload(JobRun& run, std::optional<NoStatus> found_nothing
     BufferPool pool(buffer_size, kept_buffers);
     const auto source = TRY(logged(open_local(run.job, O_RDONLY), in_upload, "Failed to open local file"));
     auto target = TRY(create_upload_target(run, found_nothing, half));
-    run.note_half(0);
+    if (run.writes_beside())
+        run.note_half(0); // so that the next run can remove the file if this one can't
+    else
+        run.forget_half();
     if (half > 0)
         run.report_progress(half);
 
@@ -244,29 +328,38 @@ Result<bool, AppError> upload(JobRun& run, std::optional<NoStatus> found_nothing
             remove_uploaded(run);
             return Fail(cancellation("Transfer cancelled"));
         }
-        run.note_half(target.confirmed());
+        leave_half(run, target.confirmed());
         return Fail(copied.error());
     }
     // Opening the file to read it back and closing it are requested before the answers to earlier requests
     // have come: so a small file takes three round trips, not five.
-    auto opened = run.sftp->begin_open_to_read(run.job.remotePath);
+    auto opened = run.sftp->begin_open_to_read(run.written_path);
     if (const auto flushed = logged(target.flush(run.stalled), in_upload, "Failed to flush"); !flushed) {
-        run.note_half(target.confirmed());
+        leave_half(run, target.confirmed());
         return Fail(flushed.error());
     }
     auto closing = target.begin_close();
 
     const auto hash = compute_remote_hash(run, std::move(opened), transferred, pool);
     if (!hash) {
-        run.note_half(transferred);
+        leave_half(run, transferred);
         return Fail(hash.error());
     }
     if (*hash != digest.finish())
         return false;
     // A server that writes to a network drive reads back from its own memory, and may learn only now that the
     // drive is full. If it doesn't answer at all, the copy still counts, since it was checked.
-    if (const auto closed = closing(run.stalled); !closed && closed.error().is_refusal())
+    if (const auto closed = closing(run.stalled); !closed && closed.error().is_refusal()) {
+        if (run.writes_beside())
+            remove_uploaded(run);
         TRY(logged(closed, in_upload, "Failed to flush"));
+    }
+    if (run.writes_beside())
+        if (const auto replaced = replace_old(run); !replaced) {
+            leave_half(run, transferred);
+            return Fail(replaced.error());
+        }
+    run.forget_half();
     run.set_owns_destination(false);
     log::info("[SFTP Queue] Upload job {} completed ({} bytes)", run.job.jobId, transferred);
     return true;
@@ -294,9 +387,14 @@ Result<bool, AppError> has_equal_ends(JobRun& run) {
 }
 
 Result<void, AppError> execute_job_upload(JobRun& run, std::optional<NoStatus> found_nothing) {
+    run.written_path = run.job.remotePath;
     const auto half = run.half();
-    const bool goes_on = half > 0 && has_half(run, half);
-    if (TRY(upload(run, found_nothing, goes_on ? half : 0)))
+    const bool goes_on = half && has_half(run, *half);
+    if (goes_on)
+        run.written_path = half->written_path;
+    else if (half && half->written_path != run.job.remotePath)
+        (void)run.sftp->remove(half->written_path, run.stalled);
+    if (TRY(upload(run, found_nothing, goes_on ? half->size : 0)))
         return {};
     // If the upload went on behind a part that an earlier run had sent, that part may have been changed since
     // or be another file's, so all is sent again.
@@ -308,6 +406,7 @@ Result<void, AppError> execute_job_upload(JobRun& run, std::optional<NoStatus> f
 
 Result<void, AppError> execute_job_download(JobRun& run) {
     BufferPool pool(buffer_size, kept_buffers);
+    run.written_path = run.job.localPath;
     auto source = TRY(open_source(run, in_download));
     auto target = TRY(create_download_target(run));
 
@@ -320,13 +419,23 @@ Result<void, AppError> execute_job_download(JobRun& run) {
     if (const auto copied = copy(run, pool, reader_of(source, run, in_download), write); !copied) {
         const bool is_cancelled = wants_removal(run);
         const bool is_endless = copied.error() == endless && !run.stalled.stop_requested();
-        if (!is_cancelled && !is_endless)
+        if (!is_cancelled && !is_endless && !run.writes_beside())
             return Fail(copied.error());
-        if (::unlink(run.job.localPath.c_str()) == 0)
+        if (::unlink(run.written_path.c_str()) == 0 && !run.writes_beside())
             run.set_owns_destination(false);
         return Fail(is_cancelled ? cancellation("Transfer cancelled") : copied.error());
     }
-    TRY(logged(close_written(std::move(target)), in_download, "Failed to flush"));
+    auto finished = logged(close_written(std::move(target)), in_download, "Failed to flush");
+    if (run.writes_beside()) {
+        if (finished)
+            finished = go_on(run);
+        if (finished && ::rename(run.written_path.c_str(), run.job.localPath.c_str()) < 0)
+            finished = logged(Result<void, IoError>(Fail(IoError::last())), in_download,
+                              "Failed to replace the old file");
+        if (!finished)
+            ::unlink(run.written_path.c_str());
+    }
+    TRY(finished);
     run.set_owns_destination(false);
     log::info("[SFTP Queue] Download job {} completed ({} bytes)", run.job.jobId, transferred);
     return {};

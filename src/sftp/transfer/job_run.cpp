@@ -26,15 +26,15 @@ Answer<RemoteFile> JobRun::open_source() {
         if (found && found->kind != FileStatus::Kind::regular)
             return Fail(SftpError{SftpError::Kind::status, "Not a regular file", StatusCode::failure});
     }
-    auto source = open_remote(OpenMode::read);
+    auto source = open_remote(job.remotePath, OpenMode::read);
     if (source && job.totalBytes)
         source->expect_size(*job.totalBytes);
     return source;
 }
 
-Answer<RemoteFile> JobRun::open_remote(OpenMode mode, const Attributes& attributes) {
+Answer<RemoteFile> JobRun::open_remote(const std::string& path, OpenMode mode, const Attributes& attributes) {
     for (int tries_left = 2;; --tries_left) {
-        auto file = sftp->open(job.remotePath, mode, attributes, stalled);
+        auto file = sftp->open(path, mode, attributes, stalled);
         if (file || !file.error().is(StatusCode::failure) || tries_left == 0)
             return file;
         // The files that are open ahead for later jobs may be all that the server allows, so they are closed.
@@ -47,25 +47,32 @@ Answer<RemoteFile> JobRun::open_remote(OpenMode mode, const Attributes& attribut
     }
 }
 
-std::uint64_t JobRun::half() {
+std::optional<Half> JobRun::half() {
     const auto state = queue->lock();
     const auto found = state->halves.find(job.remotePath);
     if (found == state->halves.end())
-        return 0;
-    const auto& half = found->second;
-    const bool is_same_source = half.local_path == job.localPath && half.source.size == source.size &&
-                                half.source.modified == source.modified;
-    return is_same_source ? half.size : 0;
+        return std::nullopt;
+    auto half = found->second;
+    if (half.local_path != job.localPath || half.source.size != source.size ||
+        half.source.modified != source.modified)
+        half.size = 0;
+    return half;
 }
 
 void JobRun::note_half(std::uint64_t size) {
     const auto state = queue->lock();
-    if (stalled.stop_requested())
-        return;
-    if (size > 0)
-        state->halves[job.remotePath] = {job.localPath, source, size};
-    else
+    if (!stalled.stop_requested())
+        state->halves[job.remotePath] = {job.localPath, source, size, written_path};
+}
+
+void JobRun::forget_half() {
+    const auto state = queue->lock();
+    if (!stalled.stop_requested())
         state->halves.erase(job.remotePath);
+}
+
+bool JobRun::writes_beside() const {
+    return written_path != (job.direction == SftpTransferDirection::Upload ? job.remotePath : job.localPath);
 }
 
 void JobRun::report_progress(std::uint64_t transferred) {

@@ -13,13 +13,17 @@ struct JobRun {
     // The first two use answers that the server gave before the job ran, if these are still fresh.
     Found remote_status(const std::string& path, Links links);
     Answer<RemoteFile> open_source();
-    Answer<RemoteFile> open_remote(OpenMode mode, const Attributes& attributes = {});
+    Answer<RemoteFile> open_remote(const std::string& path, OpenMode mode, const Attributes& attributes = {});
 
-    // How many bytes of an upload an earlier run has sent. Only a guess: the server's file can have been
-    // changed since, or be another server's.
-    std::uint64_t half();
-    // Remembers that number for the next run.
+    // What an earlier run has sent of this upload. Only a guess: the server's file can have been changed
+    // since, or be another server's.
+    std::optional<Half> half();
+    // Remembers for the next run how many bytes this one has sent.
     void note_half(std::uint64_t size);
+    void forget_half();
+
+    // Whether the run writes a new file beside the old one, which that replaces once it is whole.
+    bool writes_beside() const;
 
     void report_progress(std::uint64_t transferred);
     // How much of the copy was read back so far.
@@ -29,6 +33,7 @@ struct JobRun {
     bool claim_destination(const std::string& path);
 
     TransferJob job;
+    std::string written_path;             // the job's destination, or the new file beside it
     std::uint32_t new_permissions = 0666; // of the destination, if it is made
     bool owns_destination = false;
     FileStatus source; // as the conflict check has found it

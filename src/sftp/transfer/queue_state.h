@@ -23,6 +23,7 @@ struct Half {
     std::string local_path;
     FileStatus source; // as it was then
     std::uint64_t size = 0;
+    std::string written_path;
 };
 
 // Called for each upload that starts. If it returns a function, that is called when the upload has completed,

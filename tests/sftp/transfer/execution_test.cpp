@@ -115,6 +115,53 @@ TEST_P(EitherWay, ACancelMidwayRemovesTheHalfAndIsToldAfterwards) {
     EXPECT_EQ(stored("1").transferredBytes, 0);
 }
 
+std::uint64_t offset_of(const SftpRequest& write) {
+    auto fields = write.fields();
+    fields.text();
+    return fields.number<std::uint64_t>();
+}
+
+std::size_t entries_in(const Path& folder) {
+    return static_cast<std::size_t>(std::ranges::distance(std::filesystem::directory_iterator(folder)));
+}
+
+TEST_P(EitherWay, AFileIsReplacedOnlyByAWholeOne) {
+    put(from_ / "a", noise(900'000));
+    put(to_ / "a", "old");
+    permissions(to_ / "a", std::filesystem::perms(0640));
+    start_and_hold_midway(job("1", way_, "a", ConflictPolicy::Overwrite));
+    EXPECT_EQ(content_of(to_ / "a"), "old");
+    ASSERT_TRUE(queue_.cancel_job("1"));
+    go_on_->set();
+    EXPECT_EQ(outcome("1"), "cancelled");
+    EXPECT_EQ(content_of(to_ / "a"), "old");
+    EXPECT_EQ(entries_in(to_), 1);
+
+    ASSERT_TRUE(queue_.retry_job("1"));
+    EXPECT_EQ(outcome("1"), "completed");
+    EXPECT_TRUE(content_of(to_ / "a") == noise(900'000));
+    EXPECT_EQ(permissions_of(to_ / "a"), 0640);
+    EXPECT_EQ(entries_in(to_), 1);
+}
+
+TEST_P(EitherWay, ALostConnectionLeavesTheFileThatWasToBeReplaced) {
+    put(from_ / "a", noise(40'000'000));
+    put(to_ / "a", "old");
+    start_and_hold_midway(job("1", way_, "a", ConflictPolicy::Overwrite));
+    server_.real.kill();
+    go_on_->set();
+    EXPECT_EQ(outcome("1"), "failed: IO error: The connection to the server was lost");
+    EXPECT_EQ(content_of(to_ / "a"), "old");
+
+    ScriptedSftpServer again;
+    open_session("new", again.client());
+    EXPECT_EQ(run(job("2", way_, "a", ConflictPolicy::Overwrite, "new")), "completed");
+    EXPECT_TRUE(content_of(to_ / "a") == content_of(from_ / "a"));
+    EXPECT_EQ(entries_in(to_), 1);
+    if (way_ == Upload)
+        EXPECT_GT(offset_of(again.requests(PacketType::write).front()), 0);
+}
+
 TEST_P(EitherWay, ALostConnectionFailsTheJobWithItsReason) {
     put(from_ / "a", noise(40'000'000));
     start_and_hold_midway(job("1", way_, "a"));
@@ -174,12 +221,6 @@ TEST_P(NextTry, BringsTheSourceAsItIsNow) {
     open_session("new", again.client);
     EXPECT_EQ(run(job("2", way, "a", ConflictPolicy::Overwrite, "new")), "completed");
     EXPECT_TRUE(content_of(to) == content_of(from));
-}
-
-std::uint64_t offset_of(const SftpRequest& write) {
-    auto fields = write.fields();
-    fields.text();
-    return fields.number<std::uint64_t>();
 }
 
 TEST_F(Transfers, AFailedUploadGoesOnAtTheFirstByteThatTheServerHasNotConfirmed) {
