@@ -16,6 +16,8 @@ type WindowProps = {
   takesPresses?: boolean
   /** Called in place of closing when Escape would throw away what somebody has changed in a form of several fields. */
   onKept?: (() => void) | undefined
+  /** While it is false, no key presses a button in it. */
+  takesKeys?: boolean
   children?: ReactNode
 } & Pick<ComponentProps<typeof Primitive.Content>, 'role' | 'aria-describedby' | 'onOpenAutoFocus'>
 
@@ -28,6 +30,7 @@ export function DialogWindow({
   className,
   takesPresses = true,
   onKept,
+  takesKeys = true,
   children,
   ...rest
 }: WindowProps) {
@@ -36,7 +39,7 @@ export function DialogWindow({
   const wasOpen = useRef(false)
   if (open && !wasOpen.current) opener.current = focusOwner()
   wasOpen.current = open
-  const ownPresses = useOwnPresses(open && takesPresses)
+  const ownPresses = useOwnPresses(open && takesPresses, open && takesPresses && takesKeys)
   // Whether a press beside the dialog is only to close an open menu. Read before the press, which takes that menu away.
   const closesMenu = useRef(false)
   /** The dialog's form, once somebody has changed something in it. */

@@ -4,7 +4,10 @@ import { useRef, type MouseEvent } from 'react'
  * For what appears under somebody's pointer. A press that was meant for what stood there before does nothing, and moves
  * no focus either: the next space that is typed would press the button.
  */
-export function useOwnPresses(takesPresses: boolean | ((event: MouseEvent) => boolean) = true) {
+export function useOwnPresses(
+  takesPresses: boolean | ((event: MouseEvent) => boolean) = true,
+  takesKeys = takesPresses !== false,
+) {
   const isOwn = useRef(false)
   if (!takesPresses) isOwn.current = false
   const takes = (event: MouseEvent) =>
@@ -17,7 +20,7 @@ export function useOwnPresses(takesPresses: boolean | ((event: MouseEvent) => bo
     },
     onClickCapture(event: MouseEvent) {
       const isByKey = event.detail === 0
-      if (isByKey ? takesPresses !== false : isOwn.current) return
+      if (isByKey ? takesKeys : isOwn.current) return
       event.preventDefault()
       event.stopPropagation()
     },

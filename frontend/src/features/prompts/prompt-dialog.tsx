@@ -47,6 +47,7 @@ export function PromptDialog({
       {...rest}
       open
       takesPresses={isReadable}
+      takesKeys={isQuiet}
       onSubmit={onSubmit && withAnswer(onSubmit)}
       role="alertdialog"
       // While somebody is still typing elsewhere, an Escape is meant for that and doesn't answer the question.

@@ -35,12 +35,48 @@ test('a press that was meant for a question which has left answers no other', ()
       </TooltipProvider>,
     ),
   )
-  pass(600)
+  pass(1100)
   act(() => dropPromptsOf('gate')) // as when it was answered in another window
   pass(1500)
   accept()
   expect(open()).toEqual(['db', 'web'])
+  pass(1100)
+  accept()
+  expect(open()).toEqual(['web'])
+  pass(1100)
+  accept()
+  expect(open()).toEqual([])
+  act(() => root.unmount())
+})
+
+test('a question takes neither the keys of somebody who types with short pauses, nor an answer from them', () => {
+  fakeShell(() => null)
+  document.body.innerHTML = '<textarea></textarea><div></div>'
+  const terminal = document.querySelector('textarea')!
+  terminal.focus()
+  const root = createRoot(document.querySelector('div')!)
+  keyOf('web')
+  act(() =>
+    root.render(
+      <TooltipProvider>
+        <Prompts />
+      </TooltipProvider>,
+    ),
+  )
+  const press = (key: string) =>
+    act(() => {
+      document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
+    })
+  for (const key of ['l', 's', 'Tab', 'Enter', 'l']) {
+    press(key)
+    pass(1500)
+    expect(document.activeElement).toBe(terminal)
+  }
   pass(600)
+  expect(document.activeElement!.textContent).toBe('Cancel')
+  // Now the focus is in the question, but somebody types on without having seen it.
+  press('s')
+  pass(1500)
   accept()
   expect(open()).toEqual(['web'])
   pass(600)

@@ -1,22 +1,40 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 
-const pause = 500
+/** Somebody who types into a terminal or a field stops for longer only to look at the window. */
+const whileTyping = 2000
+const otherwise = 500
 
-/** True once no key has been pressed for a moment: keys that come later are meant for what has appeared. */
+const takesText = (target: EventTarget | null) =>
+  target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'))
+
+const isText = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent) =>
+  key.length === 1 && key !== ' ' && !ctrlKey && !altKey && !metaKey
+
+/**
+ * True once no key has been pressed for a moment: keys that come later are meant for what has appeared. False again when
+ * somebody types text where none can be entered: they haven't noticed that the focus has moved, and mean the terminal.
+ */
 export function useQuietKeys(): boolean {
   const [isQuiet, setQuiet] = useState(false)
+  const isTyping = useRef(false)
   useEffect(() => {
-    if (isQuiet) return
     let timer: ReturnType<typeof setTimeout> | undefined
     const wait = () => {
       clearTimeout(timer)
-      timer = setTimeout(() => setQuiet(true), pause)
+      isTyping.current ||= takesText(document.activeElement)
+      timer = setTimeout(() => setQuiet(true), isTyping.current ? whileTyping : otherwise)
     }
-    wait()
-    addEventListener('keydown', wait, { capture: true })
+    const doubt = (event: KeyboardEvent) => {
+      if (!isText(event) || takesText(event.target)) return
+      isTyping.current = true
+      setQuiet(false)
+    }
+    const onKey = isQuiet ? doubt : wait
+    if (!isQuiet) wait()
+    addEventListener('keydown', onKey, { capture: true })
     return () => {
       clearTimeout(timer)
-      removeEventListener('keydown', wait, { capture: true })
+      removeEventListener('keydown', onKey, { capture: true })
     }
   }, [isQuiet])
   return isQuiet

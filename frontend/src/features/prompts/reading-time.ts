@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 
 /** Nobody can have read a question sooner after it has appeared. */
-const arrival = 500
+const arrival = 1000
 /** The same for a question that replaces an unanswered one: somebody about to answer the old one may not notice. */
 const replaced = 2000
 
