@@ -8,7 +8,7 @@ import { chooseFile } from './desktop.mjs'
 import { data, removeKeyring, output, run } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 import { answer } from './lists.mjs'
-import { enter, focusIsOn, press, tabUntil, write } from './person.mjs'
+import { enter, focusIsOn, pick, press, tabUntil, write } from './person.mjs'
 import { fromAccountMenu } from './server-account.mjs'
 
 let window
@@ -101,7 +101,14 @@ test('after a restart the vault asks for its password, and the host is there', a
   assert.equal(await path(), '/hosts')
 })
 
-test('a locked vault shows nothing and opens again', async () => {
+test('a locked vault shows nothing and opens again, with its tabs and panes', async () => {
+  const panes = async () => {
+    const { tabs } = await window.call('session_get_state')
+    return Object.values(tabs).map(({ title, panes }) => [title, panes?.root.orientation])
+  }
+  await pick(window, 'zebra-host-77')
+  await pick(window, 'zebra-host-77', 'ctrl+shift+e')
+  const before = await until(panes, panes => panes.length === 2)
   await fromAccountMenu(window, 'Lock')
   await window.sees('Unlock Laptop')
   assert.equal(await window.call('km_get_user_id'), 'Not logged in')
@@ -110,6 +117,8 @@ test('a locked vault shows nothing and opens again', async () => {
   await tabUntil(window, 'Unlock by itself when velith starts')
   press('Return')
   await window.sees('zebra-host-77')
+  assert.deepEqual((await until(panes, panes => panes.length === 2)).sort(), before.sort())
+  assert.equal(await path(), '/hosts')
 })
 
 test('what is typed on the list searches, and a host can be deleted', async () => {

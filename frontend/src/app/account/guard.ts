@@ -29,6 +29,8 @@ import {
 } from '@/features/account/vaults'
 import { loadLocalSettings } from '@/features/settings/settings-store'
 
+import { keepTabs, openTabs, returnTabs } from './kept-tabs'
+
 type Stage =
   | { name: 'checking' }
   | { name: 'password'; account: Account }
@@ -121,6 +123,7 @@ export async function openAccount(account: Account, isReachable = true): Promise
     if (isCurrent()) tellIfAdded(account)
     reach('completeEncryption')
     end({ name: 'open' })
+    if (isCurrent()) returnTabs(account.userId)
   } catch (failure) {
     end({ name: 'failed', error: errorText(failure) })
   }
@@ -194,9 +197,11 @@ export async function closeVault(next: Stage = { name: 'checking' }, keptFlowId?
 }
 
 /** Closes the vault and asks for its password, even with auto-unlock, which would open the vault again at once. */
-export function lock(account: Account) {
+export async function lock(account: Account) {
+  const tabs = openTabs()
   markLocked(account.userId, true)
-  return closeVault({ name: 'password', account })
+  await closeVault({ name: 'password', account })
+  keepTabs(account.userId, tabs)
 }
 
 /** Closes the vault of an account whose session has ended. Its rows and unsent changes stay for its next sign-in. */
