@@ -239,14 +239,14 @@ test('Enter right after a composed character starts a line', async () => {
 test('Ctrl+Z undoes with a Ukrainian keyboard, too', async () => {
   await edit(here, 'notes.txt')
   const [ctrl, z, a] = [37, 52, 38]
-  const begins = text =>
-    until(() => window.run(text => document.querySelector('.cm-content').innerText.startsWith(text), text))
+  const text = () => window.run(() => document.querySelector('.cm-content').innerText)
+  const before = await text()
   run('setxkbmap', ['ua'])
   try {
     press(a)
-    await begins('ф')
+    await until(text, now => now === `ф${before}`)
     xdotool('keydown', ctrl, 'key', z, 'keyup', ctrl)
-    await begins('1 two')
+    await until(text, now => now === before)
   } finally {
     run('setxkbmap', ['us'])
   }
