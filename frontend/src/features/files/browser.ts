@@ -10,6 +10,7 @@ import {
   chosenRows,
   focusAfter,
   indexOf,
+  inNameOrder,
   only,
   pick,
   rowsOf,
@@ -144,7 +145,12 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
     if (!archive) members = undefined
     reading = (archive ? listInArchive(archive, path) : side.list(path))
       .then(
-        listing => ({ ...listing, archive, failure: undefined }),
+        listing => ({
+          ...listing,
+          entries: inNameOrder(listing.entries),
+          archive,
+          failure: undefined,
+        }),
         failure => ({ path, archive, entries: [], failure: reasonOf(failure) }),
       )
       .then(listing => {

@@ -4,6 +4,7 @@ import {
   chosenRows,
   findTyped,
   focusAfter,
+  inNameOrder,
   only,
   pick,
   rowsOf,
@@ -26,6 +27,13 @@ const rowsNamed = (names: string) =>
     .filter(Boolean)
     .map(name => entry(name))
 const namesOf = (rows: readonly Entry[]) => rows.map(({ name }) => name).join(' ')
+
+test('names stand where people look for them, whatever their script', () => {
+  const sorted = '.x дім file1 file2 file10 гора ґудзик ель єнот жук іскра їхати йод Ялта яма'
+  expect(namesOf(inNameOrder(rowsNamed(sorted).sort((a, b) => (a.name < b.name ? -1 : 1))))).toBe(
+    '.x file1 file2 file10 гора ґудзик дім ель єнот жук іскра їхати йод Ялта яма',
+  )
+})
 
 const listing = [
   entry('lib', { isDir: true, modified: 9 }),

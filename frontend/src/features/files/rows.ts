@@ -1,3 +1,5 @@
+import { byName } from '@/ui/words'
+
 import type { Entry } from './side'
 
 export type Column = 'name' | 'size' | 'modified' | 'permissions'
@@ -14,6 +16,13 @@ const sortKeys = {
   modified: ({ modified }: Entry) => modified ?? 0,
   permissions: ({ permissions }: Entry) => permissions ?? '',
 }
+
+/** Comparing more names than this by the rules of languages would hold up the window. */
+const mostCompared = 20_000
+
+/** As people look for names: "ґанок" before "дім", and "file2" before "file10". Listings come in the order of Unicode. */
+export const inNameOrder = (entries: Entry[]) =>
+  entries.length > mostCompared ? entries : entries.toSorted((a, b) => byName(a.name, b.name))
 
 /** The rows to show, in order. A listing comes sorted by name: that order needs no work, and it breaks ties. */
 export function rowsOf(
