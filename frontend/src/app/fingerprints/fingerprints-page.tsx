@@ -2,7 +2,12 @@ import { Fingerprint, Trash2 } from 'lucide-react'
 import { useMemo, useState } from 'react'
 
 import type { FingerprintInfo } from '@/bridge/commands.gen'
-import { loadFingerprints, removeFingerprints, useFingerprints } from '@/features/fingerprints/store'
+import {
+  loadFingerprints,
+  removeFingerprints,
+  useFingerprints,
+  wasSeenLately,
+} from '@/features/fingerprints/store'
 import { wordsOf } from '@/features/hosts/search'
 import { forgetHostKey } from '@/features/hosts/store'
 import { UnreadableRecord } from '@/features/records/unreadable-record'
@@ -102,9 +107,7 @@ function Row({ known }: { known: FingerprintInfo }) {
       <div className={classes(quietLook, 'hidden text-right leading-4 whitespace-nowrap @min-[620px]:block')}>
         {known.firstSeen > 0 && <p>First seen {day.format(known.firstSeen)}</p>}
         {known.lastSeen > 0 && (
-          <p>
-            Last seen <TimeAgo time={known.lastSeen} />
-          </p>
+          <p>Last seen {wasSeenLately(known) ? 'in the last day' : <TimeAgo time={known.lastSeen} />}</p>
         )}
       </div>
     </div>

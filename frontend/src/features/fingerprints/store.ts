@@ -145,6 +145,10 @@ export async function upsertFingerprint({ userId, syncMode, ...key }: SeenKey): 
 
 const day = 24 * 60 * 60 * 1000
 
+/** The server may have been seen again since the noted time, as that is noted once a day at most. */
+export const wasSeenLately = ({ lastSeen }: Pick<FingerprintInfo, 'lastSeen'>) =>
+  Math.abs(Date.now() - lastSeen) < day
+
 const beingNoted = new Set<string>()
 
 /**
