@@ -368,6 +368,20 @@ test('the text of a lost session stays while another is sought, and stands above
   await stripIs(window, 'lab*')
 })
 
+test('a terminal that a program fills asks before it closes', async () => {
+  await connect(window, 'remote')
+  enter(String.raw`printf '\e[?1049hfull-%s' $((2*2)); read; printf '\e[?1049lover-%s\n' $((3*3))`)
+  await shows(window, 'full-4')
+  press('ctrl+shift+w')
+  await window.sees('A program still runs in remote, and what is not saved there will be lost.')
+  press('Escape')
+  await dialogIsGone(window)
+  press('Return')
+  await shows(window, 'over-9')
+  press('ctrl+shift+w')
+  await stripIs(window, 'lab*')
+})
+
 test('a session that ends as soon as it begins shows its last words and its end', async () => {
   enter('echo "echo no-entry; exit 5" > .bash_profile; echo shut-$((1+1))')
   await shows(window, 'shut-2')

@@ -5,7 +5,7 @@ import { ConfirmDialog } from '@/ui/confirm-dialog'
 
 import type { Tab } from '@/features/session/types'
 
-import { lossesOf } from './losses'
+import { describePrograms, lossesOf } from './losses'
 
 interface Question {
   title: ReactNode
@@ -24,7 +24,7 @@ function show(question?: Question) {
 
 /** Asks before it closes `what`, unless nothing would be lost. */
 export function askBeforeLoss(what: string, panes: readonly Tab[], close: () => void) {
-  const description = lossesOf(panes)
+  const description = [describePrograms(panes), lossesOf(panes)].filter(Boolean).join(' ')
   const title = (
     <>
       Close <bdi>{what}</bdi>?

@@ -6,6 +6,7 @@ import { unsentCopies, type Copy } from '@/features/programs/copies'
 import { isWorking } from '@/features/records/work'
 import type { Tab } from '@/features/session/types'
 import { nameOf } from '@/features/sftp/paths'
+import { useScreens } from '@/features/terminal/screens'
 import { unfinishedCount } from '@/features/transfers/store'
 import { useTunnels } from '@/features/tunnels/store'
 
@@ -43,6 +44,21 @@ export function questionAbout(
       description: `${doing} ends everything that runs in ${terminals + forwards === 1 ? 'it' : 'them'}. ${losses}`,
     }
   return losses ? { title: question, description: losses } : undefined
+}
+
+/**
+ * What closing these terminals would end that somebody may be in the middle of: an editor fills its terminal, and a
+ * prompt doesn't.
+ */
+export function describePrograms(panes: readonly Tab[]): string {
+  const { screens } = useScreens.getState()
+  const titles = panes.flatMap(tab =>
+    isRunning(tab) && screens[tab.sshSessionId ?? '']?.term.buffer.active.type === 'alternate'
+      ? tab.title
+      : [],
+  )
+  if (titles.length === 0) return ''
+  return `A program still runs in ${listed(titles)}, and what is not saved there will be lost.`
 }
 
 /** What closing these tabs and panes would cost, in sentences; nothing when it is harmless. */
