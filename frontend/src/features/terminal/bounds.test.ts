@@ -94,3 +94,21 @@ test('a change of more colours than there are is no change, and does not stop th
   await write(`\x1b]4${';;'.repeat(1_000_000)}\x07\x1b]104${';1'.repeat(500_000)}\x07end`)
   expect(textOf(0)).toBe('end')
 })
+
+test('a mode that is an option, too, costs no new style sheet', async () => {
+  const { term, write, textOf } = start()
+  const changed = vi.fn()
+  ;(term as any)._core.optionsService.onOptionChange(changed)
+  await write('\x1b[?25;12h\x1b[4;20ha\nb')
+  expect([term.options.cursorBlink, textOf(1)]).toEqual([true, 'b'])
+  await write('\x1b[?12l\x1b[20l\nc')
+  expect([term.options.cursorBlink, textOf(2)]).toEqual([false, ' c'])
+  expect(changed).not.toHaveBeenCalled()
+})
+
+test('a link that brings more than an address is none, and ends the one before', async () => {
+  const { write, addressOf } = start()
+  const long = `\x1b]8;id=${'x'.repeat(10_000)};http://b/\x07`
+  await write(`\x1b]8;;http://a/\x07a\r\n${long}b\x1b]8;;\x07`)
+  expect([addressOf(0), addressOf(1)]).toEqual(['http://a/', undefined])
+})

@@ -4,14 +4,22 @@ import type { IMarker, Terminal } from '@xterm/xterm'
 interface Core {
   buffer: Buffer
   buffers: { normal: Buffer; alt: Buffer }
-  registerCsiHandler(id: { final: string }, handler: (given: { params: Int32Array }) => boolean): void
+  registerCsiHandler(id: { prefix?: string; final: string }, handler: (given: Parameters) => boolean): void
+  registerOscHandler(code: number, handler: (data: string) => boolean): void
+  optionsService: { rawOptions: { cursorBlink: boolean; convertEol: boolean } }
   unicodeService: { wcwidth(code: number): number }
   _inputHandler: {
     parse(piece: Uint8Array | string, answer?: boolean): void | Promise<boolean>
     print: Print
     _parser: { precedingJoinState: number; setPrintHandler(print: Print): void }
+    setHyperlink(data: string): boolean
   }
   _oscLinkService: LinkService
+}
+
+interface Parameters {
+  length: number
+  params: Int32Array
 }
 
 type Print = (codes: Uint32Array, start: number, end: number) => void
@@ -67,6 +75,7 @@ export function boundOutput(term: Terminal) {
   boundMarks(core)
   boundLinks(core)
   boundResets(term, core)
+  boundModes(core)
 }
 
 /**
@@ -138,9 +147,10 @@ function boundLinks(core: Core) {
   const isFull = () => core.buffer.markers.length >= mostLinks
   let refused = 0
 
+  // xterm.js would keep all that came with the address, too. Such a link ends the one before and is none itself.
+  core.registerOscHandler(8, data => data.length > longestAddress && core._inputHandler.setHyperlink(';'))
   // The link number 0 means that the text has no link.
   links.registerLink = data => {
-    if (data.uri.length > longestAddress) return 0
     if (isFull() && refused++ % mostLinks === 0) forgetOverwritten(core)
     return isFull() ? 0 : register.call(links, data)
   }
@@ -185,6 +195,29 @@ function boundResets({ parser }: Terminal, { buffers }: Core) {
       data => data.split(';', mostColourParts + 1).length > mostColourParts || giveWay(),
     )
 }
+
+/**
+ * Two modes (DECSET 12, LNM) are options of xterm.js, too, and each change of an option builds the style sheet anew. One
+ * that stands already, as after this, is no change.
+ */
+function boundModes(core: Core) {
+  const { rawOptions: options } = core.optionsService
+  for (const [final, isOn] of [
+    ['h', true],
+    ['l', false],
+  ] as const) {
+    core.registerCsiHandler({ prefix: '?', final }, modes => {
+      if (has(modes, 12)) options.cursorBlink = isOn
+      return false // then xterm.js's own handler runs
+    })
+    core.registerCsiHandler({ final }, modes => {
+      if (has(modes, 20)) options.convertEol = isOn
+      return false
+    })
+  }
+}
+
+const has = ({ params, length }: Parameters, mode: number) => params.subarray(0, length).includes(mode)
 
 let lastTurn = 0
 
