@@ -1,6 +1,6 @@
 import { SearchAddon } from '@xterm/addon-search'
 import { Terminal } from '@xterm/xterm'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 
 import { LineSearch } from './search'
 
@@ -31,4 +31,23 @@ test('each place is found as before', async () => {
       if (place) found.add(`${place.row} ${place.col}`)
     }
   expect(found.size).toBe(7)
+})
+
+test('a line whose start has scrolled out is searched too', async () => {
+  const { search } = await start(`${'a'.repeat(250_000)}Needle`)
+  const find = (text: string, options?: object) => (search as any)._engine.find(text, 0, 0, options)
+  expect(find('needle')).toBeDefined()
+  expect(find('needle', { caseSensitive: true })).toBeUndefined()
+})
+
+test('the marks of a long line take one look at it, not one for each', async () => {
+  const { term, search } = await start('a'.repeat(150_000) + 'needle '.repeat(1000))
+  const look = vi.spyOn(String.prototype, 'toLowerCase')
+  const findIn = (...place: number[]) => (search as any)._engine.find('needle', ...place)
+  let found = findIn(0, 0)
+  for (let i = 1; i < 1000; ++i) found = findIn(found.row, found.col + 1)
+  const long = look.mock.contexts.filter(text => String(text).length > 100_000)
+  look.mockRestore()
+  expect(long.length).toBe(1)
+  expect(found.row * term.cols + found.col).toBe(150_000 + 999 * 7)
 })

@@ -6,34 +6,81 @@ interface Position {
   startCol: number
 }
 
+type CachedLine = [text: string, rowStarts: number[]]
+
 interface Engine {
-  _findInLine(text: string, from: Position, options?: unknown, isUpwards?: boolean): unknown
+  _findInLine(
+    text: string,
+    from: Position,
+    options?: { caseSensitive?: boolean },
+    isUpwards?: boolean,
+  ): unknown
   _bufferColsToStringOffset(row: number, columns: number): number
-  _lineCache: { getLineFromCache(row: number): [text: string, rowStarts: number[]] | undefined }
+  _lineCache: {
+    initLinesCache(): void
+    _destroyLinesCache(): void
+    getLineFromCache(row: number): CachedLine | undefined
+    translateBufferLineToStringWithWrap(row: number, trimsEnd: boolean): CachedLine
+  }
+}
+
+interface Core {
+  buffer: { lines: { get(row: number): { isWrapped: boolean } | undefined } }
 }
 
 /**
- * The addon searches row by row, and for each one it goes through the whole line that the row belongs to. In a line of
- * thousands of rows, such as a minified file, that would never end.
+ * The addon searches row by row, and for each one and each match it goes through the whole line that the row belongs to.
+ * In a line of thousands of rows, such as a minified file, that would take seconds, or never end.
  */
 export class LineSearch extends SearchAddon {
   override activate(term: Terminal) {
     super.activate(term)
     const engine = (this as unknown as { _engine: Engine })._engine
+    const cache = engine._lineCache
     const findInLine = engine._findInLine
     const offsetOf = engine._bufferColsToStringOffset
+    const translate = cache.translateBufferLineToStringWithWrap
+    const rowAt = (row: number) => (term as unknown as { _core: Core })._core.buffer.lines.get(row)
+
+    let minds = false // whether the case counts
+    const cased = (text: string) => (minds ? text : text.toLowerCase())
+    cache.translateBufferLineToStringWithWrap = (row, trimsEnd) => {
+      const [text, starts] = translate.call(cache, row, trimsEnd)
+      return [cased(text), starts]
+    }
+
+    let first = 0 // row of the line that was searched last
+    const firstRowOf = (row: number) => {
+      const rows = cache.getLineFromCache(first)?.[1].length ?? 0
+      if (row < first || row >= first + rows) for (first = row; rowAt(first)?.isWrapped;) --first
+      return first
+    }
 
     // A search calls this for one row after the other, always with the same position object. So a wrapped row that it
     // comes to from above can be skipped: the whole line was searched with its first row.
     let last: Position | undefined
-    engine._findInLine = (text, from, options, isUpwards) => {
+    engine._findInLine = (text, from, { caseSensitive = false } = {}, isUpwards = false) => {
+      if (minds !== caseSensitive) {
+        minds = caseSensitive
+        cache._destroyLinesCache()
+        cache.initLinesCache()
+      }
+      // When the start of a line has scrolled out, the addon would look for it in vain, and find nothing in the rest.
+      const top = rowAt(0)
+      if (top) top.isWrapped = false
+
       const isSearched = from === last && !isUpwards && from.startCol === 0
       last = from
-      if (isSearched && term.buffer.active.getLine(from.startRow)?.isWrapped) return undefined
-      return findInLine.call(engine, text, from, options, isUpwards)
+      if (isSearched && rowAt(from.startRow)?.isWrapped) return undefined
+      if (!isUpwards) {
+        const row = firstRowOf(from.startRow)
+        from.startCol += (from.startRow - row) * term.cols
+        from.startRow = row
+      }
+      return findInLine.call(engine, cased(text), from, { caseSensitive: true }, isUpwards)
     }
     engine._bufferColsToStringOffset = (row, columns) => {
-      const starts = engine._lineCache.getLineFromCache(row)?.[1] ?? [0]
+      const starts = cache.getLineFromCache(row)?.[1] ?? [0]
       const whole = Math.min(Math.floor(columns / term.cols), starts.length - 1)
       return starts[whole]! + offsetOf.call(engine, row + whole, columns - whole * term.cols)
     }
