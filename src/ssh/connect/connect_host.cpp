@@ -76,7 +76,8 @@ Result<ConnectedHost, ConnectFailure> connect(const shell::App& app, std::uint64
     auto [host, hops] = TRY(needing_user(find_host(*app.state<hosts::HostManagerState>(), choice.host_id)));
     const auto credentials = TRY(needing_user(route_credentials(vault, choice, host, hops)));
     auto destination = destination_of(vault, choice, host, hops, credentials);
-    if (options.expected && !destination.agrees_with(*options.expected))
+    if (const auto& expected = options.expected;
+        expected && !destination.agrees_with(*expected) && !expected->agrees_with(destination))
         return Fail(ConnectFailure{destination_changed, true});
     if (options.advice_for_touch)
         if (auto checked = refuse_security_keys(host, credentials, *options.advice_for_touch); !checked)

@@ -19,6 +19,10 @@ struct OpenedHost {
 // Connects to a host and signs in; it ends soon when the token is asked to stop.
 using Opener = std::function<Result<OpenedHost, jump::ConnectFailure>(const std::stop_token& stop)>;
 
+// The same without the user, and only where the lost connection led.
+using Reopener = std::function<Result<OpenedHost, jump::ConnectFailure>(const Destination& lost,
+                                                                        const std::stop_token& stop)>;
+
 // Dropping it closes its port and all connections through it, and returns when the port is free.
 struct RunningForward {
     ForwardSpec spec;
@@ -40,8 +44,8 @@ class HostTunnel {
         std::optional<std::string> error;
         RunningForwards running;
         std::unique_ptr<jump::HostConnection> connection; // may be dead already
-        Destination destination;                          // of the connection
-        Opener reopen;                                    // connects again without asking the user
+        Destination destination;                          // of the latest connection
+        Reopener reopen;
         bool is_supervised = false;
 
         std::shared_ptr<SshConnection> live() const;

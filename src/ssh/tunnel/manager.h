@@ -13,7 +13,7 @@ struct StartRequest {
     std::optional<std::string> session_id; // the terminal with which they end
     std::uint64_t owner_epoch = 0;         // of the account that wants them
     Opener open;
-    Opener reopen; // without the user, whenever the connection was lost
+    Reopener reopen; // for whenever the connection was lost
     // Where the host's record leads now: an open connection to another destination is replaced.
     std::optional<Destination> destination = {};
 };

@@ -49,15 +49,17 @@ bool TunnelManager::try_again(const Host& host, bool is_last) {
         const auto turn = host->connecting.lock(stop);
         if (!turn || stop.stop_requested())
             return true;
-        Opener reopen;
+        Reopener reopen;
+        Destination lost;
         {
             const auto inner = host->inner.lock();
             // The user has connected by now, or has tried and failed: that isn't repeated behind their back.
             if (inner->live() || inner->state == TunnelState::lost)
                 return true;
             reopen = inner->reopen;
+            lost = inner->destination;
         }
-        auto opened = reopen(stop);
+        auto opened = reopen(lost, stop);
         if (stop.stop_requested())
             return true;
         if (opened) {

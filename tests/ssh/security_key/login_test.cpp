@@ -268,7 +268,9 @@ TEST_F(SecurityKeyLogins, ServeJumpHostsAndForwardsButNothingThatReconnectsByIts
     EXPECT_TRUE(hears("fido2-touch-required h1 blue"));
 
     for (const auto [id, name] : {std::pair("h1", "web"), std::pair("h2", "behind")}) {
-        const auto failure = tunnel::reopener(app_, {id}, sessions_.owner_epoch())({}).error();
+        const auto failure =
+            tunnel::reopener(app_, {id}, sessions_.owner_epoch())(find_destination(app_, id).value(), {})
+                .error();
         EXPECT_EQ(failure.text,
                   fmt::format(
                       "\"{}\" signs in with a FIDO2 security key, which needs a touch. Connect to it again.",

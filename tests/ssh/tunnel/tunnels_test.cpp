@@ -169,6 +169,24 @@ TEST_F(Tunnels, GoWhereTheirHostLeadsByNow) {
     EXPECT_EQ(echo_through(ports[0]) + echo_through(ports[1]) + echo_through(ports[2]), "hellohellorefused");
 }
 
+TEST_F(Tunnels, ComeBackOnlyToTheMachineTheyWereOpenedTo) {
+    const SshServer other;
+    load("h1", other.port());
+    ASSERT_TRUE(start("h1", forward("f1", free_port())).contains(R"("opened":true)"));
+    tunnels_.stop_host("h1");
+    ASSERT_TRUE(comes_true([&] { return other.connections() == 0; }));
+
+    load("h1", server_.port());
+    const int port = free_port();
+    ASSERT_TRUE(start("h1", forward("f1", port)).contains(R"("opened":true)"));
+    load("h1", other.port());
+    server_.kill();
+    EXPECT_TRUE(shows(fmt::format(R"("state":"lost","error":"{}")", destination_changed)));
+    EXPECT_EQ(other.connections(), 0);
+    EXPECT_TRUE(start("h1", "").ends_with(R"("opened":true})"));
+    EXPECT_EQ(echo_through(port), "hello");
+}
+
 TEST_F(Tunnels, GiveUpAHostThatStaysAway) {
     auto app = kept_app();
     auto& hurried = app.manage<TunnelManager>(Persistence{.pauses = {0ms, 10ms}, .timeout = 50ms});

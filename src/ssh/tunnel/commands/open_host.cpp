@@ -35,11 +35,13 @@ Opener open_interactive(shell::App app, std::string connection_id, HostChoice ch
     };
 }
 
-Opener reopener(shell::App app, HostChoice choice, std::uint64_t epoch) {
+Reopener reopener(shell::App app, HostChoice choice, std::uint64_t epoch) {
     return [app = std::move(app), choice = std::move(choice),
-            epoch](const std::stop_token& stop) -> Result<OpenedHost, jump::ConnectFailure> {
-        return opened(
-            TRY(connect_host(app, epoch, choice, unattended_options("Connect to it again."), stop)));
+            epoch](const Destination& lost,
+                   const std::stop_token& stop) -> Result<OpenedHost, jump::ConnectFailure> {
+        auto options = unattended_options("Connect to it again.");
+        options.expected = lost;
+        return opened(TRY(connect_host(app, epoch, choice, options, stop)));
     };
 }
 
