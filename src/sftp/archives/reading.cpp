@@ -94,7 +94,7 @@ with zipfile.ZipFile(os.environ['arch']) as archive:
 // archive's files would replace those in the user's home. And BusyBox's tools restore set-id bits, which are
 // removed first. Then the folder gets its usual mode, unless the archive has set one. To tell this, the
 // folder begins with a mode that no archive has: the others may write, which gives them nothing while they
-// can't enter.
+// can't enter. BusyBox also makes hard links to files outside, whose bits must stay as they are.
 constexpr char extraction[] = R"sh(dest={destination}
 above={above}
 name={name}
@@ -115,11 +115,14 @@ fi
 [ -n "$busybox" ] || chmod o+w . 2>/dev/null
 cleanup_destination() {{
 [ "$(id -u)" = 0 ] || chmod -R u+rwX . 2>/dev/null
-find . -mindepth 1 -delete 2>/dev/null
+find . ! -name . -prune -exec rm -rf -- {{}} + 2>/dev/null
 cd -P .. && rmdir -- "./$name" 2>/dev/null
 }}
 {tool}
 status=$?
+if [ "$status" -eq 0 ] && [ -n "$(find . -type f -links +1 \( -perm -4000 -o -perm -2000 \))" ]; then
+printf '%s' 'Archive contains a hard link to a set-user-ID or set-group-ID file.'; status=3
+fi
 if [ "$status" -ne 0 ]; then cleanup_destination; exit "$status"; fi
 find . ! -type l \( -perm -4000 -o -perm -2000 \) -exec chmod ug-s {{}} + || exit
 case $busybox$(ls -ld .) in
@@ -135,6 +138,12 @@ velith_hold_archive {name})sh";
 constexpr char refuse_unsafe_members[] =
     R"sh(if tar -t{}f "$arch" 2>&1 | grep -E '^/|(^|/)\.\.(/|$)|[Rr]emoving leading' >/dev/null; then
 printf '%s' "Archive contains an unsafe path (absolute or with '..')."; exit 3
+fi)sh";
+
+// Other accounts could open a device that root has made, such as the host's disk.
+constexpr char refuse_devices[] =
+    R"sh(if tar -tv{}f "$arch" 2>/dev/null | grep '^[bc]' >/dev/null; then
+printf '%s' 'Archive contains a device, which is not made as root.'; exit 3
 fi)sh";
 
 struct TarKind {
@@ -243,6 +252,8 @@ Result<std::string, Refusal> extract_script(const SftpArchiveCapabilities& host,
             TRY(zip_command(host, archive_path, "extraction", R"(unzip -q "$arch" -d .)", extract_program));
     } else if (tar_kind(host, kind).is_available) {
         before += "\n" + fmt::format(refuse_unsafe_members, tar_compression(kind));
+        if (root_kind != SftpRootKind::Standard)
+            before += "\n" + fmt::format(refuse_devices, tar_compression(kind));
         tool = fmt::format(R"(tar -o --no-same-permissions -x{}f "$arch")", tar_compression(kind));
     } else {
         return Fail(unavailable(kind, "extraction"));

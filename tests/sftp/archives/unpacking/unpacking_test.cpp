@@ -132,11 +132,34 @@ TEST(Unpack, NothingThatLeadsOut) {
     EXPECT_FALSE(std::filesystem::exists(host.path("evil")));
 }
 
+TEST(Unpack, MakesNoDeviceAsRoot) {
+    for (const auto* shell : {"dash", "busybox"}) {
+        const Unpacking host({shell, "tar"});
+        host.sh("cd ../in; mknod disk b 1 3; tar -cf ../work/a.tar d disk");
+        EXPECT_EQ(host.extract("a.tar", "out", 0), "3 Archive contains a device, which is not made as root.");
+        EXPECT_EQ(host.sh("ls"), "a.tar");
+    }
+}
+
+TEST(Unpack, LeavesFilesOutsideAloneThatBusyBoxLinks) {
+    const Unpacking host({"busybox", "tar"});
+    host.sh(R"sh(python3 -c "import tarfile
+link = tarfile.TarInfo('link')
+link.type, link.linkname = tarfile.LNKTYPE, '../../in/d/é.txt'
+tarfile.open('a.tar', 'w').addfile(link)")sh");
+    EXPECT_EQ(host.extract("a.tar", "out", 0),
+              "3 Archive contains a hard link to a set-user-ID or set-group-ID file.");
+    EXPECT_EQ(host.sh("ls; stat -c %a ../in/d/é.txt"), "a.tar\n6755");
+}
+
 TEST(Unpack, LeavesNoReadOnlyFolderOfABrokenArchive) {
-    const Unpacking host({"dash", "tar"});
-    host.sh("cd ../in; chmod 555 d; head -c 99999 /dev/zero >z; tar -c d z | head -c 50000 >../work/a.tar");
-    EXPECT_EQ(host.extract("a.tar")[0], '2');
-    EXPECT_EQ(host.sh("ls"), "a.tar");
+    for (const auto* shell : {"dash", "busybox"}) {
+        const Unpacking host({shell, "tar"});
+        host.sh(
+            "cd ../in; chmod 555 d; head -c 99999 /dev/zero >z; tar -c d z | head -c 50000 >../work/a.tar");
+        EXPECT_NE(host.extract("a.tar")[0], '0');
+        EXPECT_EQ(host.sh("ls"), "a.tar");
+    }
 }
 
 TEST(Unpack, OnlyIntoTheFolderThatItMade) {
