@@ -12,8 +12,8 @@ namespace velith {
 // How many bytes the user may still write on the disk of a path. Without an answer errno tells why.
 std::optional<std::uint64_t> free_space(const std::filesystem::path& path);
 
-// Keeps something of unknown size that is being written from filling a disk. Other programs are left a
-// gigabyte and 100,000 files, or half of what was free at first, if that is less.
+// Keeps something of unknown size that is being written from filling a disk. Other programs are left
+// 256 MiB and 10,000 files, or half of what was free at first, if that is less.
 class DiskReserve {
   public:
     explicit DiskReserve(std::filesystem::path path);
