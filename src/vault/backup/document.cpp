@@ -123,20 +123,22 @@ std::optional<WipedString> open_team_entry(const BackupEntryInput& entry, const 
 
 // A team's record can sign in only with entries of its team. After the import its copy is the user's own and
 // could use any entry, and a teammate may have written the id of one of the user's own passwords into it.
-void drop_sign_in_of_others(WipedString& payload, const Selection& selection, std::string_view team_id) {
+// False for a payload that isn't JSON.
+bool drop_sign_in_of_others(WipedString& payload, const Selection& selection, std::string_view team_id) {
     auto record = json::parse(payload.view());
     if (!record || !record->object())
-        return;
+        return record.has_value();
     bool has_changed = false;
     for (const auto& [member, kind] : {std::pair("sshKeyId", kinds::key), std::pair("fido2KeyId", kinds::key),
                                        std::pair("identityId", kinds::identity)})
         if (const auto id = json::text_member(*record, member);
             id && !selection.has_in_team(team_id, kind, *id))
             has_changed |= record->object()->erase(member);
-    if (!has_changed)
-        return;
-    record->sort();
-    payload = json::write_secret(*record);
+    if (has_changed) {
+        record->sort();
+        payload = json::write_secret(*record);
+    }
+    return true;
 }
 
 // A teammate may also have written the id of one of the user's own folders into a team's record. Its copy
@@ -216,10 +218,15 @@ Result<WrittenDocument, Refusal> build_document(const key_manager::KeyManager& a
             continue;
         }
         auto payload = entry.teamId ? open_team_entry(entry, team_keys) : open_personal(entry, dek);
+        // A teammate can write what nobody can read. That must not keep the user's own entries from being
+        // backed up or restored.
+        if (entry.teamId && !(payload && drop_sign_in_of_others(*payload, selection, *entry.teamId))) {
+            log::warn("[VaultBackup] {} of a team can't be read", entry.id);
+            ++left_out;
+            continue;
+        }
         if (!payload)
             return Fail(fmt::format("Entry {} could not be read", entry.id));
-        if (entry.teamId)
-            drop_sign_in_of_others(*payload, selection, *entry.teamId);
         if (const auto identity_id = selection.override_of(entry))
             sign_in_with(*payload, *identity_id);
         if (contents.fingerprintsOfHostsOnly && entry.kind == kinds::fingerprint &&

@@ -65,8 +65,8 @@ struct WrittenDocument {
     std::size_t count = 0; // of the vault's records in it
 };
 
-// One record that can't be opened fails it all: a backup with a hole would look like a whole one. Entries
-// that their team doesn't let the user copy are left out.
+// One record of the user that can't be opened fails it all: a backup with a hole would look like a whole one.
+// Of teams' entries, those are left out that can't be read, or that their team doesn't let the user copy.
 Result<WrittenDocument, Refusal> build_document(const key_manager::KeyManager& account,
                                                 const teams::TeamKeyManager& team_keys,
                                                 std::string_view user_id, const BackupContents& contents,

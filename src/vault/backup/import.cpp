@@ -101,6 +101,9 @@ Result<BackupImportResult, Refusal> reseal_document(const key_manager::KeyManage
     for (const auto& entry : document.entries) {
         if (!kinds::is_item(entry.kind))
             continue;
+        // Such entries of teams are in files from before they were left out of backups.
+        if (entry.teamId && !json::parse(entry.payload.view()))
+            continue;
         const auto& new_id = items.emplace_back(&entry, id::generate()).second;
         const auto& id = present.contains(entry.id) ? entry.id : new_id;
         item_ids.add(entry.id, id);

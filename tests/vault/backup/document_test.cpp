@@ -187,9 +187,6 @@ TEST_F(Document, IsNotMadeWithAHoleInIt) {
         {[&] { own("host", "e").cekNonce = "AAAA"; }, unread},
         {[&] { own("host", "other").id = "e"; }, unread},
         {[&] { own("host", "e", "\xff"); }, unread},
-        {[&] { of_team("t1", "host", "other").id = "e"; }, unread},
-        {[&] { of_team("t1", "identity", "e").kind = "ssh-key"; }, unread},
-        {[&] { of_team("t1", "folder", "e"); }, unread},
         {[&] { of_team("t9", "note", "e"); }, "Unknown entry kind: note"},
         {[&] { own("personal_workspace", "e"); }, "Unknown entry kind: personal_workspace"},
         {[&] { contents_.entries.resize(10'000); }, "Unknown entry kind: "},
@@ -202,6 +199,18 @@ TEST_F(Document, IsNotMadeWithAHoleInIt) {
         spoil();
         EXPECT_EQ(built(), answer);
     }
+}
+
+TEST_F(Document, LeavesOutWhatTeammatesHaveSpoilt) {
+    load_team_key("t1");
+    contents_.teams = {{"t1", "Ops", "viewer"}};
+    own("host", "good");
+    of_team("t1", "host", "other").id = "e";
+    of_team("t1", "identity", "e").kind = "ssh-key";
+    of_team("t1", "folder", "e");
+    of_team("t1", "host", "e", "no JSON");
+    of_team("t1", "host", "e", "\xff");
+    EXPECT_EQ(payloads(), (std::map<std::string, std::string>{{"good", "{}"}}));
 }
 
 TEST(ContentsDigest, IsTheKnownOne) {

@@ -183,6 +183,9 @@ TEST_F(Import, RefusesADocumentAsAWhole) {
     };
     for (const auto& [bad, answer] : cases)
         EXPECT_EQ(outcome(reseal({.entries = {good, bad}})), answer) << bad.kind;
+    auto of_teammate = entry("host", "x", "no record");
+    of_teammate.teamId = "t1";
+    EXPECT_EQ(reseal({.entries = {good, of_teammate}}).value().entries.size(), 1u);
     EXPECT_EQ(outcome(reseal({.entries = {good}}, "a b")), "Invalid personal workspace id");
     EXPECT_EQ(outcome(reseal({.entries = std::vector(10'001, good)})),
               "A backup holds at most 10000 entries");
