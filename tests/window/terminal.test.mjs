@@ -278,6 +278,27 @@ test('an open terminal follows the theme and the size of the text', async () => 
   await shows(window, 'told-49')
 })
 
+test('a light theme keeps text readable where a program sets its own background', async () => {
+  await changeSetting(window, 'theme', 'light')
+  enter(String.raw`clear; printf '\e[37;44mpanel-%s\e[0m\n' $((4*4))`)
+  await shows(window, 'panel-16')
+  const contrast = () =>
+    window.run(() => {
+      const span = [...document.querySelectorAll('.xterm-rows span')].find(
+        ({ textContent }) => textContent === 'panel-16',
+      )
+      const brightness = colour => {
+        const parts = colour.match(/\d+/g).slice(0, 3)
+        const [r, g, b] = parts.map(part => Math.pow((part / 255 + 0.055) / 1.055, 2.4))
+        return 0.2126 * r + 0.7152 * g + 0.0722 * b + 0.05
+      }
+      const { color, backgroundColor } = getComputedStyle(span)
+      const [a, b] = [brightness(color), brightness(backgroundColor)]
+      return Math.max(a, b) / Math.min(a, b)
+    })
+  await until(contrast, now => now > 2.9)
+})
+
 test('panes of one tab can hear the same typing, but not what their terminals answer', async () => {
   press('ctrl+shift+d')
   await focusIsOn(window, 'Find a host')

@@ -55,8 +55,10 @@ export async function terminalOptions(): Promise<ITerminalOptions> {
   await Promise.allSettled(['', 'bold'].map(weight => document.fonts.load(`${weight} 1em ${fontFamily}`)))
   if (terminal !== useSettingsStore.getState().terminal) return terminalOptions()
   // The bright colours of light themes are too pale for the prompts and folders that shells write in bold.
-  const drawBoldTextInBrightColors = document.documentElement.classList.contains('dark')
-  return { ...terminal, fontFamily, theme: terminalTheme(), drawBoldTextInBrightColors }
+  const isDark = document.documentElement.classList.contains('dark')
+  // Light themes have a dark "white", which is readable on their own background but not on the blue of some programs.
+  const contrast = { drawBoldTextInBrightColors: isDark, minimumContrastRatio: isDark ? 1 : 3 }
+  return { ...terminal, fontFamily, theme: terminalTheme(), ...contrast }
 }
 
 /**
