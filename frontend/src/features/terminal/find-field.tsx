@@ -1,5 +1,6 @@
 import { CaseSensitive, ChevronDown, ChevronUp, X } from 'lucide-react'
 import { useEffect, useState, type Ref } from 'react'
+import { flushSync } from 'react-dom'
 
 import { IconButton } from '@/ui/button'
 import { classes } from '@/ui/classes'
@@ -26,6 +27,19 @@ export function FindField({
   onClose: () => void
 }) {
   const [text, setText] = useState(() => term.getSelection().split('\n')[0]!)
+  // A search can take longer than the next key, so it begins when the typing pauses.
+  const [sought, setSought] = useState(text)
+  useEffect(() => {
+    let isWanted = true
+    const timer = setTimeout(async () => {
+      await search.readLines(() => isWanted)
+      if (isWanted) setSought(text)
+    }, 150)
+    return () => {
+      isWanted = false
+      clearTimeout(timer)
+    }
+  }, [search, text])
   const [caseSensitive, setCaseSensitive] = useState(false)
   const [{ resultIndex, resultCount }, setResults] = useState({ resultIndex: -1, resultCount: 0 })
 
@@ -37,6 +51,11 @@ export function FindField({
 
   const up = () => search.findPrevious(text, { caseSensitive, decorations })
   const down = () => search.findNext(text, { caseSensitive, decorations })
+  /** Goes on from the first match, which is looked for now if the typing has only just ended. */
+  const step = (find: () => boolean) => {
+    flushSync(() => setSought(text))
+    find()
+  }
 
   useEffect(() => {
     const results = search.onDidChangeResults(found => {
@@ -44,13 +63,13 @@ export function FindField({
       const line = term.getSelectionPosition()?.start.y
       setIsAtBottom(line !== undefined && line - term.buffer.active.viewportY < coveredLines)
     })
-    if (text) up()
+    if (sought) search.findPrevious(sought, { caseSensitive, decorations })
     return () => {
       results.dispose()
       search.clearDecorations()
       term.clearSelection()
     }
-  }, [search, text, caseSensitive, decorations])
+  }, [search, sought, caseSensitive, decorations])
 
   const count = resultCount >= mostCounted ? `${mostCounted}+` : resultCount
   const position = resultIndex < 0 ? `${count} found` : `${resultIndex + 1} of ${count}`
@@ -76,11 +95,11 @@ export function FindField({
           value={text}
           onFocus={event => event.target.select()}
           onChange={event => setText(event.target.value)}
-          onKeyDown={event => event.key === 'Enter' && (event.shiftKey ? down() : up())}
+          onKeyDown={event => event.key === 'Enter' && step(event.shiftKey ? down : up)}
           className="-outline-offset-1"
         />
         <output className="min-w-18 shrink-0 px-2 text-center text-sm whitespace-nowrap text-muted-foreground tabular-nums">
-          {text && (resultCount > 0 ? position : 'No match')}
+          {sought && (resultCount > 0 ? position : 'No match')}
         </output>
         <IconButton
           label="Match case"
@@ -89,8 +108,8 @@ export function FindField({
           variant={caseSensitive ? 'primary' : 'ghost'}
           onClick={() => setCaseSensitive(!caseSensitive)}
         />
-        <IconButton label="Find above" shortcut="Enter" icon={ChevronUp} onClick={up} />
-        <IconButton label="Find below" shortcut="Shift+Enter" icon={ChevronDown} onClick={down} />
+        <IconButton label="Find above" shortcut="Enter" icon={ChevronUp} onClick={() => step(up)} />
+        <IconButton label="Find below" shortcut="Shift+Enter" icon={ChevronDown} onClick={() => step(down)} />
         <IconButton label="Close the search" shortcut="Escape" icon={X} onClick={onClose} />
       </div>
     </EditMenuRegion>

@@ -1,4 +1,3 @@
-import type { SearchAddon } from '@xterm/addon-search'
 import type { IDisposable, ITerminalOptions, Terminal } from '@xterm/xterm'
 
 import { callCommand, listenEvent, type Release } from '@/bridge'
@@ -8,6 +7,7 @@ import { listenersOf, listenToInput } from './broadcast'
 import { Credit } from './credit'
 import { joined, Output } from './output'
 import { useScreens } from './screens'
+import type { LineSearch } from './search'
 import { Typing } from './typing'
 import { Widget } from './widget'
 
@@ -27,7 +27,7 @@ let lastSize: TerminalSize = { cols: 80, rows: 24 }
  */
 export class TerminalScreen {
   readonly term: Terminal
-  readonly search: SearchAddon
+  readonly search: LineSearch
   /** The session that had the tab before this one: an earlier session, or that of an attempt to connect that failed. */
   readonly replaces: string | undefined
   /** The session whose text stands above that of this one. */

@@ -1,8 +1,10 @@
 import { SearchAddon } from '@xterm/addon-search'
 import { Terminal } from '@xterm/xterm'
-import { expect, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 
 import { LineSearch } from './search'
+
+afterEach(() => void vi.restoreAllMocks())
 
 async function start(text: string) {
   const term = new Terminal({ cols: 10, rows: 5, scrollback: 20_000, allowProposedApi: true })
@@ -16,6 +18,21 @@ test('text that is nowhere is looked for once in a line, however many rows it ha
   const { search } = await start('a'.repeat(150_000))
   expect(search.findNext('b')).toBe(false)
   expect(search.findPrevious('b')).toBe(false)
+})
+
+test('lines are read in steps, and a search counts no cells of those without the text', async () => {
+  const { search } = await start('line\r\n'.repeat(1000))
+  const engine = (search as any)._engine
+  const read = vi.spyOn(engine._lineCache, 'translateBufferLineToStringWithWrap')
+  const counted = vi.spyOn(engine, '_bufferColsToStringOffset')
+  vi.spyOn(performance, 'now').mockImplementation(() => read.mock.calls.length)
+  await search.readLines(() => false)
+  expect(read.mock.calls.length).toBeLessThan(100)
+  await search.readLines(() => true)
+  expect(read).toHaveBeenCalledTimes(1001)
+  expect(search.findPrevious('b')).toBe(false)
+  expect(read).toHaveBeenCalledTimes(1001)
+  expect(counted).not.toHaveBeenCalled()
 })
 
 test('each place is found as before', async () => {

@@ -20,6 +20,7 @@ interface Engine {
     initLinesCache(): void
     _destroyLinesCache(): void
     getLineFromCache(row: number): CachedLine | undefined
+    setLineInCache(row: number, line: CachedLine): void
     translateBufferLineToStringWithWrap(row: number, trimsEnd: boolean): CachedLine
   }
 }
@@ -30,12 +31,47 @@ interface Core {
 
 /**
  * The addon searches row by row, and for each one and each match it goes through the whole line that the row belongs to.
- * In a line of thousands of rows, such as a minified file, that would take seconds, or never end.
+ * In a line of thousands of rows, such as a minified file, that would take seconds, or never end. It also counts the
+ * cells of each line, which is most of its work, before it looks whether the text is there at all.
  */
 export class LineSearch extends SearchAddon {
+  private term!: Terminal
+
+  private get engine() {
+    return (this as unknown as { _engine: Engine })._engine
+  }
+
+  /** The line that begins in this row, from the addon's cache if it is there. */
+  private lineAt(row: number): CachedLine {
+    const cache = this.engine._lineCache
+    const known = cache.getLineFromCache(row)
+    const line = known ?? cache.translateBufferLineToStringWithWrap(row, true)
+    if (!known) cache.setLineInCache(row, line)
+    return line
+  }
+
+  /**
+   * Reading the lines is most of a search's time. This does it beforehand, in steps between which keys get through. It
+   * gives up when nobody wants it any more, or when new output has emptied the cache.
+   */
+  async readLines(isWanted: () => boolean): Promise<void> {
+    const cache = this.engine._lineCache
+    const { active } = this.term.buffer
+    cache.initLinesCache()
+    for (let row = 0, began = performance.now(); row < active.length; ++row) {
+      if (cache.getLineFromCache(row) || active.getLine(row)?.isWrapped) continue
+      this.lineAt(row)
+      if (performance.now() - began < 15) continue
+      await new Promise(resolve => setTimeout(resolve))
+      if (!isWanted() || !cache.getLineFromCache(row)) return
+      began = performance.now()
+    }
+  }
+
   override activate(term: Terminal) {
     super.activate(term)
-    const engine = (this as unknown as { _engine: Engine })._engine
+    this.term = term
+    const engine = this.engine
     const cache = engine._lineCache
     const findInLine = engine._findInLine
     const offsetOf = engine._bufferColsToStringOffset
@@ -77,6 +113,8 @@ export class LineSearch extends SearchAddon {
         from.startCol += (from.startRow - row) * term.cols
         from.startRow = row
       }
+      if (!rowAt(from.startRow)?.isWrapped && !this.lineAt(from.startRow)[0].includes(cased(text)))
+        return undefined
       return findInLine.call(engine, cased(text), from, { caseSensitive: true }, isUpwards)
     }
     engine._bufferColsToStringOffset = (row, columns) => {
