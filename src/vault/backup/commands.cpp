@@ -3,6 +3,7 @@
 #include "accounts/account_secret.h"
 #include "crypto/primitives.h"
 #include "shell/downloads.h"
+#include "utils/json_members.h"
 #include "utils/log.h"
 #include "utils/tasks.h"
 #include "utils/text.h"
@@ -10,6 +11,7 @@
 #include "vault/backup/import.h"
 #include "vault/backup/run.h"
 #include "vault/backup/writing.h"
+#include "vault/entries/manager.h"
 
 namespace velith::vault::backup {
 
@@ -93,11 +95,22 @@ Result<BackupExportResult, Refusal> vault_backup_export(const App& app, KeyManag
     return result;
 }
 
-Result<BackupImportResult, Refusal> vault_backup_import(KeyManagerState& account, BackupImportInput input) {
+Result<BackupImportResult, Refusal> vault_backup_import(KeyManagerState& account, VaultManagerState& vault,
+                                                        BackupImportInput input) {
+    const auto knows_secrets = [&](const BackupEntry& entry) {
+        const auto entries = vault.lock();
+        const auto* present = entries->find(entry.id);
+        if (!present)
+            return entry.kind == kinds::host; // these aren't kept there, and hold no login for other hosts
+        const auto* identity = std::get_if<Identity>(&present->entry);
+        const auto payload = json::parse(entry.payload.view()).value_or(json::Value());
+        return !identity || !identity->password ||
+               json::text_member<SecureString>(payload, "password") == identity->password;
+    };
     const auto plaintext = TRY(open_backup(input.path, std::move(input.password)));
-    auto result = TRY(reseal_document(*account.lock(), input.expectedUserId, as_text(plaintext),
-                                      input.personalWorkspaceId,
-                                      {input.presentIds.value.begin(), input.presentIds.value.end()}));
+    auto result = TRY(
+        reseal_document(*account.lock(), input.expectedUserId, as_text(plaintext), input.personalWorkspaceId,
+                        {input.presentIds.value.begin(), input.presentIds.value.end()}, knows_secrets));
     log::info("[VaultBackup] import: {} entries, {} folders, {} fingerprints", result.entries.size(),
               result.folders.size(), result.fingerprints.size());
     return result;

@@ -88,10 +88,10 @@ Result<crypto::SecureBytes, Refusal> open_backup(const std::filesystem::path& pa
     return backup_file::open(content->view(), password);
 }
 
-Result<BackupImportResult, Refusal> reseal_document(const key_manager::KeyManager& account,
-                                                    std::string_view user_id, std::string_view plaintext,
-                                                    const std::string& workspace_id,
-                                                    const PresentIds& present) {
+Result<BackupImportResult, Refusal>
+reseal_document(const key_manager::KeyManager& account, std::string_view user_id, std::string_view plaintext,
+                const std::string& workspace_id, const PresentIds& present,
+                const std::function<bool(const BackupEntry&)>& knows_secrets) {
     TRY(account.require_user(user_id));
     const auto document = TRY(read_document(plaintext));
 
@@ -105,8 +105,10 @@ Result<BackupImportResult, Refusal> reseal_document(const key_manager::KeyManage
         if (entry.teamId && !json::parse(entry.payload.view()))
             continue;
         const auto& new_id = items.emplace_back(&entry, id::generate()).second;
-        const auto& id = present.contains(entry.id) ? entry.id : new_id;
-        item_ids.add(entry.id, id);
+        const bool is_still_there = present.contains(entry.id);
+        const auto& id = is_still_there ? entry.id : new_id;
+        if (!is_still_there || !knows_secrets || knows_secrets(entry))
+            item_ids.add(entry.id, id);
         if (entry.kind == kinds::host)
             host_ids.add(entry.id, id);
     }

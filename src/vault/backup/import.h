@@ -3,6 +3,7 @@
 #include "vault/backup/folder_plan.h"
 
 #include <filesystem>
+#include <functional>
 
 // An import stores nothing: it answers with new records for the page to store beside those it has. Records
 // that the vault still has are marked, so that somebody who has deleted one entry gets this one back and no
@@ -53,9 +54,13 @@ Result<crypto::SecureBytes, Refusal> open_backup(const std::filesystem::path& pa
 // Gives every record a new id and seals it for the account. References between records get the new ids, or
 // stay where they lead to a record that the vault has still; those to records that the document lacks are
 // dropped. An empty workspace id binds the records to none.
-Result<BackupImportResult, Refusal> reseal_document(const key_manager::KeyManager& account,
-                                                    std::string_view user_id, std::string_view plaintext,
-                                                    const std::string& workspace_id,
-                                                    const PresentIds& present = {});
+//
+// `knows_secrets` says whether the file holds the password of an identity that the vault still has.
+// References to any other identity there are dropped: whoever made the file could have written its id into a
+// host of theirs, which would then get that password.
+Result<BackupImportResult, Refusal>
+reseal_document(const key_manager::KeyManager& account, std::string_view user_id, std::string_view plaintext,
+                const std::string& workspace_id, const PresentIds& present = {},
+                const std::function<bool(const BackupEntry&)>& knows_secrets = {});
 
 } // namespace velith::vault::backup

@@ -6,6 +6,7 @@
 #include "vault/backup/commands.h"
 #include "vault/backup/file.h"
 #include "vault/backup/import.h"
+#include "vault/entries/manager.h"
 
 #include <fmt/format.h>
 #include <sys/stat.h>
@@ -53,6 +54,7 @@ class Import : public test::VaultCommandsTest {
     }
 
     support::TemporaryFolder folder_;
+    VaultManagerState& vault_ = manage<VaultManagerState>(key_manager::ResetStep::vault);
 };
 
 TEST_F(Import, BringsInAFileOfOtherLibraries) {
@@ -170,6 +172,26 @@ TEST_F(Import, BringsBackADeletedEntryAmongThoseThatAreStillThere) {
     EXPECT_TRUE(reseal(document, "u1", {"f", "i", "gate", "lost", "p", "t", "of team", "lost of team"})
                     .value()
                     .folders.empty());
+}
+
+// Whoever made the file may know the identity's id, and not its password.
+TEST_F(Import, GivesAPasswordOnlyToHostsOfAFileThatKnowsIt) {
+    const auto epoch = account_.lock()->owner_epoch();
+    vault_.lock()->load_entry_for_owner(epoch, {}, "i", Identity{.password = SecureString("secret")}).value();
+    for (const auto& [password, payload] : std::map<std::string, std::string>{
+             {"guess", "{'authType':'identity'}"}, {"secret", "{'authType':'identity','identityId':'i'}"}}) {
+        const BackupDocument document{
+            .entries = {entry("identity", "i", "{'password':'" + password + "'}"),
+                        entry("host", "h", "{'authType':'identity','identityId':'i'}")}};
+        const auto file = backup_file::seal_with_password(as_bytes(json::to_text(document)),
+                                                          SecureString("correct horse"), {8192, 1, 1});
+        replace_file(folder_ / "made", *file).value();
+        const auto answer =
+            call("vault_backup_import",
+                 json_text("{'input':{'expectedUserId':'u1','path':'" + std::string(folder_ / "made") +
+                           "','password':'correct horse','personalWorkspaceId':'u1','presentIds':['i']}}"));
+        EXPECT_EQ(payload_of(json::read<BackupImportResult>(answer).value().entries[1]), json_text(payload));
+    }
 }
 
 TEST_F(Import, RefusesADocumentAsAWhole) {

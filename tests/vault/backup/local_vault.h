@@ -10,6 +10,7 @@
 #include "vault/backup/commands.h"
 #include "vault/backup/run.h"
 #include "vault/backup/settings.h"
+#include "vault/entries/manager.h"
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
@@ -83,6 +84,7 @@ class LocalVault : public testing::Test {
     key_manager::KeyManagerState& account_ =
         app_.manage<key_manager::KeyManagerState>(app_.manage<key_manager::AccountScope>());
     teams::TeamKeyManagerState& teams_ = app_.manage<teams::TeamKeyManagerState>();
+    VaultManagerState& entries_ = app_.manage<VaultManagerState>();
     accounts::LocalVaults& vaults_ = app_.manage<accounts::LocalVaults>(
         account_, app_.manage<cache::DeviceCache>([] { return crypto::SecureBytes(32); }, home_.path()));
     std::string user_ = vaults_.create({SecureString("12345678"), "Laptop"}).value().userId;
