@@ -38,8 +38,12 @@ const longestMarkdown = 100_000
 export const canHaveColours = (path: string, length: number) =>
   length <= longestMarkdown || languageOf(path)?.name !== 'Markdown'
 
+/**
+ * Gives what colours and indents the text, without what else comes with a language: that closes tags by itself, and
+ * whoever types the closing tag too would have it twice.
+ */
 export async function loadGrammar(path: string) {
   const grammar = await languageOf(path)?.load()
   if (grammar?.language instanceof StreamLanguage) boundLines(grammar.language)
-  return grammar
+  return grammar?.language
 }

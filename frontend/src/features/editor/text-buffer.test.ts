@@ -1,4 +1,6 @@
 import { undo } from '@codemirror/commands'
+import { language } from '@codemirror/language'
+import { EditorView } from '@codemirror/view'
 import { expect, test, vi } from 'vitest'
 
 import { canHaveColours, languageOf, loadGrammar } from './languages'
@@ -41,6 +43,14 @@ test.each([
   })
 })
 
+test('a tag is closed by nobody but the person who types', async () => {
+  const { view } = new TextBuffer('/a.html', '<p', () => {})
+  await vi.waitFor(() => expect(view.state.facet(language)).toBeTruthy())
+  const insert = () => view.state.update({ changes: { from: 2, insert: '>' }, selection: { anchor: 3 } })
+  const isTaken = view.state.facet(EditorView.inputHandler).some(take => take(view, 2, 2, '>', insert))
+  expect([isTaken, view.state.doc.toString()]).toEqual([false, '<p'])
+})
+
 test('a text is unsaved as long as it differs from what was saved', () => {
   let isDirty = false
   const buffer = new TextBuffer('/notes', 'a', is => (isDirty = is))
@@ -71,7 +81,7 @@ test.each([
 test.each(['/srv/CMakeLists.txt', '/root/.bashrc'])(
   'a line in %s that is too long has no colours',
   async path => {
-    const { language } = (await loadGrammar(path))!
+    const language = (await loadGrammar(path))!
     const coloured = (line: string) => language.parser.parse(line).toString() !== 'Document'
     expect([coloured('"text"'), coloured(`"${'0'.repeat(10_000)}"`)]).toEqual([true, false])
   },
