@@ -8,7 +8,7 @@ import { join as pathOf } from 'node:path'
 import { test } from 'node:test'
 
 import { startServer } from '../window/server.mjs'
-import { act, addTeamHost, catchUp, failsWith, join, newPeople, standIn } from './people.mjs'
+import { act, addTeamHost, catchUp, failsWith, join, newPeople, newTeam, standIn } from './people.mjs'
 import { copiesOn, cutOff, hostsOf, mend } from './steps.mjs'
 
 const planOf = (person, wish) =>
@@ -412,6 +412,40 @@ test("a teammate's host that names somebody's own password takes it nowhere", as
   assert.equal((await a.rememberedLogins.rememberedLogins()).size, 0)
   await catchUp(a, b)
   assert.deepEqual([entriesOf(b), hostIn(b, other, 'gate')], [[], undefined])
+})
+
+test("a teammate's key that claims the fingerprint of somebody's own is never taken for it", async t => {
+  const [a, b] = await newPeople(t, 2)
+  const { teamId } = await newTeam(b, a)
+  await standIn.test('team', { teamId, policy: { egressToPersonalMinRole: 'maintainer' } })
+  const newKey = (person, key) => person.entries.createEntry('ssh-key', { label: 'key', ...key })
+  const newIdentity = (person, sshKeyId) =>
+    person.entries.createEntry('identity', { label: 'me', username: 'root', sshKeyId })
+  const newHost = (person, name, signIn) =>
+    person.hosts.createHost({ name, host: `${name}.example`, port: 22, username: 'root', ...signIn }, null)
+  const [mine, theirs] = await Promise.all(
+    [a, b].map(p => p.call('ssh_generate_keypair', { keyType: 'ed25519' })),
+  )
+
+  a.teamStore.chooseTeam(a.userId, null)
+  const { entryId: own } = await newKey(a, mine)
+  const { entryId: me } = await newIdentity(a, own)
+  const { entryId: claim } = await newKey(b, { ...theirs, fingerprint: mine.fingerprint })
+  const { entryId: claimant } = await newIdentity(b, claim)
+  const traps = [
+    await newHost(b, 'key', { authType: 'publicKey', sshKeyId: claim }),
+    await newHost(b, 'identity', { authType: 'identity', identityId: claimant }),
+  ]
+  await catchUp(b, a)
+  const wish = { ids: traps.map(({ id }) => id), isMove: false, to: null, folderId: null, withSignIn: true }
+  await a.copying.runCopy(await a.copyPlan.planCopy(wish))
+  const copies = hostsOf(a).filter(({ teamId }) => !teamId)
+  const entries = a.entries.useVault.getState().entries
+  assert.equal(copies.length, 2)
+  for (const { sshKeyId, identityId } of copies) {
+    const used = entries.get(sshKeyId ?? identityId)
+    assert.ok(used && !used.teamId && ![own, me].includes(used.entryId))
+  }
 })
 
 test('the list of host keys goes with the hosts', async t => {

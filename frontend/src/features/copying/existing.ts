@@ -29,10 +29,18 @@ export class Existing {
     const mark = this.#markOf(record)
     const others = (mark && this.#lists.get(mark)) || []
     if (!isEntry(record)) return this.#hostLike(record, others as Host[])?.id
-    for (const other of others as Entry[])
-      if (record.entryType === 'ssh-key' || (await this.known.hasSamePassword(record, other)))
-        return other.entryId
+    for (const other of others as Entry[]) if (await this.#isSame(record, other)) return other.entryId
     return undefined
+  }
+
+  /**
+   * A teammate can write any fingerprint into the record of a key. Taken for the key that has it, that record could have
+   * a teammate's host sign in with somebody's own key.
+   */
+  async #isSame(one: Entry, other: Entry): Promise<boolean> {
+    if (!(await this.known.hasSameSecret(one, other))) return false
+    const [key, otherKey] = [signInOf(one, this.known), signInOf(other, this.known)]
+    return key && otherKey ? this.known.hasSameSecret(key, otherKey) : key === otherKey
   }
 
   /**

@@ -31,7 +31,8 @@ export interface Known {
   recipients: ReadonlyMap<string, readonly Recipient[]>
   /** The teams whose keys are loaded. */
   openTeams: ReadonlySet<string>
-  hasSamePassword(one: Entry, other: Entry): Promise<boolean>
+  /** Whether the entries themselves hold the same password or private key. */
+  hasSameSecret(one: Entry, other: Entry): Promise<boolean>
 }
 
 export async function readKnown(): Promise<Known> {
@@ -50,7 +51,7 @@ export async function readKnown(): Promise<Known> {
     logins,
     recipients,
     openTeams,
-    hasSamePassword,
+    hasSameSecret,
   }
 }
 
@@ -90,13 +91,16 @@ async function readOpenTeams(): Promise<Set<string>> {
 // Each change of an entry makes a new object of it, so what was compared once holds for these two.
 const compared = new WeakMap<Entry, WeakMap<Entry, boolean>>()
 
-async function hasSamePassword(one: Entry, other: Entry): Promise<boolean> {
+async function hasSameSecret(one: Entry, other: Entry): Promise<boolean> {
   const known = compared.get(one)?.get(other)
   if (known !== undefined) return known
-  const passwords = await Promise.all(
-    [one, other].map(async ({ entryId }) => (await readEntry(entryId, true)).password || ''),
+  const secrets = await Promise.all(
+    [one, other].map(async ({ entryId }) => {
+      const { password, privateKey, keyHandle } = await readEntry(entryId, true)
+      return JSON.stringify([password || '', privateKey || '', keyHandle || ''])
+    }),
   )
-  const isSame = passwords[0] === passwords[1]
+  const isSame = secrets[0] === secrets[1]
   compared.set(one, (compared.get(one) ?? new WeakMap<Entry, boolean>()).set(other, isSame))
   return isSame
 }

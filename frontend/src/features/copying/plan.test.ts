@@ -85,7 +85,7 @@ const knownOf = (records: Records, more: Partial<Known>): Known => {
     logins: new Map(),
     recipients: new Map(),
     openTeams: new Set(['ops', 'dev', 'view', 'strict', 'keys', 'unknown', 'forged', 'eng', 'qa']),
-    hasSamePassword: async (one, other) => one.createdAt === other.createdAt,
+    hasSameSecret: async (one, other) => one.createdAt === other.createdAt,
     ...more,
   }
 }
