@@ -42,7 +42,7 @@ await addHosts(0, 1000)
 const commands = await reopen(1000)
 const countOf = start => commands.filter(name => name.startsWith(start)).length
 printCount('  SQL calls', countOf('cache_execute_sql'), 10)
-printCount('  hosts opened', countOf('host_load'), 1000)
+printCount('  readings of hosts', countOf('host_read_rows'), 10)
 
 await addHosts(1000, 5000)
 await reopen(5000)

@@ -62,8 +62,12 @@ const { commands } = await counting(b, async () => {
   await b.sees('first')
   await pause(3000)
 })
-printCount('one host changes: hosts opened there', commands.filter(name => name === 'host_load').length, 1)
-printCount('  snapshots', commands.filter(name => name === 'cache_apply_full_sync_snapshot').length, 1)
+printCount(
+  'one host changes: readings of hosts there',
+  commands.filter(name => name === 'host_read_rows').length,
+  1,
+)
+printCount('  snapshots', commands.filter(name => name === 'sync_apply').length, 1)
 
 otherLine.requests.length = 0
 await pause(60_000)

@@ -19,6 +19,7 @@
 #include "ssh/config_import/commands.h"
 #include "ssh/tunnel/commands/commands.h"
 #include "ssh_keys/commands/commands.h"
+#include "sync/commands/commands.h"
 #include "teams/commands/commands.h"
 #include "ui/commands.h"
 #include "ui/drag/commands.h"
@@ -63,6 +64,7 @@ void register_commands(shell::Commands& commands) {
     sharing::register_commands(commands);
     vault::register_commands(commands);
     vault::backup::register_commands(commands);
+    sync::register_commands(commands);
     sftp::register_commands(commands);
     local_fs::register_commands(commands);
     agents::register_commands(commands);

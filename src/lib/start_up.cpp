@@ -22,6 +22,7 @@
 #include "ssh/session/manager.h"
 #include "ssh/session_log/registry.h"
 #include "ssh/tunnel/commands/quit_question.h"
+#include "sync/commands/commands.h"
 #include "team_keys/team_key_manager.h"
 #include "teams/chain_pin.h"
 #include "ui/drag/drags.h"
@@ -275,6 +276,7 @@ constexpr Step shared_state[] = {
     {"hosts", make_hosts},
     {"fingerprints", make<fingerprints::FingerprintManagerState>},
     {"team keys", make<teams::TeamKeyManagerState>},
+    {"sync", make<sync::SyncState>},
     {"stale pins", make<teams::chain_pin::StalePinRefusals>},
     {"spare window", make_spare_window},
     {"agents", make<agents::AgentsRuntime>},

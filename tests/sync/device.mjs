@@ -126,7 +126,9 @@ function newShell(device, backEnd) {
     async call(name, args = {}) {
       device.calls.push(name)
       await device.beforeCall?.(name, args)
-      return (device.answers[name] ?? own[name] ?? (args => backEnd.call(name, args)))(args)
+      const answer = await (device.answers[name] ?? own[name] ?? (args => backEnd.call(name, args)))(args)
+      device.afterCall?.(name, answer)
+      return answer
     },
   }
 }

@@ -32,13 +32,15 @@ const addSecretHost = async (person, folderId = null) =>
 
 /** Of any kind, in one batch with the removal of these folders. */
 const move = (person, ids, teamId, emptied = []) =>
-  person.rows.changeRows(runOf(person), async rows => {
-    const { moving, removingFollower, resealedFor, runBatch } = person.records
-    const moves = Object.entries(rows).flatMap(([table, rows]) =>
-      rows
-        .filter(({ id }) => ids.includes(id))
-        .map(async row => moving(table, row, await resealedFor(teamId, table, row), teamId, {})),
+  person.rows.changeRows(runOf(person), async () => {
+    const { findAll, moving, removingFollower, resealedFor, runBatch } = person.records
+    const tables = ['cache_encrypted_host', 'cache_encrypted_keys', 'cache_encrypted_identity']
+    const rows = await Promise.all(
+      tables.map(async table => (await findAll(table, ids)).map(row => [table, row])),
     )
+    const moves = rows
+      .flat()
+      .map(async ([table, row]) => moving(table, row, await resealedFor(teamId, table, row), teamId, {}))
     const removals = emptied.map(id => removingFollower('cache_encrypted_folder', id))
     await runBatch([...(await Promise.all(moves)), ...removals])
   })

@@ -89,8 +89,7 @@ test('an edit that begins while a snapshot is applied is made on that snapshot',
   await b.hosts.updateHost(id, { port: 2222 })
   await syncInTurn(b)
   let edit
-  a.beforeCall = name =>
-    void (name === 'cache_apply_full_sync_snapshot' && (edit ??= a.hosts.updateHost(id, { name: 'www' })))
+  a.beforeCall = name => void (name === 'sync_apply' && (edit ??= a.hosts.updateHost(id, { name: 'www' })))
   await a.sync()
   await edit
   await syncInTurn(a, b)
@@ -257,11 +256,31 @@ test('entries of a device go to the server once it syncs them, and only what cha
   await a.hosts.placeHosts([ids[1]], { favorite: true })
   await syncInTurn(a)
   b.calls.length = 0
+  const opened = []
+  b.beforeCall = (_, { opens, hostIds }) => void (opens && opened.push(hostIds))
   await syncInTurn(b, b)
   const counted = name => b.calls.filter(call => call === name).length
-  assert.deepEqual([counted('host_load'), counted('cache_apply_full_sync_snapshot')], [1, 1])
+  assert.deepEqual(opened, [[ids[0]]])
+  assert.equal(counted('sync_apply'), 1)
   const { favorite, lastUsedAt } = b.hosts.knownHost(ids[1])
   assert.deepEqual([favorite, lastUsedAt], [true, 5])
+})
+
+test('a vault passes through the page in small pieces, however large it is', async t => {
+  const [a, b] = await devicesOfOneAccount(t, 2)
+  const notes = 'x'.repeat(100_000)
+  for (let i = 0; i < 12; ++i) {
+    await a.entries.createEntry('identity', { label: `${i}`, username: 'me', password: 'x', notes })
+    await a.hosts.updateHost(await addHost(a, `${i}`), { notes })
+  }
+  await syncInTurn(a)
+  let largest = 0
+  const note = (_, value) => void (largest = Math.max(largest, JSON.stringify(value ?? null).length))
+  Object.assign(b, { beforeCall: note, afterCall: note })
+  await syncInTurn(b)
+  await b.restart()
+  assert.deepEqual([hostsOf(b).length, b.entries.useVault.getState().entries.size], [12, 12])
+  assert.ok(largest < 1e6, `${largest} characters`)
 })
 
 test("settings come down the first time, and later each device's own changes go up", async t => {

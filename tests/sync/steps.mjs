@@ -68,7 +68,7 @@ export async function liveAtRandom(devices, random, move) {
 /** All devices agree, and each last edit has reached the server or is kept aside. */
 export async function assertNothingIsLost(devices, lastEdits) {
   const rowsOf = async device =>
-    (await device.records.list('cache_encrypted_host')).sort((a, b) => a.id.localeCompare(b.id))
+    (await device.records.snapshot(['cache_encrypted_host']))[0].sort((a, b) => a.id.localeCompare(b.id))
   for (const [own, device] of devices.entries()) {
     assert.deepEqual(await rowsOf(device), await rowsOf(devices[0]))
     assert.deepEqual(namesOn(device), namesOn(devices[0]))

@@ -32,10 +32,11 @@ test('who accepts has the hosts, also without the server; who declines or is rem
   await act(b, 'acceptInvitation', teamId)
   await catchUp(b)
   await act(c, 'declineInvitation', teamId)
-  for (const person of [a, b]) person.calls.length = 0
+  for (const person of [a, b])
+    person.beforeCall = (name, { opens }) => assert.ok(!opens, `${name} opens hosts that haven't changed`)
   await catchUp(a, b)
+  for (const person of [a, b]) person.beforeCall = undefined
   assert.deepEqual([await versionOn(a, teamId), await versionOn(b, teamId)], [2, 2])
-  assert.ok(![...a.calls, ...b.calls].includes('host_load'))
 
   cutOff(b)
   await b.restart()
@@ -340,8 +341,9 @@ test('after random invitations, removals, writes, lost answers and kills, every 
     assert.deepEqual(person.hosts.useHosts.getState().unreadable, [])
     // What somebody made in the team and never got there, because they were removed, lies in their own vault.
     const taken = async device =>
-      (await device.records.list('cache_encrypted_host')).filter(row => row.syncedAt && row.teamId === teamId)
-        .length
+      (await device.records.snapshot(['cache_encrypted_host']))[0].filter(
+        row => row.syncedAt && row.teamId === teamId,
+      ).length
     assert.equal(await taken(person), isMember ? await taken(owner) : 0)
     assert.equal(await versionOn(person, teamId), isMember ? head.tekVersion : null)
   }

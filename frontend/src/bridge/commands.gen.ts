@@ -85,6 +85,7 @@ export interface Commands {
   host_get_encrypted: { args: { hostId: string; teamId?: string | null; personalWorkspaceId?: string | null; keepWrap?: KeptCekWrap | null }; answer: EncryptedRecord }
   host_list_cached: { args: {}; answer: SshHostMetadata[] }
   host_load: { args: { encryptedHost: EncryptedRecordArgument }; answer: SshHostMetadata }
+  host_read_rows: { args: { hostIds: string[]; opens: boolean }; answer: HostRow[] }
   host_unload: { args: { hostId: string }; answer: boolean }
   host_update_and_encrypt: { args: { hostId: string; updatesJson: string; teamId?: string | null; personalWorkspaceId?: string | null; keepWrap?: KeptCekWrap | null }; answer: EncryptedRecord }
   inspect_parked_payload: { args: { entityType: string; entityId: string; payload: string; teamId?: string | null }; answer: ({ kind: 'host' } & ParkedHost) | ({ kind: 'folder' } & ParkedFolder) | ({ kind: 'vaultEntry' } & ParkedEntry) | ({ kind: 'fingerprint' } & ParkedFingerprint) }
@@ -261,6 +262,11 @@ export interface Commands {
   ssh_validate_certificate: { args: { certificate: string; publicKey: string }; answer: CertificateValidation }
   ssh_validate_private_key: { args: { privateKey: string; passphrase?: string | null }; answer: SshKeyInfo }
   ssh_validate_public_key: { args: { publicKey: string }; answer: SshKeyInfo }
+  sync_apply: { args: { userId: string; syncTimestamp: number }; answer: null }
+  sync_changed_rows: { args: { userId: string; unreadable: string[] }; answer: TableChanges | null }
+  sync_merge: { args: { userId: string; verifiedTeams: string[]; refusedTeams: string[] }; answer: MergeOutcome }
+  sync_note_rows: { args: { userId: string }; answer: null }
+  sync_pull: { args: { url: string; userId: string }; answer: ProxyResponse }
   system_os_label: { args: {}; answer: string }
   take_keys: { args: {}; answer: null }
   tm_approve_directory_fill: { args: { teamId: string; expectedUserId: string }; answer: null }
@@ -482,6 +488,11 @@ export const mainWindowCommands: readonly (keyof Commands)[] = [
   'ssh_config_seal_key',
   'ssh_import_key',
   'ssh_session_logs_forbid',
+  'sync_apply',
+  'sync_changed_rows',
+  'sync_merge',
+  'sync_note_rows',
+  'sync_pull',
   'tm_approve_directory_fill',
   'tm_forget_team_chain_pin',
   'tm_generate_team_tek_passwordless',
@@ -1385,6 +1396,17 @@ export interface HostQuestion {
   requestId: string
 }
 
+export interface HostRow {
+  id: string
+  teamId: string | null
+  folderId: string | null
+  favorite: boolean
+  sortOrder: number
+  lastUsedAt: number | null
+  metadata?: SshHostMetadata
+  error?: string
+}
+
 export interface HostShare {
   commands: 'ask' | 'allowlist' | 'full'
   files: 'none' | 'read' | 'readWrite'
@@ -1727,6 +1749,11 @@ export interface MatchBlock {
   line: number
 }
 
+export interface MergeOutcome {
+  behind: RowName[]
+  isComplete: boolean
+}
+
 export interface Message {
   data: string
 }
@@ -2038,6 +2065,11 @@ export interface RouteStopArgument {
   hostname: string
   port: number
   username?: string | null
+}
+
+export interface RowName {
+  table: string
+  id: string
 }
 
 export interface SafetyMark {
@@ -2528,6 +2560,13 @@ export interface TabUpdates {
   sftpSessionId?: string | null
   hostId?: string | null
   metadata?: TabMetadataArgument | null
+}
+
+export interface TableChanges {
+  table: string
+  resealed: string[]
+  moved: string[]
+  gone: string[]
 }
 
 export interface TeamAgentPolicy {

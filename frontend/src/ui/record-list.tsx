@@ -1,6 +1,7 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { Ellipsis, type LucideIcon } from 'lucide-react'
 import {
+  useCallback,
   useEffect,
   useId,
   useRef,
@@ -72,7 +73,8 @@ export function RecordList<T>(props: Props<T>) {
     getScrollElement: () => list.current,
     estimateSize: () => rowHeight,
     overscan: 6,
-    getItemKey: i => keyOf(items[i] as T),
+    // With another function it would measure all rows anew.
+    getItemKey: useCallback(i => keyOf(items[i] as T), [items, keyOf]),
     paddingEnd: 8,
   })
   const at = items.findIndex(item => keyOf(item) === active)

@@ -9,6 +9,7 @@ import { itemLook, surfaceLook } from './surface'
 export interface Option<T extends string> {
   value: T
   label: ReactNode
+  disabled?: boolean
 }
 
 export function Select<T extends string>({
@@ -52,8 +53,13 @@ export function Select<T extends string>({
           )}
         >
           <Primitive.Viewport className="p-1">
-            {options.map(({ value, label }) => (
-              <Primitive.Item key={value} value={value} className={classes(itemLook, 'pr-8')}>
+            {options.map(({ value, label, disabled = false }) => (
+              <Primitive.Item
+                key={value}
+                value={value}
+                disabled={disabled}
+                className={classes(itemLook, 'pr-8')}
+              >
                 <Primitive.ItemText>{label}</Primitive.ItemText>
                 <Primitive.ItemIndicator className="absolute right-2">
                   <Check size={14} aria-hidden />

@@ -50,16 +50,6 @@ bool is_lookup_hash(const std::optional<std::string>& text) {
     return text && text->size() == 64 && text->find_first_not_of("0123456789abcdef") == text->npos;
 }
 
-// Fits the entry to its table's columns: a reference names something or is NULL, and a column with a default
-// is never NULL.
-void tidy(Entry& entry) {
-    for (auto* reference :
-         {&entry.teamId, &entry.personalWorkspaceId, &entry.folder, &entry.folderId, &entry.parentId})
-        *reference = unless_blank(std::move(*reference));
-    entry.favorite = entry.favorite.value_or(false);
-    entry.sortOrder = entry.sortOrder.value_or(0);
-}
-
 // Inserts the snapshot's entries of one kind. Leaves out those that this device keeps to itself, and those
 // that were changed or deleted here while the server doesn't know it yet.
 class EntryWriter {
@@ -270,6 +260,14 @@ class Application {
 };
 
 } // namespace
+
+void tidy(FullSyncSnapshotEntry& entry) {
+    for (auto* reference :
+         {&entry.teamId, &entry.personalWorkspaceId, &entry.folder, &entry.folderId, &entry.parentId})
+        *reference = unless_blank(std::move(*reference));
+    entry.favorite = entry.favorite.value_or(false);
+    entry.sortOrder = entry.sortOrder.value_or(0);
+}
 
 std::optional<std::string> FullSyncSnapshotPayload::scope_team() const {
     return unless_blank(teamId);

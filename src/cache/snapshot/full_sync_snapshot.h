@@ -43,6 +43,10 @@ BOOST_DESCRIBE_STRUCT(FullSyncSnapshotEntry, (),
                        payloadAad, cekVersion, dekVersion, schemaVersion, createdAt, updatedAt, syncedAt,
                        lastUsedAt))
 
+// Fits the entry to its table's columns: a reference names something or is NULL, and a column with a default
+// is never NULL.
+void tidy(FullSyncSnapshotEntry& entry);
+
 // A team's key, wrapped for the account.
 struct FullSyncSnapshotTeamKey {
     std::string teamId;

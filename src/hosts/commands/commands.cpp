@@ -25,6 +25,20 @@ struct HostLogin {
 };
 BOOST_DESCRIBE_STRUCT(HostLogin, (), (hostId, identityId, hostname, port))
 
+// A host as the cache and the host manager have it. `metadata` is missing while it isn't open, and `error`
+// says why it can't be opened.
+struct HostRow {
+    Text id;
+    OptionalText teamId;
+    OptionalText folderId;
+    bool favorite = false;
+    std::int64_t sortOrder = 0;
+    std::optional<std::int64_t> lastUsedAt;
+    json::Omitted<SshHostMetadata> metadata;
+    json::Omitted<Text> error;
+};
+BOOST_DESCRIBE_STRUCT(HostRow, (), (id, teamId, folderId, favorite, sortOrder, lastUsedAt, metadata, error))
+
 struct OpenedHost {
     DecryptedSshHost host;
     std::uint64_t epoch; // of the account whose key opened it
@@ -45,16 +59,88 @@ Result<OpenedHost, Refusal> open(KeyManagerState& account, TeamKeyManagerState& 
                       keys->owner_epoch()};
 }
 
-Result<SshHostMetadata, Refusal> host_load(HostManagerState& hosts, KeyManagerState& account,
-                                           TeamKeyManagerState& teams, const EncryptedHostEntry& entry) {
-    log::info("[HostManager] host_load: Loading host {} (team: {})", entry.id, log::shown(entry.teamId));
+Result<SshHostMetadata, Refusal> open_and_keep(HostManagerState& hosts, KeyManagerState& account,
+                                               TeamKeyManagerState& teams, const EncryptedHostEntry& entry) {
     auto opened = TRY(open(account, teams, entry));
     auto metadata = opened.host.to_metadata(entry.id);
     TRY(hosts.lock()->load_host_for_owner(opened.epoch, entry.id, std::move(opened.host)));
     if (hosts.on_loaded)
         hosts.on_loaded(entry.id, entry.teamId);
+    return metadata;
+}
+
+Result<SshHostMetadata, Refusal> host_load(HostManagerState& hosts, KeyManagerState& account,
+                                           TeamKeyManagerState& teams, const EncryptedHostEntry& entry) {
+    log::info("[HostManager] host_load: Loading host {} (team: {})", entry.id, log::shown(entry.teamId));
+    auto metadata = TRY(open_and_keep(hosts, account, teams, entry));
     log::info("[HostManager] host_load: Host {} loaded successfully", entry.id);
     return metadata;
+}
+
+struct StoredHost {
+    HostRow row;
+    EncryptedHostEntry record;
+};
+
+Result<std::vector<StoredHost>, CacheError> read_stored(cache::Database& database, const Text& owner,
+                                                        const std::vector<Text>& host_ids) {
+    auto query = TRY(database.prepare(
+        "SELECT teamId, folderId, favorite, sortOrder, lastUsedAt, encryptedCek, cekNonce, encryptedPayload, "
+        "payloadNonce, payloadAad, personalWorkspaceId FROM cache_encrypted_host "
+        "WHERE cacheOwnerUserId = ?1 AND id = ?2"));
+    std::vector<StoredHost> hosts;
+    for (const auto& id : host_ids) {
+        TRY(query.bind(std::array{cache::Parameter(owner), cache::Parameter(id)}));
+        if (!TRY(query.step()))
+            continue;
+        const auto team_id = TRY(query.read<OptionalText>(0));
+        hosts.push_back({{.id = id,
+                          .teamId = team_id,
+                          .folderId = TRY(query.read<OptionalText>(1)),
+                          .favorite = TRY(query.read<std::int64_t>(2)) != 0,
+                          .sortOrder = TRY(query.read<std::int64_t>(3)),
+                          .lastUsedAt = TRY(query.read<std::optional<std::int64_t>>(4))},
+                         {.id = id,
+                          .encryptedCek = TRY(query.read<Text>(5)),
+                          .cekNonce = TRY(query.read<Text>(6)),
+                          .encryptedPayload = TRY(query.read<Text>(7)),
+                          .payloadNonce = TRY(query.read<Text>(8)),
+                          .payloadAad = TRY(query.read<Text>(9)),
+                          .teamId = team_id,
+                          .personalWorkspaceId = TRY(query.read<OptionalText>(10))}});
+    }
+    return hosts;
+}
+
+// The hosts of these ids that the cache still has. With `opens` their records are opened anew. Large teams
+// are read by this, as it spares pages the sealed records.
+Result<std::vector<HostRow>, Refusal> host_read_rows(HostManagerState& hosts, KeyManagerState& account,
+                                                     TeamKeyManagerState& teams, cache::DeviceCache& device,
+                                                     const std::vector<Text>& host_ids, bool opens) {
+    log::info("[HostManager] host_read_rows: Reading {} hosts", host_ids.size());
+    const auto owner = [&]() -> OptionalText {
+        const auto keys = account.lock();
+        return keys->session() ? OptionalText(keys->session()->user_id) : std::nullopt;
+    }();
+    if (!owner)
+        return Fail(AppError::NotLoggedIn());
+    auto stored = TRY(cache::with_cache(
+        device.slot, [&](cache::Database& database) { return read_stored(database, *owner, host_ids); }));
+    std::vector<HostRow> rows;
+    rows.reserve(stored.size());
+    for (auto& [row, record] : stored) {
+        if (opens) {
+            auto metadata = open_and_keep(hosts, account, teams, record);
+            if (metadata)
+                row.metadata = std::move(*metadata);
+            else
+                row.error = metadata.error().user_message();
+        } else if (const auto manager = hosts.lock(); const auto* host = manager->find(row.id)) {
+            row.metadata = host->to_metadata(row.id);
+        }
+        rows.push_back(std::move(row));
+    }
+    return rows;
 }
 
 Result<SshHostData, Text> host_get_data(HostManagerState& hosts, const Text& host_id, bool include_password) {
@@ -196,6 +282,7 @@ Result<void, Text> host_approve_logins(KeyManagerState& account, cache::DeviceCa
 
 void register_commands(shell::Commands& commands) {
     commands.add("host_load", host_load);
+    commands.add("host_read_rows", host_read_rows);
     commands.add("host_get_data", host_get_data);
     commands.add("host_list_cached", host_list_cached);
     commands.add("host_unload", host_unload);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "key_manager/key_manager.h"
+#include "proxy/proxy_response.h"
 #include "shell/commands.h"
 
 namespace velith::cloud_proxy {
@@ -16,5 +17,11 @@ void register_device_commands(shell::Commands& commands,
 // The id of the signed-in account. The key manager's lock is held only to read it, and not while a request
 // waits for a server.
 std::optional<std::string> signed_in_now(key_manager::KeyManagerState& keys);
+
+// Gets the URL as the window's page could by the fetch commands, for an answer that is too large for the
+// page.
+Result<ProxyResponse, std::string> get_for_page(const shell::App& app, const shell::Window& window,
+                                                key_manager::KeyManagerState& keys, const std::string& url,
+                                                const std::optional<std::string>& user_id);
 
 } // namespace velith::cloud_proxy

@@ -122,6 +122,13 @@ Result<ProxyResponse, std::string> selfhosted_fetch(const shell::App& app, const
 
 } // namespace
 
+Result<ProxyResponse, std::string> get_for_page(const shell::App& app, const shell::Window& window,
+                                                KeyManagerState& keys, const std::string& url,
+                                                const UserId& user_id) {
+    const bool is_cloud = keychain::is_allowed_cloud_target(url, app.paths().identifier).has_value();
+    return (is_cloud ? cloud_fetch : selfhosted_fetch)(app, window, keys, url, "GET", {}, {}, user_id, {});
+}
+
 void register_fetch_commands(shell::Commands& commands) {
     commands.add("cloud_fetch", cloud_fetch);
     commands.add("selfhosted_fetch", selfhosted_fetch);

@@ -4,6 +4,7 @@ import { useMemo, useState } from 'react'
 import type { FingerprintInfo } from '@/bridge/commands.gen'
 import {
   loadFingerprints,
+  nameOf,
   removeFingerprints,
   useFingerprints,
   wasSeenLately,
@@ -18,7 +19,7 @@ import { EmptyState, NoItems } from '@/ui/empty-state'
 import { ListPage, quietLook } from '@/ui/list-page'
 import { TimeAgo } from '@/ui/time-ago'
 import { useSelection } from '@/ui/use-selection'
-import { byName } from '@/ui/words'
+import { inNameOrder } from '@/ui/name-order'
 import { canDiscard, liesInVault, useCurrentVault } from '@/features/account/team-store'
 
 type Item = { key: string; known?: FingerprintInfo; reason?: string }
@@ -80,10 +81,10 @@ function useItems(text: string): Item[] {
       return words.every(word => all.includes(word))
     }
     return [
-      ...[...fingerprints.values()]
-        .filter(known => liesInVault(known.teamId, teamId) && matches(known))
-        .toSorted((a, b) => byName(a.hostname, b.hostname) || a.port - b.port)
-        .map(known => ({ key: known.id, known })),
+      ...inNameOrder(
+        [...fingerprints.values()].filter(known => liesInVault(known.teamId, teamId) && matches(known)),
+        nameOf,
+      ).map(known => ({ key: known.id, known })),
       ...unreadable
         .filter(record => words.length === 0 && liesInVault(record.teamId, teamId))
         .map(({ id, reason }) => ({ key: id, reason })),

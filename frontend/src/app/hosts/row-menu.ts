@@ -125,8 +125,11 @@ function moveMenu(chosen: readonly Item[]): MenuItem | false {
       item.kind === 'folder' ? item.folder.parentId : item.kind === 'host' && item.host.folderId,
     ),
   )
-  const items = [{ value: null, label: 'Hosts' }, ...folderChoices(shownFolders())]
+  const items = [{ value: null, label: 'Hosts', disabled: false }, ...folderChoices(shownFolders())]
     .filter(({ value }) => canMove(folderIds, value) && !(parents.size === 1 && parents.has(value)))
-    .map(({ value, label }) => ({ label, icon: value ? Folder : Server, onSelect: () => move(ids, value) }))
+    .map(({ value, label, disabled }) => ({
+      ...{ label, disabled, icon: value ? Folder : Server },
+      onSelect: () => move(ids, value),
+    }))
   return ids.length > 0 && items.length > 0 && { label: 'Move to folder', icon: FolderInput, items }
 }

@@ -15,6 +15,7 @@ import { ErrorLine } from '@/ui/error-line'
 import { focusHome } from '@/ui/focus'
 import { NameDialog } from '@/ui/name-dialog'
 import { useDialogState } from '@/ui/use-dialog-state'
+import { counted } from '@/ui/words'
 
 import { roleNames, TrustAsNew } from './dialogs'
 import { listItemLook, TeamsFrame, TitledList } from './frame'
@@ -27,6 +28,7 @@ export default function TeamsPage() {
   const toTeams = useTeamDetails(({ invitations }) => invitations)
   const toShares = useShares(({ invitations }) => invitations)
   const coming = useShares(({ coming }) => coming)
+  const more = useTeamDetails(state => state.moreInvitations) + useShares(state => state.moreInvitations)
   const [isCreating, setCreating] = useState(false)
   return (
     <TeamsFrame
@@ -65,6 +67,11 @@ export default function TeamsPage() {
               their device.
             </Invitation>
           ))}
+          {more > 0 && (
+            <li className={listItemLook}>
+              {counted(more, 'more invitation')} will show once you answer these.
+            </li>
+          )}
         </TitledList>
       )}
       {teams.length === 0 ? (

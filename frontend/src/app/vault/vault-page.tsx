@@ -13,7 +13,7 @@ import { LastCell, ListPage, quietLook, rowLook, TagsCell } from '@/ui/list-page
 import type { MenuEntries } from '@/ui/menu'
 import { useSelection } from '@/ui/use-selection'
 
-import { byName } from '@/ui/words'
+import { inNameOrder } from '@/ui/name-order'
 import { copyItems } from '@/features/copying/menu'
 import { setDragged } from '@/features/hosts/moving'
 import { wordsOf } from '@/features/hosts/search'
@@ -198,15 +198,15 @@ function useItems(type: EntryType, text: string): Item[] {
       const all = [label, username, fingerprint, keyType, ...tags].join(' ').toLowerCase()
       return words.every(word => all.includes(word))
     }
-    const begins = ({ label }: Entry) => Number(label.toLowerCase().startsWith(words[0] ?? ''))
+    const found = [...entries.values()].filter(
+      entry => entry.entryType === type && liesInVault(entry.teamId, teamId) && matches(entry),
+    )
+    const rankOf = ({ label, share }: Entry) =>
+      (share ? 2 : 0) + (label.toLowerCase().startsWith(words[0] ?? '') ? 0 : 1)
     return [
-      ...[...entries.values()]
-        .filter(entry => entry.entryType === type && liesInVault(entry.teamId, teamId) && matches(entry))
-        .toSorted(
-          (a, b) =>
-            Number(!!a.share) - Number(!!b.share) || begins(b) - begins(a) || byName(a.label, b.label),
-        )
-        .map(entry => ({ key: entry.entryId, teamId: entry.teamId, entry })),
+      ...inNameOrder(found, ({ label }) => label)
+        .map(entry => ({ key: entry.entryId, teamId: entry.teamId, entry, rank: rankOf(entry) }))
+        .toSorted((a, b) => a.rank - b.rank),
       ...unreadable
         .filter(
           record => record.entryType === type && liesInVault(record.teamId, teamId) && words.length === 0,

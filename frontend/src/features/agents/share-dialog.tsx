@@ -12,7 +12,7 @@ import { listed } from '@/ui/words'
 
 import { teamOf, useTeamStore } from '../account/team-store'
 import { addressText } from '../hosts/address'
-import { folderPath } from '../hosts/search'
+import { folderPath } from '../hosts/folder-tree'
 import { useHosts } from '../hosts/store'
 import { RightsFields, withRule } from './rights-fields'
 import { shareOf } from './shares'

@@ -1,12 +1,12 @@
 // Only the window knows how hosts and folders are arranged and what they are called, so it tells the back end.
-import { callCommand, listenEvent } from '@/bridge'
-import type { FolderLabel, HostLabel, Tree } from '@/bridge/commands.gen'
+import { callCommand, listenEvent, shell, takingTurns } from '@/bridge'
+import type { FolderLabel, HostLabel, TreeFolder, TreeHost } from '@/bridge/commands.gen'
 import { memberOf } from '@/bridge/readers'
 import { reportFailure, toast } from '@/ui/notices'
 
 import { isShared, teamOf, useTeamStore } from '../account/team-store'
 import { ownChangeListeners, type OwnChangeListener } from '../hosts/own-changes'
-import { folderPath } from '../hosts/search'
+import { folderPath } from '../hosts/folder-tree'
 import { routeOf } from '../hosts/route'
 import { useHosts } from '../hosts/store'
 import type { Folder, Host } from '../hosts/types'
@@ -42,19 +42,34 @@ export function expectHosts(hosts: readonly Host[]): Promise<void> {
   return tellTree()
 }
 
-function treeNow(): Required<Tree> {
-  const { hosts, folders } = useHosts.getState()
-  return {
-    hosts: Object.fromEntries(
-      [...hosts.values()]
-        .map(host => expected.get(host.id) ?? host)
-        .filter(host => hasPort(host) && !isShared(host.teamId))
-        .map(host => [host.id, { label: hostLabel(host), folderId: host.folderId }]),
-    ),
-    folders: Object.fromEntries(
-      [...folders.values()].map(({ id, name, parentId, teamId }) => [id, { name, parentId, teamId }]),
-    ),
+/** The host as the tree has it, if it is in there. */
+function hostInTree(hosts: ReadonlyMap<string, Host>, id: string): TreeHost | undefined {
+  const host = hosts.get(id) && (expected.get(id) ?? hosts.get(id)!)
+  return host && hasPort(host) && !isShared(host.teamId)
+    ? { label: hostLabel(host), folderId: host.folderId }
+    : undefined
+}
+
+/** The tree as JSON. Of 100,000 hosts it is put together bit by bit, so that the window doesn't stand still. */
+async function treeText(
+  hosts: ReadonlyMap<string, Host>,
+  folders: ReadonlyMap<string, Folder>,
+): Promise<string> {
+  const turn = takingTurns()
+  const membersOf = async <T>(records: Iterable<[string, T]>, inTree: (record: T, id: string) => unknown) => {
+    const members: string[] = []
+    for (const [id, record] of records) {
+      const value = inTree(record, id)
+      if (value) members.push(`${JSON.stringify(id)}:${JSON.stringify(value)}`)
+      await turn()
+    }
+    return `{${members.join()}}`
   }
+  const hostTexts = await membersOf(hosts, (_, id) => hostInTree(hosts, id))
+  const folderTexts = await membersOf(folders, ({ name, parentId, teamId }): TreeFolder => ({
+    ...{ name, parentId, teamId },
+  }))
+  return `{"hosts":${hostTexts},"folders":${folderTexts}}`
 }
 
 /**
@@ -63,6 +78,12 @@ function treeNow(): Required<Tree> {
  */
 let told: { tree: string; placedHosts: Set<string> } | undefined
 let telling: Promise<unknown> = Promise.resolve()
+
+/** Without any share the tree means nothing to agents, and of 100,000 hosts it would hold up the window. */
+const hasShares = () => {
+  const { state } = useAgents.getState()
+  return state !== undefined && Object.keys({ ...state.hosts, ...state.folders }).length > 0
+}
 
 /** Resolves once the back end has the tree as it is now. One at a time: an older tree must not arrive last. */
 export function tellTree(): Promise<void> {
@@ -75,20 +96,20 @@ async function tell() {
   const sent = told
   const { state } = useAgents.getState()
   if (!sent || !state || useHosts.getState().status !== 'ready') return
-  const tree = treeNow()
+  const { hosts, folders } = useHosts.getState()
   // Hosts that the person adds or moves from now on aren't in this tree yet, so they wait for the next one.
   const hostIds = [...sent.placedHosts]
   sent.placedHosts.clear()
   try {
     await keepInEffect(
       Object.entries(state.hosts).flatMap(([id, { label }]) => {
-        const host = memberOf(tree.hosts, id)
+        const host = hostInTree(hosts, id)
         return label.teamId && host && host.label.teamId !== label.teamId ? [id] : []
       }),
     )
-    const text = JSON.stringify(tree)
+    const text = await treeText(hosts, folders)
     if (text !== sent.tree || !state.treeLoaded) {
-      await callCommand('agents_set_tree', { tree })
+      await shell().call('agents_set_tree', `{"tree":${text}}`)
       readState() // the state also says whether somebody else has changed where a server leads
     }
     sent.tree = text
@@ -100,7 +121,7 @@ async function tell() {
   }
 
   const labels = Object.entries(state.hosts).flatMap(([id, stored]) => {
-    const label = memberOf(tree.hosts, id)?.label
+    const label = hostInTree(hosts, id)?.label
     return label && labelText(label) !== labelText(stored.label) ? [[id, label] as const] : []
   })
   if (labels.length > 0) await callCommand('agents_update_labels', { labels: Object.fromEntries(labels) })
@@ -147,7 +168,7 @@ export function followTree(): () => void {
   const tellSoon = () => {
     timer ??= setTimeout(() => {
       timer = undefined
-      tellTree().catch(reportTelling)
+      if (hasShares()) tellTree().catch(reportTelling)
     }, 500)
   }
 

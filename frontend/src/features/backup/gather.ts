@@ -15,7 +15,10 @@ type Row = SealedRow & { kind: string }
 export async function gather(userId: string, scope: BackupScope) {
   const teams = scope === 'all' ? await copyableTeams() : []
   requireAccount(userId, 'gathering a backup')
-  const stored = await snapshot(recordTables)
+  const stored = await snapshot(
+    recordTables,
+    teams.map(({ id }) => id),
+  )
   const permitted = stored
     .flatMap((rows, i) => rows.map((row): Row => ({ ...row, kind: kinds[recordTables[i]!].type })))
     .filter(({ teamId }) => !teamId || teams.some(team => team.id === teamId))

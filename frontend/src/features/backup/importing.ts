@@ -6,8 +6,8 @@ import { addingNew, loadFingerprints } from '../fingerprints/store'
 import { folderTable, hostTable, loadHosts } from '../hosts/store'
 import { announceRecords } from '../records/changes'
 import { recordTables } from '../records/kinds'
-import { batch, eachOf, inserting, list, query, requireAccount, seal, sourceOf } from '../records/records'
-import type { SyncMode } from '../records/records'
+import { batch, eachOf, inserting, query, requireAccount, seal, sourceOf } from '../records/records'
+import type { SealedRow, SyncMode } from '../records/records'
 import { loadVault } from '../records/vault-store'
 import { whileWorking } from '../records/work'
 import { currentWorkspaceId, keepsAllOnDevice, workspaceOf } from './counts'
@@ -42,9 +42,11 @@ async function store(opened: OpenedBackup, syncMode: SyncMode): Promise<void> {
   const checkAccount = () => requireAccount(userId, 'the import')
 
   checkAccount()
-  const present = (await list(folderTable)).filter(
-    row => !row.teamId && workspaceOf(row, userId) === workspaceId,
+  const own = await query<SealedRow>(
+    `SELECT * FROM ${folderTable} WHERE "cacheOwnerUserId" = ?1 AND "teamId" IS NULL`,
+    [userId],
   )
+  const present = own.filter(row => workspaceOf(row, userId) === workspaceId)
   const folderIds = new Set([...present, ...folders].map(({ id }) => id))
   const known = (id?: string | null) => (id && folderIds.has(id) ? id : null)
 

@@ -136,7 +136,10 @@ export default function CopyDialog({
               <Select
                 value={folderId ?? none}
                 onChange={id => change({ folderId: chosenIn(id) })}
-                options={[{ value: none, label: 'Hosts' }, ...folderChoices(foldersOf(folders, to))]}
+                options={[
+                  { value: none, label: 'Hosts' },
+                  ...folderChoices(foldersOf(folders, to), folderId),
+                ]}
               />
             </Field>
           )}

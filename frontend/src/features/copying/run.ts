@@ -6,6 +6,7 @@ import { tellOwnChange } from '../hosts/own-changes'
 import { folderTable, hostTable, loadHosts } from '../hosts/store'
 import {
   eachOf,
+  findAnywhere,
   inserting,
   moving,
   removingFollower,
@@ -20,7 +21,7 @@ import {
 import { loadVault } from '../records/vault-store'
 import { whileWorking } from '../records/work'
 import { currentRun } from '../sync/engine'
-import { changeRows, type Rows } from '../sync/rows'
+import { changeRows } from '../sync/rows'
 import { moveAgentShares } from './agents'
 import type { Adaptation } from './copy-set'
 import { takingHostKeys } from './host-keys'
@@ -32,12 +33,12 @@ import type { Vault } from './rights'
 export async function runCopy(agreed: Plan): Promise<Plan> {
   const run = currentRun()
   let done: Plan | undefined
-  const work = changeRows(run, async rows => {
+  const work = changeRows(run, async () => {
     const plan = await planCopy(agreed.wish)
     if (plan.refusal) throw new Error(plan.refusal)
     if (termsOf(plan) !== termsOf(agreed))
       throw new Error('Something has changed meanwhile, so nothing was done. Look at it again.')
-    const statements = await statementsOf(plan, rows)
+    const statements = await statementsOf(plan)
     await moveAgentShares(plan)
     await run.write(statements)
     done = plan
@@ -73,8 +74,9 @@ const termsOf = ({ entries, emptied, remarks }: Plan) =>
     remarks.toSorted(),
   ])
 
-async function statementsOf(plan: Plan, rows: Rows): Promise<Statement[]> {
-  const stored = new Map(Object.values(rows).flatMap(list => list.map(row => [row.id, row])))
+async function statementsOf(plan: Plan): Promise<Statement[]> {
+  const rows = await findAnywhere(plan.entries.map(({ id }) => id))
+  const stored = new Map(rows.map(row => [row.id, row]))
   const storing = await eachOf(plan.entries, 8, async entry => {
     const row = stored.get(entry.id)
     if (!row) throw new Error(`${entry.name} is no longer there.`)

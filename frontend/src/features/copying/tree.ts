@@ -1,6 +1,6 @@
 // Folders don't change vaults: the other vault gets new ones, unless it has one of the same name in that place.
 import { ownOf } from '../account/team-store'
-import { folderPath, parentOf } from '../hosts/search'
+import { folderPath, parentOf } from '../hosts/folder-tree'
 import { folderTable } from '../hosts/store'
 import type { Folder } from '../hosts/types'
 import type { Known } from './known'

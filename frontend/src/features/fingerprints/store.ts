@@ -9,12 +9,13 @@ import { exact, time } from '@/bridge/readers'
 import { currentUserId } from '../account/store'
 import { canWrite, liesInVault } from '../account/team-store'
 import { useHosts } from '../hosts/store'
-import { announceRecords } from '../records/changes'
+import { announceRecords, replaced } from '../records/changes'
 import { withRecords } from '../records/lock'
-import { fillStore, merged, openEach, type Unopened } from '../records/opening'
+import { fillStore, merged, openEach, openRows, type Unopened } from '../records/opening'
 import {
   batch,
   eachOf,
+  findAll,
   inserting,
   inTurn,
   query,
@@ -66,25 +67,41 @@ const shownOf = (info: FingerprintInfo): FingerprintInfo => ({
   lastSeen: time(info.lastSeen) ?? 0,
 })
 
-const openRows = (rows: FingerprintRow[]) => openEach({}, rows, async row => shownOf(await open(row)))
+/** By address, and then by port. */
+export const nameOf = ({ hostname, port }: FingerprintInfo) => `${hostname} ${port}`
+
+/** Opens the records with these ids, or all. */
+const openRecords = (ids?: readonly string[]) =>
+  openRows<FingerprintInfo, object>(
+    {
+      table: fingerprintTable,
+      kind: {},
+      nameOf,
+      open: async recordIds =>
+        openEach({}, await findAll<FingerprintRow>(fingerprintTable, recordIds), async row =>
+          shownOf(await open(row)),
+        ),
+    },
+    ids,
+  )
 
 export const loadFingerprints = (): Promise<void> =>
   withRecords(() =>
-    fillStore(set, nothing, 'loading the fingerprints', async userId => {
-      const { opened, unreadable } = await openRows(await query<FingerprintRow>(owned, [userId]))
+    fillStore(set, nothing, 'loading the fingerprints', async () => {
+      const { opened, unreadable } = await openRecords()
       return { fingerprints: new Map(opened), unreadable }
     }),
   )
 
-/** Opens rows that came from a server, and drops the records that went. */
-export async function reopenFingerprints(rows: FingerprintRow[], gone: readonly string[]): Promise<void> {
+/** Opens what came from a server, and drops the records that went. */
+export async function reopenFingerprints(changed: readonly string[], gone: readonly string[]): Promise<void> {
   const found = await sameAccount('opening fingerprints', async () => {
     await eachOf(gone, 8, id => callCommand('fingerprint_remove', { id }))
-    return openRows(rows)
+    return openRecords(changed)
   })
-  const ids = [...gone, ...rows.map(({ id }) => id)]
   set(state => {
-    const [fingerprints, unreadable] = merged(state.fingerprints, state.unreadable, ids, found)
+    const ids = [...gone, ...changed]
+    const [fingerprints, unreadable] = merged(state.fingerprints, state.unreadable, ids, found, nameOf)
     return { fingerprints, unreadable }
   })
 }
@@ -136,7 +153,7 @@ export async function upsertFingerprint({ userId, syncMode, ...key }: SeenKey): 
     await batch([row ? resealing(fingerprintTable, row.id, record) : adding(record, syncMode)])
     const info = await sameAccount('storing a fingerprint', () => open(record))
     set(({ fingerprints, unreadable }) => ({
-      fingerprints: new Map(fingerprints).set(info.id, shownOf(info)),
+      fingerprints: replaced(fingerprints, [], [[info.id, shownOf(info)]], nameOf),
       unreadable: unreadable.filter(({ id }) => id !== info.id),
     }))
     announceRecords('fingerprint', [info.id])
@@ -202,7 +219,8 @@ export async function addingNew(keys: readonly NewKey[], syncMode?: SyncMode): P
     return callCommand('fingerprint_encrypt', { input: { expectedUserId: userId, ...key } })
   })
   // Each vault hashes addresses with a key of its own, so the hashes of all vaults can lie in one set.
-  const taken = new Set((await query<FingerprintRow>(owned, [userId])).map(row => row.hostnameHash))
+  const stored = await query<FingerprintRow>(owned.replace('*', '"hostnameHash"'), [userId])
+  const taken = new Set(stored.map(({ hostnameHash }) => hostnameHash))
   requireAccount(userId, 'sealing fingerprints')
   return records.flatMap(record => {
     if (taken.has(record.hostnameHash)) return []

@@ -1,7 +1,7 @@
 // What changes the tree of folders and hosts.
 import { callCommand } from '@/bridge'
 
-import { announceRecords } from '../records/changes'
+import { announceRecords, replaced } from '../records/changes'
 import {
   add,
   amend,
@@ -15,8 +15,8 @@ import {
 } from '../records/records'
 import { setSessionLog, setStickyForwards } from './host-choices'
 import { tellOwnChange } from './own-changes'
-import { folderPath, liesIn } from './search'
-import { changed, folderOf, folderTable, hostTable, sharedFolder, useHosts } from './store'
+import { folderPath, liesInOneOf } from './folder-tree'
+import { changed, folderOf, folderTable, hostTable, nameOf, sharedFolder, useHosts } from './store'
 import type { Folder } from './types'
 
 const set = useHosts.setState
@@ -39,7 +39,7 @@ export async function createFolder(name: string, parentId: string | null): Promi
     add(folderTable, crypto.randomUUID(), { name }, { parentId }),
   )
   const folder = folderOf(row, name)
-  set(({ folders }) => ({ folders: new Map(folders).set(folder.id, folder) }))
+  set(({ folders }) => ({ folders: replaced(folders, [], [[folder.id, folder]], nameOf) }))
   announceRecords('folder', [folder.id])
   return folder
 }
@@ -57,7 +57,7 @@ export async function favourFolder(id: string, favorite: boolean): Promise<void>
 
 /** A folder can't move into itself. */
 export const canMove = (ids: readonly string[], target: string | null) =>
-  target !== sharedFolder.id && !ids.some(id => liesIn(useHosts.getState().folders, target, id))
+  target !== sharedFolder.id && !liesInOneOf(useHosts.getState().folders, target, new Set(ids))
 
 /** Moves hosts and folders into a folder: all of them or none. */
 export async function moveRecords(ids: readonly string[], target: string | null): Promise<void> {

@@ -178,7 +178,7 @@ export function HostDialog({
           <Select
             value={draft.folderId && folders.has(draft.folderId) ? draft.folderId : topLevel}
             onChange={id => change({ folderId: id === topLevel ? null : id })}
-            options={[{ value: topLevel, label: 'Hosts' }, ...folderChoices(folders)]}
+            options={[{ value: topLevel, label: 'Hosts' }, ...folderChoices(folders, draft.folderId)]}
           />
         </Field>
       </div>

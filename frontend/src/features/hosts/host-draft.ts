@@ -22,6 +22,7 @@ export interface Draft {
   identityId: string
   fido2KeyId: string
   tags: string
+  otherTags?: readonly string[]
   jumpHostIds: string[]
   forwards: ForwardDraft[]
   otherForwards: unknown[]
@@ -80,6 +81,7 @@ export const draftOf = (host: Host, sticky: readonly string[], sessionLog: Draft
   identityId: host.identityId ?? '',
   fido2KeyId: host.fido2KeyId ?? '',
   tags: tagsText(host.tags),
+  otherTags: host.otherTags,
   jumpHostIds: host.jumpHostIds ?? [],
   forwards: host.portForwards.map(stored => ({
     stored,
@@ -136,7 +138,7 @@ export function payloadOf(draft: Draft): HostPayload {
     sshKeyId: draft.authType === 'publicKey' ? draft.sshKeyId : null,
     identityId: draft.authType === 'identity' ? draft.identityId : null,
     fido2KeyId: draft.authType === 'fido2Key' ? draft.fido2KeyId : null,
-    tags: tagsOf(draft.tags),
+    tags: tagsOf(draft.tags, draft.otherTags),
     jumpHostIds: draft.jumpHostIds,
     portForwards: [...draft.forwards.map(forwardOf), ...draft.otherForwards],
     ...(password !== null && { password: password || null }),

@@ -10,12 +10,14 @@ import { reportFailure } from '@/ui/notices'
 import { addressText } from './address'
 import { HostDialog } from './host-dialog'
 import { HostIcon } from './host-icon'
-import { inOrder, searchHosts } from './search'
+import { inOwnOrder, searchHosts } from './search'
 import { useHosts } from './store'
 import type { Host } from './types'
 import { teamOf, useCurrentVault } from '../account/team-store'
 
 type Opener = (host: Host) => Promise<void>
+
+const idOf = ({ id }: Host) => id
 
 /** A search over the hosts, with the last used ones below it. */
 export function HostFinder({
@@ -40,7 +42,7 @@ export function HostFinder({
   const found = useMemo(() => {
     if (wanted) return searchHosts([...hosts.values()], folders, wanted)
     const rank = (host: Host) => (host.id === firstId ? Number.MAX_VALUE : (host.lastUsedAt ?? 0))
-    return inOrder([...hosts.values()]).sort((a, b) => rank(b) - rank(a))
+    return inOwnOrder([...hosts.values()]).toSorted((a, b) => rank(b) - rank(a))
   }, [hosts, folders, wanted, firstId])
 
   const open = (host: Host, opener = onOpen) => {
@@ -60,7 +62,7 @@ export function HostFinder({
         text={text}
         onText={setText}
         items={found}
-        keyOf={host => host.id}
+        keyOf={idOf}
         onOpen={(host, hasCtrl) => open(host, hasCtrl ? onOpenFiles : undefined)}
         render={(host, isChosen) => (
           <div className="group/host grid h-full grid-cols-[16px_1fr_1fr_auto] items-center gap-3 px-2">

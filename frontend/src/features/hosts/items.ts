@@ -1,4 +1,5 @@
-import { folderPath, inOrder, parentOf, searchHosts } from './search'
+import { hostCounts, parentOf } from './folder-tree'
+import { inOrder, inOwnOrder, searchHosts } from './search'
 import type { Folder, Host, Unreadable } from './types'
 import { canDiscard, canWrite } from '../account/team-store'
 
@@ -26,19 +27,17 @@ export const itemsFound = ({ hosts, folders }: Records, text: string) =>
  */
 export function itemsIn({ hosts, folders, unreadable }: Records, folderId: string | null): Item[] {
   const isHere = (parent: string | null) => (parent && folders.has(parent) ? parent : null) === folderId
-  const counts = new Map<string, number>()
-  for (const host of hosts)
-    for (const { id } of folderPath(folders, host.folderId)) counts.set(id, (counts.get(id) ?? 0) + 1)
+  const counts = hostCounts(folders, hosts)
   return [
     ...inOrder([...folders.values()].filter(folder => isHere(parentOf(folders, folder)?.id ?? null))).map(
       (folder): Item => ({
         kind: 'folder',
         key: folder.id,
         folder,
-        count: counts.get(folder.id) ?? 0,
+        count: counts.get(folder) ?? 0,
       }),
     ),
-    ...inOrder(hosts.filter(host => isHere(host.folderId))).map(hostItem),
+    ...inOwnOrder(hosts.filter(host => isHere(host.folderId))).map(hostItem),
     ...(folderId ? [] : unreadable).map(({ id, reason, teamId }): Item => ({
       kind: 'unreadable',
       key: id,

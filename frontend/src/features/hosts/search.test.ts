@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 
 import { addressText, parseAddress } from './address'
-import { folderChoices, folderPath, inOrder, searchHosts } from './search'
+import { folderPath } from './folder-tree'
+import { folderChoices, inOrder, searchHosts } from './search'
 import type { Folder, Host } from './types'
 
 const host = (name: string, more: Partial<Host> = {}): Host => ({

@@ -1,60 +1,81 @@
+import { inNameOrder } from '@/ui/name-order'
 import { shownText } from '@/ui/shown-text'
-import { byName } from '@/ui/words'
+import { byName, counted } from '@/ui/words'
 
 import { addressText } from './address'
+import { folderPath } from './folder-tree'
 import type { Folder, Host } from './types'
 
+/** Items that are in the order of their names, as the store keeps hosts, in the order that people gave them. */
+export const inOwnOrder = <T extends { sortOrder: number }>(items: readonly T[]) =>
+  items.every(({ sortOrder }) => sortOrder === items[0]!.sortOrder)
+    ? items
+    : items.toSorted((a, b) => a.sortOrder - b.sortOrder)
+
 export const inOrder = <T extends { name: string; sortOrder: number }>(items: readonly T[]) =>
-  items.toSorted((a, b) => a.sortOrder - b.sortOrder || byName(a.name, b.name))
+  inOwnOrder(inNameOrder(items, ({ name }) => name))
 
-/** The most folders that a path has. A teammate can nest thousands, and each row of a list asks for its path. */
-const deepest = 100
+/** More than somebody looks through in a list. */
+const mostChoices = 1000
 
-/**
- * The folders from the outermost to this one. The outermost may have a parent that is missing, or lie in itself since
- * two devices moved folders at once.
- */
-export function folderPath(folders: ReadonlyMap<string, Folder>, id: string | null): Folder[] {
-  const passed = new Set<Folder>()
-  let next = folders.get(id ?? '')
-  for (; next && !passed.has(next) && passed.size < deepest; next = folders.get(next.parentId ?? ''))
-    passed.add(next)
-  const path = [...passed]
-  return (next && passed.has(next) ? path.slice(0, path.indexOf(next) + 1) : path).reverse()
+interface FolderChoice {
+  value: string
+  label: string
+  disabled?: boolean
 }
 
-export const parentOf = (folders: ReadonlyMap<string, Folder>, { id }: Folder): Folder | undefined =>
-  folderPath(folders, id).at(-2)
-
-/** True for the folder itself and everything in it. */
-export const liesIn = (folders: ReadonlyMap<string, Folder>, id: string | null, outer: string) =>
-  folderPath(folders, id).some(folder => folder.id === outer)
-
-/** All folders by their whole paths, each below its parent. */
-export function folderChoices(folders: ReadonlyMap<string, Folder>) {
-  // A name can have a million characters, and stands in the path of each folder below.
-  const names = new Map([...folders.values()].map(folder => [folder, shownText(folder.name, 100)]))
-  return [...folders.keys()]
-    .map(id => ({
-      value: id,
-      label: shownText(
-        folderPath(folders, id)
-          .map(folder => names.get(folder))
-          .join(' / '),
-      ),
-    }))
-    .toSorted((a, b) => byName(a.label, b.label))
+/**
+ * The folders by their whole paths, each below its parent. Of very many it gives the first ones with the one that is
+ * chosen, and then says that there are more.
+ */
+export function folderChoices(
+  folders: ReadonlyMap<string, Folder>,
+  chosen: string | null = null,
+): FolderChoice[] {
+  const first = [...folders.values()].slice(0, mostChoices)
+  const listed = new Set([...first, folders.get(chosen ?? '') ?? first[0]!].filter(Boolean))
+  const choices = [...listed].map(({ id }) => ({
+    value: id,
+    // A name can have a million characters, and stands in the path of each folder below.
+    label: shownText(
+      folderPath(folders, id)
+        .map(({ name }) => shownText(name, 100))
+        .join(' / '),
+    ),
+  }))
+  const more = folders.size - listed.size
+  return [
+    ...choices.toSorted((a, b) => byName(a.label, b.label)),
+    ...(more > 0
+      ? [{ value: 'more', label: `${counted(more, 'more folder')} not listed`, disabled: true }]
+      : []),
+  ]
 }
 
 export const wordsOf = (text: string) => text.toLowerCase().split(/\s+/).filter(Boolean)
 
-const sorted = new WeakMap<readonly Host[], Host[]>()
+const lowered = new WeakMap<Host, { name: string; others: string }>()
 
-/** Sorts each list only once: comparing names is most of a search's work, and every key searches the list again. */
-function byNames(hosts: readonly Host[]): Host[] {
-  const known = sorted.get(hosts) ?? hosts.toSorted((a, b) => byName(a.name, b.name))
-  sorted.set(hosts, known)
-  return known
+/** What a search looks at. It is kept, since each key that is typed searches all hosts again. */
+function textsOf(host: Host) {
+  const known = lowered.get(host)
+  if (known) return known
+  const others = [addressText(host), ...(host.tags ?? [])].join(' ')
+  const texts = { name: host.name.toLowerCase(), others: others.toLowerCase() }
+  lowered.set(host, texts)
+  return texts
+}
+
+/** Gives the names of all folders around a host, and puts them together once for each folder. */
+function folderNames(folders: ReadonlyMap<string, Folder>) {
+  const known = new Map<string | null, string>([[null, '']])
+  return (id: string | null) => {
+    if (!known.has(id)) {
+      const names = folderPath(folders, id).map(({ name }) => name.slice(0, 1000))
+      known.set(id, names.join(' ').toLowerCase())
+    }
+    return known.get(id)!
+  }
 }
 
 /** Hosts in which every word occurs, the best first: names before addresses, beginnings before the middle. */
@@ -62,27 +83,21 @@ export function searchHosts(
   hosts: readonly Host[],
   folders: ReadonlyMap<string, Folder>,
   text: string,
-): Host[] {
+): readonly Host[] {
   const words = wordsOf(text)
   if (words.length === 0) return inOrder(hosts)
-  const rated = byNames(hosts).flatMap(host => {
-    const name = host.name.toLowerCase()
-    const others = [
-      addressText(host),
-      ...(host.tags ?? []),
-      ...folderPath(folders, host.folderId).map(folder => folder.name),
-    ]
-      .join(' ')
-      .toLowerCase()
+  const namesAround = folderNames(folders)
+  const rated = hosts.flatMap(host => {
+    const { name, others } = textsOf(host)
     let rating = 0
     for (const word of words) {
       const at = name.indexOf(word)
-      if (at < 0 && !others.includes(word)) return []
+      if (at < 0 && !others.includes(word) && !namesAround(host.folderId).includes(word)) return []
       rating += name === word ? 4 : at === 0 ? 3 : at > 0 ? 2 : others.startsWith(word) ? 1 : 0
     }
     return [{ host, rating }]
   })
-  return rated
+  return inNameOrder(rated, ({ host }) => host.name)
     .toSorted((a, b) => b.rating - a.rating || (b.host.lastUsedAt ?? 0) - (a.host.lastUsedAt ?? 0))
     .map(({ host }) => host)
 }

@@ -1,11 +1,11 @@
 import { create } from 'zustand'
 
 import { callCommand } from '@/bridge'
-import type { SshHostMetadata } from '@/bridge/commands.gen'
+import type { HostRow, SshHostMetadata } from '@/bridge/commands.gen'
 
 import { announceRecords, replaced, without } from '../records/changes'
 import { withRecords } from '../records/lock'
-import { fillStore, merged, openEach } from '../records/opening'
+import { fillStore, merged, openEach, openRows, type Opened, type Unopened } from '../records/opening'
 import {
   add,
   batch,
@@ -14,7 +14,6 @@ import {
   find,
   findAll,
   inTurn,
-  list,
   removingOverrides,
   resealing,
   sameAccount,
@@ -26,7 +25,8 @@ import { longestRoute } from './machine'
 import { tellOwnChange } from './own-changes'
 import { forwardsIn } from './stored-forwards'
 import type { Folder, Host, HostPayload, Place, Unreadable } from './types'
-import { isSharedRow, loadShared, originOf, withShared } from '../records/shared'
+import { loadShared, originOf, type SharedRow } from '../records/shared'
+import { tagsIn } from '../records/tags'
 import { canWrite, sharedBy, useTeamStore } from '../account/team-store'
 
 interface Hosts {
@@ -69,12 +69,8 @@ export function loadHosts(): Promise<void> {
 
 const loadAll = () =>
   fillStore(set, nothing, 'loading the hosts', async () => {
-    const [hostRows, folderRows] = await Promise.all([
-      withShared(hostTable, list(hostTable)),
-      list(folderTable),
-    ])
-    const hosts = await openHosts(hostRows)
-    const folders = await openFolders(folderRows)
+    const hosts = await openHosts()
+    const folders = await openFolders()
     return {
       hosts: new Map(hosts.opened),
       folders: new Map(folders.opened),
@@ -82,15 +78,40 @@ const loadAll = () =>
     }
   })
 
-const byId = <T extends { id: string }>(records: T[]) => new Map(records.map(record => [record.id, record]))
+export const nameOf = ({ name }: { name: string }) => name
 
-const openHosts = (rows: SealedRow[]) => openEach({ kind: 'host' as const }, rows, openHost)
-
-/** Opens all folders at once. If that fails, since one of them can't be read, each is opened by itself. */
-async function openFolders(rows: SealedRow[]) {
-  const known = byId(
-    await callCommand('folder_decrypt_batch', { encryptedEntries: rows.map(envelope) }).catch(() => []),
+/** Opens the hosts with these ids, or all. */
+const openHosts = (ids?: readonly string[]) =>
+  openRows<Host, { kind: 'host' }>(
+    {
+      table: hostTable,
+      kind: { kind: 'host' },
+      nameOf,
+      open: hostIds => readHosts(hostIds, true),
+      openShared: rows =>
+        openEach({ kind: 'host' as const }, rows, async row => sharedHostOf(row, await loadShared(row))),
+    },
+    ids,
   )
+
+/** Opens the folders with these ids, or all. */
+const openFolders = (ids?: readonly string[]) =>
+  openRows<Folder, { kind: 'folder' }>(
+    {
+      table: folderTable,
+      kind: { kind: 'folder' },
+      nameOf,
+      open: async folderIds => decryptFolders(await findAll(folderTable, folderIds)),
+    },
+    ids,
+  )
+
+/** Opens a few folders at once. If that fails, since one of them can't be read, each is opened by itself. */
+async function decryptFolders(rows: SealedRow[]) {
+  const opened = await callCommand('folder_decrypt_batch', { encryptedEntries: rows.map(envelope) }).catch(
+    () => [],
+  )
+  const known = new Map(opened.map(folder => [folder.id, folder]))
   return openEach({ kind: 'folder' as const }, rows, async row => {
     const { name } =
       known.get(row.id) ?? (await callCommand('folder_decrypt', { encryptedEntry: envelope(row) }))
@@ -125,60 +146,75 @@ type Summary = Omit<Host, keyof Place>
  */
 const mostJumps = longestRoute + 1
 
-const summaryOf = ({ portForwards, ...summary }: SshHostMetadata): Summary => ({
+const summaryOf = ({ portForwards, tags, ...summary }: SshHostMetadata): Summary => ({
   ...summary,
+  ...tagsIn(tags),
   ...(summary.jumpHostIds && { jumpHostIds: summary.jumpHostIds.slice(0, mostJumps) }),
   ...forwardsIn(portForwards),
 })
 
-const hostOf = (row: SealedRow, metadata: SshHostMetadata): Host => ({
+const hostOf = (
+  { teamId, folderId = null, favorite, sortOrder = 0, lastUsedAt = null }: Omit<HostRow, 'id'> | SealedRow,
+  metadata: SshHostMetadata,
+): Host => ({
   ...summaryOf(metadata),
+  ...{ teamId, folderId, favorite: Boolean(favorite), sortOrder, lastUsedAt },
+})
+
+const sharedHostOf = (row: SharedRow, metadata: unknown): Host => ({
+  ...summaryOf(metadata as SshHostMetadata),
   ...originOf(row),
-  folderId: isSharedRow(row) ? sharedFolder.id : (row.folderId ?? null),
-  favorite: row.favorite === 1,
-  sortOrder: row.sortOrder ?? 0,
-  lastUsedAt: row.lastUsedAt ?? null,
+  ...{ folderId: sharedFolder.id, favorite: false, sortOrder: 0, lastUsedAt: null },
 })
 
 const openHost = async (row: SealedRow) =>
-  hostOf(
-    row,
-    (await (isSharedRow(row)
-      ? loadShared(row)
-      : callCommand('host_load', { encryptedHost: envelope(row) }))) as SshHostMetadata,
-  )
+  hostOf(row, await callCommand('host_load', { encryptedHost: envelope(row) }))
+
+/** Reads a few of the account's own hosts. With `opens` the back end opens their rows anew. */
+async function readHosts(
+  hostIds: string[],
+  opens: boolean,
+): Promise<Opened<Host, Unopened & { kind: 'host' }>> {
+  const rows = await callCommand('host_read_rows', { hostIds, opens })
+  return {
+    opened: rows.flatMap(row => (row.metadata ? [[row.id, hostOf(row, row.metadata)]] : [])),
+    unreadable: rows.flatMap(({ id, teamId, error }) =>
+      error === undefined ? [] : { kind: 'host', id, teamId, reason: error },
+    ),
+  }
+}
 
 /**
  * Reads the hosts with these ids, or all, as the back end holds them by now. It doesn't load their rows into the back
  * end: the window that changed them does that, and an old row could undo an edit that is under way.
  */
 export async function readHostsAnew(ids?: readonly string[]): Promise<void> {
-  const [rows, summaries] = await sameAccount('reading hosts', () =>
-    Promise.all([
-      withShared(hostTable, ids ? findAll(hostTable, ids) : list(hostTable), ids),
-      heldSummaries(ids),
-    ]),
+  const readShared = async (row: SharedRow) => {
+    const { metadata } = await callCommand('host_get_data', { hostId: row.id, includePassword: false })
+    return sharedHostOf(row, metadata)
+  }
+  const { opened } = await sameAccount('reading hosts', () =>
+    openRows<Host, object>(
+      {
+        table: hostTable,
+        kind: {},
+        nameOf,
+        open: hostIds => readHosts(hostIds, false),
+        openShared: rows => openEach({}, rows, readShared),
+      },
+      ids,
+    ),
   )
-  const held = byId(summaries)
-  const found = rows.flatMap(row => (held.has(row.id) ? hostOf(row, held.get(row.id)!) : []))
   set(({ hosts, unreadable }) => ({
-    hosts: replaced(hosts, ids ?? [], byId(found)),
+    hosts: replaced(hosts, ids ?? [], opened, nameOf),
     unreadable: without(unreadable, ids ?? []),
   }))
 }
 
-async function heldSummaries(ids: readonly string[] | undefined) {
-  if (!ids || ids.length > 8) return callCommand('host_list_cached')
-  const asked = ids.map(hostId => callCommand('host_get_data', { hostId, includePassword: false }))
-  return (await Promise.allSettled(asked)).flatMap(answer => ('value' in answer ? answer.value.metadata : []))
-}
-
 export async function readFoldersAnew(ids?: readonly string[]): Promise<void> {
-  const found = await sameAccount('reading folders', async () =>
-    openFolders(await (ids ? findAll(folderTable, ids) : list(folderTable))),
-  )
+  const found = await sameAccount('reading folders', () => openFolders(ids))
   set(state => {
-    const [folders, unreadable] = merged(state.folders, state.unreadable, ids ?? [], found)
+    const [folders, unreadable] = merged(state.folders, state.unreadable, ids ?? [], found, nameOf)
     return {
       folders,
       unreadable,
@@ -190,20 +226,19 @@ export async function readFoldersAnew(ids?: readonly string[]): Promise<void> {
   })
 }
 
-/** Opens rows that came from a server, and drops the hosts that went. What else the page shows stays as it is. */
-export async function reopenHosts(rows: SealedRow[], gone: readonly string[]): Promise<void> {
-  const found = await sameAccount('opening hosts', () => openHosts(rows))
+/** Opens what came from a server, and drops the hosts that went. What else the page shows stays as it is. */
+export async function reopenHosts(changed: readonly string[], gone: readonly string[]): Promise<void> {
+  const found = await sameAccount('opening hosts', () => openHosts(changed))
   const dropped = [...gone, ...found.unreadable.map(({ id }) => id)]
-  const ids = [...gone, ...rows.map(({ id }) => id)]
   set(state => {
-    const [hosts, unreadable] = merged(state.hosts, state.unreadable, ids, found)
+    const [hosts, unreadable] = merged(state.hosts, state.unreadable, [...gone, ...changed], found, nameOf)
     return { hosts, unreadable }
   })
   await eachOf(dropped, 8, hostId => callCommand('host_unload', { hostId }))
 }
 
 function put(host: Host): Host {
-  set(({ hosts }) => ({ hosts: new Map(hosts).set(host.id, host) }))
+  set(({ hosts }) => ({ hosts: replaced(hosts, [], [[host.id, host]], nameOf) }))
   announceRecords('host', [host.id])
   return host
 }

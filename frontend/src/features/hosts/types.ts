@@ -38,6 +38,7 @@ export interface Host extends Place, Origin {
   identityId?: string
   fido2KeyId?: string
   tags?: string[]
+  otherTags?: string[]
   jumpHostIds?: string[]
   portForwards: PortForward[]
   /** What else stands in the record's list of forwards. Another program may have written it, so it stays. */

@@ -1,9 +1,12 @@
 // What the stores of hosts, keys, identities and fingerprints do alike with the rows of their records.
 import { AccountChangedError, errorText } from '@/bridge'
+import { inNameOrder, joinedByName } from '@/ui/name-order'
 
 import { replaced, without } from './changes'
+import type { RecordTable } from './kinds'
+import { piecesOf } from './pieces'
 import { eachOf, sameAccount } from './records'
-import { originOf, type Origin } from './shared'
+import { listShared, originOf, type Origin, type SharedRow } from './shared'
 
 /** A record that can't be opened, and why. */
 export interface Unopened extends Origin {
@@ -11,9 +14,45 @@ export interface Unopened extends Origin {
   reason: string
 }
 
-interface Opened<T, Named extends Unopened> {
-  opened: [string, T][]
+export interface Opened<T, Named extends Unopened = Unopened> {
+  opened: readonly [string, T][]
   unreadable: Named[]
+}
+
+/** How a store opens the rows of its records. */
+interface Opening<T, Kind extends object> {
+  table: RecordTable
+  /** Tells the records that can't be opened from those of other kinds in the same store. */
+  kind: Kind
+  nameOf: (record: T) => string
+  /** Opens the account's own rows with these ids, a few hundred at most. */
+  open: (ids: string[]) => Promise<Opened<T, Unopened & Kind>>
+  openShared?: (rows: SharedRow[]) => Promise<Opened<T, Unopened & Kind>>
+}
+
+/** Opens the rows with these ids, or all, piece by piece. What opens comes in the order of the names. */
+export async function openRows<T, Kind extends object>(
+  { table, kind, nameOf, open, openShared }: Opening<T, Kind>,
+  ids?: readonly string[],
+): Promise<Opened<T, Unopened & Kind>> {
+  const { pieces, tooLarge } = await piecesOf(table, ids)
+  let opened: readonly [string, T][] = []
+  const unreadable = tooLarge.map(row => ({
+    ...{ id: row.id, reason: 'It is too large to be opened.', ...originOf(row) },
+    ...kind,
+  }))
+  const nameOfPair = ([, record]: [string, T]) => nameOf(record)
+  const take = (found: Opened<T, Unopened & Kind>) => {
+    opened = joinedByName(opened, inNameOrder(found.opened, nameOfPair), nameOfPair)
+    for (const one of found.unreadable) unreadable.push(one)
+  }
+  await eachOf(pieces, 2, async piece => take(await open(piece)))
+  if (openShared) {
+    const wanted = ids && new Set(ids)
+    const shared = (await listShared(table)).filter(({ id }) => wanted?.has(id) ?? true)
+    if (shared.length > 0) take(await openShared(shared))
+  }
+  return { opened, unreadable }
 }
 
 /** Opens each row by itself: one that can't be opened costs only itself, and is listed with its reason and `kind`. */
@@ -40,10 +79,11 @@ export function merged<T, Named extends Unopened>(
   unreadable: readonly Named[],
   ids: readonly string[],
   found: Opened<T, Named>,
+  nameOf: (record: NoInfer<T>) => string,
 ): [Map<string, T>, Named[]] {
   const replacedIds = [...ids, ...found.unreadable.map(({ id }) => id)]
   return [
-    replaced(records, replacedIds, found.opened),
+    replaced(records, replacedIds, found.opened, nameOf),
     [...without(unreadable, replacedIds), ...found.unreadable],
   ]
 }

@@ -2,7 +2,15 @@ import { AccountChangedError, callCommand, emitEventTo, mainWindow, type Command
 
 import { currentUserId, openUserId } from '../account/store'
 import { useTeamStore } from '../account/team-store'
-import { keepingFormer, kinds, queueing, syncedColumns, syncModeKey, type RecordTable } from './kinds'
+import {
+  keepingFormer,
+  kinds,
+  queueing,
+  recordTables,
+  syncedColumns,
+  syncModeKey,
+  type RecordTable,
+} from './kinds'
 import { withRecords } from './lock'
 
 export type { RecordTable }
@@ -96,18 +104,20 @@ export async function query<Row>(sql: string, params: Value[] = []): Promise<Row
   return rows as Row[]
 }
 
-/** The account's rows of each table, all as they were in one moment. */
-export async function snapshot(tables: readonly RecordTable[]): Promise<SealedRow[][]> {
+/** The account's rows of each table, all as they were in one moment. With `teamIds` other teams' rows are left out. */
+export async function snapshot(
+  tables: readonly RecordTable[],
+  teamIds?: readonly string[],
+): Promise<SealedRow[][]> {
+  const marks = teamIds?.map((_, i) => `?${i + 2}`).join(', ')
+  const inVaults = teamIds ? ` AND ("teamId" IS NULL OR "teamId" IN (${marks}))` : ''
   const statements = tables.map(table => ({
-    sql: `SELECT * FROM ${table} WHERE "cacheOwnerUserId" = ?1`,
-    params: [currentUserId()],
+    sql: `SELECT * FROM ${table} WHERE "cacheOwnerUserId" = ?1${inVaults}`,
+    params: [currentUserId(), ...(teamIds ?? [])],
     method: 'all',
   }))
   return (await callCommand('cache_execute_sql_batch', { statements })).map(({ rows }) => rows as SealedRow[])
 }
-
-export const list = (table: RecordTable) =>
-  query<SealedRow>(`SELECT * FROM ${table} WHERE "cacheOwnerUserId" = ?1`, [currentUserId()])
 
 export async function find(table: RecordTable, id: string): Promise<SealedRow> {
   const owned = `SELECT * FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND "id" = ?2`
@@ -116,14 +126,30 @@ export async function find(table: RecordTable, id: string): Promise<SealedRow> {
   return row
 }
 
-/** The rows of these ids that are still there. */
-export async function findAll(table: RecordTable, ids: readonly string[]): Promise<SealedRow[]> {
-  const wanted = new Set(ids)
-  if (wanted.size > 100) return (await list(table)).filter(({ id }) => wanted.has(id))
-  const marks = [...wanted].map((_, i) => `?${i + 2}`).join(', ')
-  const owned = `SELECT * FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND "id" IN (${marks})`
-  return query<SealedRow>(owned, [currentUserId(), ...wanted])
+/** Rows are read in groups of this size: the window would stand still while it takes 100,000 at once. */
+const mostIds = 1000
+
+/** The rows of these ids that are still there. `columns` names the wanted ones in SQL. */
+export async function findAll<Row = SealedRow>(
+  table: string,
+  ids: readonly string[],
+  columns = '*',
+): Promise<Row[]> {
+  const wanted = [...new Set(ids)]
+  const pieces = Array.from({ length: Math.ceil(wanted.length / mostIds) }, (_, i) =>
+    wanted.slice(i * mostIds, (i + 1) * mostIds),
+  )
+  const rows = await eachOf(pieces, 2, piece => {
+    const marks = piece.map((_, i) => `?${i + 2}`).join(', ')
+    const owned = `SELECT ${columns} FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND "id" IN (${marks})`
+    return query<Row>(owned, [currentUserId(), ...piece])
+  })
+  return rows.flat()
 }
+
+/** The rows of these ids, in whichever tables they are. */
+export const findAnywhere = async (ids: readonly string[]) =>
+  (await Promise.all(recordTables.map(table => findAll(table, ids)))).flat()
 
 /** Runs all of the statements or none. */
 export const batch = (statements: Statement[]) => withRecords(() => runBatch(statements))

@@ -3,10 +3,10 @@ import { create } from 'zustand'
 import { callCommand, errorText } from '@/bridge'
 import type { GeneratedFido2Key } from '@/bridge/commands.gen'
 
-import { byName } from '@/ui/words'
+import { inNameOrder, joinedByName } from '@/ui/name-order'
 import { announceRecords, replaced, without } from './changes'
 import { withRecords } from './lock'
-import { fillStore, merged, openEach, type Unopened } from './opening'
+import { fillStore, merged, openEach, openRows, type Unopened } from './opening'
 import {
   add,
   amend,
@@ -16,7 +16,6 @@ import {
   find,
   findAll,
   inTurn,
-  list,
   removing,
   removingOverrides,
   sameAccount,
@@ -25,6 +24,7 @@ import {
   type SealedRow,
 } from './records'
 import { isSharedRow, loadShared, originOf, withShared, type Origin } from './shared'
+import { tagsIn } from './tags'
 import { liesInVault, mayUse, useTeamStore } from '../account/team-store'
 
 export type EntryType = 'ssh-key' | 'identity'
@@ -42,6 +42,7 @@ export interface Entry extends Origin {
   /** The key of an identity. */
   sshKeyId?: string
   tags?: string[]
+  otherTags?: string[]
 }
 
 export interface KeyPayload {
@@ -106,10 +107,10 @@ export const kindOf = ({ entryType, keyType }: Entry): EntryKind =>
 export function useEntryOptions(kind: EntryKind, vault?: string | null) {
   const teamId = useTeamStore(({ currentTeamId }) => (vault === undefined ? currentTeamId : vault))
   const entries = useVault(state => state.entries)
-  return [...entries.values()]
-    .filter(entry => kindOf(entry) === kind && liesInVault(entry.teamId, teamId))
-    .toSorted((a, b) => byName(a.label, b.label))
-    .map(({ entryId, label }) => ({ value: entryId, label }))
+  const options = [...entries.values()].filter(
+    entry => kindOf(entry) === kind && liesInVault(entry.teamId, teamId),
+  )
+  return inNameOrder(options, nameOf).map(({ entryId, label }) => ({ value: entryId, label }))
 }
 
 async function load(entryType: EntryType, rows: SealedRow[]) {
@@ -133,7 +134,7 @@ async function completed(entry: Entry): Promise<Entry> {
     entryId: entry.entryId,
     includeSensitive: false,
   })
-  return { ...entry, sshKeyId, tags }
+  return { ...entry, sshKeyId, ...tagsIn(tags) }
 }
 
 export const forgetVault = () => set(nothing)
@@ -145,14 +146,27 @@ export function loadVault(): Promise<void> {
 
 const loadBothKinds = () =>
   fillStore(set, nothing, 'loading the vault', async () => {
-    const loadAll = async (entryType: EntryType) =>
-      load(entryType, await withShared(tables[entryType], list(tables[entryType])))
-    const kinds = await Promise.all([loadAll('ssh-key'), loadAll('identity')])
+    const [keys, identities] = await Promise.all([openEntries('ssh-key'), openEntries('identity')])
     return {
-      entries: new Map(kinds.flatMap(({ opened }) => opened)),
-      unreadable: kinds.flatMap(({ unreadable }) => unreadable),
+      entries: new Map(joinedByName(keys.opened, identities.opened, ([, entry]) => nameOf(entry))),
+      unreadable: [...keys.unreadable, ...identities.unreadable],
     }
   })
+
+const nameOf = ({ label }: Entry) => label
+
+/** Opens the entries with these ids, or all of the type. */
+const openEntries = (entryType: EntryType, ids?: readonly string[]) =>
+  openRows<Entry, { entryType: EntryType }>(
+    {
+      table: tables[entryType],
+      kind: { entryType },
+      nameOf,
+      open: async entryIds => load(entryType, await findAll(tables[entryType], entryIds)),
+      openShared: rows => load(entryType, rows),
+    },
+    ids,
+  )
 
 async function open(entryType: EntryType, row: SealedRow): Promise<Entry> {
   // The back end doesn't load an entry again that it has open, even if it has changed.
@@ -160,7 +174,7 @@ async function open(entryType: EntryType, row: SealedRow): Promise<Entry> {
   const { opened, unreadable } = await sameAccount('opening an entry', () => load(entryType, [row]))
   const entry = opened[0]?.[1]
   if (!entry) throw new Error(unreadable[0]?.reason)
-  set(({ entries }) => ({ entries: new Map(entries).set(entry.entryId, entry) }))
+  set(({ entries }) => ({ entries: replaced(entries, [], [[entry.entryId, entry]], nameOf) }))
   announceRecords(entryType, [row.id])
   return entry
 }
@@ -186,40 +200,46 @@ export async function readEntry(entryId: string, includeSensitive: boolean) {
  * end: the window that changed them does that.
  */
 export async function readEntriesAnew(entryType: EntryType, ids?: readonly string[]): Promise<void> {
-  const held = await sameAccount('reading entries', async () => {
-    const table = tables[entryType]
-    const rows = await withShared(table, ids ? findAll(table, ids) : list(table), ids)
-    return eachOf(rows, 8, async row => {
-      const entryId = row.id
-      const data = await callCommand('vm_get_entry_data', { entryId, includeSensitive: false }).catch(
-        () => {},
-      )
-      if (!data) return [] // it can't be read, or is being changed again
+  const table = tables[entryType]
+  const read = (rows: Pick<SealedRow, 'id' | 'teamId'>[]) =>
+    openEach({}, rows, async (row): Promise<Entry> => {
+      const data = await callCommand('vm_get_entry_data', { entryId: row.id, includeSensitive: false })
       const entry = { ...(data.metadata as Entry), ...originOf(row) }
-      return entryType === 'identity' ? [{ ...entry, sshKeyId: data.sshKeyId, tags: data.tags }] : [entry]
+      return entryType === 'identity' ? { ...entry, sshKeyId: data.sshKeyId, ...tagsIn(data.tags) } : entry
     })
-  })
-  const found = held.flat().map((entry): [string, Entry] => [entry.entryId, entry])
+  // What can't be read is left out: it may just be changing again.
+  const { opened } = await sameAccount('reading entries', () =>
+    openRows<Entry, object>(
+      {
+        table,
+        kind: {},
+        nameOf,
+        open: async entryIds => read(await findAll(table, entryIds, '"id", "teamId"')),
+        openShared: read,
+      },
+      ids,
+    ),
+  )
   set(({ entries, unreadable }) => ({
-    entries: replaced(entries, ids ?? [], found),
+    entries: replaced(entries, ids ?? [], opened, nameOf),
     unreadable: without(unreadable, ids ?? []),
   }))
 }
 
-/** Opens rows that came from a server, and drops the entries that went. */
+/** Opens what came from a server, and drops the entries that went. */
 export async function reopenEntries(
   entryType: EntryType,
-  rows: SealedRow[],
+  changed: readonly string[],
   gone: readonly string[],
 ): Promise<void> {
-  const ids = [...gone, ...rows.map(({ id }) => id)]
+  const ids = [...gone, ...changed]
   const found = await sameAccount('opening entries', async () => {
     const known = ids.filter(id => useVault.getState().entries.has(id))
     await eachOf(known, 8, entryId => callCommand('vm_unload_entry', { entryId }).catch(() => {}))
-    return load(entryType, rows)
+    return openEntries(entryType, changed)
   })
   set(state => {
-    const [entries, unreadable] = merged(state.entries, state.unreadable, ids, found)
+    const [entries, unreadable] = merged(state.entries, state.unreadable, ids, found, nameOf)
     return { entries, unreadable }
   })
 }
@@ -267,7 +287,7 @@ export async function removeEntries(entryType: EntryType, ids: readonly string[]
   // A host for which one of these identities was remembered asks for a login again.
   await batch(ids.flatMap(id => [removing(tables[entryType], id), removingOverrides('identityId', id)]))
   set(({ entries, unreadable }) => ({
-    entries: replaced(entries, ids, []),
+    entries: replaced(entries, ids, [], nameOf),
     unreadable: without(unreadable, ids),
   }))
   announceRecords(entryType, ids)

@@ -15,6 +15,8 @@ export interface RequestOptions {
   timeout?: number
   /** For the two sign-in routes whose answer has the session token in its body. */
   persistBodyToken?: boolean
+  /** The back end keeps the records of the answer for `sync_merge`, and gives what the page has to know of them. */
+  isPull?: boolean
   /** A server to ask in place of the chosen one. The back end lets only a health probe through to it. */
   server?: Server
 }
@@ -79,21 +81,25 @@ export async function withServerAccess<T>(work: () => Promise<T>): Promise<T> {
 
 /** Gives the answer whatever its status. `path` begins with "/api". */
 export async function request(path: string, options: RequestOptions = {}): Promise<Answer> {
-  const { body, timeout = 30_000, persistBodyToken, server = currentServer() } = options
+  const { body, timeout = 30_000, persistBodyToken, isPull, server = currentServer() } = options
   const { method = body === undefined ? 'GET' : 'POST', userId = useServerStore.getState().userId } = options
   if (isLocalLoaded() && localSections === 0)
     throw new Error('This account has no server; it works only on this device')
   if (!server) throw new UnreachableError('no server is chosen')
 
   const { epoch } = useServerStore.getState()
-  const sent = callCommand(server.mode === 'cloud' ? 'cloud_fetch' : 'selfhosted_fetch', {
-    url: server.url + path,
-    method,
-    headers: body === undefined ? {} : { 'content-type': 'application/json' },
-    body: JSON.stringify(body),
-    userId,
-    persistBodyToken,
-  }).catch(failure => {
+  const url = server.url + path
+  const sending = isPull
+    ? callCommand('sync_pull', { url, userId: userId! })
+    : callCommand(server.mode === 'cloud' ? 'cloud_fetch' : 'selfhosted_fetch', {
+        url,
+        method,
+        headers: body === undefined ? {} : { 'content-type': 'application/json' },
+        body: JSON.stringify(body),
+        userId,
+        persistBodyToken,
+      })
+  const sent = sending.catch(failure => {
     const [, reason] = /^(?:Request failed|Failed to read response): (.*)/s.exec(errorText(failure)) ?? []
     throw reason === undefined ? failure : new UnreachableError(reason)
   })
@@ -158,7 +164,7 @@ function isReadable(value: unknown, levels = 64): boolean {
   if (typeof value !== 'object' || value === null) return true
   if (levels === 0) return false
   const members = value as Record<string, unknown>
-  // "for … in" needs no list of the members: a large vault has hundreds of thousands.
+  // "for … in" needs no list of the members: an answer about a large team has hundreds of thousands.
   for (const name in members)
     if (!name.isWellFormed()) delete members[name]
     else if (!isReadable(members[name], levels - 1)) members[name] = null

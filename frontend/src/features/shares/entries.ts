@@ -2,7 +2,6 @@
 import { reopenHosts, renewHostKey, useHosts } from '../hosts/store'
 import { announceRecords } from '../records/changes'
 import type { RecordTable } from '../records/kinds'
-import type { SealedRow } from '../records/records'
 import { renewEntryKey, reopenEntries, useVault } from '../records/vault-store'
 import type { SharedType } from './store'
 
@@ -19,7 +18,7 @@ export const nameOf = (id: string) =>
 export const renewKey = (type: SharedType, id: string) =>
   type === 'host' ? renewHostKey(id) : renewEntryKey(type, id)
 
-export async function reopen(type: SharedType, rows: SealedRow[], gone: string[]) {
-  await (type === 'host' ? reopenHosts(rows, gone) : reopenEntries(type, rows, gone))
-  announceRecords(type, [...gone, ...rows.map(({ id }) => id)], true)
+export async function reopen(type: SharedType, changed: string[], gone: string[]) {
+  await (type === 'host' ? reopenHosts(changed, gone) : reopenEntries(type, changed, gone))
+  announceRecords(type, [...gone, ...changed], true)
 }

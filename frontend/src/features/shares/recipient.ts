@@ -95,11 +95,7 @@ export async function takeShare(run: SyncRun, share: Received) {
         ...Object.values(row),
       ),
     ])
-    await reopen(
-      entityType,
-      (await listShared(sharedTables[entityType])).filter(({ id }) => id === entryId),
-      [],
-    )
+    await reopen(entityType, [entryId], [])
   })
 }
 

@@ -14,6 +14,10 @@ import { useShares, type Sent, type Sharing } from './store'
 
 const notReadable = "The server's record of this share can't be read."
 
+/** Anybody can offer anybody an entry, also thousands of them. */
+const mostInvitations = 100
+const mostNotices = 3
+
 export class Shares {
   readonly #turns = new Turns(() => this.#refresh())
   /** The notices that were given, so that each is given once. */
@@ -70,14 +74,15 @@ export class Shares {
         .filter(({ id, status }) => status === wanted && !stored.some(({ shareId }) => shareId === id))
         .map(({ id, owner, entityType }) => ({ id, owner: owner.email || 'Somebody', entityType }))
     this.run.check()
-    const invitations = offers('invited')
-    useShares.setState({ sent, failures, invitations, coming: offers('accepted') })
-    for (const { id, owner } of invitations)
-      if (this.#isNews(id))
-        toast.info(`${shownText(owner, 100)} wants to share an entry with you`, {
-          duration: 15_000,
-          action: { label: 'Show', onClick: this.showInvitations },
-        })
+    const invited = offers('invited')
+    const invitations = invited.slice(0, mostInvitations)
+    const moreInvitations = invited.length - invitations.length
+    useShares.setState({ sent, failures, invitations, moreInvitations, coming: offers('accepted') })
+    for (const { owner } of invitations.filter(({ id }) => this.#isNews(id)).slice(0, mostNotices))
+      toast.info(`${shownText(owner, 100)} wants to share an entry with you`, {
+        duration: 15_000,
+        action: { label: 'Show', onClick: this.showInvitations },
+      })
   }
 
   /** Does what an entry's shares need from their owner. True when this has changed something on the server. */

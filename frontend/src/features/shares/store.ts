@@ -27,6 +27,8 @@ interface Offer {
 export const useShares = create(() => ({
   sent: [] as readonly Sent[],
   invitations: [] as readonly Offer[],
+  /** How many others there are. They come once some of these are answered. */
+  moreInvitations: 0,
   /** The offers that this account has accepted, but for which the owner's device has sealed no key yet. */
   coming: [] as readonly Offer[],
   /** Why sharing has failed, by the id of a share, or of an entry that needs a new key. */

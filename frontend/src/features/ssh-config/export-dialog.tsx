@@ -11,7 +11,7 @@ import { Segments } from '@/ui/segments'
 import { useDialogState } from '@/ui/use-dialog-state'
 import { byName, counted } from '@/ui/words'
 
-import { folderPath } from '../hosts/search'
+import { folderPath } from '../hosts/folder-tree'
 import { useHosts } from '../hosts/store'
 import { sameAccount } from '../records/records'
 

@@ -10,7 +10,7 @@ import { changeSetting, useSettingsStore } from '../settings/settings-store'
 import { websocketManager } from './live'
 import { apply, pull } from './pull'
 import { Rounds } from './rounds'
-import { readRows } from './rows'
+import { noteRows } from './rows'
 import { SyncRun } from './run'
 import { syncedKeys } from './settings-sync'
 import { recount, unknownStatus, useSyncStatus } from './status'
@@ -24,7 +24,10 @@ export async function initializeSync(userId: string): Promise<void> {
   if (await lastSyncOf(userId)) return
   const run = new SyncRun(userId)
   const snapshot = await pull(run)
-  await withRecordsAlone(async () => apply(run, snapshot!, await readRows()))
+  await withRecordsAlone(async () => {
+    await noteRows(run)
+    await apply(run, snapshot!)
+  })
 }
 
 /** Once the records are loaded from the cache: starts the rounds and the live connection. */

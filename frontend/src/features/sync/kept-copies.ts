@@ -101,8 +101,8 @@ export async function restoreCopy(run: SyncRun, copy: KeptCopy): Promise<void> {
       },
     ),
   )
-  await changeRows(run, async rows => {
-    const present = rows[table].find(({ id }) => id === record.id)
+  await changeRows(run, async () => {
+    const [present] = await findAll(table, [record.id])
     requireRight((present ?? record).teamId)
     const { teamId = null } = record
     const restoring = async () => {

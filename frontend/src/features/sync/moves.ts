@@ -3,17 +3,10 @@ import { toast } from '@/ui/notices'
 import { listed } from '@/ui/words'
 
 import { teamOf, vaultName } from '../account/team-store'
-import {
-  columnNames,
-  columnValues,
-  followersOfMove,
-  recordTables,
-  tableOf,
-  type RecordTable,
-} from '../records/kinds'
+import { columnNames, columnValues, followersOfMove, tableOf, type RecordTable } from '../records/kinds'
 import {
   eachOf,
-  findAll,
+  findAnywhere,
   pickSealed,
   query,
   resealedFor,
@@ -181,7 +174,7 @@ export async function tellOfUntakenMoves(run: SyncRun): Promise<boolean> {
   )
   if (formers.length === 0) return false
   const ids = formers.map(({ entityId }) => entityId)
-  const rows = (await Promise.all(recordTables.map(table => findAll(table, ids)))).flat()
+  const rows = await findAnywhere(ids)
   const present = new Map(rows.map(row => [row.id, row]))
   const untaken = new Map<string, Former[]>()
   const statements = formers.map(former => {

@@ -3,8 +3,8 @@ import { toast } from '@/ui/notices'
 import { listed } from '@/ui/words'
 
 import { vaultName } from '../account/team-store'
-import { recordTables, tableOf } from '../records/kinds'
-import { eachOf, findAll, query, statement } from '../records/records'
+import { tableOf } from '../records/kinds'
+import { eachOf, findAnywhere, query, statement } from '../records/records'
 import { removingLoginsOfCopies } from './followers'
 import { namesOf } from './kept-copies'
 import type { SyncRun } from './run'
@@ -24,7 +24,7 @@ export async function dropRefusedCopies(run: SyncRun) {
   )
   if (refused.length === 0) return
   const ids = refused.flatMap(({ entityId, original }) => [entityId, original])
-  const rows = (await Promise.all(recordTables.map(table => findAll(table, ids)))).flat()
+  const rows = await findAnywhere(ids)
   const present = new Map(rows.map(row => [row.id, row]))
   const isNamed = ({ entityType }: Refused) => entityType !== 'folder' && entityType !== 'fingerprint'
   const spare = refused.filter(copy => {

@@ -4,14 +4,13 @@ import { AccountChangedError, errorText } from '@/bridge'
 import { tellOfLostDeletes } from './kept-copies'
 import { tellOfUntakenMoves } from './moves'
 import { pauseAfter } from './pauses'
-import { apply, pull } from './pull'
+import { apply, pull, type Snapshot } from './pull'
 import { dropRefusedCopies } from './refused-copies'
 import { changeRows } from './rows'
 import type { SyncRun } from './run'
 import { sendQueue } from './send'
 import { syncSettings } from './settings-sync'
 import { recount, useSyncStatus } from './status'
-import type { Snapshot } from './wire'
 
 const betweenPulls = 1000
 /**
@@ -109,7 +108,7 @@ export class Rounds {
     const { run } = this
     const hasKeysFor = () => snapshot.teamsStamp === undefined || snapshot.teamsStamp === run.teamsStamp
     if (!hasKeysFor()) await run.extensions?.loadTeams()
-    await changeRows(run, async rows => {
+    await changeRows(run, async () => {
       // The cached team keys must open the cached rows, so a snapshot that needs other keys is pulled anew.
       if (!hasKeysFor()) {
         if (++this.#misfits > mostMisfits)
@@ -117,7 +116,7 @@ export class Rounds {
         return void (this.#isWished = true)
       }
       this.#misfits = 0
-      await apply(run, snapshot, rows)
+      await apply(run, snapshot)
       this.#pulled = snapshot.cursor
       await tellOfLostDeletes(run)
       await dropRefusedCopies(run)

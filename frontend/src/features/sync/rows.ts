@@ -1,100 +1,72 @@
 // Changes of many rows at once, and what the windows and the back end have to learn of them.
-import { reopenFingerprints, useFingerprints, type FingerprintRow } from '../fingerprints/store'
+import { callCommand, type Commands } from '@/bridge'
+
+import { reopenFingerprints, useFingerprints } from '../fingerprints/store'
 import { readFoldersAnew, readHostsAnew, reopenHosts, useHosts } from '../hosts/store'
 import { announceRecords } from '../records/changes'
 import { kinds, recordTables, type RecordTable } from '../records/kinds'
 import { withRecordsAlone } from '../records/lock'
-import { pickSealed, snapshot, type SealedRow } from '../records/records'
+import { query } from '../records/records'
 import { reopenEntries, useVault } from '../records/vault-store'
 import type { SyncRun } from './run'
 
-export type Rows = Record<RecordTable, SealedRow[]>
+/** The ids of what has changed in a table: new content, another place, or gone. */
+type Changes = Omit<NonNullable<Commands['sync_changed_rows']['answer']>, 'table'>
 
-interface Difference {
-  /** New, or with another content. */
-  resealed: SealedRow[]
-  /** With the same content in another place. */
-  moved: string[]
-  gone: string[]
-}
+const idsOf = ({ resealed, moved, gone }: Changes) => [...resealed, ...moved, ...gone]
 
-const idsOf = ({ resealed, moved, gone }: Difference) => [...resealed.map(({ id }) => id), ...moved, ...gone]
-
-const shows: Record<RecordTable, (difference: Difference) => Promise<void>> = {
-  cache_encrypted_folder: difference => readFoldersAnew(idsOf(difference)),
+const shows: Record<RecordTable, (changes: Changes) => Promise<void>> = {
+  cache_encrypted_folder: changes => readFoldersAnew(idsOf(changes)),
   cache_encrypted_keys: ({ resealed, gone }) => reopenEntries('ssh-key', resealed, gone),
   cache_encrypted_identity: ({ resealed, gone }) => reopenEntries('identity', resealed, gone),
   async cache_encrypted_host({ resealed, moved, gone }) {
-    await reopenHosts(resealed, gone)
+    if (resealed.length + gone.length > 0) await reopenHosts(resealed, gone)
     if (moved.length > 0) await readHostsAnew(moved)
   },
-  cache_encrypted_fingerprint: ({ resealed, gone }) =>
-    reopenFingerprints(resealed as (SealedRow & FingerprintRow)[], gone),
+  cache_encrypted_fingerprint: ({ resealed, gone }) => reopenFingerprints(resealed, gone),
 }
 
-const sealedText = (row: SealedRow) => JSON.stringify(pickSealed(row))
+/** The back end notes the rows as they are, and can then tell what changes in them. */
+export const noteRows = ({ userId }: SyncRun) => callCommand('sync_note_rows', { userId })
 
-interface Vault {
-  teamId?: string | null
-  personalWorkspaceId?: string | null
-}
-
-/** The same sealed content opens only in the vault for which it was sealed. */
-export const isInSameVault = (one: Vault, other: Vault) =>
-  (['teamId', 'personalWorkspaceId'] as const).every(name => (one[name] ?? null) === (other[name] ?? null))
-
-function differenceOf(before: SealedRow[], after: SealedRow[], unreadable: ReadonlySet<string>): Difference {
-  const earlier = new Map(before.map(row => [row.id, row]))
-  const difference: Difference = { resealed: [], moved: [], gone: [] }
-  for (const row of after) {
-    const was = earlier.get(row.id)
-    earlier.delete(row.id)
-    // A new key of the team changes how all of its records are wrapped. Of those only the ones that couldn't be read
-    // are opened again.
-    if (
-      was?.encryptedPayload !== row.encryptedPayload ||
-      !isInSameVault(was, row) ||
-      (unreadable.has(row.id) && sealedText(was) !== sealedText(row))
-    )
-      difference.resealed.push(row)
-    else if (
-      (['folderId', 'parentId', 'favorite', 'sortOrder'] as const).some(name => was[name] !== row[name])
-    )
-      difference.moved.push(row.id)
+/** Reads what has changed since `noteRows`. It comes in parts, since it can be all of a large team. */
+async function readChanges({ userId }: SyncRun, unreadable: string[]): Promise<Map<RecordTable, Changes>> {
+  const all = new Map<RecordTable, Changes>()
+  for (;;) {
+    const part = await callCommand('sync_changed_rows', { userId, unreadable })
+    if (!part) return all
+    const changes = all.get(part.table as RecordTable) ?? { resealed: [], moved: [], gone: [] }
+    all.set(part.table as RecordTable, changes)
+    for (const how of ['resealed', 'moved', 'gone'] as const) changes[how].push(...part[how])
+    unreadable = []
   }
-  return { ...difference, gone: [...earlier.keys()] }
 }
-
-export const readRows = async () =>
-  Object.fromEntries((await snapshot(recordTables)).map((rows, i) => [recordTables[i], rows])) as Rows
 
 /** Holds the records alone for the work, and then opens only the rows that it has added or changed. */
-export const changeRows = (run: SyncRun, work: (before: Rows) => Promise<unknown>) =>
+export const changeRows = (run: SyncRun, work: () => Promise<unknown>) =>
   withRecordsAlone(async () => {
     run.check()
-    const before = await readRows()
-    await work(before)
+    await noteRows(run)
+    await work()
     run.check()
-    await show(before, await readRows())
+    const unreadable = [useHosts, useVault, useFingerprints].flatMap(store =>
+      store.getState().unreadable.map(({ id }) => id),
+    )
+    for (const [table, changes] of await readChanges(run, unreadable)) await show(table, changes)
   })
 
 /** Opens a team's rows once its key has been loaded. Called within `withRecordsAlone`. */
-export async function reopenTeamRows(teamId: string) {
-  const rows = await readRows()
-  const others = Object.fromEntries(
-    recordTables.map(table => [table, rows[table].filter(row => row.teamId !== teamId)]),
-  )
-  await show(others as Rows, rows)
+export async function reopenTeamRows({ userId }: SyncRun, teamId: string) {
+  for (const table of recordTables) {
+    const rows = await query<{ id: string }>(
+      `SELECT "id" FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND "teamId" = ?2`,
+      [userId, teamId],
+    )
+    if (rows.length > 0) await show(table, { resealed: rows.map(({ id }) => id), moved: [], gone: [] })
+  }
 }
 
-async function show(before: Rows, after: Rows) {
-  const unreadable = new Set(
-    [useHosts, useVault, useFingerprints].flatMap(store => store.getState().unreadable.map(({ id }) => id)),
-  )
-  for (const table of recordTables) {
-    const difference = differenceOf(before[table], after[table], unreadable)
-    if (idsOf(difference).length === 0) continue
-    await shows[table](difference)
-    announceRecords(kinds[table].type, idsOf(difference), true)
-  }
+async function show(table: RecordTable, changes: Changes) {
+  await shows[table](changes)
+  announceRecords(kinds[table].type, idsOf(changes), true)
 }

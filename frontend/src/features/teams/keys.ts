@@ -1,7 +1,15 @@
 // A team's key in the back end, and the rows that are wrapped under it.
 import { callCommand } from '@/bridge'
 
-import { eachOf, pickSealed, query, statement, type Sealed, type Statement } from '../records/records'
+import {
+  eachOf,
+  findAll,
+  pickSealed,
+  query,
+  statement,
+  type Sealed,
+  type Statement,
+} from '../records/records'
 import { recordTables } from '../records/kinds'
 import type { SyncRun } from '../sync/run'
 import { storingTeam, type StoredTeam } from './cache'
@@ -100,9 +108,13 @@ async function rewrappingAll({ userId }: SyncRun, teamId: string, fromVersion: n
   const statements = []
   for (const table of [...recordTables, ...queues]) {
     const isQueue = queues.includes(table)
-    const rows = await query<Wrapped & { payload: string }>(
-      `SELECT * FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND ${isQueue ? `json_extract("payload", '$.teamId')` : '"teamId"'} = ?2`,
+    const wrapped = await query<{ id: string }>(
+      `SELECT "id" FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND ${isQueue ? `json_extract("payload", '$.teamId')` : '"teamId"'} = ?2`,
       [userId, teamId],
+    )
+    const rows = await findAll<Wrapped & { payload: string }>(
+      table,
+      wrapped.map(({ id }) => id),
     )
     const updates = await eachOf(rows, 8, async row => {
       const changes = await changesOf(isQueue ? JSON.parse(row.payload) : row, isQueue)

@@ -4,7 +4,7 @@ import { text } from '@/bridge/readers'
 import { toast } from '@/ui/notices'
 import { byName, listed } from '@/ui/words'
 
-import { requireAccount } from '../records/records'
+import { eachOf, requireAccount } from '../records/records'
 import { isAtLeast, personalName, teamOf, useTeamStore, vaultName, type Team } from '../account/team-store'
 import { withRecordsAlone } from '../records/lock'
 import { ensureDeviceAttested } from '../server/device-attestation'
@@ -22,6 +22,9 @@ import { useTeamDetails } from './store'
 import { Turns } from '../sync/turns'
 
 const unnamed = 'Unnamed team'
+
+/** Anybody can invite anybody, also thousands of times. */
+const mostInvitations = 100
 
 export function showTeams(teams: Team[]) {
   useTeamStore.setState(({ currentTeamId }) => ({
@@ -166,9 +169,11 @@ export class Teams {
         if (!accepted.some(team => team.id === id)) await this.#drop(id)
 
     const pending = served.filter(({ inviteStatus }) => inviteStatus === 'pending')
-    const invitations = await Promise.all(pending.map(({ id }) => readInvitation(run, id)))
+    const invitations = await eachOf(pending.slice(0, mostInvitations), 8, ({ id }) =>
+      readInvitation(run, id),
+    )
     run.check()
-    useTeamDetails.setState({ invitations })
+    useTeamDetails.setState({ invitations, moreInvitations: pending.length - invitations.length })
     run.teamsStamp = stamp
     emitEvent('teams-changed', null).catch(run.warn('[Teams] Could not tell the other windows:'))
     return verified
@@ -193,7 +198,7 @@ export class Teams {
       const wasLoaded = await callCommand('tm_is_team_loaded', { teamId: id })
       const name = await openTeam(team)
       await storeTeam(run, team, before)
-      if (!wasLoaded) await reopenTeamRows(id)
+      if (!wasLoaded) await reopenTeamRows(run, id)
       this.#show(shownAs(team, name))
       noteChain(team)
       // If the answer to the last try to replace the team's key was lost, this shows that the server has the new one.

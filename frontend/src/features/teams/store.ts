@@ -25,6 +25,8 @@ export const useTeamDetails = create(() => ({
   /** Why the team's key could not be replaced at the last try, by the team's id. */
   rotationFailures: {} as Readonly<Record<string, string | undefined>>,
   invitations: [] as readonly Invitation[],
+  /** How many others there are. They aren't read before some of these are answered. */
+  moreInvitations: 0,
   /**
    * Changes of members that an organization's directory asks for, and that wait for the person to allow them on this
    * device.

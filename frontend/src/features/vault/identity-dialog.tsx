@@ -54,7 +54,7 @@ export function IdentityDialog({
       password: draft.password || null,
       sshKeyId: draft.sshKeyId === noKey ? null : draft.sshKeyId,
       notes: draft.notes || null,
-      tags: tagsOf(draft.tags),
+      tags: tagsOf(draft.tags, entry?.otherTags),
     }
     void handleSubmit(() =>
       entry

@@ -1,0 +1,115 @@
+#include "sync/merging.h"
+
+#include <algorithm>
+#include <map>
+
+namespace velith::sync {
+
+namespace {
+
+std::string_view vault_of(const Record& record) {
+    return record.teamId ? std::string_view(*record.teamId) : std::string_view();
+}
+
+// Takes records out of folders of other vaults. A teammate's host could otherwise lie in somebody's own
+// folder, and be changed or moved along with it.
+void leave_strange_folders(cache::FullSyncSnapshotPayload& snapshot, const Table& known_folders) {
+    std::map<std::string_view, std::string_view> vaults;
+    for (const Record& folder : snapshot.folders)
+        vaults[folder.id] = vault_of(folder);
+    for (const Row& folder : known_folders.rows)
+        vaults[folder.id] = vault_of(folder);
+    const auto leave = [&](std::optional<std::string>& place, const Record& record) {
+        const auto folder = place ? vaults.find(*place) : vaults.end();
+        if (folder != vaults.end() && folder->second != vault_of(record))
+            place.reset();
+    };
+    for (Record& host : snapshot.hosts)
+        leave(host.folderId, host);
+    for (Record& folder : snapshot.folders)
+        leave(folder.parentId, folder);
+}
+
+bool is_lookup_hash(const std::optional<std::string>& text) {
+    return text && text->size() == 64 && text->find_first_not_of("0123456789abcdef") == text->npos;
+}
+
+// The cache skips other people's records, and host keys without a valid hash of their address.
+bool is_wanted(const Kind& kind, const Record& record, const std::string& owner) {
+    return (!vault_of(record).empty() || record.userId == owner) &&
+           (kind.records != &cache::FullSyncSnapshotPayload::fingerprints ||
+            is_lookup_hash(record.hostnameHash));
+}
+
+// Whether the server's record is this row, or a later version of it that can be opened.
+bool follows(const Kind& kind, const Record& record, const Row& row, const Opens& opens) {
+    if (record.syncedAt.value_or(0) < *row.syncedAt)
+        return false;
+    return has_same_content(record, row) ? is_in_same_vault(record, row) : opens(kind.entity_type, record);
+}
+
+} // namespace
+
+Merged merge(ServedVault served, const Tables& tables, const Trust& trust, std::set<std::string> waiting,
+             const Opens& opens) {
+    Merged merged;
+    auto& snapshot = merged.snapshot = std::move(served.snapshot);
+    auto& kept = waiting;
+    // The server may mend a record that can't be read, and until then this device's version of it stays.
+    kept.insert(served.unreadable.begin(), served.unreadable.end());
+    static_assert(kinds[0].records == &cache::FullSyncSnapshotPayload::folders);
+    leave_strange_folders(snapshot, tables[0]);
+
+    std::vector<std::string> up_to_date;
+    for (std::size_t i = 0; i < tables.size(); ++i) {
+        const Kind& kind = kinds[i];
+        auto& records = snapshot.*kind.records;
+        // Only a verified team's records are taken. A team that was refused keeps the rows that it had.
+        std::erase_if(records, [&](const Record& record) {
+            return !vault_of(record).empty() && !trust.verified.contains(*record.teamId);
+        });
+        std::ranges::sort(records, {}, &Record::id);
+        const auto find_served = [&](const Row& row) -> Record* {
+            const auto found = std::ranges::lower_bound(records, row.id, {}, &Record::id);
+            return found != records.end() && found->id == row.id && is_wanted(kind, *found, trust.owner)
+                       ? &*found
+                       : nullptr;
+        };
+
+        for (const Row& row : tables[i].rows) {
+            if (!row.is_synced)
+                continue;
+            auto* record = find_served(row);
+            if (record)
+                record->lastUsedAt = row.lastUsedAt;
+            if ((!row.syncedAt && !record) || (row.teamId && trust.refused.contains(*row.teamId)))
+                kept.insert(row.id);
+        }
+        for (const Row& row : tables[i].rows) {
+            if (!row.is_synced || !row.syncedAt.value_or(0) || kept.contains(row.id))
+                continue;
+            const auto* record = find_served(row);
+            // No copies are kept of a team's entries, unless the server has the entry in another vault: it
+            // may have been moved to the team after the backup.
+            if (row.teamId && (!record || record->teamId == row.teamId))
+                continue;
+            if (record ? !follows(kind, *record, row, opens) : !served.deleted.contains(row.id))
+                merged.behind.push_back({std::string(kind.table), row.id});
+        }
+        std::ranges::for_each(records, cache::tidy);
+        std::erase_if(records, [&](const Record& record) {
+            const auto* row = tables[i].find(record.id);
+            if (!row || !row->is_synced || kept.contains(record.id) || !tables[i].is_up_to_date(*row, record))
+                return false;
+            up_to_date.push_back(record.id);
+            return true;
+        });
+    }
+    merged.is_complete = kept.empty();
+    snapshot.userId = trust.owner;
+    snapshot.keepLocalIds = std::move(up_to_date);
+    snapshot.keepLocalIds->insert(snapshot.keepLocalIds->end(), kept.begin(), kept.end());
+    return merged;
+}
+
+} // namespace velith::sync
