@@ -73,6 +73,7 @@ test('files, texts, programs, transfers and forwards go on, and find the host ag
   await window.click('button', 'Move')
   await window.click('button', 'Show')
   await rowsAre(window, 'lab*')
+  await window.click('button', 'Show transfers')
   await panelShows(window, /^large .* of 2\.9 MB/)
   await until(() => catchUp(bob).then(() => hostsOf(bob).some(({ id }) => id === hostId)))
 
@@ -90,6 +91,7 @@ test('files, texts, programs, transfers and forwards go on, and find the host ag
   press('ctrl+s')
   await becomes(() => textOf(`${served}/a.txt`), 'my first')
   await becomes(() => textOf(`${served}/b.conf`), 'second')
+  await window.click('button', 'Show transfers')
   await window.click('button', 'Retry')
   await panelShows(window, /^large Done/)
   assert.equal(readFileSync(`${process.env.HOME}/large`).length, 3_000_000)

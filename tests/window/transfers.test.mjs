@@ -81,7 +81,7 @@ test('an upload shows its pace, pauses, lets one browse, outlasts the page and i
 
   press('ctrl+shift+o')
   await focusIsOn(window, 'Hosts')
-  await panelShows(window, /^large Done 64\.0 MB$/) // the pointer is still where "Resume" was
+  await window.find('button', 'Show transfers') // over other work than files the panel is folded
   await pointer.moveTo(window, '[aria-label="Search hosts"]')
   await until(() => window.run(() => !document.querySelector('[aria-label=Transfers]')))
   press('alt+1')

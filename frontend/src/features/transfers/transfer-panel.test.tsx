@@ -70,9 +70,9 @@ test.each([
 })
 
 test('it is not taken from whoever uses or reads it', async () => {
-  await show(true)
+  await show(false)
   await jobIs('running')
-  pressButton('Fold transfers')
+  await show(true)
   await jobIs('completed')
   pressButton('Show transfers')
   await pass(60)

@@ -26,8 +26,8 @@ const restBeforeGoing = 4000
 
 /**
  * The panel comes with the first transfer, and stays folded or open as the person leaves it. Once all transfers have
- * succeeded, it hides until the person is back at the files, if it covers other work. In a low window, where it would
- * cover most of the files, it folds itself.
+ * succeeded, it hides until the person is back at the files, if it covers other work. It folds itself over other work,
+ * such as a terminal's prompt, and in a low window, where it would cover most of the files.
  */
 export function TransferPanel({ coversWork }: { coversWork: boolean }) {
   const [choice, setChoice] = useState<'folded' | 'open'>()
@@ -64,7 +64,7 @@ export function TransferPanel({ coversWork }: { coversWork: boolean }) {
 
   const isOver = allWentWell && wasSeen
   if (rows.length === 0 || (coversWork && isOver)) return null
-  const isFolded = choice ? choice === 'folded' : isLow && isOver
+  const isFolded = choice ? choice === 'folded' : coversWork || (isLow && isOver)
   return (
     <Panel panel={panel} rows={rows} isFolded={isFolded} onFold={is => setChoice(is ? 'folded' : 'open')} />
   )
