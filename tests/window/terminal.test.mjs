@@ -249,6 +249,19 @@ test('the lines that programs draw have no gaps between the rows', async () => {
   assert.ok(line >= row, `${line} of ${row} pixels`)
 })
 
+test('a screen of letters that are all new comes to stand in line', async () => {
+  const letters = 'chr(0x4e00+r*40+i) for i in range(30)'
+  enter(`clear; python3 -c "for r in range(20): print(*[${letters}],sep='',end='|\\n')"; echo all-$((6*6))`)
+  await shows(window, 'all-36')
+  const ends = () =>
+    window.run(() =>
+      [...document.querySelectorAll('.xterm-rows span')]
+        .filter(span => span.textContent.trim() === '|')
+        .map(span => Math.round(span.getBoundingClientRect().left)),
+    )
+  await until(ends, found => found.length === 20 && new Set(found).size === 1)
+})
+
 test('a terminal has the keyboard again after the settings, also when a click has opened them', async () => {
   for (const button of ['Settings', 'Only on this device']) {
     await pointer.moveTo(window, `[aria-label="${button}"]`)
