@@ -275,6 +275,8 @@ test('a record that cannot be read is named, and no backup is made without it', 
   await typePasswords(password, password, '12345678')
   await window.sees('Its name is “Locked”.')
   press('Escape')
+  await window.sees('Press Esc again to close this without saving.')
+  press('Escape')
 
   // The notice of a first backup that fails can lie behind the settings.
   await dialogsAre(1)
