@@ -13,6 +13,7 @@
 #include "proxy/commands/commands.h"
 #include "sftp/commands/commands.h"
 #include "sharing/commands/commands.h"
+#include "shell/fonts.h"
 #include "shell/shell_commands.h"
 #include "ssh/commands/commands.h"
 #include "ssh/config_export/commands.h"
@@ -40,6 +41,10 @@ static Result<Bytes, std::string> generate_random_bytes(json::Length length) {
     return bytes;
 }
 
+static Result<std::vector<std::string>, std::string> system_monospaced_fonts() {
+    return shell::monospaced_fonts();
+}
+
 void register_commands(shell::Commands& commands) {
     shell::register_shell_commands(commands);
     ssh::keys::register_commands(commands);
@@ -49,6 +54,7 @@ void register_commands(shell::Commands& commands) {
     ssh::config_export::register_commands(commands);
     fido2::register_commands(commands);
     commands.add("system_os_label", system_os_label);
+    commands.add("system_monospaced_fonts", system_monospaced_fonts);
     commands.add("generate_random_bytes", generate_random_bytes);
     accounts::register_commands(commands);
     cache::register_commands(commands);

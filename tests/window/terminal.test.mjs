@@ -5,7 +5,7 @@ import { createInterface } from 'node:readline'
 import { after, before, test } from 'node:test'
 
 import { copied, copy } from './desktop.mjs'
-import { xdotool } from './device.mjs'
+import { run, xdotool } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 import { startLine } from './line.mjs'
 import { dialogIsGone } from './lists.mjs'
@@ -233,6 +233,28 @@ test('the line of the cursor keeps its end when the window gets narrower', async
   await until(async () => (await screensOf(window))[0].replace(/\s/g, '').includes('0end-42'))
   xdotool('getactivewindow', 'windowsize', width, 800)
   press('Return')
+})
+
+test('a terminal is written in a font of this computer, which the settings list by its name', async () => {
+  const [name] = run('fc-list', [':spacing=100:lang=en:scalable=true', 'family']).split(/[,\n]/)
+  const fontOf = () =>
+    window.run(() => getComputedStyle(document.querySelector('.xterm-rows')).fontFamily.replaceAll('"', ''))
+  const choose = async font => {
+    await openSettings(window, 'Terminal')
+    await window.click('combobox', 'Font')
+    const fonts = await until(() =>
+      window.run(() => [...document.querySelectorAll('[role=option]')].map(option => option.innerText)),
+    )
+    await window.click('option', font)
+    press('Escape')
+    await dialogIsGone(window)
+    return fonts
+  }
+  const fonts = await choose(name)
+  assert.ok(!fonts.some(font => ['Menlo', 'SF Mono', 'Consolas'].includes(font)), String(fonts))
+  await until(fontOf, font => font === `${name}, monospace`)
+  await choose('JetBrains Mono')
+  await until(fontOf, font => font === 'JetBrains Mono, monospace')
 })
 
 test('the lines that programs draw have no gaps between the rows', async () => {

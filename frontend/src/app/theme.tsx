@@ -8,8 +8,8 @@ import {
   type ReactNode,
 } from 'react'
 
-import { withShippedFont } from '@/features/settings/settings'
 import { useSettingsStore } from '@/features/settings/settings-store'
+import { withShippedFont } from '@/features/settings/terminal-fonts'
 import { paletteOf, palettes, schemeOf, type Scheme } from '@/ui/themes'
 import { useMedia } from '@/ui/use-media'
 

@@ -267,6 +267,7 @@ export interface Commands {
   sync_merge: { args: { userId: string; verifiedTeams: string[]; refusedTeams: string[] }; answer: MergeOutcome }
   sync_note_rows: { args: { userId: string }; answer: null }
   sync_pull: { args: { url: string; userId: string }; answer: ProxyResponse }
+  system_monospaced_fonts: { args: {}; answer: string[] }
   system_os_label: { args: {}; answer: string }
   take_keys: { args: {}; answer: null }
   tm_approve_directory_fill: { args: { teamId: string; expectedUserId: string }; answer: null }
@@ -493,6 +494,7 @@ export const mainWindowCommands: readonly (keyof Commands)[] = [
   'sync_merge',
   'sync_note_rows',
   'sync_pull',
+  'system_monospaced_fonts',
   'tm_approve_directory_fill',
   'tm_forget_team_chain_pin',
   'tm_generate_team_tek_passwordless',

@@ -1,6 +1,8 @@
 import * as readers from '@/bridge/readers'
 import { parseTheme, type ThemeId } from '@/ui/themes'
 
+import { readFont, usualFont } from './terminal-fonts'
+
 /** `initial` holds until a value is stored. `read` checks a stored value, and gives undefined if it isn't valid. */
 interface Setting<T> {
   initial: T
@@ -48,21 +50,6 @@ function group<T extends object>(members: { [K in keyof T]: Setting<T[K]> }): Se
   }
 }
 
-/** `Menlo` and its like are fonts of other desktops. Where they are missing, the desktop gives its own in their place. */
-export const terminalFonts = [
-  'Menlo, Monaco, "Courier New", monospace',
-  '"SF Mono", Menlo, monospace',
-  '"Fira Code", monospace',
-  '"JetBrains Mono", monospace',
-  '"Source Code Pro", monospace',
-  'Consolas, monospace',
-  '"Courier New", monospace',
-] as const
-
-/** Most desktops have another font under the name of "Courier New", with cells of uneven width. */
-export const withShippedFont = (family: string) =>
-  family.replace(', "Courier New"', ', "JetBrains Mono", "Courier New"')
-
 export const fontSizes = { least: 8, most: 32 }
 
 /**
@@ -82,7 +69,7 @@ export const settings = {
     smoothing: choice('medium', 'off', 'short', 'long'),
   }),
   terminal: group({
-    fontFamily: choice<string>(...terminalFonts),
+    fontFamily: { initial: usualFont as string, read: readFont },
     fontSize: whole(13, fontSizes.least, fontSizes.most),
     scrollback: whole(5000, 100, 100_000),
     cursorStyle: choice('block', 'bar', 'underline'),

@@ -3,8 +3,8 @@ import type { ITerminalOptions, ITheme } from '@xterm/xterm'
 
 import { readThemeToken, toHexColor } from '@/ui/theme-tokens'
 
-import { withShippedFont } from '../settings/settings'
 import { useSettingsStore } from '../settings/settings-store'
+import { withShippedFont } from '../settings/terminal-fonts'
 
 const names = ['black', 'red', 'green', 'yellow', 'blue', 'magenta', 'cyan', 'white'] as const
 

@@ -1,20 +1,35 @@
+import { useEffect, useState } from 'react'
+
+import { callCommand } from '@/bridge'
 import { FieldRow } from '@/ui/field'
 import { Select, type Option } from '@/ui/select'
 import { Stepper } from '@/ui/stepper'
 
 import { Group } from '../settings/section'
 import { SessionLogs } from './session-log-settings'
-import { fontSizes, terminalFonts, withShippedFont, type Settings } from '../settings/settings'
+import { fontSizes, type Settings } from '../settings/settings'
 import { changeSetting, useSettingsStore } from '../settings/settings-store'
+import { fontChoices, withShippedFont } from '../settings/terminal-fonts'
 
 type Cursor = Settings['terminal']['cursorStyle']
 
-const fonts = terminalFonts.map(value => ({
-  value,
-  label: (
-    <span style={{ fontFamily: withShippedFont(value) }}>{value.split(',')[0]?.replaceAll('"', '')}</span>
-  ),
-}))
+/** The fonts to choose from, each written in itself. There are none until the computer's own are known. */
+function useFonts(chosen: string): Option<string>[] {
+  const [installed, setInstalled] = useState<string[]>()
+  useEffect(() => {
+    callCommand('system_monospaced_fonts').then(setInstalled, failure => {
+      console.error('[Settings] Could not list the fonts:', failure)
+      setInstalled([])
+    })
+  }, [])
+  if (!installed) return []
+  return fontChoices(installed, chosen).map(([font, value]) => ({
+    value,
+    label: (
+      <span style={{ fontFamily: withShippedFont(value) }}>{font === 'monospace' ? 'Monospace' : font}</span>
+    ),
+  }))
+}
 
 const scrollbacks = [1000, 5000, 10_000, 50_000, 100_000]
 
@@ -34,7 +49,11 @@ export function Terminal() {
       <Preview />
       <Group title="Text">
         <FieldRow label="Font">
-          <Select value={fontFamily} onChange={fontFamily => change({ fontFamily })} options={fonts} />
+          <Select
+            value={fontFamily}
+            onChange={fontFamily => change({ fontFamily })}
+            options={useFonts(fontFamily)}
+          />
         </FieldRow>
         <FieldRow label="Size">
           <Stepper value={fontSize} onChange={fontSize => change({ fontSize })} {...fontSizes} unit="px" />
