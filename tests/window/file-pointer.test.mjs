@@ -36,6 +36,19 @@ test('a click selects, a double click opens, and the menu of the folder begins a
   await there.hasKeys()
 })
 
+test("the other side's menus open at the first click", async () => {
+  for (const [side, menu] of [
+    ['this computer', 'Folder menu'],
+    ['lab', 'Places'],
+  ]) {
+    await pointer.moveTo(window, `[aria-label="Side of ${side}"] [aria-label="${menu}"]`)
+    pointer.click()
+    await window.appears('[role=menu]')
+    press('Escape')
+    await focusIsOn(window, `Files on ${side}`)
+  }
+})
+
 test('Ctrl adds and takes away, Shift reaches from the last click, and Delete takes just those', async () => {
   const folder = await there.show({ a: '', b: '', c: '', d: '', e: '', f: '' })
   const clicks = [

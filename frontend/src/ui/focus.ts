@@ -10,6 +10,9 @@ const openDialogs = () => [
 
 export const isDialogOpen = () => openDialogs().length > 0
 
+/** Whether a menu has the keyboard. It would close at once if something else took that. */
+export const isInMenu = () => Boolean(document.activeElement?.closest('[role=menu]'))
+
 export function focusPage() {
   if (isDialogOpen()) return
   const homes = [...document.querySelectorAll<HTMLElement>('[data-focus-home]')]

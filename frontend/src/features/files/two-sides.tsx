@@ -11,7 +11,7 @@ import {
 } from 'react'
 import { create } from 'zustand'
 
-import { focusHome, isDialogOpen } from '@/ui/focus'
+import { focusHome, isDialogOpen, isInMenu } from '@/ui/focus'
 import { Segments } from '@/ui/segments'
 
 import type { Browser } from './browser'
@@ -139,7 +139,7 @@ export function TwoSides({
 function focusInside(side: HTMLElement) {
   const { activeElement } = document
   if (activeElement !== side && side.contains(activeElement)) return
-  if (isDialogOpen()) return
+  if (isDialogOpen() || isInMenu()) return
   const target = side.querySelector<HTMLElement>('[data-pane-focus]') ?? side
   target.focus({ preventScroll: true })
 }

@@ -2,7 +2,7 @@ import { useEffect, type DependencyList } from 'react'
 import { create } from 'zustand'
 
 import { callCommand } from '@/bridge'
-import { focusPage, isFocusLost } from '@/ui/focus'
+import { focusPage, isFocusLost, isInMenu } from '@/ui/focus'
 
 import { paneTabIds } from './pane-tree'
 import { useSessionStore } from './store'
@@ -64,7 +64,7 @@ export function useKeepsFocus(isFocused: boolean, shown: DependencyList) {
 /** Gives a pane the keyboard when it becomes the focused one, and again after a click on what takes no keys. */
 export function usePaneFocus(paneId: string) {
   useEffect(() => {
-    if (!focusedPane()?.contains(document.activeElement)) focusPage()
+    if (!isInMenu() && !focusedPane()?.contains(document.activeElement)) focusPage()
   }, [paneId])
 
   useEffect(() => {
