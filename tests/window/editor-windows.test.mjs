@@ -86,6 +86,35 @@ test('a save shows in the file pane of the other window, and an editor connects 
   await until(() => line.open() === 0)
 })
 
+test('an editor keeps its cursor while another one shows', async () => {
+  fill(there.folder, { lines: 'line\n'.repeat(200) })
+  await toMain()
+  press('F5')
+  await onRow(main, there, 'lines', 'F4')
+  editor = await detachedPageOf(main, 'lines')
+  await inEditor(editor)
+  await toMain()
+  await onRow(main, there, 'motd', 'F4')
+  await stripIs(editor, 'lines', 'motd*')
+  press('alt+1')
+  await stripIs(editor, 'lines*', 'motd')
+  await inEditor(editor)
+  press('ctrl+End', 'Up', 'Up')
+  for (let i = 0; i < 2; ++i) {
+    press('alt+2')
+    await stripIs(editor, 'lines', 'motd*')
+    await inEditor(editor)
+    press('alt+1')
+    await stripIs(editor, 'lines*', 'motd')
+    await inEditor(editor)
+  }
+  write('x')
+  press('ctrl+s')
+  await becomes(() => onServer('lines').split('\n').indexOf('xline'), 198)
+  await closeWindow(editor)
+  await modelHasWindows(main, 1)
+})
+
 test('a file tab takes its upload along', async () => {
   await toMain()
   press('ctrl+shift+w')

@@ -109,6 +109,9 @@ export class TextBuffer {
     if (this.scrollPosition) this.view.dispatch({ effects: this.scrollPosition })
     return () => {
       this.scrollPosition = this.view.scrollSnapshot()
+      // WebKit tells no element that it has lost the focus when it is taken out. CodeMirror would go on believing that
+      // the cursor of the page is where its own is, and later take over the place at which WebKit puts it.
+      this.view.contentDOM.blur()
       this.view.dom.remove()
     }
   }
