@@ -166,9 +166,10 @@ test('a restore that finds the disk full stores nothing, and the next one reache
   const downloads = `${process.env.HOME}/Downloads`
   await chooseFile('Choose an velith backup', `${downloads}/${readdirSync(downloads)[0]}`)
   await answer(a, 'Backup password', password)
-  await focusIsOn(a, 'Import 60 entries')
+  await a.click('switch', 'Also copies of the 60 entries that you still have')
+  await a.find('button', 'Import 60 entries')
   spawnSync('dd', ['if=/dev/zero', `of=${data}/filler`, 'bs=64k'])
-  press('Return')
+  await a.click('button', 'Import 60 entries')
   await a.sees('The disk is full.')
   assert.deepEqual(await hosts(a), before)
 
