@@ -130,7 +130,7 @@ export async function find(table: RecordTable, id: string): Promise<SealedRow> {
 const mostIds = 1000
 
 /** The rows of these ids that are still there. `columns` names the wanted ones in SQL. */
-export async function findAll<Row = SealedRow>(
+export async function findAll<Row extends { id: unknown } = SealedRow>(
   table: string,
   ids: readonly string[],
   columns = '*',

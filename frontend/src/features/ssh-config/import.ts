@@ -8,7 +8,7 @@ import { hostTable, loadHosts, reopenHosts } from '../hosts/store'
 import type { HostPayload } from '../hosts/types'
 import { announceRecords } from '../records/changes'
 import { withRecords } from '../records/lock'
-import { batch, eachOf, findAll, inserting, sameAccount, sealNew } from '../records/records'
+import { batch, eachOf, inserting, sameAccount, sealNew } from '../records/records'
 import { loadVault, reopenEntries, useVault } from '../records/vault-store'
 import type { Plan, PlannedHost } from './plan'
 
@@ -74,8 +74,8 @@ function payloadOf(
 }
 
 async function openNewRows(keyIds: string[], hostIds: string[]) {
-  if (keyIds.length > 0) await reopenEntries('ssh-key', await findAll(keyTable, keyIds), [])
-  await reopenHosts(await findAll(hostTable, hostIds), [])
+  if (keyIds.length > 0) await reopenEntries('ssh-key', keyIds, [])
+  await reopenHosts(hostIds, [])
 }
 
 /**
