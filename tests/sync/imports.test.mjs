@@ -61,7 +61,8 @@ test("a configuration goes into a team's vault with its keys, unless its role fo
   const importOn = async person => {
     const scan = await person.call('ssh_config_scan', { path: `${folder}/config` })
     const nothing = { hosts: [], keys: [] }
-    const plan = person.configPlan.planImport(scan, nothing, { ticks: new Map(), leftOutKeys: new Set() })
+    const keys = new Map([[`${folder}/work`, true]])
+    const plan = person.configPlan.planImport(scan, nothing, { ticks: new Map(), keys }, teamId)
     const passphrases = new Map([[`${folder}/work`, 'phrase']])
     await person.configImport.runImport(plan, passphrases, { teamId, folderId: null })
   }
