@@ -1,11 +1,13 @@
 // Editors and file tabs in windows of their own: no text is lost, no transfer stops, and locking asks first.
 // Desktop wide: SESSION_SCREEN=2400x1400
 import assert from 'node:assert/strict'
+import { execSync } from 'node:child_process'
 import { existsSync, readFileSync, statSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
 import { until } from './driver.mjs'
 import { becomes, fill, paneOf, startSides } from './file-sides.mjs'
+import { answer } from './lists.mjs'
 import { changeSetting, connect, focusIsOn, press, stripIs, write } from './person.mjs'
 import { makeProgram, saveProgramFor, textOf } from './programs.mjs'
 import { fromAccountMenu } from './server-account.mjs'
@@ -111,6 +113,37 @@ test('an editor keeps its cursor while another one shows', async () => {
   write('x')
   press('ctrl+s')
   await becomes(() => onServer('lines').split('\n').indexOf('xline'), 198)
+  await closeWindow(editor)
+  await modelHasWindows(main, 1)
+})
+
+test('text that only root may write is saved after the connection was lost', async () => {
+  fill(there.folder, { secret: 'text' })
+  execSync('chown root . secret; chmod 600 secret', { cwd: there.folder })
+  await toMain()
+  await there.hasKeys()
+  press('F5')
+  await main.seesNoMore('The connection to the server was lost')
+  await there.hasKeys()
+  press('F9')
+  await answer(main, 'Password', 'secret')
+  await main.find('button', 'Elevated')
+  await onRow(main, there, 'secret', 'F4')
+  editor = await detachedPageOf(main, 'secret')
+  await inEditor(editor)
+  await editor.sees('root')
+  write('a')
+  line.cut()
+  press('ctrl+s')
+  await editor.click('button', 'Reconnect')
+  await editor.vanishes('[role=alert]')
+  await inEditor(editor)
+  press('ctrl+s')
+  await editor.click('button', 'Elevate to root')
+  await answer(editor, 'Password', 'secret')
+  await stripIs(editor, 'secret*')
+  await editor.sees('root')
+  assert.equal(onServer('secret'), 'atext')
   await closeWindow(editor)
   await modelHasWindows(main, 1)
 })

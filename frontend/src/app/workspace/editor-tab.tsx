@@ -9,6 +9,7 @@ import { RootMark } from '@/ui/root-mark'
 import { LoginCard } from '@/features/connecting/login-card'
 import { useLogins } from '@/features/connecting/logins'
 import { editorConnector, reconnectFiles } from '@/features/files/connect'
+import { elevateEditors } from '@/features/files/privilege'
 import { savedProgram } from '@/features/programs/associations'
 import { PromptDialog } from '@/features/prompts/prompt-dialog'
 import { nameOf } from '@/features/sftp/paths'
@@ -29,6 +30,7 @@ import {
   type EditorFile,
 } from '@/features/editor/store'
 
+const ElevationDialog = lazy(() => import('@/features/files/elevation-dialog'))
 const OpenWithDialog = lazy(() => import('@/features/programs/open-with-dialog'))
 
 /** A tab that edits a file of a server. */
@@ -45,11 +47,15 @@ export function EditorTab({ tab }: { tab: Tab }) {
     if (!isAwaited) openTab(tab)
   }, [tab.id, isAwaited])
   if (!file) return null
-  const wayBack = session
-    ? session.isLost && <Reconnect filesTabId={session.tabId} />
-    : meansLost(file.failure?.text ?? '') && <ReconnectAlone tab={tab} />
-  const isRoot = (session?.info ?? filesTab?.metadata)?.privilegeMode === 'elevated'
-  const needsRoot = filesTab && !isRoot && file.failure?.text.endsWith('Permission denied')
+  const isRoot = tab.metadata.privilegeMode === 'elevated'
+  const needsRoot = !isRoot && file.failure?.text.endsWith('Permission denied')
+  const wayBack = session ? (
+    session.isLost && <Reconnect filesTabId={session.tabId} />
+  ) : meansLost(file.failure?.text ?? '') ? (
+    <ReconnectAlone tab={tab} />
+  ) : (
+    needsRoot && !filesTab && <BecomeRoot tab={tab} file={file} hostName={hostName ?? ''} />
+  )
   const offerPrograms = () =>
     void savedProgram(file.path).then(
       saved => setOpenWith({ saved }),
@@ -75,7 +81,9 @@ export function EditorTab({ tab }: { tab: Tab }) {
           (() => void downloadInstead(filesTab, file).catch(reportFailure('Could not download the file')))
         }
         wayBack={wayBack || undefined}
-        advice={needsRoot ? 'Elevate to root in its file tab, with F9, and try again.' : undefined}
+        advice={
+          needsRoot && filesTab ? 'Elevate to root in its file tab, with F9, and try again.' : undefined
+        }
       />
       {file.question && <ChangedOnServer id={tab.id} file={file} />}
       <Suspense>
@@ -89,6 +97,47 @@ export function EditorTab({ tab }: { tab: Tab }) {
         )}
       </Suspense>
     </div>
+  )
+}
+
+/**
+ * Makes the session root that an editor has for itself, after its file tab was closed or the connection lost, and then
+ * does what was refused.
+ */
+function BecomeRoot({ tab, file, hostName }: { tab: Tab; file: EditorFile; hostName: string }) {
+  const [isAsking, ask] = useState(false)
+  const [isBusy, setBusy] = useState(false)
+  const elevate = async (password?: string) => {
+    try {
+      const status = await elevateEditors(file.sessionId!, password)
+      if (status === 'elevated') void (file.failure?.of === 'loading' ? load : save)(tab.id)
+      return status
+    } catch (failure) {
+      reportFailure('Could not elevate to root')(failure)
+      return undefined
+    }
+  }
+  const begin = async () => {
+    setBusy(true)
+    ask((await elevate()) === 'passwordRequired')
+    setBusy(false)
+  }
+  return (
+    <>
+      <Button variant="primary" busy={isBusy} onClick={() => void begin()}>
+        Elevate to root
+      </Button>
+      <Suspense>
+        {isAsking && (
+          <ElevationDialog
+            hostName={hostName}
+            username={tab.metadata.username ?? undefined}
+            elevate={elevate}
+            onClose={() => ask(false)}
+          />
+        )}
+      </Suspense>
+    </>
   )
 }
 

@@ -31,9 +31,13 @@ export async function changeSince(stamp: Stamp, place: Place): Promise<'changed'
   const now = await stampOf(place)
   if (now === stamp) return undefined
   if (now !== null) return 'changed'
-  // After a lost connection this stamp is null too, but so is the folder's: the write is then tried, and fails with the
-  // reason.
-  return (await stampOf({ ...place, path: parentOf(place.path) })) === null ? undefined : 'gone'
+  // After a lost connection the stamp is null too, and in a folder that only root may enter. But then the folder can't be
+  // listed either: the write is tried, and fails with the reason.
+  const { sessionId = '', path } = place
+  return callCommand('sftp_list_dir', { sessionId, path: parentOf(path) }).then(
+    () => 'gone',
+    () => undefined,
+  )
 }
 
 const notForEditing = [

@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 
 import { callCommand, emitEvent, errorText, listenEvent } from '@/bridge'
+import type { SftpSessionInfo } from '@/bridge/commands.gen'
 import { reportFailure, toast } from '@/ui/notices'
 
 import { openUserId, useAccount } from '../account/store'
@@ -78,6 +79,7 @@ async function showTab(sessionId: string, path: string) {
       hostname: session?.info.hostname,
       username: session?.info.username,
       port: session?.info.port,
+      privilegeMode: session?.info.privilegeMode,
       fileSessionId: sessionId,
       remotePath,
     }))
@@ -267,10 +269,14 @@ function followRecord({ id, metadata: { fileSessionId } }: Tab, file: EditorFile
 }
 
 /** Editors that used a session that has ended go on with the new one, and keep their texts. */
-export function followSession(tabs: readonly Tab[], oldId: string, newId: string) {
+export function followSession(
+  tabs: readonly Tab[],
+  oldId: string,
+  { sessionId, privilegeMode }: SftpSessionInfo,
+) {
   for (const { id, metadata } of tabs)
     if (metadata.fileSessionId === oldId)
       sessions()
-        .updateTab(id, { metadata: { fileSessionId: newId } })
+        .updateTab(id, { metadata: { fileSessionId: sessionId, privilegeMode } })
         .catch(reportFailure('Could not reconnect the editor'))
 }

@@ -94,7 +94,7 @@ async function open(attempt: Attempt): Promise<void> {
   const before = tab.sftpSessionId
   if (!before) return
   transfersFollow(before, sessionId)
-  editorsFollow(useSessionStore.getState().getTabs(), before, sessionId)
+  editorsFollow(useSessionStore.getState().getTabs(), before, info)
   handOverCopies(before, sessionId)
 }
 
@@ -103,10 +103,10 @@ async function openForEditor(attempt: Attempt): Promise<void> {
   const { getTab, getTabs, getCurrentWindowTabs, updateTab } = useSessionStore.getState()
   await updateTab(tabId, { sshSessionId: input.connectionId })
   if (!isWanted()) return
-  const { sessionId } = await openSession(attempt)
+  const info = await openSession(attempt)
   const before = getTab(tabId)?.metadata.fileSessionId
-  if (!isWanted() || !before) return closeSession(sessionId)
-  editorsFollow(getCurrentWindowTabs(), before, sessionId)
+  if (!isWanted() || !before) return closeSession(info.sessionId)
+  editorsFollow(getCurrentWindowTabs(), before, info)
   await updateTab(tabId, { status: 'connected' })
   if (!getTabs().some(tab => fileSessionOf(tab) === before)) closeSession(before)
 }

@@ -1,26 +1,35 @@
 import { useRef, useState } from 'react'
-import { useStore } from 'zustand'
 
 import { Button } from '@/ui/button'
 import { Dialog } from '@/ui/dialog'
 import { Field, PasswordInput } from '@/ui/field'
 
-import { getSession } from '../sftp/store'
-import type { Browser } from './browser'
-import { elevate } from './privilege'
+import type { ElevationStatus } from './privilege'
 
 /** Asks for sudo's password. */
-export default function ElevationDialog({ browser, onClose }: { browser: Browser; onClose: () => void }) {
-  const { side, switching } = useStore(browser)
-  const info = getSession(side.sessionId ?? '')?.info
+export default function ElevationDialog({
+  hostName,
+  username,
+  elevate,
+  onClose,
+}: {
+  hostName: string
+  username: string | undefined
+  /** Gives nothing after a failure that was told of. */
+  elevate: (password: string) => Promise<ElevationStatus | undefined>
+  onClose: () => void
+}) {
   const [password, setPassword] = useState('')
+  const [isElevating, setElevating] = useState(false)
   const [wasWrong, setWrong] = useState(false)
   const field = useRef<HTMLInputElement>(null)
 
   async function submit() {
-    if (!password || switching) return
+    if (!password || isElevating) return
     setWrong(false)
-    const status = await elevate(browser, password)
+    setElevating(true)
+    const status = await elevate(password)
+    setElevating(false)
     setPassword('')
     if (status === undefined || status === 'elevated') return onClose()
     setWrong(status === 'wrongPassword')
@@ -31,23 +40,23 @@ export default function ElevationDialog({ browser, onClose }: { browser: Browser
     <Dialog
       open
       // Closing the dialog wouldn't stop the switch that is under way, and root would come as a surprise.
-      onOpenChange={() => switching || onClose()}
+      onOpenChange={() => isElevating || onClose()}
       title="Elevate to root"
       description={
         <>
-          sudo on <bdi>{side.name || 'this host'}</bdi> asks for the password of{' '}
-          <bdi>{info?.username || 'the user'}</bdi>. velith keeps it in memory while this session runs as
-          root, for archive operations, and wipes it when you drop root or disconnect.
+          sudo on <bdi>{hostName || 'this host'}</bdi> asks for the password of{' '}
+          <bdi>{username || 'the user'}</bdi>. velith keeps it in memory while this session runs as root, for
+          archive operations, and wipes it when you drop root or disconnect.
         </>
       }
       onSubmit={() => void submit()}
       buttons={
         <>
-          <Button disabled={switching !== undefined} onClick={onClose}>
+          <Button disabled={isElevating} onClick={onClose}>
             Cancel
           </Button>
-          <Button type="submit" variant="primary" disabled={!password} aria-busy={switching !== undefined}>
-            {switching ? 'Elevating…' : 'Elevate'}
+          <Button type="submit" variant="primary" disabled={!password} aria-busy={isElevating}>
+            {isElevating ? 'Elevating…' : 'Elevate'}
           </Button>
         </>
       }
@@ -56,7 +65,7 @@ export default function ElevationDialog({ browser, onClose }: { browser: Browser
         <PasswordInput
           ref={field}
           autoFocus
-          readOnly={switching !== undefined}
+          readOnly={isElevating}
           value={password}
           onChange={event => setPassword(event.target.value)}
         />

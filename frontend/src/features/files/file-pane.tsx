@@ -10,7 +10,7 @@ import { Spinner } from '@/ui/spinner'
 import { useAfter } from '@/ui/use-after'
 
 import { useCopies } from '../programs/copies'
-import type { FileSession } from '../sftp/store'
+import { getSession, type FileSession } from '../sftp/store'
 import { edit } from './actions'
 import type { Browser } from './browser'
 import { commandFor, folderCommands, type Pane, type Question } from './commands'
@@ -23,6 +23,7 @@ import { handle, pressedKeys } from './keys'
 import { PaneFoot } from './pane-foot'
 import { PathBar } from './path-bar'
 import { PermissionsDialog } from './permissions-dialog'
+import { elevate } from './privilege'
 import { PrivilegeButton } from './privilege-button'
 
 const CopiesDialog = lazy(() => import('../programs/copies-dialog'))
@@ -166,7 +167,14 @@ function Asked({
     case 'archive':
       return <NewArchiveDialog browser={browser} entries={question.entries} onClose={onClose} />
     case 'password':
-      return <ElevationDialog browser={browser} onClose={onClose} />
+      return (
+        <ElevationDialog
+          hostName={side.name}
+          username={getSession(sessionId)?.info.username}
+          elevate={password => elevate(browser, password)}
+          onClose={onClose}
+        />
+      )
     case 'copies':
       return <CopiesDialog sessionId={sessionId} onClose={onClose} />
     case 'program':

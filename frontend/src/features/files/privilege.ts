@@ -1,11 +1,14 @@
 // Switches a session to root and back. sudo's password passes through here, and stays in no store.
 import { callCommand } from '@/bridge'
-import type { SftpSessionInfo } from '@/bridge/commands.gen'
+import type { Commands, SftpSessionInfo } from '@/bridge/commands.gen'
 import { reportFailure } from '@/ui/notices'
 
 import { useSessionStore } from '../session/store'
+import { fileSessionOf } from '../session/tab-actions'
 import { askServer, getSession, putSession } from '../sftp/store'
 import type { Browser } from './browser'
+
+export type ElevationStatus = Commands['sftp_enable_elevation']['answer']['status']
 
 /** What the session can be switched to now, if anything. */
 export function switchOffered(sessionId: string | undefined): 'elevate' | 'drop' | undefined {
@@ -26,10 +29,10 @@ export async function switchPrivilege(browser: Browser, askForPassword: () => vo
 /** Gives nothing after a failure, of which a notice tells. */
 export const elevate = (browser: Browser, password?: string) =>
   switching(browser, 'elevate', 'Could not elevate to root', async sessionId => {
-    const { info, tabId } = getSession(sessionId)!
+    const { info } = getSession(sessionId)!
     // The tab's record says "elevated" before the session is root: if the page is loaded again meanwhile, it must not
     // show root as standard.
-    await keepPrivilege(tabId, { privilegeMode: 'elevated' })
+    await keepPrivilege(sessionId, { privilegeMode: 'elevated' })
     const standard: SftpSessionInfo = { ...info, privilegeMode: 'standard', elevatedVia: undefined }
     const outcome = await callCommand('sftp_enable_elevation', { sessionId, password }).catch(failure => {
       takeInfo(standard)
@@ -84,15 +87,27 @@ function takeInfo(info: SftpSessionInfo): boolean {
   const session = getSession(info.sessionId)
   if (!session) return false
   putSession({ ...session, info })
-  keepPrivilege(session.tabId, info).catch(reportFailure('Could not update the tab'))
+  keepPrivilege(info.sessionId, info).catch(reportFailure('Could not update the tab'))
   return true
 }
 
-/** Notes in the tab's record whether the session is root: a page that is loaded again reads it there. */
+/**
+ * Notes in the records of the session's tabs, editors among them, whether it is root: a page that is loaded again reads
+ * it there, and so do editors in other windows.
+ */
 const keepPrivilege = (
-  tabId: string,
+  sessionId: string,
   { privilegeMode, elevatedVia }: Pick<SftpSessionInfo, 'privilegeMode' | 'elevatedVia'>,
-) =>
-  useSessionStore
-    .getState()
-    .updateTab(tabId, { metadata: { privilegeMode, elevatedVia: elevatedVia ?? null } })
+) => {
+  const { getTabs, updateTab } = useSessionStore.getState()
+  const metadata = { privilegeMode, elevatedVia: elevatedVia ?? null }
+  const tabs = getTabs().filter(tab => fileSessionOf(tab) === sessionId)
+  return Promise.all(tabs.map(({ id }) => updateTab(id, { metadata })))
+}
+
+/** Makes a session root that no file tab shows, but only editors. */
+export async function elevateEditors(sessionId: string, password?: string) {
+  const outcome = await callCommand('sftp_enable_elevation', { sessionId, password })
+  if (outcome.status === 'elevated') await keepPrivilege(sessionId, outcome.session)
+  return outcome.status
+}
