@@ -25,15 +25,41 @@ Answer<Attributes> attributes_to_keep(SftpClient& sftp, const std::string& path)
     return Attributes{};
 }
 
-Result<void, AppError> fill(RemoteFile file, std::string_view content, const Attributes& original) {
+Result<void, AppError> write_content(RemoteFile& file, std::string_view content) {
     TRY(step(file.write_all(as_bytes(content)), operation, "Failed to write content"));
-    TRY(step(file.flush(), operation, "Failed to write content"));
+    return step(file.flush(), operation, "Failed to write content");
+}
+
+Result<void, AppError> fill(RemoteFile file, std::string_view content, const Attributes& original) {
+    TRY(write_content(file, content));
     // The owner first: changing it clears the set-id bits.
     if (original.owner)
         warn_of(file.set_stat({.owner = original.owner}), "restore the original owner");
     if (original.permissions)
         warn_of(file.set_stat({.permissions = original.permissions}), "restore the original mode");
     return step(file.close(), operation, "Failed to close temp file");
+}
+
+// Whether the new file has another owner or group than the old one, since the server has refused to change
+// them.
+bool belongs_to_others(SftpClient& sftp, const std::string& path, const Attributes& original) {
+    const auto made = original.owner ? sftp.lstat(path) : Answer<Attributes>(Attributes{});
+    return made && made->owner && made->owner != original.owner;
+}
+
+// Writes into the old file itself, so that its owner, its group and with them its readers stay. False if the
+// server doesn't let the user do that.
+Result<bool, AppError> write_old_file(SftpClient& sftp, const std::string& path, std::string_view content) {
+    const auto old = sftp.lstat(path);
+    if (!old || !old->is_regular())
+        return false;
+    auto file = sftp.open(path, OpenMode::create_or_truncate);
+    if (!file && file.error().is_refusal())
+        return false;
+    auto opened = TRY(step(std::move(file), operation, "Failed to write content"));
+    TRY(write_content(opened, content));
+    TRY(step(opened.close(), operation, "Failed to write content"));
+    return true;
 }
 
 void put_back(SftpClient& sftp, const std::string& backup, const std::string& path) {
@@ -91,9 +117,23 @@ Result<void, AppError> write_remote_file(SftpClient& sftp, const std::string& pa
     // A server that is only slow still makes the file, so it is removed again.
     if (!opened && !opened.error().is_refusal())
         (void)sftp.remove(temporary);
+    // Where the user may write the file but not its folder
+    if (!opened && opened.error().is(StatusCode::permission_denied) &&
+        TRY(write_old_file(sftp, path, content)))
+        return {};
     auto file = TRY(step(std::move(opened), operation, not_created));
 
     auto saved = fill(std::move(file), content, original);
+    if (saved && belongs_to_others(sftp, temporary, original)) {
+        const auto written = write_old_file(sftp, path, content);
+        if (!written) // the old file may be half written, and the new one has the whole text
+            return Fail(AppError(IoError::other(
+                fmt::format("{}. The whole text is in {}", written.error().display(), temporary))));
+        if (*written) {
+            warn_of(sftp.remove(temporary), "remove the copy");
+            return {};
+        }
+    }
     if (saved)
         saved = put_in_place(sftp, temporary, path);
     if (!saved)

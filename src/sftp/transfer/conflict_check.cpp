@@ -86,7 +86,7 @@ preflight::Outcome conflict_preflight(JobRun& run) {
         return preflight::Failed{"Directory transfer not supported yet."};
     if (own.kind == Kind::special)
         return preflight::Failed{not_a_regular_file(source.path).display()};
-    run.new_permissions = own.of_copy();
+    run.new_permissions = own.of_copy(is_upload);
 
     const auto found = status_of(run, target, Links::keep);
     if (!found)

@@ -113,20 +113,28 @@ TEST_F(Saving, AFullDiskLeavesTheOriginal) {
     }
 }
 
-TEST_F(Saving, SomebodyElsesFileBecomesTheSaversWhereTheFolderAllowsIt) {
-    ::chmod(put("file", "old").c_str(), 0666);
+TEST_F(Saving, SomebodyElsesFileStaysTheirsIfTheSaverMayWriteIt) {
+    put("file", "old");
     use(SftpServer(SftpServerProcess::as_nobody).client);
-    fs::permissions(folder.path(), fs::perms::all | fs::perms::sticky_bit);
-    EXPECT_EQ(save("file"), failed + "Failed to move the original file aside: Permission denied");
-    // This server renames by linking and unlinking, and here it can't take its own link back.
-    EXPECT_EQ(content_of("file"), "old");
-    for (const auto& name : tree())
-        EXPECT_TRUE(fs::equivalent(path(name), path("file"))) << name;
-
-    fs::permissions(folder.path(), fs::perms::all);
-    EXPECT_EQ(save("file"), "null");
-    EXPECT_EQ(status_of("file").st_mode, S_IFREG | 0666u);
-    EXPECT_EQ(status_of("file").st_uid, 65534u);
+    for (const auto folder_mode : {0777, 01777, 0755}) {
+        for (const mode_t mode : {0666, 0644}) {
+            put("file", "old");
+            ASSERT_EQ(::chown(path("file").c_str(), 0, 34), 0);
+            ::chmod(path("file").c_str(), mode);
+            fs::permissions(folder.path(), fs::perms(folder_mode));
+            const auto answer = save("file");
+            const bool may_write = mode == 0666;
+            const bool may_replace = folder_mode == 0777;
+            EXPECT_EQ(answer == "null", may_write || may_replace) << answer;
+            EXPECT_EQ(content_of("file"), may_write || may_replace ? "new" : "old");
+            EXPECT_EQ(status_of("file").st_mode, S_IFREG | mode);
+            EXPECT_EQ(status_of("file").st_gid, may_write || !may_replace ? 34u : 65534u);
+            fs::remove(path("file"));
+            for (const auto& name :
+                 tree()) // what this server can't take back in a folder with the sticky bit
+                fs::remove(path(name));
+        }
+    }
 }
 
 TEST_F(Saving, WhicheverStepIsRefusedTheOriginalStays) {

@@ -36,6 +36,11 @@ TEST_P(EitherWay, ACopyIsForNoMoreAccountsThanItsSource) {
         EXPECT_EQ(run(job(name, way_, name)), "completed");
         EXPECT_EQ(permissions_of(to_ / name), permissions | 0200);
     }
+    put(from_ / "program", "#!/bin/sh");
+    ::chmod((from_ / "program").c_str(), 0755);
+    EXPECT_EQ(run(job("program", way_, "program")), "completed");
+    EXPECT_EQ(permissions_of(to_ / "program"), way_ == Upload ? 0755 : 0644);
+
     put(to_ / "there", "old");
     put(from_ / "there", "new");
     ::chmod((from_ / "there").c_str(), 0600);
