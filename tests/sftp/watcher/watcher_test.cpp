@@ -181,9 +181,13 @@ TEST_F(LongWaits, ReportNothingOfAProgramThatIsKilledWhileItSaves) {
     EXPECT_EQ(copy(), "hal");
 }
 
+struct KeenEars : OwnEditor {
+    KeenEars() : OwnEditor({.after_close = 300ms, .while_open = 1h, .deaf = 0s, .handed_over = 0s}) {}
+};
+
 // A launcher, or a program that passes the file on to its window that was open already. However long it runs,
 // what is saved later arrives.
-TEST_F(OwnEditor, ReportsSavesAfterTheStartedProgramHasEnded) {
+TEST_F(KeenEars, ReportSavesAfterTheStartedProgramHasEnded) {
     const auto list = [&] { return call("sftp_list_file_watchers", R"("sessionId":"s")"); };
     const auto first = open("true");
     expect_heard("[stopped]");
