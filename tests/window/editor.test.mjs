@@ -115,11 +115,13 @@ test('a file that has changed on the server is overwritten only when one says so
 test('a save that fails keeps the text, and one after a reconnect arrives', async () => {
   await inEditor()
   chmodSync(there.folder, 0o500)
+  chmodSync(`${there.folder}/hosts`, 0o400)
   write('1 ')
   press('ctrl+s')
   await window.sees('Not saved.')
   await window.sees('Permission denied')
   chmodSync(there.folder, 0o700)
+  chmodSync(`${there.folder}/hosts`, 0o600)
   line.killConnections()
   await until(() => line.open() === 0)
   press('ctrl+s')
@@ -241,7 +243,7 @@ test('Ctrl+Z undoes with a Ukrainian keyboard, too', async () => {
   const [ctrl, z, a] = [37, 52, 38]
   const text = () => window.run(() => document.querySelector('.cm-content').innerText)
   const before = await text()
-  run('setxkbmap', ['ua'])
+  run('setxkbmap', ['ua,us'])
   try {
     press(a)
     await until(text, now => now === `ф${before}`)

@@ -104,7 +104,7 @@ test('with a Ukrainian keyboard, Ctrl and Alt go with the places of Latin letter
     [60, alt], // .
   ]
   const line = await received(async () => {
-    run('setxkbmap', ['ua'])
+    run('setxkbmap', ['ua,us'])
     for (const [key, held] of chords) xdotool('keydown', held, 'key', key, 'keyup', held)
     press(38)
     await shows(window, '^B^[^[b^[.ф').finally(() => run('setxkbmap', ['us']))

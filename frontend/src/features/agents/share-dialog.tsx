@@ -16,7 +16,7 @@ import { folderPath } from '../hosts/folder-tree'
 import { useHosts } from '../hosts/store'
 import { RightsFields, withRule } from './rights-fields'
 import { shareOf } from './shares'
-import { editShare, useAgents, type ShareTarget } from './store'
+import { applyChange, editShare, useAgents, type ShareTarget } from './store'
 import { tellTree } from './tree'
 import { commandLevels, fileLevels, rightsText, type Rights } from './words'
 
@@ -64,7 +64,8 @@ function Sharing({ state, target }: { state: AgentsSnapshot; target: ShareTarget
   const { saving, error, handleSubmit } = useDialogState({ isOpen: true, onDone: close })
   const showsForm = !(isHost && inherited) || draft !== undefined
 
-  const readAnew = (failure: unknown) => {
+  const readAnew = async (failure: unknown) => {
+    await applyChange(callCommand('agents_get_state')) // what shows here may still be the old route
     setReadRoute(undefined)
     throw failure
   }
