@@ -2,7 +2,7 @@
 // Desktop wide: SESSION_SCREEN=2400x1400
 import assert from 'node:assert/strict'
 import { execSync } from 'node:child_process'
-import { existsSync, readFileSync, statSync } from 'node:fs'
+import { chownSync, existsSync, readFileSync, statSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
 import { until } from './driver.mjs'
@@ -119,6 +119,7 @@ test('an editor keeps its cursor while another one shows', async () => {
 
 test('text that only root may write is saved after the connection was lost', async () => {
   fill(there.folder, { secret: 'text' })
+  const { uid, gid } = statSync(there.folder)
   execSync('chown root . secret; chmod 600 secret', { cwd: there.folder })
   await toMain()
   await there.hasKeys()
@@ -144,6 +145,7 @@ test('text that only root may write is saved after the connection was lost', asy
   await stripIs(editor, 'secret*')
   await editor.sees('root')
   assert.equal(onServer('secret'), 'atext')
+  chownSync(there.folder, uid, gid)
   await closeWindow(editor)
   await modelHasWindows(main, 1)
 })

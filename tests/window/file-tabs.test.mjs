@@ -243,6 +243,7 @@ test('in half a window a lost session is found again from the side of this compu
   line.mute()
   write('a')
   press('ctrl+Return')
+  await window.click('button', 'Show transfers')
   await panelShows(window, /^a\.txt /)
   line.cut()
   await panelShows(window, /^a\.txt Retry .*The connection to the server was lost$/)
