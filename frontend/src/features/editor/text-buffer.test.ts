@@ -29,6 +29,21 @@ test.each([
 })
 
 test.each([
+  ['a\n', 'a\nlast\n'],
+  ['a\r\n', 'a\r\nlast\r\n'],
+  ['a', 'alast'],
+  ['', 'last'],
+])('a line added at the end of %j is ended as the last one was', (content, edited) => {
+  const buffer = new TextBuffer('/etc/cron.d/backup', content, () => {})
+  buffer.view.dispatch({ changes: { from: buffer.view.state.doc.length, insert: 'last' } })
+  for (let saves = 0; saves < 2; ++saves) {
+    const version = buffer.version()
+    expect(version.content).toBe(edited)
+    buffer.markSaved(version)
+  }
+})
+
+test.each([
   ['/srv/app.sh', '# a'],
   ['/srv/app.env', 'a'],
 ])('the key for comments never reaches GTK, which would select all of %s', async (path, commented) => {

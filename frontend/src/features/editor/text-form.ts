@@ -3,6 +3,8 @@ export interface TextForm {
   hasByteOrderMark: boolean
   /** In a mixed file only "\n" ends a line, and each "\r" stays where it is, as a character. */
   lineEnding: 'LF' | 'CRLF' | 'mixed'
+  /** The last line has a line end too. It stays so when somebody adds a line: cron ignores a whole file without. */
+  endsLastLine: boolean
 }
 
 const byteOrderMark = '\uFEFF'
@@ -10,14 +12,17 @@ const byteOrderMark = '\uFEFF'
 export function takeApart(content: string): { text: string; form: TextForm } {
   const hasByteOrderMark = content.startsWith(byteOrderMark)
   const text = hasByteOrderMark ? content.slice(1) : content
-  if (!text.includes('\r')) return { text, form: { hasByteOrderMark, lineEnding: 'LF' } }
+  const endsLastLine = text.endsWith('\n')
+  if (!text.includes('\r')) return { text, form: { hasByteOrderMark, lineEnding: 'LF', endsLastLine } }
   const isMixed = /\r(?!\n)|(?<!\r)\n/.test(text)
-  return { text, form: { hasByteOrderMark, lineEnding: isMixed ? 'mixed' : 'CRLF' } }
+  return { text, form: { hasByteOrderMark, lineEnding: isMixed ? 'mixed' : 'CRLF', endsLastLine } }
 }
 
 /** The editor hands out its lines with "\n" between them. */
-export function putTogether(text: string, { hasByteOrderMark, lineEnding }: TextForm): string {
-  const lines = lineEnding === 'CRLF' ? text.replaceAll('\n', '\r\n') : text
+export function putTogether(text: string, form: TextForm): string {
+  const { hasByteOrderMark, lineEnding, endsLastLine } = form
+  const whole = endsLastLine && text && !text.endsWith('\n') ? `${text}\n` : text
+  const lines = lineEnding === 'CRLF' ? whole.replaceAll('\n', '\r\n') : whole
   return hasByteOrderMark ? byteOrderMark + lines : lines
 }
 
