@@ -207,7 +207,7 @@ test('a password that is typed for a host is saved for no other server, though i
   await window.sees('was changed meanwhile, so nothing was saved')
   assert.equal((await hostNamed('gate')).password, 'secret')
   await leadTo('127.0.0.1')
-  press('Escape')
+  await window.click('button', 'Cancel')
   await dialogIsGone(window)
 })
 
