@@ -30,15 +30,11 @@ void leave_strange_folders(cache::FullSyncSnapshotPayload& snapshot, const Table
         leave(folder.parentId, folder);
 }
 
-bool is_lookup_hash(const std::optional<std::string>& text) {
-    return text && text->size() == 64 && text->find_first_not_of("0123456789abcdef") == text->npos;
-}
-
 // The cache skips other people's records, and host keys without a valid hash of their address.
 bool is_wanted(const Kind& kind, const Record& record, const std::string& owner) {
     return (!vault_of(record).empty() || record.userId == owner) &&
            (kind.records != &cache::FullSyncSnapshotPayload::fingerprints ||
-            is_lookup_hash(record.hostnameHash));
+            cache::is_lookup_hash(record.hostnameHash));
 }
 
 // Whether the server's record is this row, or a later version of it that can be opened.

@@ -61,42 +61,45 @@ class Scanner {
     std::string_view rest_;
 };
 
+// Calls `take_next` for each part between the brackets. False when it fails, or when the text ends before the
+// closing one.
+template <class TakeNext>
+bool visit_parts(std::string_view text, char opening, char closing, TakeNext take_next) {
+    Scanner scanner(text);
+    if (!scanner.take(opening))
+        return false;
+    if (scanner.take(closing))
+        return true;
+    do {
+        if (!take_next(scanner))
+            return false;
+    } while (scanner.take(','));
+    return scanner.take(closing);
+}
+
 // False when the text is no whole list.
 template <class Visit>
 bool visit_elements(std::string_view list, Visit visit) {
-    Scanner scanner(list);
-    if (!scanner.take('['))
-        return false;
-    if (scanner.take(']'))
-        return true;
-    do {
+    return visit_parts(list, '[', ']', [&](Scanner& scanner) {
         const auto element = scanner.value();
-        if (!element)
-            return false;
-        visit(*element);
-    } while (scanner.take(','));
-    return scanner.take(']');
+        if (element)
+            visit(*element);
+        return element.has_value();
+    });
 }
 
 // False when the text is no whole object.
 template <class Visit>
 bool visit_members(std::string_view object, Visit visit) {
-    Scanner scanner(object);
-    if (!scanner.take('{'))
-        return false;
-    if (scanner.take('}'))
-        return true;
-    do {
+    return visit_parts(object, '{', '}', [&](Scanner& scanner) {
         const auto key = scanner.value();
-        if (!key || !scanner.take(':'))
-            return false;
-        const auto value = scanner.value();
+        const auto value = key && scanner.take(':') ? scanner.value() : std::nullopt;
         if (!value)
             return false;
         if (const auto name = json::read<std::string>(*key))
             visit(*name, *value);
-    } while (scanner.take(','));
-    return scanner.take('}');
+        return true;
+    });
 }
 
 // Nothing for a value of another type.

@@ -39,7 +39,7 @@ export function DialogWindow({
   const wasOpen = useRef(false)
   if (open && !wasOpen.current) opener.current = focusOwner()
   wasOpen.current = open
-  const ownPresses = useOwnPresses(open && takesPresses, open && takesPresses && takesKeys)
+  const ownPresses = useOwnPresses(open && takesPresses, takesKeys)
   // Whether a press beside the dialog is only to close an open menu. Read before the press, which takes that menu away.
   const closesMenu = useRef(false)
   /** The dialog's form, once somebody has changed something in it. */

@@ -6,7 +6,7 @@ import { useRef, type MouseEvent } from 'react'
  */
 export function useOwnPresses(
   takesPresses: boolean | ((event: MouseEvent) => boolean) = true,
-  takesKeys = takesPresses !== false,
+  takesKeys = true,
 ) {
   const isOwn = useRef(false)
   if (!takesPresses) isOwn.current = false
@@ -20,7 +20,7 @@ export function useOwnPresses(
     },
     onClickCapture(event: MouseEvent) {
       const isByKey = event.detail === 0
-      if (isByKey ? takesKeys : isOwn.current) return
+      if (isByKey ? takesPresses !== false && takesKeys : isOwn.current) return
       event.preventDefault()
       event.stopPropagation()
     },

@@ -46,10 +46,6 @@ std::optional<std::string> unless_blank(std::optional<std::string> text) {
     return text && !is_blank(*text) ? std::move(text) : std::nullopt;
 }
 
-bool is_lookup_hash(const std::optional<std::string>& text) {
-    return text && text->size() == 64 && text->find_first_not_of("0123456789abcdef") == text->npos;
-}
-
 // Inserts the snapshot's entries of one kind. Leaves out those that this device keeps to itself, and those
 // that were changed or deleted here while the server doesn't know it yet.
 class EntryWriter {
@@ -260,6 +256,10 @@ class Application {
 };
 
 } // namespace
+
+bool is_lookup_hash(const std::optional<std::string>& text) {
+    return text && text->size() == 64 && text->find_first_not_of("0123456789abcdef") == text->npos;
+}
 
 void tidy(FullSyncSnapshotEntry& entry) {
     for (auto* reference :

@@ -43,6 +43,9 @@ BOOST_DESCRIBE_STRUCT(FullSyncSnapshotEntry, (),
                        payloadAad, cekVersion, dekVersion, schemaVersion, createdAt, updatedAt, syncedAt,
                        lastUsedAt))
 
+// Whether the text can be the hash by which a host key is found: 64 lower-case hexadecimal digits.
+bool is_lookup_hash(const std::optional<std::string>& text);
+
 // Fits the entry to its table's columns: a reference names something or is NULL, and a column with a default
 // is never NULL.
 void tidy(FullSyncSnapshotEntry& entry);

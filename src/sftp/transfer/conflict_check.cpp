@@ -86,7 +86,9 @@ preflight::Outcome conflict_preflight(JobRun& run) {
         return preflight::Failed{"Directory transfer not supported yet."};
     if (own.kind == Kind::special)
         return preflight::Failed{not_a_regular_file(source.path).display()};
-    run.new_permissions = own.of_copy(is_upload);
+    // A server's file doesn't become a program here: a file manager would start it at a double click,
+    // whatever its name promises.
+    run.new_permissions = own.of_copy() & (is_upload ? 0777 : 0666);
 
     const auto found = status_of(run, target, Links::keep);
     if (!found)

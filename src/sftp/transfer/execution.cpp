@@ -172,18 +172,13 @@ Result<RemoteFile, AppError> create_upload_target(JobRun& run, std::optional<NoS
             return std::move(*beside);
     }
     const auto mode = half > 0 ? OpenMode::create_or_keep : OpenMode::create_or_truncate;
-    if (run.writes_beside()) {
-        auto file = run.open_remote(run.written_path, mode);
-        if (file)
-            file->start_at(half);
-        return step(std::move(file), in_upload, "Failed to create remote file");
-    }
-    auto file = found ? run.open_remote(path, mode)
-                      : run.open_remote(path, OpenMode::create_new, {.permissions = run.new_permissions});
+    auto file = found || run.writes_beside()
+                    ? run.open_remote(run.written_path, mode)
+                    : run.open_remote(path, OpenMode::create_new, {.permissions = run.new_permissions});
     // A server whose answer comes too late has made or emptied the file all the same, so what is there is
     // this job's. If it is unknown what was there before, the file may be somebody else's.
     const bool was_answered = found || !found.error().unanswered;
-    if (file || (was_answered && !file.error().is_refusal()))
+    if (!run.writes_beside() && (file || (was_answered && !file.error().is_refusal())))
         run.set_owns_destination(true);
     if (file)
         file->start_at(half);

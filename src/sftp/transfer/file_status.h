@@ -14,13 +14,8 @@ struct FileStatus {
     std::uint32_t permissions = 0777;     // the nine permission bits, all set if unknown
 
     // The permissions of a copy. What its owner keeps from other accounts must not become open to them on
-    // another computer. A server's file doesn't become a program here: a file manager would start it at a
-    // double click, whatever its name promises.
-    std::uint32_t of_copy(bool is_upload) const {
-        if (kind == Kind::folder)
-            return 0700 | permissions;
-        return 0600 | (permissions & (is_upload ? 0777 : 0666));
-    }
+    // another computer.
+    std::uint32_t of_copy() const { return (kind == Kind::folder ? 0700 : 0600) | permissions; }
 };
 
 FileStatus status_from(const Attributes& attributes);

@@ -64,7 +64,7 @@ class Walk {
 
     void add_folder(Place folder, const FileStatus& status) {
         path_bytes_ += folder.path.size();
-        tree_.directories.push_back({folder.relative_path, status.of_copy(true)});
+        tree_.directories.push_back({folder.relative_path, status.of_copy()});
         to_list_.push_back(std::move(folder));
     }
 
@@ -88,7 +88,7 @@ class Walk {
     std::size_t path_bytes() const { return path_bytes_; }
 
     FolderTree finish(const FileStatus& root) {
-        tree_.permissions_of_copy = root.of_copy(true);
+        tree_.permissions_of_copy = root.of_copy();
         sort_by_path(tree_.directories, &FolderTree::Folder::relative_path);
         sort_by_path(tree_.files, &FolderTree::File::relative_path);
         sort_by_path(tree_.left_out.names);

@@ -1,6 +1,8 @@
 import { SearchAddon } from '@xterm/addon-search'
 import type { Terminal } from '@xterm/xterm'
 
+import { takingTurns } from '@/bridge'
+
 interface Position {
   startRow: number
   startCol: number
@@ -58,13 +60,14 @@ export class LineSearch extends SearchAddon {
     const cache = this.engine._lineCache
     const { active } = this.term.buffer
     cache.initLinesCache()
-    for (let row = 0, began = performance.now(); row < active.length; ++row) {
+    const turn = takingTurns()
+    for (let row = 0; row < active.length; ++row) {
       if (cache.getLineFromCache(row) || active.getLine(row)?.isWrapped) continue
       this.lineAt(row)
-      if (performance.now() - began < 15) continue
-      await new Promise(resolve => setTimeout(resolve))
+      const pause = turn()
+      if (!pause) continue
+      await pause
       if (!isWanted() || !cache.getLineFromCache(row)) return
-      began = performance.now()
     }
   }
 
