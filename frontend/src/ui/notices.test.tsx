@@ -1,6 +1,6 @@
 import { act, useState } from 'react'
 import { createRoot } from 'react-dom/client'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 import { AccountChangedError } from '@/bridge'
 
@@ -24,6 +24,8 @@ afterEach(() => {
   act(() => root.unmount()) // first: a notice that is seen off would outlive the test
   toast.dismiss()
 })
+// The library changes its state 200 ms after a notice has gone, and would fail once the page of the tests is gone too.
+afterAll(() => new Promise(resolve => setTimeout(resolve, 300)))
 
 const shown = () => [...document.querySelectorAll('[data-sonner-toast]')].map(notice => notice.textContent)
 
