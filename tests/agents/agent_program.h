@@ -70,7 +70,8 @@ class AgentProgram : public testing::Test, protected support::ConnectingProgram 
     AgentIdentity new_agent(const std::string& name = "Bot") {
         const auto created = parsed(call("agents_create_key", {{"name", name}}));
         token_ = member(created, "token");
-        return {member(*created.find("key"), "id"), name, runtime_.signed_in()->epoch};
+        const auto who = *runtime_.signed_in();
+        return {member(*created.find("key"), "id"), name, who.epoch, who.user_id};
     }
 
     static json::Object label(const std::string& name, const char* team = nullptr) {

@@ -67,9 +67,9 @@ TEST_F(Settings, BelongToTheirAccountAndLast) {
     EXPECT_EQ(call("agents_get_state"), locked);
     EXPECT_EQ(call("agents_set_enabled", {{"enabled", true}}), locked);
     sign_in("u2");
-    runtime_.log(agent.owner_epoch, {});
+    runtime_.log(agent, {.message = "before the state was read"});
     EXPECT_EQ(call("agents_get_state"), fresh);
-    runtime_.log(agent.owner_epoch, {});
+    runtime_.log(agent, {.message = "late"});
     EXPECT_EQ(call("agents_list_activity"), "[]");
     EXPECT_EQ(use(agent, "list_servers"), "!" + std::string(key_manager::StaleOwner()));
     EXPECT_EQ(call("agents_clear_activity", {{"expectedUserId", "u1"}}),
@@ -82,7 +82,12 @@ TEST_F(Settings, BelongToTheirAccountAndLast) {
         member(again, "resolved"),
         R"({"web":{"source":{"kind":"host"},"provisional":false,"active":true,"effective":{"commands":"ask","files":"none","rules":[],"filesAsRoot":false,"label":{"name":"web","hostname":"127.0.0.1","port":22}}}})");
     EXPECT_EQ(knock(token_), "200");
-    EXPECT_EQ(last_entry(), "readFile refused: Files on this server are not shared with AI agents.");
+    EXPECT_EQ(last_entry(), "command allowed: late");
+    runtime_.log(agent, {.message = "very late"});
+    EXPECT_EQ(last_entry(), "command allowed: very late");
+    const auto entries = activity();
+    ASSERT_EQ(entries.size(), 4u);
+    EXPECT_EQ(*entries[0].message, "Files on this server are not shared with AI agents.");
     EXPECT_EQ(call("agents_clear_activity", {{"expectedUserId", "u1"}}), "null");
     sign_in("u2");
     sign_in("u1");
@@ -294,6 +299,8 @@ TEST_F(Settings, AreNotAskedAboutCallsThatMakeNoSense) {
         {"read_file", R"({"server":"web","path":"x","as_root":null})", "Invalid arguments: "},
         {"read_file", R"({"server":"web","path":"x\u0000y","offset":null,"new":1})",
          "The path contains a NUL character."},
+        {"list_directory", R"({"server":"web","path":")" + std::string(4097, 'x') + "\"}",
+         "The path is too long."},
         {"run_command", R"({"server":"web","command":" \t\u00a0"})", "The command is empty."},
         {"run_command", R"({"server":"web","command":"rm -r /srv\u0000/old"})",
          "The command contains a NUL character."},

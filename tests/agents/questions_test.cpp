@@ -181,10 +181,16 @@ TEST_F(Impatient, AgentsCannotPileUpQuestionsWithoutEnd) {
 }
 
 TEST_F(Impatient, AgentsCannotFillTheWindowWithText) {
-    const auto ask = [&] { return run(std::string(65'536, 'x')).get(); };
-    for (int i = 0; i < 16; ++i)
-        ASSERT_TRUE(ask().starts_with("status: waiting_for_approval"));
-    EXPECT_TRUE(ask().starts_with("!Too many of your requests"));
+    std::string invisible;
+    while (invisible.size() < 65'536)
+        invisible += "x\x7F";
+    for (const auto& [command, most] : {std::pair(std::string(65'536, 'x'), 16), std::pair(invisible, 2)}) {
+        const auto agent = new_agent();
+        const auto ask = [&] { return run(command, &agent).get(); };
+        for (int i = 0; i < most; ++i)
+            ASSERT_TRUE(ask().starts_with("status: waiting_for_approval"));
+        EXPECT_TRUE(ask().starts_with("!Too many of your requests"));
+    }
     lock();
 }
 

@@ -222,6 +222,18 @@ test('a command, a write and sudo wait for their answers, and stand in the activ
   await closeSection()
 })
 
+test('a command full of invisible characters is shown whole, without an element for each', async () => {
+  const result = run('a\x7f'.repeat(32_000))
+  await questionShows('a⟨U+007F⟩')
+  const [length, marks] = await window.run(() => {
+    const box = document.querySelector('[role=alertdialog] pre')
+    return [box.textContent.length, box.querySelectorAll('mark').length]
+  })
+  assert.deepEqual([length, marks], [9 * 32_000, 1000])
+  await answer('a⟨U+007F⟩', 'Deny')
+  assert.match(await result, /denied/)
+})
+
 test('a command that was allowed for one machine runs on no other', async () => {
   const address = `anna@127.0.0.1:${server.port}`
   const result = run('touch moved')

@@ -75,7 +75,7 @@ Result<std::optional<AgentIdentity>, std::string> authenticate(AgentsRuntime& ru
                 (void)account.save(std::move(used)); // the agent gets in even if the disk is full
                 runtime.emit_changed();
             }
-            return AgentIdentity{key->id, key->name, who.epoch};
+            return AgentIdentity{key->id, key->name, who.epoch, who.user_id};
         });
 }
 

@@ -11,6 +11,7 @@ struct AgentIdentity {
     std::string key_name;
     // The key manager's epoch when the access key was accepted. It changes with every change of account.
     std::uint64_t owner_epoch = 0;
+    std::string user_id; // of the account whose access key it is
 };
 
 // What an agent is told at the end of a call.

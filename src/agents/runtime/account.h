@@ -21,6 +21,9 @@ class Account {
     Result<std::vector<ActivityEntry>, std::string> activity();
     // After a failure the entry stays in memory, and is saved with the next one.
     Result<void, std::string> log(ActivityEntry entry);
+
+    bool belongs_to(std::string_view user_id) const { return store_.user_id() == user_id; }
+
     Result<void, std::string> clear_activity();
 
   private:

@@ -55,8 +55,8 @@ class Requests {
     // The most unfinished requests of one agent. Each holds a thread, for ten minutes and more, also when the
     // agent has hung up.
     static constexpr std::size_t most_under_way = 200;
-    // The most text in one agent's unfinished requests, in bytes. The window shows it to the user, and would
-    // stop reacting with much more.
+    // The most text in one agent's unfinished requests, in bytes and as it is shown to the user. The window
+    // would stop reacting with much more.
     static constexpr std::size_t most_text = 1'048'576;
     // The most bytes that one agent's unfinished requests hold to write them into files.
     static constexpr std::size_t most_content = 16 * 1024 * 1024;

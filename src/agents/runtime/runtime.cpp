@@ -32,6 +32,15 @@ Result<AgentStore, std::string> open_store(const shell::App& app, const std::str
     return AgentStore(device->folder / "agent-access", user_id, (*keys)->agent_access_root, clock);
 }
 
+// For an account that isn't open now.
+Result<void, std::string> log_in_file(const Result<AgentStore, std::string>& store, ActivityEntry entry) {
+    if (!store)
+        return Fail(store.error());
+    auto activity = TRY(store->load_activity());
+    activity.push(std::move(entry));
+    return store->save_activity(activity);
+}
+
 std::optional<Route> find_route(const shell::App& app, const std::string& host_id) {
     const auto destination = ssh::find_destination(app, host_id);
     if (!destination)
@@ -177,11 +186,11 @@ Result<AgentsSnapshot, std::string> AgentsRuntime::snapshot() {
     return state;
 }
 
-void AgentsRuntime::log(std::uint64_t epoch, ActivityEntry entry) {
+void AgentsRuntime::log(const AgentIdentity& agent, ActivityEntry entry) {
     auto slot = account_.lock();
-    if (slot->epoch != epoch || !slot->account)
-        return;
-    const auto saved = slot->account->log(std::move(entry));
+    const auto saved = slot->account && slot->account->belongs_to(agent.user_id)
+                           ? slot->account->log(std::move(entry))
+                           : log_in_file(open_store(*app_, agent.user_id, clock), std::move(entry));
     slot.unlock();
     if (!saved)
         log::warn("[Agents] Could not save the activity log: {}", saved.error());

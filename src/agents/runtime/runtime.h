@@ -77,9 +77,9 @@ class AgentsRuntime {
     // its key was revoked.
     Result<Shares, std::string> still_valid(const AgentIdentity& agent);
     Result<AgentsSnapshot, std::string> snapshot();
-    // Adds an entry to the activity log. A failure here doesn't fail the agent's action. An entry of an
-    // earlier account is dropped.
-    void log(std::uint64_t epoch, ActivityEntry entry);
+    // Adds an entry to the activity log of the agent's account, which may have been locked meanwhile: what
+    // its agents did until then belongs there too. A failure here doesn't fail the agent's action.
+    void log(const AgentIdentity& agent, ActivityEntry entry);
 
     // Each changes a copy of the stored records and saves it. Only then does the change count: agents lose
     // what it takes from them, and the windows are told.

@@ -23,6 +23,8 @@ class AgentStore {
     Result<void, std::string> save_grants(const AgentGrants& grants) const;
     Result<void, std::string> save_activity(const ActivityLog& log) const;
 
+    const std::string& user_id() const { return user_id_; }
+
   private:
     template <class Record>
     Result<Record, std::string> load(std::string_view kind) const;

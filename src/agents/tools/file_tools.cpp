@@ -15,6 +15,8 @@ namespace {
 constexpr std::size_t most_entries = 1000;
 constexpr std::size_t most_bytes = 1'048'576; // of one read or write
 constexpr std::size_t longest_preview = 2000;
+// The longest that Linux opens. The user may have to read it.
+constexpr std::size_t longest_path = 4096;
 
 struct ListedEntry {
     json::Omitted<std::uint32_t> modified;
@@ -154,6 +156,8 @@ Result<Call, std::string> file_call(AgentsRuntime& runtime, const AgentIdentity&
                                     bool as_root, std::function<Operation::Text(Operation&)> operate) {
     if (path.contains('\0')) // OpenSSH's SFTP server exits when it gets one
         return Fail("The path contains a NUL character.");
+    if (path.size() > longest_path)
+        return Fail("The path is too long.");
     return Call{
         .target = TRY(find_target(runtime, agent, server)),
         .action = {kind == ActivityKind::write_file ? AgentAction::Kind::write : AgentAction::Kind::read,

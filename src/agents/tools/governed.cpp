@@ -15,6 +15,10 @@ class Action {
     Action(AgentsRuntime& runtime, const AgentIdentity& agent, Call call)
         : call_(std::move(call)), mandate_{runtime, agent, call_.target, call_.action} {}
 
+    // How much a question about it gives the user to read. Each invisible character becomes a marker of many
+    // bytes.
+    std::size_t shown_size() const { return detail().size() + call_.preview.value_or("").size(); }
+
     Outcome fail(ActivityOutcome outcome, const std::string& text) const {
         log(outcome, {.message = text});
         return Outcome::error(text);
@@ -75,22 +79,22 @@ class Action {
 
     void log(ActivityOutcome outcome, const ActionReport& report) const {
         auto& [runtime, agent, target, action, stop, asked] = mandate_;
-        runtime.log(agent.owner_epoch, {
-                                           .at = runtime.clock.utc_ms(),
-                                           .agentId = agent.key_id,
-                                           .agentName = agent.key_name,
-                                           .hostId = target.id,
-                                           .hostName = target.name,
-                                           .kind = call_.kind,
-                                           .detail = detail(),
-                                           .terminalId = call_.terminal_id,
-                                           .asRoot = if_true(action.as_root),
-                                           .outcome = outcome,
-                                           .asked = if_true(asked.at_all),
-                                           .unanswered = if_true(asked.at_all && !asked.answered_at),
-                                           .exitCode = std::optional<std::int64_t>(report.exit_code),
-                                           .message = report.message,
-                                       });
+        runtime.log(agent, {
+                               .at = runtime.clock.utc_ms(),
+                               .agentId = agent.key_id,
+                               .agentName = agent.key_name,
+                               .hostId = target.id,
+                               .hostName = target.name,
+                               .kind = call_.kind,
+                               .detail = detail(),
+                               .terminalId = call_.terminal_id,
+                               .asRoot = if_true(action.as_root),
+                               .outcome = outcome,
+                               .asked = if_true(asked.at_all),
+                               .unanswered = if_true(asked.at_all && !asked.answered_at),
+                               .exitCode = std::optional<std::int64_t>(report.exit_code),
+                               .message = report.message,
+                           });
     }
 
     Call call_;
@@ -121,14 +125,14 @@ Outcome answer(AgentsRuntime& runtime, const AgentIdentity& agent, const std::st
 
 Outcome governed(AgentsRuntime& runtime, const AgentIdentity& agent, Call call) {
     const auto decision = decide(call.target.share, call.action);
-    const auto text_size = call.action.text.size(), content_size = call.size.value_or(0);
+    const auto content_size = call.size.value_or(0);
     Action action(runtime, agent, std::move(call));
     if (const auto* refusal = std::get_if<Refuse>(&decision))
         return action.fail(ActivityOutcome::refused, refusal->text);
 
     using enum Requests::Progress;
     auto started = runtime.requests.start(std::holds_alternative<Ask>(decision) ? waiting : running,
-                                          agent.key_id, text_size, content_size);
+                                          agent.key_id, action.shown_size(), content_size);
     if (!started)
         return Outcome::error("Too many of your requests are still waiting or running; nothing was done. "
                               "Call await_request for them first.");

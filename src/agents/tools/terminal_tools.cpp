@@ -232,15 +232,15 @@ Result<Outcome, std::string> close_terminal(AgentsRuntime& runtime, const AgentI
     runtime.terminals.remove(terminal->terminal_id);
     if (!terminal->taken_over)
         (void)ssh::disconnect_session(session_manager(runtime), terminal->session_id);
-    runtime.log(agent.owner_epoch, {
-                                       .at = runtime.clock.utc_ms(),
-                                       .agentId = agent.key_id,
-                                       .agentName = agent.key_name,
-                                       .hostId = terminal->host_id,
-                                       .hostName = terminal->host_name,
-                                       .kind = ActivityKind::terminal_close,
-                                       .terminalId = terminal->terminal_id,
-                                   });
+    runtime.log(agent, {
+                           .at = runtime.clock.utc_ms(),
+                           .agentId = agent.key_id,
+                           .agentName = agent.key_name,
+                           .hostId = terminal->host_id,
+                           .hostName = terminal->host_name,
+                           .kind = ActivityKind::terminal_close,
+                           .terminalId = terminal->terminal_id,
+                       });
     runtime.emit_changed();
     return Outcome::ok("Closed.");
 }

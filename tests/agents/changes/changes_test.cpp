@@ -371,6 +371,8 @@ TEST_F(Changes, OfTheAccountEndItsCommands) {
     running.get();
     EXPECT_TRUE(hangs_up(1));
     EXPECT_EQ(call("agents_list_activity"), "[]");
+    sign_in("u1");
+    EXPECT_EQ(last_entry(), "command failed: velith ended this command: the agent has lost its access.");
 }
 
 } // namespace

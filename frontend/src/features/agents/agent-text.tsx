@@ -8,6 +8,18 @@ const markers = {
   keys: new RegExp(`(${hidden.source}|[⏎⇥⌫]|\\^[@-_])`),
 }
 
+/**
+ * The most markers that are coloured. Each is an element, and of the tens of thousands that an agent can ask for, the
+ * web view would stand still for many seconds. The others are told from the agent's text by their brackets.
+ */
+const mostMarks = 1000
+
+/** The text in pieces, of which every second one is a marker. */
+function piecesOf(text: string, marker: RegExp): string[] {
+  const pieces = text.split(marker, 2 * mostMarks)
+  return [...pieces, text.slice(pieces.join('').length)]
+}
+
 /** Characters stand in the order in which a shell gets them, also those of scripts that run from the right. */
 export const exactLook =
   'font-terminal [direction:ltr] [font-variant-ligatures:none] [unicode-bidi:bidi-override]'
@@ -55,7 +67,7 @@ export function AgentText({
           'min-h-8.5 overflow-y-auto rounded-md border border-input bg-muted px-2 py-1.5 text-base whitespace-break-spaces wrap-anywhere select-text',
         )}
       >
-        {text.split(markers[isKeys ? 'keys' : 'text']).map((part, index) =>
+        {piecesOf(text, markers[isKeys ? 'keys' : 'text']).map((part, index) =>
           index % 2 === 0 ? (
             part
           ) : (
