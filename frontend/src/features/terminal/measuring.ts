@@ -2,13 +2,37 @@ import type { Terminal } from '@xterm/xterm'
 
 /** The parts of xterm.js that this needs and that its public interface hides. */
 interface Core {
-  _renderService: { _renderer: { value: { _widthCache: WidthCache } } }
+  _renderService: { _renderer: { value: Renderer } }
+}
+
+interface Renderer {
+  _widthCache: WidthCache
+  handleCharSizeChanged(): void
 }
 
 interface WidthCache {
+  _measureElements: HTMLElement[]
   _holey: Map<string, number>
   _measure(text: string, variant: number): number
   clear(): void
+}
+
+const rendererOf = (term: Terminal) =>
+  (term as unknown as { _core: Core })._core._renderService._renderer.value
+
+/**
+ * xterm.js rounds the widths by which it spaces the letters. Where the desktop enlarges its texts, a full line then comes
+ * out too long, and loses its end.
+ */
+export function measureExactly(term: Terminal) {
+  const renderer = rendererOf(term)
+  const cache = renderer._widthCache
+  cache._measure = (text, variant) => {
+    const element = cache._measureElements[variant]!
+    element.textContent = text.repeat(32)
+    return element.getBoundingClientRect().width / 32
+  }
+  renderer.handleCharSizeChanged() // spaces the letters anew
 }
 
 const longestMeasuring = 50
@@ -20,7 +44,7 @@ const mostWidths = 50_000
  * them. The others may stand out of line until a later frame has their turn.
  */
 export function boundMeasuring(term: Terminal) {
-  const cache = (term as unknown as { _core: Core })._core._renderService._renderer.value._widthCache
+  const cache = rendererOf(term)._widthCache
   const measure = cache._measure
   let spent = 0
   let isBegun = false

@@ -12,7 +12,7 @@ import { boundOutput } from './bounds'
 import { takeOverChords } from './chords'
 import { takeOverComposition } from './composition'
 import { takeOverPasting } from './paste'
-import { boundMeasuring } from './measuring'
+import { boundMeasuring, measureExactly } from './measuring'
 import './screen.css'
 import { LineSearch } from './search'
 import { forgetSelection } from './selection'
@@ -48,6 +48,7 @@ export class Widget {
     place.append(this.element)
     if (this.term.element) return
     this.term.open(this.element)
+    measureExactly(this.term)
     boundMeasuring(this.term)
     // A dialog that comes unasked leaves the focus here until the keys pause. Until then Escape goes to the shell.
     Object.assign(this.term.textarea!.dataset, { paneFocus: '', takesEscape: '' })
