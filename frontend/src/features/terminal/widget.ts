@@ -6,12 +6,12 @@ import '@xterm/xterm/css/xterm.css'
 
 import { callCommand } from '@/bridge'
 import { reportFailure } from '@/ui/notices'
-import { shownText } from '@/ui/shown-text'
 
 import { boundOutput } from './bounds'
 import { takeOverChords } from './chords'
 import { takeOverComposition } from './composition'
 import { takeOverPasting } from './paste'
+import { address, tooltipOf } from './links'
 import { boundMeasuring, measureExactly } from './measuring'
 import './screen.css'
 import { LineSearch } from './search'
@@ -38,7 +38,7 @@ export class Widget {
     forgetSelection(this.term)
     scrollPrograms(this.term)
     takeOverChords(this.term)
-    const addresses = new WebLinksAddon(this.#links.activate, this.#links)
+    const addresses = new WebLinksAddon(this.#links.activate, { ...this.#links, urlRegex: address })
     for (const addon of [this.fitting, this.search, addresses, new Unicode11Addon()])
       this.term.loadAddon(addon)
     this.term.unicode.activeVersion = '11'
@@ -63,7 +63,7 @@ export class Widget {
 
   /** A server can put any text on a link: the address shows first, and a click alone opens nothing. */
   readonly #links = {
-    hover: (_: MouseEvent, url: string) => (this.element.title = `Ctrl+click opens ${shownText(url)}`),
+    hover: (_: MouseEvent, url: string) => (this.element.title = tooltipOf(url)),
     leave: () => (this.element.title = ''),
     activate: (event: MouseEvent, url: string) => {
       if (event.ctrlKey)
