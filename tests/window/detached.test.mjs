@@ -2,11 +2,13 @@
 // Desktop wide: SESSION_SCREEN=2400x1400
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
+import { chmodSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { after, before, test } from 'node:test'
 
 import { output, xdotool } from './device.mjs'
 import { freePort, pause, program, until } from './driver.mjs'
-import { chooseItem } from './file-sides.mjs'
+import { chooseItem, paneOf } from './file-sides.mjs'
 import { startLine } from './line.mjs'
 import {
   connect,
@@ -25,6 +27,7 @@ import {
   write,
 } from './person.mjs'
 import { startServer } from './server.mjs'
+import { openFiles, panelShows, transfer } from './transfer-panel.mjs'
 import {
   closeAnyway,
   closeWindow,
@@ -254,7 +257,7 @@ test('what one window writes into a record, the other shows', async () => {
   await until(() => line.open() === 2)
 })
 
-test('the main window closes over a terminal and an attempt, and comes back with its tabs', async () => {
+test('the main window asks about its terminals and ends them, and a key in the other window brings it back', async () => {
   await main.call('show_main_window')
   await hasTheFocus(main)
   press('alt+2')
@@ -265,20 +268,17 @@ test('the main window closes over a terminal and an attempt, and comes back with
   await main.call('hold_keys') // still, as on a slow computer
   await main.call('show_main_window')
   await takesKeys(main, 'one')
-  enter('sleep 1; seq 400000; touch ~/printed; echo $((6*7)) at last')
   line.hold()
   await pick(main, 'two')
   await until(() => line.open() === 3)
   press('ctrl+shift+n')
   await main.sees("The tab is busy, and can't change windows just now")
 
-  await closeWindow(main)
+  await closeAnyway(main)
   await windowsShow(1)
   line.release()
-  await until(async () => (await tabCalled(other, 'two')).status === 'error' && line.open() === 2)
-  await hasTheFocus(other)
-  enter('until [ -e ~/printed ]; do sleep 0.1; done; echo $((6*7)) seen')
-  await shows(other, '42 seen')
+  await until(() => line.open() === 1)
+  await takesKeys(other, 'three')
 
   press('ctrl+shift+o')
   main = await pageOfWindow(other)
@@ -287,9 +287,34 @@ test('the main window closes over a terminal and an attempt, and comes back with
   await main.canBeUsed()
   await hasTheFocus(main)
   await focusIsOn(main, 'Hosts')
-  press('alt+1')
-  await shows(main, '42 at last')
-  await takesKeys(main, 'one')
+  await stripIs(main)
+})
+
+test('an upload of the main window goes on in the other one when that closes', async () => {
+  const here = paneOf(main, 'this computer', process.env.HOME)
+  const there = paneOf(main, 'far', mkdtempSync(`${tmpdir()}/served-`))
+  chmodSync(there.folder, 0o777)
+  writeFileSync(`${here.folder}/large`, Buffer.alloc(4_000_000))
+  const other = await detachedPageOf(main, 'three')
+  await openFiles({ window: main, here, there }, 'far')
+  farLine.rate.up = 100_000
+  await transfer(main, here, 'large')
+  await panelShows(main, /large.* of /)
+  await closeWindow(main)
+  await windowsShow(1)
+  await stripIs(other, 'three*', 'far')
+  farLine.rate.up = Infinity
+
+  await takesKeys(other, 'three')
+  press('alt+2')
+  await panelShows(other, /^large.*Done/)
+  assert.equal(statSync(`${there.folder}/large`).size, 4_000_000)
+  rmSync(there.folder, { recursive: true })
+  press('ctrl+shift+w')
+  await stripIs(other, 'three*')
+  press('ctrl+shift+o')
+  main = await pageOfWindow(other)
+  await main.canBeUsed()
 })
 
 test('the last window to close asks for all that ends with velith, and another start brings the main one back', async () => {
@@ -300,8 +325,8 @@ test('the last window to close asks for all that ends with velith, and another s
     { id: 'f', localPort: await freePort(), targetHost: '127.0.0.1', targetPort: server.port },
   ]
   assert.equal((await main.call('tunnel_start', { input: { hostEntryId, forwards } })).opened, true)
-  const question = 'Close 1 open terminal and 1 port forward?'
-  const isAsked = async () => {
+  const question = 'Close 1 port forward?'
+  const isAsked = async question => {
     await other.sees(question)
     await hasTheFocus(other)
     await focusIsOn(other, 'Cancel')
@@ -310,21 +335,17 @@ test('the last window to close asks for all that ends with velith, and another s
   }
   await main.call('focus_detached_window', { windowId: await windowIdOf(main, 'three') })
   await takesKeys(other, 'three')
-  press('ctrl+shift+t')
-  await stripIs(other, 'three', 'New tab*')
-  press('alt+1', 'ctrl+shift+w')
-  await stripIs(other, 'New tab*')
   await closeWindow(main)
   await windowsShow(1)
   xdotool('windowminimize', shownWindows()[0].id)
   await closeWindow(other)
-  await isAsked()
+  await isAsked('Close 1 open terminal and 1 port forward?')
 
   press('ctrl+shift+w')
-  await isAsked()
+  await isAsked(question)
   await stripIs(other)
   await closeWindow(other)
-  await isAsked()
+  await isAsked(question)
   press('ctrl+shift+t')
   await stripIs(other, 'New tab*')
   assert.equal((await other.call('tunnel_list')).length, 1)

@@ -35,7 +35,6 @@ const staysWithPage = ({ save, sessionId, via }: Copy) => save?.state === 'uploa
 
 setTabContents({
   disconnect: tab => connectors[tab.type]?.disconnect(tab),
-  abandon: async tab => isConnecting(tab) && connectors[tab.type]?.abandon(tab),
   isBusyHere: tab =>
     isConnecting(tab) ||
     getFile(tab.id)?.busy === 'saving' ||

@@ -2,10 +2,10 @@
 import { isWindowOpen, mainWindow } from '@/bridge'
 
 import { unsavedFiles } from '@/features/editor/store'
-import { unsentCopies, useCopies } from '@/features/programs/copies'
+import { unsentCopies } from '@/features/programs/copies'
 import { bringForward } from '@/features/session/moving'
 import { useSessionStore } from '@/features/session/store'
-import { countUnfinishedOf, unfinishedCount } from '@/features/transfers/store'
+import { unfinishedCount } from '@/features/transfers/store'
 import { parkedUnsavedCount } from '@/features/windows/hand-over'
 
 import { mayClose } from './close-question'
@@ -27,35 +27,20 @@ export async function isLastWindow(): Promise<boolean> {
   return others.length === 0 && !(await isWindowOpen(mainWindow))
 }
 
-/** Transfers of a main window that was closed. They go on until the last window closes. */
-function transfersNobodySees(): Promise<number> {
-  const tabs = sessions().getWindowSessionTabs(null)
-  return countUnfinishedOf(tabs.flatMap(({ sftpSessionId }) => sftpSessionId ?? [])).catch(failure => {
-    console.error('[Windows] Transfers of the main window not counted:', failure)
-    return 0
-  })
-}
-
-/** The tabs of the main window, with all that they hold, live on without it for as long as another one is open. */
-async function questionAboutWindow(isLast: boolean): Promise<Question | undefined> {
+/** What is under way in the main window goes on in another one, for as long as there is one. */
+function questionAboutWindow(isLast: boolean): Question | undefined {
   const { currentWindowId: id, getTabs, getWindowSessionTabs } = sessions()
-  const isMain = id === null
-  const endsTabs = isLast || !isMain
-  const unseen = isLast && !isMain ? await transfersNobodySees() : 0
-  const isUnwatched = !endsTabs && Object.keys(useCopies.getState().copies).length > 0
-  const saves =
-    describeSaves(unsentCopies()) ||
-    (isUnwatched ? "What you save in other programs won't reach the server while it is closed." : '')
+  const handsOver = id === null && !isLast
   const losses = describe(
     {
-      transfers: endsTabs ? unfinishedCount() + unseen : 0,
+      transfers: handsOver ? 0 : unfinishedCount(),
       files: unsavedFiles(),
-      others: endsTabs ? parkedUnsavedCount() : 0,
+      others: handsOver ? 0 : parkedUnsavedCount(),
     },
-    saves,
+    describeSaves(unsentCopies()),
     describeWork(),
   )
-  const tabs = isLast ? getTabs() : isMain ? [] : getWindowSessionTabs(id)
+  const tabs = isLast ? getTabs() : getWindowSessionTabs(id)
   return questionAbout(closing, { tabs, forwards: isLast ? forwardCount() : 0, losses })
 }
 
@@ -81,7 +66,7 @@ async function ask(question: Question): Promise<boolean> {
 export async function closeAfterQuestion(close: (isLast: boolean) => Promise<boolean>): Promise<boolean> {
   for (;;) {
     const asksForAll = await isLastWindow()
-    const question = await questionAboutWindow(asksForAll)
+    const question = questionAboutWindow(asksForAll)
     if (question && !(await ask(question))) return false
     const isClosed = await navigator.locks.request('velith.closing', async () => {
       const isLast = await isLastWindow()

@@ -2,30 +2,30 @@ import { callCommand, listenWindowEvent, shell, useSubscription, type Release } 
 import { reportFailure } from '@/ui/notices'
 
 import { useFileEditorStore } from '@/features/editor/store'
-import { savesUnderWay, useCopies } from '@/features/programs/copies'
+import { fileSessionsEnded } from '@/features/files/connect'
+import { copiesVia, savesUnderWay } from '@/features/programs/copies'
 import { useIsWorking } from '@/features/records/work'
+import { sessionCommands } from '@/features/session/commands'
+import { asMoved, canLeave, put, takes } from '@/features/session/moving'
 import { useSessionStore } from '@/features/session/store'
-import { abandonConnecting } from '@/features/session/tab-actions'
-import { allQueued, cancelUnfinished, useHasUnfinished } from '@/features/transfers/store'
+import { disconnect } from '@/features/session/tab-actions'
+import { allQueued, cancelUnfinished, unfinishedCount } from '@/features/transfers/store'
 import { useTunnels } from '@/features/tunnels/store'
 import { handedOver, useHasParkedUnsaved } from '@/features/windows/hand-over'
 
-import { isRunning } from './losses'
 import { closeAfterQuestion } from './window-closing'
 
+const sessions = () => useSessionStore.getState()
+
 /**
- * When the main window is closed, it asks this page first only while there is something to lose. Else it closes at
+ * When the main window is closed, it asks this page first only while there is something to end. Else it closes at
  * once, even when the page hangs.
  */
 export function useWindowGuard() {
   const reasons = [
-    useSessionStore(store =>
-      store.getWindowSessionTabs(null).some(tab => isRunning(tab) || tab.status === 'connecting'),
-    ),
+    useSessionStore(store => store.getWindowTabs(null).length > 0),
     useTunnels(({ running }) => running.some(({ forwards }) => forwards.length > 0)),
     useFileEditorStore(({ files }) => Object.values(files).some(file => file.isDirty)),
-    useCopies(({ copies }) => Object.keys(copies).length > 0),
-    useHasUnfinished(),
     useIsWorking(),
     useHasParkedUnsaved(),
   ]
@@ -46,11 +46,35 @@ let closing: Promise<boolean> | undefined
 const closeMainWindow = () =>
   (closing ??= closeAfterQuestion(async isLast => {
     const saves = savesUnderWay()
-    const { getWindowSessionTabs } = useSessionStore.getState()
-    if (isLast) await cancelUnfinished()
-    else await Promise.all([abandonConnecting(getWindowSessionTabs(null)), allQueued(), handedOver()])
+    await (isLast ? cancelUnfinished() : endTabs())
     await saves
     await listening?.then(release => release())
     await callCommand('plugin:window|close', { label: shell().label })
     return new Promise(() => {}) // holds the lock until the page is gone: other windows close only after that
   }).finally(() => (closing = undefined)))
+
+/** Nothing of this window goes on unseen: what is under way moves to another one, and the rest ends. */
+async function endTabs() {
+  await allQueued()
+  const ownPanes = () => sessions().getWindowSessionTabs(null)
+  for (const pane of ownPanes()) {
+    const { sftpSessionId: id } = pane
+    if (!id || (unfinishedCount(id) === 0 && copiesVia(id).length === 0)) continue
+    const moved = asMoved(pane)
+    const others = sessions()
+      .getWindows()
+      .filter(window => window.id !== null && window.tabIds.length > 0)
+    const other = others.find(window => takes(window, moved)) ?? others[0]
+    if (!other || !canLeave(moved)) continue
+    await put(moved, other.id)
+    await sessionCommands.setActiveTab(other.id, other.activeTabId) // somebody may be typing there
+  }
+  disconnect(ownPanes())
+  await fileSessionsEnded()
+  await Promise.all(
+    sessions()
+      .getWindowTabs(null)
+      .map(({ id }) => sessions().closeTab(id)),
+  )
+  await handedOver()
+}

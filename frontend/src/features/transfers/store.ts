@@ -31,12 +31,6 @@ export function unfinishedCount(sessionId?: string): number {
   return new Set(jobs.map(job => job.parentBatchId ?? job.jobId)).size + requests.length
 }
 
-/** The number of unfinished transfers of sessions that this page doesn't watch. */
-export async function countUnfinishedOf(sessionIds: readonly string[]): Promise<number> {
-  const lists = await Promise.all(sessionIds.map(sessionId => callCommand('sftp_list_jobs', { sessionId })))
-  return new Set(lists.flat().flatMap(job => (isFinished(job) ? [] : (job.parentBatchId ?? job.jobId)))).size
-}
-
 /** Some of what was asked for isn't in the back end's queue yet, and only this page knows of it. */
 export const isQueueing = (sessionId?: string) => unfinished(sessionId).requests.length > 0
 
@@ -50,8 +44,6 @@ export const allQueued = () =>
     const stop = useRevision.subscribe(check)
     check()
   })
-
-export const useHasUnfinished = () => useRevision(() => unfinishedCount() > 0)
 
 /** Must run before a session closes: a paused job that was left behind would count as an active transfer for ever. */
 export const cancelUnfinished = (sessionId?: string) => act('cancel', unfinished(sessionId))
