@@ -1,6 +1,7 @@
 #include "shell/run.h"
 
 #include "shell/asset_answer.h"
+#include "shell/copied_secrets.h"
 #include "shell/downloads.h"
 #include "shell/glib.h"
 #include "shell/main_loop.h"
@@ -163,6 +164,7 @@ struct Ending {
 
 [[noreturn]] void end(Program& program, Ending ending) {
     Setup& setup = program.setup;
+    take_secrets_from_desktop();
     if (setup.ending)
         setup.ending();
     setup.window_destroyed = nullptr; // it could open another window

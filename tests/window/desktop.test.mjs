@@ -4,7 +4,7 @@ import { once } from 'node:events'
 import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
-import { copied, dropFile } from './desktop.mjs'
+import { copied, copy, dropFile } from './desktop.mjs'
 import { data, output, windowIds, xdotool } from './device.mjs'
 import { openWindow, pause, program, until } from './driver.mjs'
 
@@ -123,10 +123,21 @@ test('a second start hands over its links and ends', async () => {
   assert.deepEqual(await window.call('plugin:deep-link|get_current'), links)
 })
 
-test('a secret is on the clipboard, with the hint that nobody should keep it', async () => {
+const hint = () => output('xclip', '-selection', 'clipboard', '-o', '-t', 'x-kde-passwordManagerHint')
+
+test('a secret is on the clipboard, with the hint that nobody should keep it, until its time is over', async () => {
   await window.call('plugin:clipboard-manager|write_secret', { text: 's3' })
   assert.equal(copied(), 's3')
-  assert.equal(output('xclip', '-selection', 'clipboard', '-o', '-t', 'x-kde-passwordManagerHint'), 'secret')
+  assert.equal(hint(), 'secret')
+  await window.call('plugin:clipboard-manager|write_secret', { text: 's4', seconds: 0.5 })
+  assert.equal(copied(), 's4')
+  await until(() => copied() === '')
+
+  // Locking the vault takes only what is velith's.
+  await window.call('plugin:clipboard-manager|write_secret', { text: 's5' })
+  for (const selection of ['clipboard', 'primary']) copy(`own ${selection}`, selection)
+  await window.call('km_logout')
+  assert.deepEqual([copied(), copied('primary')], ['own clipboard', 'own primary'])
   await window.call('plugin:clipboard-manager|write_text', { text: 'plain ü' })
   assert.equal(copied(), 'plain ü')
   assert.equal(await window.call('plugin:clipboard-manager|read_text'), 'plain ü')

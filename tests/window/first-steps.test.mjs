@@ -4,7 +4,7 @@ import { once } from 'node:events'
 import { readFileSync, statSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 
-import { chooseFile } from './desktop.mjs'
+import { chooseFile, copied } from './desktop.mjs'
 import { data, removeKeyring, output, run } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 import { answer } from './lists.mjs'
@@ -67,6 +67,8 @@ test('someone without an account makes a vault and keeps its recovery key', asyn
   assert.equal(readFileSync(file, 'utf8'), `${numbered.join(' ').replace(/\d/g, '')}\n`)
   assert.equal(statSync(file).mode & 0o777, 0o600)
 
+  await window.click('button', 'Copy')
+  await window.sees('Recovery key copied')
   const next = await window.find('button', 'Continue')
   assert.equal(await window.ask('GET', `${next}/enabled`), false)
   await window.click('checkbox', 'I have saved my recovery key.')
@@ -76,6 +78,24 @@ test('someone without an account makes a vault and keeps its recovery key', asyn
   await window.sees('No hosts yet')
   const [vault] = await window.call('local_vault_list')
   assert.deepEqual([vault.displayName, vault.hasPassword, vault.recoveryConfirmed], ['Laptop', true, true])
+  assert.equal(`${copied()}\n`, readFileSync(file, 'utf8'), 'it can still be pasted elsewhere')
+})
+
+test('secrets that were copied or selected are gone once the vault is locked', async () => {
+  await window.click('button', 'New host')
+  await window.type('Password', 'Quagga!4711')
+  await window.click('button', 'Show')
+  await window.run(() => [...document.querySelectorAll('[data-secret]')].find(({ value }) => value).select())
+  await until(() => copied('primary') === 'Quagga!4711')
+  press('ctrl+c')
+  await window.sees('It can be pasted for two minutes.')
+  assert.equal(copied(), 'Quagga!4711')
+  await window.click('button', 'Cancel')
+  await fromAccountMenu(window, 'Lock')
+  await window.sees('Unlock Laptop')
+  assert.deepEqual([copied(), copied('primary')], ['', ''])
+  await answer(window, 'Password', '12345678')
+  await window.sees('No hosts yet')
 })
 
 test('a host is added, and can not be read from the disk', async () => {

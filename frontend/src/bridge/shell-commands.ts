@@ -60,7 +60,9 @@ export interface ShellCommands {
   /** The paths of files that a file manager has copied. */
   'plugin:clipboard-manager|read_files': { args: None; answer: string[] }
   'plugin:clipboard-manager|write_text': { args: { text: string }; answer: null }
-  'plugin:clipboard-manager|write_secret': { args: { text: string }; answer: null }
+  'plugin:clipboard-manager|write_secret': { args: { text: string; seconds: number }; answer: null }
+  /** Takes the selected text back if it is still this one. */
+  'plugin:clipboard-manager|forget_selection': { args: { text: string }; answer: null }
 
   'plugin:opener|open_url': { args: { url: string; with?: string }; answer: null }
   'plugin:opener|reveal_item_in_dir': { args: { path: string }; answer: null }

@@ -8,10 +8,7 @@ import { findEditTarget, type EditTarget } from './edit-target'
 import { isFocusLost } from './focus'
 import { ContextMenu, type MenuEntries } from './menu'
 import { reportFailure } from './notices'
-
-const copyText = async (text: string) => {
-  if (text) await callCommand('plugin:clipboard-manager|write_text', { text })
-}
+import { copySecret, showsSecret } from './secrets'
 
 async function copy(target: EditTarget, command: 'copy' | 'cut' = 'copy') {
   const text = target.selectedText()
@@ -20,8 +17,10 @@ async function copy(target: EditTarget, command: 'copy' | 'cut' = 'copy') {
     document.execCommand(command)
     return
   }
-  await copyText(text)
-  if (command === 'cut' && text) target.replaceSelection('')
+  if (!text) return
+  if (!showsSecret(target.element)) await callCommand('plugin:clipboard-manager|write_text', { text })
+  else if (!(await copySecret(text))) return
+  if (command === 'cut') target.replaceSelection('')
 }
 
 async function paste(target: EditTarget) {

@@ -6,6 +6,7 @@ import { classes } from './classes'
 import { hasEditMenu } from './edit-menu'
 import { ErrorLine } from './error-line'
 import { reportFailure } from './notices'
+import { secretField } from './secrets'
 
 const FieldContext = createContext<{ id: string; describedBy: string | undefined; invalid: boolean } | null>(
   null,
@@ -138,7 +139,7 @@ export function PasswordInput({
   const [isShown, setShown] = useState(false)
   return (
     <div className={classes('relative', className)}>
-      <TextInput {...rest} type={isShown ? 'text' : 'password'} className="pr-9" />
+      <TextInput {...secretField} {...rest} type={isShown ? 'text' : 'password'} className="pr-9" />
       <IconButton
         label={isShown ? 'Hide' : 'Show'}
         icon={isShown ? EyeOff : Eye}

@@ -1,5 +1,6 @@
 #include "accounts/commands/commands.h"
 #include "key_manager/key_manager.h"
+#include "shell/copied_secrets.h"
 #include "utils/log.h"
 
 namespace velith::accounts {
@@ -36,13 +37,14 @@ Result<bool, Refusal> km_is_logged_in(key_manager::KeyManagerState& keys) {
 }
 
 // A login to another account may be under way. The export key that waits for it, under the given flow, stays.
-Result<void, Refusal> km_logout(key_manager::KeyManagerState& keys,
+Result<void, Refusal> km_logout(const shell::App& app, key_manager::KeyManagerState& keys,
                                 const std::optional<std::string>& keep_export_key_flow_id) {
     log::info("[KeyManager] km_logout: Starting logout");
     const auto manager = keys.lock();
     const auto user =
         manager->session() ? fmt::format(" (user: {})", manager->session()->user_id) : std::string();
     manager->clear_session_keeping(keep_export_key_flow_id);
+    shell::forget_copied_secrets(app);
     log::info("[KeyManager] km_logout: User logged out{}, DEK zeroized", user);
     return {};
 }

@@ -1,4 +1,5 @@
 #include "shell/commands.h"
+#include "shell/copied_secrets.h"
 #include "shell/file_drops.h"
 #include "shell/shell_commands.h"
 #include "utils/tasks.h"
@@ -8,11 +9,6 @@
 namespace velith::shell {
 
 namespace {
-
-// Clipboard managers that find this format beside a text don't keep the text.
-constexpr char password_hint[] = "x-kde-passwordManagerHint";
-
-enum Target : guint { text_target, hint_target };
 
 GtkClipboard* clipboard() {
     return gtk_clipboard_get(GDK_SELECTION_CLIPBOARD);
@@ -24,30 +20,18 @@ Result<void, std::string> write_text(const std::string& text) {
     return {};
 }
 
-Result<void, std::string> write_secret(const SecureString& text) {
-    GtkTargetList* list = gtk_target_list_new(nullptr, 0);
-    gtk_target_list_add_text_targets(list, text_target);
-    gtk_target_list_add(list, gdk_atom_intern_static_string(password_hint), 0, hint_target);
-    int count = 0;
-    GtkTargetEntry* targets = gtk_target_table_new_from_list(list, &count);
-    auto* kept = new SecureString(text.view());
-    const bool taken = gtk_clipboard_set_with_data(
-        clipboard(), targets, static_cast<guint>(count),
-        [](GtkClipboard*, GtkSelectionData* answer, guint target, gpointer kept) {
-            const auto text = static_cast<SecureString*>(kept)->view();
-            if (target == hint_target)
-                gtk_selection_data_set(answer, gtk_selection_data_get_target(answer), 8,
-                                       reinterpret_cast<const guchar*>("secret"), 6);
-            else
-                gtk_selection_data_set_text(answer, text.data(), static_cast<int>(text.size()));
-        },
-        [](GtkClipboard*, gpointer kept) { delete static_cast<SecureString*>(kept); }, kept);
-    gtk_target_table_free(targets, count);
-    gtk_target_list_unref(list);
-    if (!taken) {
-        delete kept;
+// The page says for how many seconds the secret can be pasted, since it also tells the person.
+Result<void, std::string> write_secret(const SecureString& text, std::optional<double> seconds) {
+    using namespace std::chrono;
+    const auto lifetime =
+        seconds ? std::optional(round<milliseconds>(duration<double>(*seconds))) : std::nullopt;
+    if (!copy_secret(text.view(), lifetime))
         return Fail(std::string("the clipboard is in use"));
-    }
+    return {};
+}
+
+Result<void, std::string> forget_selected(const SecureString& text) {
+    forget_selection(text.view());
     return {};
 }
 
@@ -123,7 +107,8 @@ void register_clipboard_commands(Commands& commands) {
     commands.add("plugin:clipboard-manager|read_text", {}, read_text);
     commands.add("plugin:clipboard-manager|read_files", {}, read_files);
     commands.add("plugin:clipboard-manager|write_text", {"text"}, write_text, Mode::in_place);
-    commands.add("plugin:clipboard-manager|write_secret", {"text"}, write_secret, Mode::in_place);
+    commands.add("plugin:clipboard-manager|write_secret", {"text", "seconds"}, write_secret, Mode::in_place);
+    commands.add("plugin:clipboard-manager|forget_selection", {"text"}, forget_selected, Mode::in_place);
 }
 
 } // namespace velith::shell

@@ -5,6 +5,7 @@ import { callCommand, errorText } from '@/bridge'
 import { Button } from '@/ui/button'
 import { ErrorLine } from '@/ui/error-line'
 import { Field, TextArea } from '@/ui/field'
+import { secretField } from '@/ui/secrets'
 import { Select } from '@/ui/select'
 import { useDialogState } from '@/ui/use-dialog-state'
 import { counted } from '@/ui/words'
@@ -90,6 +91,7 @@ export function RecoveryWordsField({ value, onChange }: { value: string; onChang
       hint={`${counted(recoveryWords(value).length, 'word')} of 24, without their numbers`}
     >
       <TextArea
+        {...secretField}
         autoFocus
         value={value}
         onChange={event => onChange(event.target.value)}

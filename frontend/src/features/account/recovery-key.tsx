@@ -7,6 +7,7 @@ import { Checkbox } from '@/ui/checkbox'
 import { Dialog } from '@/ui/dialog'
 import { Field, PasswordInput } from '@/ui/field'
 import { reportFailure, toast } from '@/ui/notices'
+import { copySecret } from '@/ui/secrets'
 import { useDialogState } from '@/ui/use-dialog-state'
 
 import { changeAccount, hasServer, userOf, type Account } from './store'
@@ -29,21 +30,17 @@ export function RecoveryKey({
       <div className="flex flex-col gap-2">
         <ol
           aria-label="Recovery key"
-          className="grid grid-cols-4 gap-x-2 gap-y-1 rounded-md border border-input bg-muted p-3 font-mono text-sm select-text short:gap-y-0 short:py-2"
+          className="grid grid-cols-4 gap-x-2 gap-y-1 rounded-md border border-input bg-muted p-3 font-mono text-sm short:gap-y-0 short:py-2"
         >
           {words.map((word, i) => (
             <li key={i} className="flex gap-2">
-              <span className="w-4 shrink-0 text-right text-muted-foreground select-none">{i + 1}</span>
+              <span className="w-4 shrink-0 text-right text-muted-foreground">{i + 1}</span>
               {word}
             </li>
           ))}
         </ol>
         <div className="grid grid-cols-2 gap-2">
-          <Button
-            autoFocus
-            icon={Copy}
-            onClick={() => void copy(text).catch(reportFailure('Could not copy the secret'))}
-          >
+          <Button autoFocus icon={Copy} onClick={() => void copySecret(text, 'Recovery key copied')}>
             Copy
           </Button>
           <Button
@@ -63,11 +60,6 @@ export function RecoveryKey({
       </Checkbox>
     </>
   )
-}
-
-async function copy(text: string) {
-  await callCommand('plugin:clipboard-manager|write_secret', { text })
-  toast.success('Recovery key copied')
 }
 
 async function save(text: string) {

@@ -6,7 +6,7 @@ import type { CreatedKey } from '@/bridge/commands.gen'
 import { Button, IconButton } from '@/ui/button'
 import { Dialog } from '@/ui/dialog'
 import { Field, FieldGroup, TextInput } from '@/ui/field'
-import { reportFailure, toast } from '@/ui/notices'
+import { copySecret } from '@/ui/secrets'
 import { useDialogState } from '@/ui/use-dialog-state'
 
 export const endpointOf = (port: number) => `http://127.0.0.1:${port}/mcp`
@@ -80,22 +80,17 @@ export function NewAgentDialog({ port, onClose }: { port: number; onClose: () =>
 }
 
 function Secret({ label, text, hasFocus }: { label: string; text: string; hasFocus?: boolean }) {
-  const copy = () =>
-    callCommand('plugin:clipboard-manager|write_secret', { text }).then(
-      () => toast.success(`${label} copied`),
-      reportFailure('Could not copy the secret'),
-    )
   return (
     <FieldGroup label={label}>
       <div className="flex items-start gap-2">
-        <code className="min-w-0 grow rounded-md border border-input bg-muted px-2 py-1.5 font-terminal whitespace-pre-wrap wrap-anywhere select-text">
+        <code className="min-w-0 grow rounded-md border border-input bg-muted px-2 py-1.5 font-terminal whitespace-pre-wrap wrap-anywhere">
           {text}
         </code>
         <IconButton
           label={`Copy ${label.toLowerCase()}`}
           icon={Copy}
           autoFocus={hasFocus}
-          onClick={() => void copy()}
+          onClick={() => void copySecret(text, `${label} copied`)}
         />
       </div>
     </FieldGroup>

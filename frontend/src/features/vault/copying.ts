@@ -3,6 +3,7 @@ import { Copy, KeyRound, RectangleEllipsis, UserRound } from 'lucide-react'
 import { callCommand } from '@/bridge'
 import { reportFailure, toast } from '@/ui/notices'
 import type { RowAction } from '@/ui/record-list'
+import { copySecret } from '@/ui/secrets'
 
 import { readEntry } from '../records/vault-store'
 
@@ -23,7 +24,8 @@ export async function copyPart(entryId: string, part: Part) {
     const data = await readEntry(entryId, isSecret)
     const text = part === 'username' ? data.metadata.username : data[part]
     if (!text) return void toast.info(`It has no ${name.toLowerCase()}`)
-    await callCommand(`plugin:clipboard-manager|${isSecret ? 'write_secret' : 'write_text'}`, { text })
+    if (isSecret) return void (await copySecret(text, `${name} copied`))
+    await callCommand('plugin:clipboard-manager|write_text', { text })
     toast.success(`${name} copied`)
   } catch (failure) {
     reportFailure(isSecret ? 'Could not copy the secret' : 'Could not copy to the clipboard')(failure)

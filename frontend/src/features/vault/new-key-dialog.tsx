@@ -6,6 +6,7 @@ import { Button } from '@/ui/button'
 import { CutText } from '@/ui/cut-text'
 import { Dialog } from '@/ui/dialog'
 import { Field, PasswordInput, TextArea, TextInput } from '@/ui/field'
+import { secretField } from '@/ui/secrets'
 import { Segments } from '@/ui/segments'
 import { useDialogState } from '@/ui/use-dialog-state'
 
@@ -145,6 +146,7 @@ export function NewKeyDialog({
       {isExisting ? (
         <Field label="Private key" error={given.error}>
           <TextArea
+            {...secretField}
             rows={4}
             wrap="off"
             value={given.text}

@@ -1,0 +1,133 @@
+#include "shell/copied_secrets.h"
+
+#include "shell/app.h"
+#include "utils/secret.h"
+
+#include <gtk/gtk.h>
+
+namespace velith::shell {
+
+namespace {
+
+// Clipboard managers that find this format beside a text don't keep the text.
+constexpr char password_hint[] = "x-kde-passwordManagerHint";
+
+enum Target : guint { text_target, hint_target };
+
+// A secret that is offered to whoever pastes. GTK destroys it once something else is on the clipboard.
+struct Copy {
+    SecureString text; // empty once it was forgotten
+    guint timer = 0;
+
+    explicit Copy(std::string_view secret) : text(secret) {}
+
+    ~Copy() { stop_timer(); }
+
+    void stop_timer() {
+        if (timer)
+            g_source_remove(std::exchange(timer, 0));
+    }
+
+    // The clipboard stays velith's, with nothing to paste. To give it up would make some desktops bring their
+    // own copy back.
+    void forget() {
+        stop_timer();
+        text = SecureString();
+    }
+
+    void answer(GtkSelectionData* request, guint target) const {
+        if (text.empty())
+            return;
+        if (target == hint_target)
+            gtk_selection_data_set(request, gtk_selection_data_get_target(request), 8,
+                                   reinterpret_cast<const guchar*>("secret"), 6);
+        else
+            gtk_selection_data_set_text(request, text.data(), static_cast<int>(text.size()));
+    }
+};
+
+Copy* copy_on_clipboard = nullptr;
+
+GtkClipboard* clipboard() {
+    return gtk_clipboard_get(GDK_SELECTION_CLIPBOARD);
+}
+
+GtkClipboard* selection() {
+    return gtk_clipboard_get(GDK_SELECTION_PRIMARY);
+}
+
+void drop(GtkClipboard*, gpointer copy) {
+    if (copy == copy_on_clipboard)
+        copy_on_clipboard = nullptr;
+    delete static_cast<Copy*>(copy);
+}
+
+} // namespace
+
+bool copy_secret(std::string_view text, std::optional<std::chrono::milliseconds> lifetime) {
+    GtkTargetList* list = gtk_target_list_new(nullptr, 0);
+    gtk_target_list_add_text_targets(list, text_target);
+    gtk_target_list_add(list, gdk_atom_intern_static_string(password_hint), 0, hint_target);
+    int count = 0;
+    GtkTargetEntry* targets = gtk_target_table_new_from_list(list, &count);
+    auto* copy = new Copy(text);
+    const bool is_taken = gtk_clipboard_set_with_data(
+        clipboard(), targets, static_cast<guint>(count),
+        [](GtkClipboard*, GtkSelectionData* request, guint target, gpointer copy) {
+            static_cast<const Copy*>(copy)->answer(request, target);
+        },
+        drop, copy);
+    gtk_target_table_free(targets, count);
+    gtk_target_list_unref(list);
+    if (!is_taken) {
+        delete copy;
+        return false;
+    }
+    copy_on_clipboard = copy;
+    if (lifetime)
+        copy->timer = g_timeout_add(
+            static_cast<guint>(lifetime->count()),
+            [](gpointer copy) -> gboolean {
+                static_cast<Copy*>(copy)->timer = 0;
+                static_cast<Copy*>(copy)->forget();
+                return G_SOURCE_REMOVE;
+            },
+            copy);
+    return true;
+}
+
+void forget_copied_secrets(const App& app) {
+    app.post_to_main([] {
+        if (copy_on_clipboard)
+            copy_on_clipboard->forget();
+        if (gdk_display_get_default())        // tests have none
+            gtk_clipboard_clear(selection()); // does nothing when the selection is another program's
+    });
+}
+
+void forget_selection(std::string_view text) {
+    gtk_clipboard_request_text(
+        selection(),
+        [](GtkClipboard* selection, const gchar* selected, gpointer text) {
+            const std::unique_ptr<SecureString> forgotten(static_cast<SecureString*>(text));
+            if (selected && forgotten->view() == selected)
+                gtk_clipboard_clear(selection);
+        },
+        new SecureString(text));
+}
+
+void take_secrets_from_desktop() {
+    if (!copy_on_clipboard)
+        return;
+    gtk_clipboard_set_text(clipboard(), "", 0);
+    g_timeout_add(
+        200,
+        [](gpointer) -> gboolean {
+            gtk_main_quit();
+            return G_SOURCE_REMOVE;
+        },
+        nullptr);
+    gtk_main();
+}
+
+} // namespace velith::shell
