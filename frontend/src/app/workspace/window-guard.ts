@@ -46,8 +46,9 @@ let closing: Promise<boolean> | undefined
 const closeMainWindow = () =>
   (closing ??= closeAfterQuestion(async isLast => {
     const saves = savesUnderWay()
-    await (isLast ? cancelUnfinished() : endTabs())
+    if (isLast) await cancelUnfinished()
     await saves
+    if (!isLast) await endTabs()
     await listening?.then(release => release())
     await callCommand('plugin:window|close', { label: shell().label })
     return new Promise(() => {}) // holds the lock until the page is gone: other windows close only after that
