@@ -1,6 +1,15 @@
 // Files of both sides in the editor, typed into with real keys.
 import assert from 'node:assert/strict'
-import { chmodSync, existsSync, lstatSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  lstatSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { after, before, test } from 'node:test'
 
 import { run, windowIds, xdotool } from './device.mjs'
@@ -112,6 +121,19 @@ test('a file that has changed on the server is overwritten only when one says so
   assert.equal(onServer('hosts'), 'mine theirs\n')
 })
 
+test('a file that was only touched on the server is saved without a question', async () => {
+  fill(there.folder, { touched: 'text' })
+  press('alt+1')
+  await there.hasKeys()
+  press('F5')
+  await edit(there, 'touched')
+  utimesSync(`${there.folder}/touched`, 1, 1)
+  write('my ')
+  press('ctrl+s')
+  await becomes(() => onServer('touched'), 'my text')
+  await closeTab('lab', 'hosts*')
+})
+
 test('a save that fails keeps the text, and one after a reconnect arrives', async () => {
   await inEditor()
   chmodSync(there.folder, 0o500)
@@ -174,16 +196,28 @@ test('what is no text can be downloaded instead', async () => {
   await here.shows(['image', 'notes.txt'])
 })
 
-test('a local file opens in a dialog that finds, replaces, and asks before it drops changes', async () => {
+test('a local file opens in a dialog that finds, replaces, takes back, and asks before it drops changes', async () => {
   await edit(here, 'notes.txt')
   press('ctrl+f')
   await focusIsOn(window, 'Find')
   write('one')
   await window.sees('2 matches')
   await window.type('Replace with', '1')
-  await window.click('button', 'Replace') // the first match was selected while it was typed
+  press('Return') // the first match was selected while it was typed
+  await hasText('1 two one')
+  press('ctrl+z')
+  await hasText('one two one')
+  press('ctrl+y')
   await hasText('1 two one')
   await window.click('button', 'Replace all')
+  await hasText('1 two 1')
+  await window.sees('Replaced 1 match')
+  const isUnsaved = () => window.has('[role=dialog] [aria-label="Unsaved changes"]')
+  press('ctrl+z', 'ctrl+z')
+  await hasText('one two one')
+  await window.sees('2 matches')
+  assert.equal(await isUnsaved(), false)
+  press('ctrl+y', 'ctrl+y')
   await hasText('1 two 1')
   press('Escape')
   await inEditor()
@@ -194,6 +228,30 @@ test('a local file opens in a dialog that finds, replaces, and asks before it dr
   await inEditor()
   press('ctrl+s')
   await becomes(() => readFileSync(`${here.folder}/notes.txt`, 'utf8'), '1 two 1\n')
+  await window.vanishes('[role=dialog] [aria-label="Unsaved changes"]')
+  press('Escape')
+  await here.hasKeys()
+})
+
+test('a local file that another program has changed is overwritten only when one says so', async () => {
+  const path = `${here.folder}/notes.txt`
+  await edit(here, 'notes.txt')
+  write('mine ')
+  writeFileSync(path, 'theirs\n')
+  press('ctrl+s')
+  await window.sees('Changed in another program since you opened it')
+  await window.click('button', 'Load again')
+  await hasText('theirs')
+  await inEditor()
+  press('ctrl+z')
+  await hasText('mine 1 two 1')
+  press('ctrl+s')
+  await becomes(() => readFileSync(path, 'utf8'), 'mine 1 two 1\n')
+  press('ctrl+a')
+  write('1 two 1')
+  await hasText('1 two 1')
+  press('ctrl+s')
+  await becomes(() => readFileSync(path, 'utf8'), '1 two 1\n')
   await window.vanishes('[role=dialog] [aria-label="Unsaved changes"]')
   press('Escape')
   await here.hasKeys()

@@ -42,7 +42,7 @@ export function undoInFields() {
   const undo = (event: KeyboardEvent) => {
     const field = fieldOf(event)
     const history = field && histories.get(field)
-    if (!history || field.readOnly) return
+    if (!history || field.readOnly || field.closest('[data-own-undo]')) return
     const keys = keysOf(event)
     const isUndo = keys === 'Ctrl+Z'
     if (!isUndo && keys !== 'Ctrl+Shift+Z' && keys !== 'Ctrl+Y') return

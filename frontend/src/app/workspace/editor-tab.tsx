@@ -11,7 +11,6 @@ import { useLogins } from '@/features/connecting/logins'
 import { editorConnector, reconnectFiles } from '@/features/files/connect'
 import { elevateEditors } from '@/features/files/privilege'
 import { savedProgram } from '@/features/programs/associations'
-import { PromptDialog } from '@/features/prompts/prompt-dialog'
 import { nameOf } from '@/features/sftp/paths'
 import { getSession, meansLost, useFileSessions } from '@/features/sftp/store'
 import { useHosts } from '@/features/hosts/store'
@@ -20,15 +19,9 @@ import { useSessionStore } from '@/features/session/store'
 import type { Tab } from '@/features/session/types'
 import { download } from '@/features/transfers/store'
 import { useIsAwaited } from '@/features/windows/hand-over'
+import { ChangedElsewhere } from '@/features/editor/changed-elsewhere'
 import { Editor } from '@/features/editor/editor'
-import {
-  dropQuestion,
-  load,
-  openTab,
-  save,
-  useFileEditorStore,
-  type EditorFile,
-} from '@/features/editor/store'
+import { load, openTab, save, useFileEditorStore, type EditorFile } from '@/features/editor/store'
 
 const ElevationDialog = lazy(() => import('@/features/files/elevation-dialog'))
 const OpenWithDialog = lazy(() => import('@/features/programs/open-with-dialog'))
@@ -85,7 +78,7 @@ export function EditorTab({ tab }: { tab: Tab }) {
           needsRoot && filesTab ? 'Elevate to root in its file tab, with F9, and try again.' : undefined
         }
       />
-      {file.question && <ChangedOnServer id={tab.id} file={file} />}
+      {file.question && <ChangedElsewhere id={tab.id} file={file} />}
       <Suspense>
         {openWith && session && (
           <OpenWithDialog
@@ -224,34 +217,4 @@ export function downloadBesideFileTab({
   Promise.resolve(filesTab?.metadata.localCurrentDirectory ?? callCommand('local_get_home_dir'))
     .then(folder => download(sessionId, [{ name: nameOf(path), path, isDir: false }], folder))
     .catch(reportFailure('Could not download the file'))
-}
-
-/**
- * The question comes only once the server has answered a save, when the person may be typing again. These keys must not
- * answer it, so it is a `PromptDialog`.
- */
-function ChangedOnServer({ id, file }: { id: string; file: EditorFile }) {
-  const isGone = file.question === 'gone'
-  return (
-    <PromptDialog
-      onCancel={() => dropQuestion(id)}
-      title="Changed on the server since you opened it"
-      description={
-        <>
-          <bdi className="wrap-anywhere">{nameOf(file.path)}</bdi>
-          {isGone
-            ? ' was deleted or moved. Overwriting puts your text in its place.'
-            : ' is no longer the file that you began with. Overwriting drops what was changed there, loading it again drops your changes.'}
-        </>
-      }
-      accept={
-        <>
-          {!isGone && <Button onClick={() => void load(id)}>Load again</Button>}
-          <Button variant="destructive" onClick={() => void save(id, { overwrite: true })}>
-            Overwrite
-          </Button>
-        </>
-      }
-    />
-  )
 }

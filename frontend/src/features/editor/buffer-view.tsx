@@ -1,7 +1,7 @@
-import { findNext, findPrevious } from '@codemirror/search'
 import { useEffect, useLayoutEffect, useRef, type KeyboardEvent } from 'react'
 
 import { FindBar, type FindRequest } from './find-bar'
+import { findNext, findPrevious } from './finding'
 import type { TextBuffer } from './text-buffer'
 
 /** The text of a file, with the find bar above it while that is asked for. */

@@ -28,7 +28,6 @@ const surfaces = EditorView.theme({
   '&.cm-focused .cm-matchingBracket': { backgroundColor: tint('--foreground', 15) },
   '&.cm-focused .cm-nonmatchingBracket': { backgroundColor: 'transparent' },
   '.cm-specialChar': { color: 'var(--editor-invalid)' },
-  '.cm-panels': { display: 'none' },
 })
 
 const syntax = HighlightStyle.define([

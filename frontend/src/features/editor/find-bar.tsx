@@ -1,19 +1,23 @@
-import {
-  closeSearchPanel,
-  findNext,
-  findPrevious,
-  openSearchPanel,
-  replaceAll,
-  replaceNext,
-  SearchQuery,
-  setSearchQuery,
-} from '@codemirror/search'
+import { redo, undo } from '@codemirror/commands'
 import type { EditorView } from '@codemirror/view'
 import { CaseSensitive, ChevronDown, ChevronUp, Regex, X } from 'lucide-react'
 import { useEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react'
 
 import { Button, IconButton } from '@/ui/button'
 import { TextInput } from '@/ui/field'
+import { counted } from '@/ui/words'
+
+import { keysOf } from '../settings/shortcuts'
+import {
+  countMatches,
+  findNext,
+  findPrevious,
+  replaceAll,
+  replaceNext,
+  selectedMatch,
+  setPattern,
+} from './finding'
+import { Pattern } from './pattern'
 
 /** A new object each time that somebody asks to find, so that a bar that is open takes the focus again. */
 export interface FindRequest {
@@ -21,6 +25,8 @@ export interface FindRequest {
 }
 
 const mostCounted = 1000
+
+const historySteps: Record<string, typeof undo> = { 'Ctrl+Z': undo, 'Ctrl+Shift+Z': redo, 'Ctrl+Y': redo }
 
 export function FindBar({
   view,
@@ -35,54 +41,67 @@ export function FindBar({
   const [replace, setReplace] = useState('')
   const [caseSensitive, setCaseSensitive] = useState(false)
   const [regexp, setRegexp] = useState(false)
-  const [matches, setMatches] = useState(0)
+  const [status, setStatus] = useState('')
   const field = useRef<HTMLInputElement>(null)
-  const query = useMemo(
-    () => new SearchQuery({ search, replace, caseSensitive, regexp, literal: !regexp }),
+  /** True until something is typed into a field: Ctrl+Z then means the replacement, and not the word from before it. */
+  const [hasReplaced, setHasReplaced] = useState(false)
+  const pattern = useMemo(
+    () => Pattern.of({ search, replace, caseSensitive, regexp }),
     [search, replace, caseSensitive, regexp],
   )
 
-  useEffect(() => () => void closeSearchPanel(view), [view])
   useEffect(() => {
-    if (request.text) setSearch(request.text)
+    // A selected match is what the field has found: its text must not take the place of an expression.
+    if (request.text && !selectedMatch(view)) setSearch(request.text)
     field.current?.focus()
     field.current?.select()
   }, [request])
   useEffect(() => {
-    openSearchPanel(view)
-    view.dispatch({ effects: setSearchQuery.of(query) })
-    setMatches(countMatches(view, query))
-  }, [view, query])
+    const count = () =>
+      setStatus(pattern ? describeMatches(countMatches(view.state.doc, pattern, mostCounted + 1)) : '')
+    setPattern(view, pattern, count)
+    count()
+  }, [view, pattern])
+  useEffect(() => () => setPattern(view), [view])
   // A longer word may still match where the shorter one did, so the search begins at the start of that match.
-  useEffect(() => {
-    if (!query.valid) return
-    view.dispatch({ selection: { anchor: view.state.selection.main.from } })
-    findNext(view)
-  }, [search, caseSensitive, regexp])
+  useEffect(() => findNext(view, view.state.selection.main.from), [search, caseSensitive, regexp])
 
-  const run = (command: (view: EditorView) => boolean) => {
-    if (!query.valid) return
-    command(view)
-    setMatches(countMatches(view, query))
+  const onEnter = (plain: () => void) => (event: KeyboardEvent) => {
+    if (event.key === 'Enter') event.shiftKey ? findPrevious(view) : plain()
   }
-  const onEnter = (plain: typeof findNext, shifted: typeof findNext) => (event: KeyboardEvent) => {
-    if (event.key === 'Enter') run(event.shiftKey ? shifted : plain)
+  const replaceOne = () => {
+    if (replaceNext(view)) setHasReplaced(true)
+  }
+  const replaceEach = () => {
+    const count = replaceAll(view)
+    if (count === 0) return
+    setHasReplaced(true)
+    setStatus(`Replaced ${counted(count, 'match', 'matches')}`)
+  }
+  const takeBack = (event: KeyboardEvent) => {
+    const step = historySteps[keysOf(event.nativeEvent) ?? '']
+    if (!step || (event.target instanceof HTMLInputElement && !hasReplaced)) return
+    event.preventDefault()
+    step(view)
   }
 
   return (
     <div
       role="search"
+      data-own-undo={hasReplaced || undefined}
+      onInput={() => setHasReplaced(false)}
+      onKeyDown={takeBack}
       className="grid shrink-0 grid-cols-[minmax(0,320px)_1fr] items-center gap-2 border-b px-3 py-2"
     >
       <TextInput
         ref={field}
         data-takes-escape
         aria-label="Find"
-        aria-invalid={search !== '' && !query.valid}
+        aria-invalid={search !== '' && !pattern}
         placeholder="Find"
         value={search}
         onChange={event => setSearch(event.target.value)}
-        onKeyDown={onEnter(findNext, findPrevious)}
+        onKeyDown={onEnter(() => findNext(view))}
         className="col-start-1 row-start-1"
       />
       <TextInput
@@ -91,14 +110,14 @@ export function FindBar({
         placeholder="Replace with"
         value={replace}
         onChange={event => setReplace(event.target.value)}
-        onKeyDown={onEnter(replaceNext, findPrevious)}
+        onKeyDown={onEnter(replaceOne)}
         className="col-start-1 row-start-2"
       />
       <div className="col-start-2 row-start-2 flex gap-2">
-        <Button data-takes-escape onClick={() => run(replaceNext)}>
+        <Button data-takes-escape onClick={replaceOne}>
           Replace
         </Button>
-        <Button data-takes-escape onClick={() => run(replaceAll)}>
+        <Button data-takes-escape onClick={replaceEach}>
           Replace all
         </Button>
       </div>
@@ -124,20 +143,20 @@ export function FindBar({
           label="Previous match"
           shortcut="Shift+Enter"
           icon={ChevronUp}
-          onClick={() => run(findPrevious)}
+          onClick={() => findPrevious(view)}
         />
         <IconButton
           data-takes-escape
           label="Next match"
           shortcut="Enter"
           icon={ChevronDown}
-          onClick={() => run(findNext)}
+          onClick={() => findNext(view)}
         />
         <span
           role="status"
           className="grow px-2 text-sm whitespace-nowrap text-muted-foreground tabular-nums"
         >
-          {search && (query.valid ? describeMatches(matches) : 'No valid expression')}
+          {search && !pattern ? 'No valid expression' : status}
         </span>
         <IconButton data-takes-escape label="Close find" shortcut="Escape" icon={X} onClick={onClose} />
       </div>
@@ -145,16 +164,7 @@ export function FindBar({
   )
 }
 
-function countMatches(view: EditorView, query: SearchQuery): number {
-  if (!query.valid) return 0
-  const cursor = query.getCursor(view.state)
-  let count = 0
-  while (count <= mostCounted && !cursor.next().done) count++
-  return count
-}
-
 function describeMatches(count: number): string {
   if (count > mostCounted) return `More than ${mostCounted} matches`
-  if (count === 0) return 'No match'
-  return count === 1 ? '1 match' : `${count} matches`
+  return count === 0 ? 'No match' : counted(count, 'match', 'matches')
 }

@@ -6,6 +6,7 @@ import { ConfirmDialog } from '@/ui/confirm-dialog'
 import { DialogTitle, DialogWindow } from '@/ui/dialog'
 
 import { nameOf, parentOf } from '../sftp/paths'
+import { ChangedElsewhere } from './changed-elsewhere'
 import { Editor } from './editor'
 import { closeFile, localFileId, useFileEditorStore, type EditorFile } from './store'
 
@@ -41,6 +42,7 @@ function OpenFile({ file }: { file: EditorFile }) {
         }
         closeButton={<IconButton label="Close" shortcut="Escape" icon={X} tabIndex={-1} onClick={close} />}
       />
+      {file.question && <ChangedElsewhere id={localFileId} file={file} />}
       {isAsking && (
         <ConfirmDialog
           title={<>Close {name} without saving?</>}

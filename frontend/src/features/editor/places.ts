@@ -1,6 +1,7 @@
-import { callCommand } from '@/bridge'
+import { callCommand, errorText } from '@/bridge'
 
 import { parentOf } from '../sftp/paths'
+import { meansLost } from '../sftp/store'
 
 /** Where a file lies: on this computer when it names no session. */
 export interface Place {
@@ -8,7 +9,7 @@ export interface Place {
   path: string
 }
 
-/** What tells that a file on a server has changed: its time and size. Null when there is no such file. */
+/** What tells that a file on a server has changed: its time and size. Null when there is no such file, and for local files. */
 export type Stamp = string | null
 
 export const readText = ({ sessionId, path }: Place) =>
@@ -26,17 +27,34 @@ export async function stampOf({ sessionId, path }: Place): Promise<Stamp> {
   return entry ? `${entry.modified} ${entry.size}` : null
 }
 
-/** What has become of the file since it had that stamp. */
-export async function changeSince(stamp: Stamp, place: Place): Promise<'changed' | 'gone' | undefined> {
-  const now = await stampOf(place)
-  if (now === stamp) return undefined
-  if (now !== null) return 'changed'
-  // After a lost connection the stamp is null too, and in a folder that only root may enter. But then the folder can't be
-  // listed either: the write is tried, and fails with the reason.
-  const { sessionId = '', path } = place
-  return callCommand('sftp_list_dir', { sessionId, path: parentOf(path) }).then(
-    () => 'gone',
-    () => undefined,
+/**
+ * What somebody else has made of the file since it had that stamp. With one of the known contents it holds nothing of
+ * theirs: it was touched only, or a save has reached it whose answer was lost with the connection.
+ */
+export async function changeSince(
+  stamp: Stamp,
+  place: Place,
+  known: readonly string[],
+): Promise<'changed' | 'gone' | undefined> {
+  const { sessionId, path } = place
+  if (sessionId) {
+    const now = await stampOf(place)
+    if (now === stamp) return undefined
+    // After a lost connection the stamp is null too, and in a folder that only root may enter. But then the folder can't
+    // be listed either: the write is tried, and fails with the reason.
+    if (now === null)
+      return callCommand('sftp_list_dir', { sessionId, path: parentOf(path) }).then(
+        () => 'gone',
+        () => undefined,
+      )
+  }
+  return readText(place).then(
+    content => (known.includes(content) ? undefined : 'changed'),
+    failure => {
+      const text = errorText(failure)
+      if (meansLost(text)) return undefined
+      return text.startsWith('File not found') ? 'gone' : 'changed'
+    },
   )
 }
 

@@ -25,7 +25,7 @@ export interface EditorFile extends Place {
   isDirty: boolean
   busy?: 'loading' | 'saving'
   failure?: { of: 'loading' | 'saving'; text: string }
-  /** What has happened to the file on the server, as a save found: the save waits for the person's answer. */
+  /** What has happened to the file elsewhere, as a save found: the save waits for the person's answer. */
   question?: 'changed' | 'gone'
   /** Another editor has saved the file while this one held changes. */
   isBehind?: boolean
@@ -182,7 +182,8 @@ export async function save(id: string, { overwrite = false } = {}) {
   const user = openUserId()
   change(id, { busy: 'saving', failure: undefined, question: undefined })
   try {
-    const question = overwrite ? undefined : await changeSince(file.stamp, file)
+    const known = [buffer.savedContent(), version.content]
+    const question = overwrite ? undefined : await changeSince(file.stamp, file, known)
     if (question) return change(id, { busy: undefined, question })
     await writeText(file, version.content)
     const stamp = await stampOf(file).catch(() => null)

@@ -83,6 +83,16 @@ test('a text is unsaved as long as it differs from what was saved', () => {
   expect(isDirty).toBe(false)
 })
 
+test('a text that gave way to that of the file comes back by one undo, as unsaved', () => {
+  let isDirty = false
+  const buffer = new TextBuffer('/notes', 'a\r\nb\n', is => (isDirty = is))
+  addLine(buffer)
+  buffer.load('A\r\nb\r\n')
+  expect([buffer.version().content, isDirty]).toEqual(['A\r\nb\r\n', false])
+  undo(buffer.view)
+  expect([buffer.version().content, isDirty]).toEqual(['new\r\na\r\nb\r\n', true])
+})
+
 test.each([
   ['/srv/app/main.py', 'Python'],
   ['/srv/app/Dockerfile', 'Dockerfile'],

@@ -1,7 +1,21 @@
-import { defaultKeymap, history, historyKeymap, indentLess, indentMore } from '@codemirror/commands'
+import {
+  defaultKeymap,
+  history,
+  historyKeymap,
+  indentLess,
+  indentMore,
+  isolateHistory,
+} from '@codemirror/commands'
 import { bracketMatching, indentUnit } from '@codemirror/language'
-import { search } from '@codemirror/search'
-import { Compartment, EditorState, type Extension, type StateEffect, type Text } from '@codemirror/state'
+import {
+  Compartment,
+  EditorState,
+  Text,
+  Transaction,
+  type Extension,
+  type StateEffect,
+  type TransactionSpec,
+} from '@codemirror/state'
 import {
   drawSelection,
   EditorView,
@@ -16,6 +30,7 @@ import { registerEditTarget } from '@/ui/edit-target'
 
 import { canHaveColours, loadGrammar } from './languages'
 import { editorTheme } from './editor-theme'
+import { finding } from './finding'
 import { withoutPiles } from './piles'
 import { indentationOf, putTogether, takeApart, type TextForm } from './text-form'
 
@@ -40,10 +55,12 @@ export interface PackedText {
  * which another tab shows, and typing draws no component.
  */
 export class TextBuffer {
-  readonly view = new EditorView()
+  readonly view: EditorView
   form!: TextForm
-  private saved!: Text
+  private saved = Text.empty
   private readonly language = new Compartment()
+  /** What depends on the file's text, which another program can have changed when it is loaded again. */
+  private readonly habits = new Compartment()
   private grammar: Extension = []
   private scrollPosition: StateEffect<unknown> | undefined
 
@@ -52,7 +69,8 @@ export class TextBuffer {
     content: string,
     private readonly onDirty: (isDirty: boolean) => void,
   ) {
-    this.load(content)
+    this.view = new EditorView({ extensions: this.extensions() })
+    this.show(content, Transaction.addToHistory.of(false))
     this.offerEditMenu()
     this.hearKeysAfterComposition()
     loadGrammar(path)
@@ -64,16 +82,27 @@ export class TextBuffer {
       .catch(failure => console.error('[Editor] Could not load the language:', failure))
   }
 
-  /** Replaces the text by that of the file. The cursor stays about where it was. */
+  /** Replaces the text by that of the file. One undo brings back the text that was there, as an unsaved change. */
   load(content: string) {
+    this.show(content, isolateHistory.of('full'))
+  }
+
+  private show(content: string, annotations: TransactionSpec['annotations']) {
     const { text, form } = takeApart(content)
-    const cursor = this.view.state.selection.main.head
     this.form = form
-    this.view.setState(EditorState.create({ doc: text, extensions: this.extensions(text) }))
-    this.saved = this.view.state.doc
+    this.saved = Text.of(text.split('\n'))
     this.scrollPosition = undefined
-    const anchor = Math.min(cursor, this.saved.length)
-    this.view.dispatch({ selection: { anchor }, effects: EditorView.scrollIntoView(anchor, { y: 'center' }) })
+    this.view.dispatch({
+      changes: difference(this.view.state.doc.toString(), text),
+      effects: [
+        this.language.reconfigure(this.colours(text.length)),
+        this.habits.reconfigure([
+          form.lineEnding === 'mixed' ? EditorState.lineSeparator.of('\n') : [],
+          indentUnit.of(/(^|\/)(GNUm|M|m)akefile$|\.mk$/.test(this.path) ? '\t' : indentationOf(text)),
+        ]),
+      ],
+      annotations,
+    })
     this.onDirty(false)
   }
 
@@ -82,18 +111,22 @@ export class TextBuffer {
     return { doc, content: putTogether(doc.toString(), this.form) }
   }
 
+  /** The file as it was read or saved last. */
+  savedContent(): string {
+    return putTogether(this.saved.toString(), this.form)
+  }
+
   pack(): PackedText {
     const { doc, selection } = this.view.state
     const { anchor, head } = selection.main
     const changed = doc.eq(this.saved) ? undefined : doc.toString()
-    return { content: putTogether(this.saved.toString(), this.form), changed, anchor, head }
+    return { content: this.savedContent(), changed, anchor, head }
   }
 
   /** Puts back the unsaved changes, which can be undone, and the cursor, once the packed content is loaded. */
   unpack({ changed, anchor, head }: PackedText) {
     const { view } = this
-    if (changed !== undefined)
-      view.dispatch({ changes: { from: 0, to: view.state.doc.length, insert: changed } })
+    if (changed !== undefined) view.dispatch({ changes: difference(view.state.doc.toString(), changed) })
     view.dispatch({ selection: { anchor, head }, effects: EditorView.scrollIntoView(head, { y: 'center' }) })
   }
 
@@ -120,11 +153,10 @@ export class TextBuffer {
     return canHaveColours(this.path, length) ? this.grammar : []
   }
 
-  private extensions(text: string): Extension {
+  private extensions(): Extension {
     return [
-      this.form.lineEnding === 'mixed' ? EditorState.lineSeparator.of('\n') : [],
-      this.language.of(this.colours(text.length)),
-      indentUnit.of(/(^|\/)(GNUm|M|m)akefile$|\.mk$/.test(this.path) ? '\t' : indentationOf(text)),
+      this.language.of([]),
+      this.habits.of([]),
       lineNumbers(),
       highlightActiveLine(),
       highlightActiveLineGutter(),
@@ -133,8 +165,7 @@ export class TextBuffer {
       drawSelection(),
       bracketMatching(),
       history(),
-      // CodeMirror marks matches only while its search panel is open. It is empty: the find bar has the fields.
-      search({ literal: true, createPanel: () => ({ dom: document.createElement('div') }) }),
+      finding,
       keymap.of([
         { key: 'Tab', run: indent, shift: indentLess },
         // In a text without comments, this key would do what GTK makes of it: select everything.
@@ -179,6 +210,17 @@ export class TextBuffer {
       },
     })
   }
+}
+
+/** What turns one text into another. It leaves out what both begin and end with, so the cursor stays where it is. */
+function difference(before: string, after: string) {
+  const shorter = Math.min(before.length, after.length)
+  let from = 0
+  while (from < shorter && before[from] === after[from]) ++from
+  let to = before.length
+  let end = after.length
+  while (to > from && end > from && before[to - 1] === after[end - 1]) (--to, --end)
+  return { from, to, insert: Text.of(after.slice(from, end).split('\n')) }
 }
 
 /**

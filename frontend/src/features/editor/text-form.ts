@@ -9,20 +9,23 @@ export interface TextForm {
 
 const byteOrderMark = '\uFEFF'
 
+/** Gives the text with "\n" between its lines. */
 export function takeApart(content: string): { text: string; form: TextForm } {
   const hasByteOrderMark = content.startsWith(byteOrderMark)
   const text = hasByteOrderMark ? content.slice(1) : content
   const endsLastLine = text.endsWith('\n')
   if (!text.includes('\r')) return { text, form: { hasByteOrderMark, lineEnding: 'LF', endsLastLine } }
   const isMixed = /\r(?!\n)|(?<!\r)\n/.test(text)
-  return { text, form: { hasByteOrderMark, lineEnding: isMixed ? 'mixed' : 'CRLF', endsLastLine } }
+  if (isMixed) return { text, form: { hasByteOrderMark, lineEnding: 'mixed', endsLastLine } }
+  return { text: text.replaceAll('\r\n', '\n'), form: { hasByteOrderMark, lineEnding: 'CRLF', endsLastLine } }
 }
 
 /** The editor hands out its lines with "\n" between them. */
 export function putTogether(text: string, form: TextForm): string {
   const { hasByteOrderMark, lineEnding, endsLastLine } = form
   const whole = endsLastLine && text && !text.endsWith('\n') ? `${text}\n` : text
-  const lines = lineEnding === 'CRLF' ? whole.replaceAll('\n', '\r\n') : whole
+  // A "\r" is there already if the file was mixed before and an undo has brought that text back.
+  const lines = lineEnding === 'CRLF' ? whole.replace(/\r?\n/g, '\r\n') : whole
   return hasByteOrderMark ? byteOrderMark + lines : lines
 }
 
