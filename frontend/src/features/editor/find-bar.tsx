@@ -8,15 +8,7 @@ import { TextInput } from '@/ui/field'
 import { counted } from '@/ui/words'
 
 import { keysOf } from '../settings/shortcuts'
-import {
-  countMatches,
-  findNext,
-  findPrevious,
-  replaceAll,
-  replaceNext,
-  selectedMatch,
-  setPattern,
-} from './finding'
+import { findNext, findPrevious, replaceAll, replaceNext, selectedMatch, setPattern } from './finding'
 import { Pattern } from './pattern'
 
 /** A new object each time that somebody asks to find, so that a bar that is open takes the focus again. */
@@ -57,10 +49,11 @@ export function FindBar({
     field.current?.select()
   }, [request])
   useEffect(() => {
-    const count = () =>
-      setStatus(pattern ? describeMatches(countMatches(view.state.doc, pattern, mostCounted + 1)) : '')
-    setPattern(view, pattern, count)
-    count()
+    const count = () => pattern?.count(view.state.doc, mostCounted + 1)
+    const tell = (count: number | undefined) => setStatus(pattern ? describeMatches(count) : '')
+    const found = count()
+    tell(found)
+    setPattern(view, found === undefined ? undefined : pattern, () => tell(count()))
   }, [view, pattern])
   useEffect(() => () => setPattern(view), [view])
   // A longer word may still match where the shorter one did, so the search begins at the start of that match.
@@ -164,7 +157,8 @@ export function FindBar({
   )
 }
 
-function describeMatches(count: number): string {
+function describeMatches(count: number | undefined): string {
+  if (count === undefined) return 'This takes too long to search'
   if (count > mostCounted) return `More than ${mostCounted} matches`
   return count === 0 ? 'No match' : counted(count, 'match', 'matches')
 }

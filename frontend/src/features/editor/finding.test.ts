@@ -1,7 +1,8 @@
 import { undo } from '@codemirror/commands'
+import { Text } from '@codemirror/state'
 import { expect, test } from 'vitest'
 
-import { countMatches, findNext, findPrevious, replaceAll, replaceNext, setPattern } from './finding'
+import { findNext, findPrevious, replaceAll, replaceNext, setPattern } from './finding'
 import { Pattern, type Query } from './pattern'
 import { TextBuffer } from './text-buffer'
 
@@ -30,7 +31,7 @@ test.each<[string, Partial<Query>, string, string, number]>([
   ['the end of mixed lines', { search: '$', replace: ';', regexp }, 'a\r\nb\nc\r\n', 'a;\r\nb;\nc;\r\n', 3],
 ])('"Replace all" replaces %s, and one undo takes it back', (_, query, content, replaced, count) => {
   const { buffer, pattern, marks, view } = open(content, query)
-  expect(countMatches(view.state.doc, pattern, 1000)).toBe(count)
+  expect(pattern.count(view.state.doc, 1000)).toBe(count)
   expect(replaceAll(view)).toBe(count)
   expect([buffer.version().content, marks.isDirty]).toEqual([replaced, true])
   undo(view)
@@ -52,4 +53,10 @@ test('"Replace" goes on behind what it has written', () => {
   replaceNext(view)
   replaceNext(view)
   expect(buffer.version().content).toBe('aa b aa')
+})
+
+test('an expression that would stop the window for minutes is given up', () => {
+  const pattern = Pattern.of({ search: '.*a.*a.*b', replace: '', caseSensitive: false, regexp })
+  const log = Text.of(Array(30_000).fill('a'.repeat(130)))
+  expect(pattern?.count(log, 1000)).toBe(undefined)
 })

@@ -1,5 +1,5 @@
 // What the find bar does with the text of an editor.
-import { Compartment, Facet, RangeSetBuilder, type Text } from '@codemirror/state'
+import { Compartment, Facet, RangeSetBuilder } from '@codemirror/state'
 import { Decoration, EditorView, ViewPlugin, type DecorationSet } from '@codemirror/view'
 
 import type { Match, Pattern } from './pattern'
@@ -61,13 +61,6 @@ const marks = ViewPlugin.define(
   }),
   { decorations: plugin => plugin.marks },
 )
-
-/** Stops counting at `most`. */
-export function countMatches(text: Text, pattern: Pattern, most: number): number {
-  let count = 0
-  for (const _ of pattern.matches(text)) if (++count === most) break
-  return count
-}
 
 function select(view: EditorView, match: Match | undefined) {
   if (!match) return

@@ -39,19 +39,48 @@ export class Pattern {
 
   /** The matches that begin between these places, in their order. */
   *matches(text: Text, from = 0, to = text.length): Generator<Match> {
-    const expression = new RegExp(this.expression)
-    for (const part of this.spansLines ? wholeLines(text, from, to) : singleLines(text, from, to)) {
-      expression.lastIndex = Math.max(0, from - part.from)
-      for (let found; (found = expression.exec(part.text));) {
-        const match = found
-        const start = part.from + match.index
-        if (start > to) return
-        yield { from: start, to: start + match[0].length, replacement: () => this.replacementFor(match) }
-        if (match[0] === '') expression.lastIndex += part.text.codePointAt(match.index)! > 0xffff ? 2 : 1
+    for (const part of this.partsOf(text, from, to))
+      for (const match of this.matchesIn(part, from)) {
+        if (match.from > to) return
+        yield match
       }
+  }
+
+  /**
+   * Stops counting at `most`. Gives nothing when it takes too long: with expressions like ".*a.*b" the time grows with the
+   * cube of a line's length, and a large log would stop the window for minutes.
+   */
+  count(text: Text, most: number): number | undefined {
+    const end = performance.now() + patience
+    let count = 0
+    for (const part of this.partsOf(text, 0, text.length)) {
+      for (const _ of this.matchesIn(part, 0)) if (++count === most) return count
+      if (performance.now() > end) return undefined
+    }
+    return count
+  }
+
+  private partsOf(text: Text, from: number, to: number): Iterable<Part> {
+    return this.spansLines ? wholeLines(text, from, to) : singleLines(text, from, to)
+  }
+
+  private *matchesIn(part: Part, from: number): Generator<Match> {
+    const { expression } = this
+    let next = Math.max(0, from - part.from)
+    for (;;) {
+      expression.lastIndex = next // somebody else can have searched since the last match
+      const match = expression.exec(part.text)
+      if (!match) return
+      const start = part.from + match.index
+      next = expression.lastIndex
+      if (match[0] === '') next += part.text.codePointAt(match.index)! > 0xffff ? 2 : 1
+      yield { from: start, to: start + match[0].length, replacement: () => this.replacementFor(match) }
     }
   }
 }
+
+/** In milliseconds. A search through the largest file takes some ten. */
+const patience = 500
 
 interface Part {
   from: number
