@@ -35,22 +35,22 @@ std::vector<std::string> names_in(const fs::path& folder) {
     return names;
 }
 
-std::set<Day> own_days(const fs::path& folder, std::string_view user_id) {
+std::set<Day> own_days(const fs::path& folder, std::string_view series) {
     std::set<Day> days;
     for (const auto& name : names_in(folder))
-        if (is_own_file(folder, name, user_id))
-            days.insert(*day_of(name, user_id));
+        if (is_own_file(folder, name, series))
+            days.insert(*day_of(name, series));
     return days;
 }
 
 // The day in the name that a file has while it is written. Nothing for any other name.
-std::optional<Day> day_of_leftover(std::string_view name, std::string_view user_id) {
-    const auto length = file_name(user_id, Day()).size();
+std::optional<Day> day_of_leftover(std::string_view name, std::string_view series) {
+    const auto length = file_name(series, Day()).size();
     const bool has_shape =
         name.size() == 1 + length + leftover_ending.size() && name.starts_with('.') &&
         std::ranges::equal(name.substr(1 + length), leftover_ending,
                            [](char c, char pattern) { return pattern == '0' || c == pattern; });
-    return has_shape ? day_of(name.substr(1, length), user_id) : std::nullopt;
+    return has_shape ? day_of(name.substr(1, length), series) : std::nullopt;
 }
 
 } // namespace
@@ -63,13 +63,13 @@ Day local_day(std::int64_t utc_ms) {
     return std::chrono::year(local.tm_year + 1900) / (local.tm_mon + 1) / local.tm_mday;
 }
 
-std::string file_name(std::string_view user_id, Day day) {
+std::string file_name(std::string_view series, Day day) {
     const year_month_day date(day);
-    return fmt::format("velith-auto-{}-{:04}-{:02}-{:02}{}", user_id, static_cast<int>(date.year()),
+    return fmt::format("velith-auto-{}-{:04}-{:02}-{:02}{}", series, static_cast<int>(date.year()),
                        static_cast<unsigned>(date.month()), static_cast<unsigned>(date.day()), ending);
 }
 
-std::optional<Day> day_of(std::string_view name, std::string_view user_id) {
+std::optional<Day> day_of(std::string_view name, std::string_view series) {
     constexpr std::size_t date_length = 10;
     if (name.size() < date_length + ending.size())
         return std::nullopt;
@@ -81,13 +81,13 @@ std::optional<Day> day_of(std::string_view name, std::string_view user_id) {
     };
     const year_month_day date = std::chrono::year(number(0, 4)) / number(5, 7) / number(8, 10);
     // If some part of the name isn't a number or a date, the name made of the result differs.
-    if (!date.ok() || file_name(user_id, date) != name)
+    if (!date.ok() || file_name(series, date) != name)
         return std::nullopt;
     return date;
 }
 
-bool is_own_file(const fs::path& folder, const std::string& name, std::string_view user_id) {
-    return day_of(name, user_id) && is_regular(folder / name);
+bool is_own_file(const fs::path& folder, const std::string& name, std::string_view series) {
+    return day_of(name, series) && is_regular(folder / name);
 }
 
 std::set<Day> stale_days(const std::set<Day>& days, Day today) {
@@ -103,10 +103,10 @@ std::set<Day> stale_days(const std::set<Day>& days, Day today) {
     return stale;
 }
 
-std::vector<fs::path> rotate(const fs::path& folder, std::string_view user_id, Day today) {
+std::vector<fs::path> rotate(const fs::path& folder, std::string_view series, Day today) {
     std::vector<fs::path> deleted;
-    for (const Day day : stale_days(own_days(folder, user_id), today)) {
-        auto path = folder / file_name(user_id, day);
+    for (const Day day : stale_days(own_days(folder, series), today)) {
+        auto path = folder / file_name(series, day);
         if (::unlink(path.c_str()) == 0)
             deleted.push_back(std::move(path));
         else
@@ -115,12 +115,11 @@ std::vector<fs::path> rotate(const fs::path& folder, std::string_view user_id, D
     return deleted;
 }
 
-void clear_leftovers(const fs::path& folder, std::string_view user_id, Day today) {
-    // Files of the last two days stay: another computer of the same account may be writing into the folder
-    // now.
+void clear_leftovers(const fs::path& folder, std::string_view series, Day today) {
+    // Files of the last two days stay: a run may still be waiting for its drive.
     const Day newest = today - std::chrono::days(2);
     for (const auto& name : names_in(folder))
-        if (const auto day = day_of_leftover(name, user_id);
+        if (const auto day = day_of_leftover(name, series);
             day && *day <= newest && is_regular(folder / name))
             ::unlink((folder / name).c_str());
 }

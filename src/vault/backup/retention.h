@@ -8,7 +8,8 @@
 #include <string_view>
 #include <vector>
 
-// An account has one automatic backup a day at most, named "velith-auto-<account>-2026-12-26.velith-vault".
+// A computer writes one automatic backup of an account a day at most, which is named
+// "velith-auto-<account>-<computer>-2026-12-26.velith-vault". The part before the date is called its series.
 // The folder is the user's, and nothing in it is touched but regular files with exactly such a name, or with
 // the one that a file has while it is written.
 namespace velith::vault::backup_auto {
@@ -18,18 +19,18 @@ using Day = std::chrono::sys_days;
 // The day of the calendar in the desktop's time zone.
 Day local_day(std::int64_t utc_ms);
 
-std::string file_name(std::string_view user_id, Day day);
-std::optional<Day> day_of(std::string_view name, std::string_view user_id);
+std::string file_name(std::string_view series, Day day);
+std::optional<Day> day_of(std::string_view name, std::string_view series);
 // Whether it is a regular file with such a name. A link isn't, whatever it points to.
-bool is_own_file(const std::filesystem::path& folder, const std::string& name, std::string_view user_id);
+bool is_own_file(const std::filesystem::path& folder, const std::string& name, std::string_view series);
 
 // The days whose backups may go: all but the newest seven and the newest of each of the last four weeks.
 std::set<Day> stale_days(const std::set<Day>& days, Day today);
 
-// Deletes the account's stale files, and tells which.
-std::vector<std::filesystem::path> rotate(const std::filesystem::path& folder, std::string_view user_id,
+// Deletes the stale files of the series, and tells which.
+std::vector<std::filesystem::path> rotate(const std::filesystem::path& folder, std::string_view series,
                                           Day today);
 // Deletes the unfinished files of runs that were killed.
-void clear_leftovers(const std::filesystem::path& folder, std::string_view user_id, Day today);
+void clear_leftovers(const std::filesystem::path& folder, std::string_view series, Day today);
 
 } // namespace velith::vault::backup_auto

@@ -11,8 +11,8 @@ namespace {
 
 // Whether the last backup's file is there and whole: it may have lost its end on a full network drive or in a
 // power cut.
-bool has_last_backup(const AutoConfig& settings, const std::string& user_id) {
-    if (!settings.lastFile || !is_own_file(settings.folder, *settings.lastFile, user_id))
+bool has_last_backup(const AutoConfig& settings, const std::string& series) {
+    if (!settings.lastFile || !is_own_file(settings.folder, *settings.lastFile, series))
         return false;
     const auto content = read_regular_file(std::filesystem::path(settings.folder) / *settings.lastFile,
                                            backup_file::most_file_bytes);
@@ -70,8 +70,9 @@ run_core(key_manager::KeyManagerState& account, teams::TeamKeyManagerState& team
     if (!config.auto_)
         return Fail("Automatic backup is off");
     const AutoConfig& settings = *config.auto_;
+    const auto series = series_of(config, user_id);
     const auto digest = backup::contents_digest(contents);
-    const bool is_unchanged = settings.lastDigest == digest && has_last_backup(settings, user_id);
+    const bool is_unchanged = settings.lastDigest == digest && has_last_backup(settings, series);
 
     auto keys = account.lock();
     TRY(keys->require_user(user_id));
@@ -81,7 +82,7 @@ run_core(key_manager::KeyManagerState& account, teams::TeamKeyManagerState& team
         return AutoBackupRunResult{.lastBackupAt = config.lastBackupAt};
     if (is_unchanged) {
         keys.unlock();
-        clear_leftovers(settings.folder, user_id, today);
+        clear_leftovers(settings.folder, series, today);
         return note_unchanged(config_file, settings, now);
     }
     auto document = TRY(backup::build_document(*keys, *team_keys.lock(), user_id, contents, now));
@@ -90,10 +91,10 @@ run_core(key_manager::KeyManagerState& account, teams::TeamKeyManagerState& team
     // The plaintext is wiped with this statement, before any waiting for the drive.
     const auto sealed = TRY(backup_file::seal_to_recipient(
         as_bytes(WipedString(std::move(document.text)).view()), settings.recipient, secret.as_array()));
-    const auto result = TRY(store(config_file, settings, file_name(user_id, today), sealed, digest, now));
+    const auto result = TRY(store(config_file, settings, file_name(series, today), sealed, digest, now));
     if (result.written) {
-        const auto deleted = rotate(settings.folder, user_id, today);
-        clear_leftovers(settings.folder, user_id, today);
+        const auto deleted = rotate(settings.folder, series, today);
+        clear_leftovers(settings.folder, series, today);
         log::info("[VaultBackup] automatic backup: {} entries, {} old files deleted", document.count,
                   deleted.size());
     }

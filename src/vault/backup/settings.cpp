@@ -1,11 +1,13 @@
 #include "vault/backup/settings.h"
 
 #include "utils/guarded.h"
+#include "utils/id.h"
 #include "utils/json.h"
 #include "utils/log.h"
 #include "utils/text.h"
 #include "vault/backup/writing.h"
 
+#include <fmt/format.h>
 #include <map>
 
 namespace velith::vault::backup_auto {
@@ -32,6 +34,8 @@ BackupConfig parse_config(std::string_view content) {
 
 Result<BackupConfig, Refusal> write_config(const path& file, BackupConfig config) {
     config.version = 1;
+    if (config.auto_ && !config.computer)
+        config.computer = id::generate().substr(0, 8);
     TRY(write_atomically(file, json::to_pretty_text(config)));
     return config;
 }
@@ -60,6 +64,10 @@ Result<path, Refusal> config_path(const path& data_folder, std::string_view user
     if (user_id.empty() || user_id.size() > 128 || !text::is_url_safe(user_id))
         return Fail("This account cannot be backed up automatically");
     return data_folder / "backups" / (std::string(user_id) + ".json");
+}
+
+std::string series_of(const BackupConfig& config, std::string_view user_id) {
+    return config.computer ? fmt::format("{}-{}", user_id, *config.computer) : std::string(user_id);
 }
 
 BackupConfig read_config(const path& file) {

@@ -25,9 +25,15 @@ BOOST_DESCRIBE_STRUCT(AutoConfig, (), (folder, enabledAt, recipient, authKey, la
 struct BackupConfig {
     std::uint32_t version = 0;
     std::optional<std::int64_t> lastBackupAt;
-    std::optional<AutoConfig> auto_; // while the automatic backup is on
+    json::Omitted<std::string> computer; // a random text, once the automatic backup has been on
+    std::optional<AutoConfig> auto_;     // while the automatic backup is on
 };
-BOOST_DESCRIBE_STRUCT(BackupConfig, (), (version, lastBackupAt, auto_))
+BOOST_DESCRIBE_STRUCT(BackupConfig, (), (version, lastBackupAt, computer, auto_))
+
+// What the names of this computer's automatic backups have in common. The account's other computers may write
+// into the same folder, where each needs files of its own: it can have entries that are nowhere else, and
+// another backup password.
+std::string series_of(const BackupConfig& config, std::string_view user_id);
 
 Result<std::filesystem::path, Refusal> config_path(const std::filesystem::path& data_folder,
                                                    std::string_view user_id);

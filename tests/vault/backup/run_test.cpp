@@ -28,12 +28,14 @@ class DailyRun : public LocalVault {
         const auto result = run_core(account_, teams_, home_ / "data", user_, contents_, now, day);
         if (!result)
             return outcome(result);
-        EXPECT_EQ(result->fileName, result->written ? std::optional(file_name(user_, day)) : std::nullopt);
+        EXPECT_EQ(result->fileName, result->written ? std::optional(name_of(day)) : std::nullopt);
         return fmt::format("{} {}", result->written ? "written" : "skipped",
                            result->lastBackupAt.value_or(-1));
     }
 
-    fs::path of_age(int age) const { return folder_ / file_name(user_, today - days(age)); }
+    std::string name_of(Day day) const { return file_name(series_of(config(), user_), day); }
+
+    fs::path of_age(int age) const { return folder_ / name_of(today - days(age)); }
 
     Files files() const {
         Files all;
@@ -57,7 +59,7 @@ TEST_F(DailyRun, WritesAFileThatOpensWithThePasswordAlone) {
     steps_.derivations = 0;
     const auto answer = json::read<AutoBackupRunResult>(call("auto_run", rows())).value();
     EXPECT_EQ(steps_.derivations, 0);
-    ASSERT_EQ(answer.fileName, file_name(user_, local_day(answer.lastBackupAt.value())));
+    ASSERT_EQ(answer.fileName, name_of(local_day(answer.lastBackupAt.value())));
     EXPECT_EQ(status(folder_ / *answer.fileName).permissions(), fs::perms(0600));
     EXPECT_TRUE(opened(read_file(folder_ / *answer.fileName).value()).contains("web1"));
     EXPECT_EQ(files().size(), 1u);
@@ -97,7 +99,7 @@ TEST_F(DailyRun, ClearsAwayItsOwnOldFilesAndNothingElse) {
     create_symlink(of_age(1), of_age(50));
     create_directory(of_age(51));
     const auto leftover = [&](int age, const std::string& id = "0b5f2c6e-8a1d-4c3b-9e7f-1a2b3c4d5e6f") {
-        return folder_ / ("." + file_name(user_, today - days(age)) + "." + id + ".tmp");
+        return folder_ / ("." + name_of(today - days(age)) + "." + id + ".tmp");
     };
     for (const int age : {1, 2, 60})
         replace_file(leftover(age), "half").value();
@@ -116,6 +118,18 @@ TEST_F(DailyRun, ClearsAwayItsOwnOldFilesAndNothingElse) {
     for (const auto& [path, content] : files())
         left.insert(path);
     EXPECT_EQ(left, kept);
+}
+
+TEST_F(DailyRun, LeavesTheFilesOfTheAccountsOtherComputers) {
+    ASSERT_EQ(run(1), "written 1");
+    const auto of_the_other = files();
+    remove(config_file()); // another computer has settings of its own
+    enable(folder_, "another password");
+    for (int day = 0; day < 40; ++day) {
+        contents_.entries[0].sortOrder = day;
+        EXPECT_EQ(run(day, today + days(day)), fmt::format("written {}", day));
+    }
+    EXPECT_TRUE(std::ranges::includes(files(), of_the_other));
 }
 
 TEST_F(DailyRun, ChangesNothingUnlessItHasAWholeBackup) {
