@@ -9,10 +9,12 @@ import type { Host } from './types'
 
 const host = { id: 'web', host: 'web.lan', port: 22, username: 'ada', authType: 'none' } as Host
 const withPassword = { ...host, authType: 'password', passwordLength: 6 } as const
+const withoutIdentity = { ...host, authType: 'identity' } as const
 const here = 'ada@web.lan:22'
 
 test.each([
   ['a host without a login', host, { addressHash: here, beforeStored: 0 }, true],
+  ['a host that names no identity', withoutIdentity, { addressHash: here, beforeStored: 0 }, true],
   ['another user', { ...host, username: 'root' }, { addressHash: here, beforeStored: 0 }, false],
   ['another address', { ...host, host: 'db.lan' }, { addressHash: here, beforeStored: 0 }, false],
   ['another port', { ...host, port: 2222 }, { addressHash: here, beforeStored: 0 }, false],

@@ -26,9 +26,20 @@ interface Row {
   beforeStored: number
 }
 
-/** Whether the host's record has no login, so that somebody is asked for one. */
-export const needsLogin = ({ authType, passwordLength }: Pick<Host, 'authType' | 'passwordLength'>) =>
-  authType === 'none' || (authType === 'password' && !passwordLength)
+type Credentials = Pick<Host, 'authType' | 'passwordLength' | 'sshKeyId' | 'identityId' | 'fido2KeyId'>
+
+/**
+ * Whether the host's record has no login, so that somebody is asked for one. A host that was restored from a backup can
+ * say "identity" and name none.
+ */
+export const needsLogin = (host: Credentials) =>
+  !{
+    none: false,
+    password: host.passwordLength,
+    publicKey: host.sshKeyId,
+    identity: host.identityId,
+    fido2Key: host.fido2KeyId,
+  }[host.authType]
 
 // Keyed by the host's object: each change of a host makes a new object, which then gets a new hash.
 const hashes = new WeakMap<object, string>()
