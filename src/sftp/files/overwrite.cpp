@@ -30,11 +30,18 @@ Result<void, AppError> write_content(RemoteFile& file, std::string_view content)
     return step(file.flush(), operation, "Failed to write content");
 }
 
-Result<void, AppError> fill(RemoteFile file, std::string_view content, const Attributes& original) {
-    TRY(write_content(file, content));
-    // The owner first: changing it clears the set-id bits.
-    if (original.owner)
-        warn_of(file.set_stat({.owner = original.owner}), "restore the original owner");
+// The server may have made the new file in a group that must not read it, so it gets the old one's group
+// before there is anything to read.
+Result<void, AppError> fill(RemoteFile& file, std::string_view content, const Attributes& original) {
+    const auto owned = original.owner ? file.set_stat({.owner = original.owner}) : Answer<void>();
+    warn_of(owned, "restore the original owner");
+    if (!owned && original.permissions)
+        warn_of(file.set_stat({.permissions = *original.permissions & S_IRWXU}),
+                "close the new file to others");
+    return write_content(file, content);
+}
+
+Result<void, AppError> finish(RemoteFile& file, const Attributes& original) {
     if (original.permissions)
         warn_of(file.set_stat({.permissions = original.permissions}), "restore the original mode");
     return step(file.close(), operation, "Failed to close temp file");
@@ -121,19 +128,23 @@ Result<void, AppError> write_remote_file(SftpClient& sftp, const std::string& pa
     if (!opened && opened.error().is(StatusCode::permission_denied) &&
         TRY(write_old_file(sftp, path, content)))
         return {};
-    auto file = TRY(step(std::move(opened), operation, not_created));
+    std::optional file(TRY(step(std::move(opened), operation, not_created)));
 
-    auto saved = fill(std::move(file), content, original);
+    auto saved = fill(*file, content, original);
     if (saved && belongs_to_others(sftp, temporary, original)) {
         const auto written = write_old_file(sftp, path, content);
         if (!written) // the old file may be half written, and the new one has the whole text
             return Fail(AppError(IoError::other(
                 fmt::format("{}. The whole text is in {}", written.error().display(), temporary))));
         if (*written) {
+            file.reset();
             warn_of(sftp.remove(temporary), "remove the copy");
             return {};
         }
     }
+    if (saved)
+        saved = finish(*file, original);
+    file.reset(); // some servers neither rename nor remove an open file
     if (saved)
         saved = put_in_place(sftp, temporary, path);
     if (!saved)

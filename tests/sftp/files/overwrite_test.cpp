@@ -45,17 +45,27 @@ TEST_F(Saving, KeepsModeAndOwnerAndLeavesNothingBeside) {
     }
 }
 
-TEST_F(Saving, WhileItIsWrittenTheFileIsAsPrivateAsTheOldOneAndHasNoSetIdBit) {
-    ::chmod(put("file", "old").c_str(), 04700);
-    std::atomic<mode_t> while_written = 0;
-    ScriptedSftpServer server([&](SftpRequest& request) {
-        if (request.type == PacketType::write)
-            while_written = status_of(*tree().begin()).st_mode;
-        return std::nullopt;
-    });
-    use(server.client());
-    EXPECT_EQ(save("file"), "null");
-    EXPECT_EQ(while_written, S_IFREG | 0700u);
+TEST_F(Saving, WhileItIsWrittenNobodyReadsTheFileWhoMayNotReadTheOldOne) {
+    for (const auto& [may_give_away, group_then, mode_then] :
+         {std::tuple{true, 34u, 0740u}, {false, 0u, 0700u}}) {
+        ASSERT_EQ(::chown(put("file", "old").c_str(), 0, 34), 0);
+        ::chmod(path("file").c_str(), 04740);
+        std::atomic<gid_t> group;
+        std::atomic<mode_t> mode = 0;
+        ScriptedSftpServer server([&, refuse = refusing(PacketType::fsetstat, {may_give_away ? 0 : 1})](
+                                      SftpRequest& request) mutable {
+            for (const auto& name : tree())
+                if (request.type == PacketType::write && name != "file" && mode == 0) {
+                    group = status_of(name).st_gid;
+                    mode = status_of(name).st_mode & ALLPERMS;
+                }
+            return refuse(request);
+        });
+        use(server.client());
+        EXPECT_EQ(save("file"), "null");
+        EXPECT_EQ(std::tuple(group.load(), mode.load()), std::tuple(group_then, mode_then));
+        EXPECT_EQ(status_of("file").st_gid, 34u);
+    }
 }
 
 TEST_F(Saving, MakesAFileOfFreeNamesAndOfLinks) {
