@@ -100,8 +100,8 @@ Result<BackupImportResult, Refusal> vault_backup_import(KeyManagerState& account
     const auto knows_secrets = [&](const BackupEntry& entry) {
         const auto entries = vault.lock();
         const auto* present = entries->find(entry.id);
-        if (!present)
-            return entry.kind == kinds::host; // these aren't kept there, and hold no login for other hosts
+        if (!present) // it may not be loaded yet
+            return false;
         const auto* identity = std::get_if<Identity>(&present->entry);
         const auto payload = json::parse(entry.payload.view()).value_or(json::Value());
         return !identity || !identity->password ||

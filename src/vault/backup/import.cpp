@@ -39,7 +39,7 @@ Result<BackupDocument, Refusal> read_document(std::string_view plaintext) {
     return std::move(*document);
 }
 
-void rewrite_references(json::Object& payload, const NewIds& ids) {
+void rewrite_references(json::Object& payload, const NewIds& ids, const NewIds& host_ids) {
     for (const auto* key : {"sshKeyId", "identityId", "fido2KeyId"}) {
         auto* reference = payload.find(key);
         if (!reference || reference->is_null())
@@ -56,7 +56,7 @@ void rewrite_references(json::Object& payload, const NewIds& ids) {
     json::Array hops;
     if (const auto* old_hops = route->array())
         for (const auto& hop : *old_hops)
-            if (const auto id = ids.find(json::text_of(&hop)))
+            if (const auto id = host_ids.find(json::text_of(&hop)))
                 hops.emplace_back(*id);
     if (hops.empty())
         payload.erase("jumpHostIds");
@@ -107,10 +107,11 @@ reseal_document(const key_manager::KeyManager& account, std::string_view user_id
         const auto& new_id = items.emplace_back(&entry, id::generate()).second;
         const bool is_still_there = present.contains(entry.id);
         const auto& id = is_still_there ? entry.id : new_id;
-        if (!is_still_there || !knows_secrets || knows_secrets(entry))
-            item_ids.add(entry.id, id);
+        // Nothing signs in with a host. What a file calls so may be an identity here.
         if (entry.kind == kinds::host)
             host_ids.add(entry.id, id);
+        else if (!is_still_there || !knows_secrets || knows_secrets(entry))
+            item_ids.add(entry.id, id);
     }
     auto plan = TRY(plan_folders(document, present));
 
@@ -120,7 +121,7 @@ reseal_document(const key_manager::KeyManager& account, std::string_view user_id
         if (!payload)
             return Fail(damaged);
         if (auto* members = payload->object())
-            rewrite_references(*members, item_ids);
+            rewrite_references(*members, item_ids, host_ids);
         payload->sort();
         ImportedItem item{.id = id,
                           .kind = entry->kind,

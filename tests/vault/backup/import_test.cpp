@@ -101,11 +101,11 @@ TEST_F(Import, ReadsOnlyRegularFilesUpToItsLimit) {
 }
 
 TEST_F(Import, RewritesReferencesOrDropsThem) {
-    // "@" stands for the new id of the later "k".
+    // "@" stands for the new id of the later "k", and "#" for that of "j".
     const std::array<std::string, 3> cases[] = {
         {"{'sshKeyId':'k','identityId':'gone','fido2KeyId':null}", "{'fido2KeyId':null,'sshKeyId':'@'}", ""},
-        {"{'sshKeyId':7,'identityId':'k','fido2KeyId':'folder'}", "{'identityId':'@'}", ""},
-        {"{'jumpHostIds':['gone','k',7]}", "{'jumpHostIds':['@']}", ""},
+        {"{'sshKeyId':'j','identityId':'k','fido2KeyId':'folder'}", "{'identityId':'@'}", ""},
+        {"{'jumpHostIds':['gone','j','k',7]}", "{'jumpHostIds':['#']}", ""},
         {"{'jumpHostIds':['gone'],'name':'n'}", "{'name':'n'}", "n"},
         {"{'jumpHostIds':'k','label':'l','name':'n'}", "{'label':'l','name':'n'}", "l"},
         {"{'name':'n','label':5,'jumpHostIds':null}", "{'jumpHostIds':null,'label':5,'name':'n'}", ""},
@@ -114,13 +114,15 @@ TEST_F(Import, RewritesReferencesOrDropsThem) {
         {"['k']", "['k']", ""},
     };
     for (auto [before, after, label] : cases) {
-        const auto result =
-            reseal({.entries = {entry("host", "h", before), entry("ssh-key", "k", "{}"),
-                                entry("ssh-key", "k", "{}"), entry("folder", "folder", "{'name':''}")}});
+        const auto result = reseal(
+            {.entries = {entry("host", "h", before), entry("ssh-key", "k", "{}"), entry("ssh-key", "k", "{}"),
+                         entry("host", "j", "{}"), entry("folder", "folder", "{'name':''}")}});
         const auto& entries = result.value().entries;
         ASSERT_NE(entries[1].id, entries[2].id);
         if (const auto at = after.find('@'); at != after.npos)
             after.replace(at, 1, entries[2].id);
+        if (const auto at = after.find('#'); at != after.npos)
+            after.replace(at, 1, entries[3].id);
         EXPECT_EQ(payload_of(entries[0]), json_text(after));
         EXPECT_EQ(entries[0].label, label) << before;
     }
@@ -177,11 +179,19 @@ TEST_F(Import, BringsBackADeletedEntryAmongThoseThatAreStillThere) {
 // Whoever made the file may know the identity's id, and not its password.
 TEST_F(Import, GivesAPasswordOnlyToHostsOfAFileThatKnowsIt) {
     const auto epoch = account_.lock()->owner_epoch();
-    vault_.lock()->load_entry_for_owner(epoch, {}, "i", Identity{.password = SecureString("secret")}).value();
-    for (const auto& [password, payload] : std::map<std::string, std::string>{
-             {"guess", "{'authType':'identity'}"}, {"secret", "{'authType':'identity','identityId':'i'}"}}) {
+    const std::tuple<bool, std::string, std::string, std::string> cases[] = {
+        {false, "host", "secret", "{'authType':'identity'}"},
+        {false, "identity", "secret", "{'authType':'identity'}"},
+        {true, "identity", "guess", "{'authType':'identity'}"},
+        {true, "identity", "secret", "{'authType':'identity','identityId':'i'}"},
+    };
+    for (const auto& [is_loaded, kind, password, payload] : cases) {
+        if (is_loaded)
+            vault_.lock()
+                ->load_entry_for_owner(epoch, {}, "i", Identity{.password = SecureString("secret")})
+                .value();
         const BackupDocument document{
-            .entries = {entry("identity", "i", "{'password':'" + password + "'}"),
+            .entries = {entry(kind, "i", "{'password':'" + password + "'}"),
                         entry("host", "h", "{'authType':'identity','identityId':'i'}")}};
         const auto file = backup_file::seal_with_password(as_bytes(json::to_text(document)),
                                                           SecureString("correct horse"), {8192, 1, 1});
