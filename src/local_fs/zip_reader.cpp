@@ -6,6 +6,7 @@
 #include "utils/files.h"
 #include "utils/free_space.h"
 #include "utils/text.h"
+#include "utils/zip_records.h"
 
 #include <algorithm>
 #include <fcntl.h>
@@ -45,6 +46,22 @@ std::optional<mode_t> mode_of(zip_t* archive, zip_uint64_t index) {
         return attributes >> 16 ? std::optional<mode_t>(attributes >> 16) : std::nullopt;
     const mode_t mode = attributes & 0x10 ? 040775 : 0100664;
     return attributes & 0x01 ? mode & ~mode_t{0222} : mode;
+}
+
+// In seconds. Nothing if the archive's writer knew no date.
+std::optional<std::int64_t> date_of(zip_t* archive, zip_uint64_t index) {
+    zip_uint16_t size = 0;
+    const auto* field =
+        ::zip_file_extra_field_get_by_id(archive, index, zip::time_field, 0, &size, ZIP_FL_CENTRAL);
+    if (field && size >= 5 && (field[0] & 1))
+        return static_cast<std::int32_t>(std::uint32_t{field[4]} << 24 | field[3] << 16 | field[2] << 8 |
+                                         field[1]);
+    constexpr std::int64_t second_day = 3653 * 86'400; // of 1980, which is 1 January for all without a date
+    zip_stat_t status;
+    if (::zip_stat_index(archive, index, 0, &status) < 0 || !(status.valid & ZIP_STAT_MTIME) ||
+        status.mtime <= second_day)
+        return std::nullopt;
+    return status.mtime;
 }
 
 // A member's path within the target folder. Nothing when the member's name leads out of that folder.
@@ -120,6 +137,8 @@ Result<std::uint64_t, Refusal> extract_member(zip_t* archive, zip_uint64_t index
     const auto copied = TRY(copy(member.get(), file.get(), left, disk));
     if (copied <= left && mode && ::fchmod(file.get(), *mode & 0777) < 0)
         return Fail(AppError(IoError::last()));
+    if (const auto date = date_of(archive, index))
+        (void)set_modified(file.get(), *date); // not every drive can keep it
     TRY(as_app_error(close_written(std::move(file))));
     return copied;
 }

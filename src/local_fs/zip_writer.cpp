@@ -80,16 +80,16 @@ class ZipWriter {
     Result<void, Refusal> add(const std::filesystem::path& path, std::string name, bool is_inner = false) {
         const auto status = own_status(path);
         if (!status)
-            return Fail(AppError(status.error()));
+            return Fail(unreadable(name, status.error()));
         if (S_ISLNK(status->st_mode))
             return Fail(Refusal("Symbolic links are not supported in local ZIP archives yet."));
         std::ranges::replace(name, '\\', '/');
         if (S_ISDIR(status->st_mode))
-            return add_folder(path, std::move(name), status->st_mode);
+            return add_folder(path, std::move(name), *status);
         if (S_ISREG(status->st_mode)) {
             if (status->st_size >= zip::most_32)
                 return Fail(too_large());
-            TRY(add_file(path, std::move(name), status->st_mode));
+            TRY(add_file(path, std::move(name), *status));
             return {};
         }
         if (is_inner) // pipes, sockets and devices in a folder are left out
@@ -106,26 +106,28 @@ class ZipWriter {
     }
 
   private:
-    Result<void, Refusal> add_folder(const std::filesystem::path& path, std::string name, mode_t mode) {
+    Result<void, Refusal> add_folder(const std::filesystem::path& path, std::string name,
+                                     const struct stat& status) {
         while (name.ends_with('/'))
             name.pop_back();
-        TRY(begin({.name = name + "/", .mode = S_IFDIR | (mode & 0777)}));
+        TRY(begin(name + "/", status));
         end();
         const auto inner_names = names_in(path);
         if (!inner_names)
-            return Fail(AppError(inner_names.error()));
+            return Fail(unreadable(name, inner_names.error()));
         for (const auto& inner : *inner_names)
             TRY(add(path / inner, name + "/" + text::to_utf8(inner), true));
         return {};
     }
 
-    Result<void, AppError> add_file(const std::filesystem::path& path, std::string name, mode_t mode) {
+    Result<void, AppError> add_file(const std::filesystem::path& path, std::string name,
+                                    const struct stat& status) {
         // Since its status was read, a pipe may have taken the file's place, or a link that of a folder above
         // it.
         const auto file = open_through_no_link(path, O_RDONLY | O_NONBLOCK | O_CLOEXEC);
         if (!file)
-            return Fail(IoError::last());
-        TRY(begin({.name = std::move(name), .mode = S_IFREG | (mode & 0777)}));
+            return Fail(unreadable(name, IoError::last()));
+        TRY(begin(std::move(name), status));
         TRY(pack(file));
         std::string header;
         zip::put_header(header, member_);
@@ -134,7 +136,9 @@ class ZipWriter {
         return {};
     }
 
-    Result<void, AppError> begin(zip::Member member) {
+    Result<void, AppError> begin(std::string name, const struct stat& status) {
+        zip::Member member{.name = std::move(name), .mode = status.st_mode & (S_IFMT | 0777)};
+        member.modified = status.st_mtim.tv_sec;
         if (member.name.size() >= zip::most_16)
             return Fail(AppError::InvalidInput("The name is too long"));
         // A name that isn't UTF-8 or has a "\" has been changed by now. So two files may have the same name,
@@ -149,6 +153,10 @@ class ZipWriter {
     }
 
     void end() { zip::put_entry(directory_, member_); }
+
+    static AppError unreadable(const std::string& name, const IoError& why) {
+        return IoError{why.code, name + ": " + why.text};
+    }
 
     static AppError too_large() { return IoError::other("Large file option has not been set"); }
 

@@ -76,6 +76,13 @@ Result<void, IoError> close_written(Descriptor file) {
     return {};
 }
 
+Result<void, IoError> set_modified(int file, std::int64_t time) {
+    const timespec times[] = {{.tv_sec = 0, .tv_nsec = UTIME_OMIT}, {.tv_sec = time, .tv_nsec = 0}};
+    if (::futimens(file, times) < 0)
+        return Fail(IoError::last());
+    return {};
+}
+
 Result<void, IoError> flush_to_disk(const std::filesystem::path& path) {
     const Descriptor file = open_to_read(path);
     if (!file || (::fsync(file.get()) < 0 && errno != EINVAL)) // not every file system supports it

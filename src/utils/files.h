@@ -5,6 +5,7 @@
 #include "utils/result.h"
 #include "utils/secret.h"
 
+#include <cstdint>
 #include <filesystem>
 #include <string>
 #include <string_view>
@@ -16,6 +17,8 @@ namespace velith {
 Result<void, IoError> write_all(int file, std::string_view content);
 // Ends the writing of a file. A network drive may say only now that it is full.
 Result<void, IoError> close_written(Descriptor file);
+// Sets when the file was last changed, in seconds. Writing to it sets the present time again.
+Result<void, IoError> set_modified(int file, std::int64_t time);
 // Returns once a file that somebody has written is on the disk, and not only in memory.
 Result<void, IoError> flush_to_disk(const std::filesystem::path& path);
 

@@ -4,12 +4,13 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <ctime>
+#include <optional>
 #include <string>
 #include <sys/stat.h>
 #include <utility>
 
-// The records of a ZIP archive, from PKWARE's APPNOTE.TXT. All members are dated to the first day that the
-// format knows, so that the same files give the same archive. `Out` takes bytes with push_back.
+// The records of a ZIP archive, from PKWARE's APPNOTE.TXT. `Out` takes bytes with push_back.
 namespace velith::zip {
 
 struct Member {
@@ -19,6 +20,8 @@ struct Member {
     std::uint32_t packed_size = 0;
     std::uint32_t size = 0;
     std::uint64_t offset = 0; // of its header
+    // In seconds. A member without it is dated to the first day that the format knows.
+    std::optional<std::int64_t> modified = {};
 };
 
 inline constexpr std::uint16_t most_16 = 0xffff;
@@ -35,13 +38,48 @@ void put(Out& out, Numbers... numbers) {
     (put_one(numbers), ...);
 }
 
+struct Date {
+    std::uint16_t time = 0;
+    std::uint16_t day = 0x21; // the first of 1980
+};
+
+// The format's own date is in local time, and has only every other second.
+inline Date date_of(const Member& member) {
+    const std::time_t modified = member.modified.value_or(0);
+    std::tm local{};
+    if (!member.modified || !::localtime_r(&modified, &local) || local.tm_year < 80 || local.tm_year > 207)
+        return {};
+    return {
+        static_cast<std::uint16_t>(local.tm_hour << 11 | local.tm_min << 5 | std::min(local.tm_sec, 59) / 2),
+        static_cast<std::uint16_t>((local.tm_year - 80) << 9 | (local.tm_mon + 1) << 5 | local.tm_mday)};
+}
+
+inline bool is_ascii(const Member& member) {
+    return std::ranges::all_of(as_bytes(member.name), [](auto byte) { return byte < 0x80; });
+}
+
+// Info-ZIP's extra field with the exact time, for unpacking in another time zone.
+inline constexpr std::uint16_t time_field = 0x5455;
+
+// In the locale "C", unzip would unpack "é" as "#U00e9" from a member that has any extra field.
+inline bool has_time_field(const Member& member) {
+    return member.modified && std::in_range<std::int32_t>(*member.modified) && is_ascii(member);
+}
+
 template <class Out>
-void put_description(Out& out, const Member& member, std::uint16_t extra_size) {
-    constexpr std::uint16_t stored = 0, deflated = 8, midnight = 0, first_day = 0x21; // of 1980
-    const bool is_ascii = std::ranges::all_of(as_bytes(member.name), [](auto byte) { return byte < 0x80; });
-    put(out, extra_size ? version_with_large_offsets : version, std::uint16_t(is_ascii ? 0 : 1 << 11),
-        S_ISDIR(member.mode) ? stored : deflated, midnight, first_day, member.crc, member.packed_size,
-        member.size, static_cast<std::uint16_t>(member.name.size()), extra_size);
+void put_time_field(Out& out, const Member& member) {
+    if (has_time_field(member))
+        put(out, time_field, std::uint16_t{5}, std::uint8_t{1}, static_cast<std::uint32_t>(*member.modified));
+}
+
+template <class Out>
+void put_description(Out& out, const Member& member, bool is_far) {
+    constexpr std::uint16_t stored = 0, deflated = 8;
+    const auto [time, day] = date_of(member);
+    const auto extra_size = static_cast<std::uint16_t>((is_far ? 12 : 0) + (has_time_field(member) ? 9 : 0));
+    put(out, is_far ? version_with_large_offsets : version, std::uint16_t(is_ascii(member) ? 0 : 1 << 11),
+        S_ISDIR(member.mode) ? stored : deflated, time, day, member.crc, member.packed_size, member.size,
+        static_cast<std::uint16_t>(member.name.size()), extra_size);
 }
 
 template <class Out>
@@ -54,8 +92,9 @@ void put_name(Out& out, const Member& member) {
 template <class Out>
 void put_header(Out& out, const Member& member) {
     put(out, std::uint32_t{0x04034b50});
-    put_description(out, member, 0);
+    put_description(out, member, false);
     put_name(out, member);
+    put_time_field(out, member);
 }
 
 // The directory has one of these for each member.
@@ -64,12 +103,13 @@ void put_entry(Out& out, const Member& member) {
     constexpr std::uint16_t made_on_unix = 3 << 8 | version;
     const bool is_far = member.offset >= most_32;
     put(out, std::uint32_t{0x02014b50}, made_on_unix);
-    put_description(out, member, is_far ? 12 : 0);
+    put_description(out, member, is_far);
     put(out, std::uint16_t{0}, std::uint16_t{0}, std::uint16_t{0}, std::uint32_t{member.mode} << 16,
         is_far ? most_32 : static_cast<std::uint32_t>(member.offset));
     put_name(out, member);
     if (is_far)
         put(out, std::uint16_t{1}, std::uint16_t{8}, member.offset);
+    put_time_field(out, member);
 }
 
 // What stands behind the directory, and ends the archive.

@@ -46,6 +46,7 @@ class LocalArchives : public test::LocalFilesTest {
 
     mode_t mode(const std::string& name) const {
         struct stat status{};
+
         ::stat(path(name).c_str(), &status);
         return status.st_mode & 07777;
     }
@@ -154,7 +155,7 @@ TEST_F(LocalArchives, PackWhatIsSelected) {
               "docs/\ndocs/A\ndocs/a\ndocs/b\nlarge\nempty/\ncolon:x\n");
     EXPECT_EQ(support::output_of("unzip -p " + path("new.zip") + " large"), large);
     const auto details = support::output_of("unzip -Z " + path("new.zip") + " docs/a");
-    EXPECT_TRUE(details.starts_with("-rwxr-xr-x") && details.contains("80-Jan-01 00:00")) << details;
+    EXPECT_TRUE(details.starts_with("-rwxr-xr-x")) << details;
     EXPECT_EQ(support::output_of("unzip -p " + path("new.zip") + " docs/b"), "docs/b");
     const auto before = content("new.zip");
     EXPECT_EQ(create({"docs"}, "new.zip", "zip"), R"("Invalid input: Archive already exists: new.zip")");
@@ -183,6 +184,24 @@ TEST_F(LocalArchives, GiveBackEveryName) {
                                  "print(*sorted(zipfile.ZipFile(sys.argv[1]).namelist()[1:]), sep=\"|\")' " +
                                  path("new.zip")),
               "d/\x01|d/ é |d/line\nfeed é|d/é|d/é\x1b|d/☺\x7f\n");
+}
+
+TEST_F(LocalArchives, KeepTheDatesOfFilesWhereverTheyAreUnpacked) {
+    put("file", "x");
+    support::output_of("touch -d @1500000001 " + path("file"));
+    for (const std::string format : {"zip", "tar.gz"}) {
+        ASSERT_EQ(create({"file"}, "new", format), "null");
+        ::setenv("TZ", "Asia/Tokyo", 1);
+        EXPECT_EQ(extract("new." + format), "null");
+        EXPECT_EQ(support::output_of("stat -c %Y " + path("new/out/file")), "1500000001\n");
+        ::unsetenv("TZ");
+        std::filesystem::remove_all(path("new"));
+    }
+    // Python's ZIPs have only the format's own date.
+    make_zip("add('none')\nz.write('" + path("file") + "', 'local')");
+    EXPECT_EQ(extract("a.zip"), "null");
+    EXPECT_EQ(support::output_of("cd " + path("new/out") + "; stat -c %Y local; find . -name none -mmin -9"),
+              "1500000000\n./none\n");
 }
 
 TEST_F(LocalArchives, ExtractWhatLiesBeyondFourGigabytes) {

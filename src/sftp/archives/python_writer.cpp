@@ -26,8 +26,9 @@ FOREIGN = SESSION_UID is not None and foreign_links()
 
 // A ZIP can hold only dates from 1980 to 2107 and names in Unicode, so other dates and names are changed to
 // fit: one such file must not fail the whole archive. Python must know beforehand that a member will be
-// large.
-constexpr char zip_format[] = R"py(import zipfile
+// large. In the locale "C", unzip would unpack "é" as "#U00e9" from a member that has the exact time.
+constexpr char zip_format[] = R"py(import struct
+import zipfile
 def readable(part):
     try:
         return part.decode('utf-8')
@@ -39,6 +40,8 @@ def entry(name, st):
     info = zipfile.ZipInfo('/'.join(readable(part) for part in os.fsencode(name).split(b'/')), date)
     info.create_system = 3
     info.external_attr = (st.st_mode & 0xFFFF) << 16
+    if 0 <= st.st_mtime < 2 ** 31 and max(info.filename) < '\x80':
+        info.extra = struct.pack('<HHBi', 0x5455, 5, 1, int(st.st_mtime))
     return info
 def add_link(archive, arcname, st, target):
     archive.writestr(entry(arcname, st), os.fsencode(target))

@@ -67,7 +67,24 @@ status=$?
 printf '%s' "$said"
 exit "$status")sh";
 
-constexpr char extract_program[] = R"py(def make_folder(path):
+// The time field of Info-ZIP is exact. The format's own date is in the local time of the writer.
+constexpr char extract_program[] = R"py(import struct
+import time
+def date_of(member):
+    extra = member.extra
+    while len(extra) >= 9:
+        field, size = struct.unpack('<HH', extra[:4])
+        if field == 0x5455 and size >= 5 and ord(extra[4:5]) & 1:
+            return struct.unpack('<i', extra[5:9])[0]
+        extra = extra[4 + size:]
+    return time.mktime(member.date_time + (0, 0, -1))
+def keep_date(path, member):
+    if member.date_time > (1980, 1, 2):
+        try:
+            os.utime(path, (time.time(), date_of(member)))
+        except (EnvironmentError, OverflowError, ValueError):
+            pass
+def make_folder(path):
     if not os.path.isdir(path):
         os.makedirs(path)
 destination = os.path.realpath(getattr(os, 'getcwdb', os.getcwd)())
@@ -85,7 +102,8 @@ with zipfile.ZipFile(os.environ['arch']) as archive:
             continue
         make_folder(os.path.dirname(target_path))
         with archive.open(member) as source, open(target_path, 'wb') as target:
-            shutil.copyfileobj(source, target))py";
+            shutil.copyfileobj(source, target)
+        keep_date(target_path, member))py";
 
 // The script gets the destination's name and the folder above it as separate texts, since "$(basename …)"
 // would lose a line feed at the name's end. The clean-up after a failure empties the folder that the script

@@ -22,6 +22,12 @@ struct Piece {
     bool is_rest = false;  // of a piece whose answer was short
 };
 
+Pending<void> success_of(Exchange::Request request) {
+    return [request = std::move(request)](const std::stop_token& stop) mutable -> Answer<void> {
+        return TRY(request.wait(stop))->success();
+    };
+}
+
 } // namespace
 
 class RemoteFile::State {
@@ -95,6 +101,10 @@ class RemoteFile::State {
     Answer<Reply> call(const std::stop_token& stop, PacketType type, const Fields&... fields) {
         TRY(flush(stop));
         return exchange_->call(make_packet(type, handle_, fields...), stop);
+    }
+
+    Exchange::Request begin_set_stat(const Attributes& attributes) {
+        return exchange_->ask(make_packet(PacketType::fsetstat, handle_, attributes));
     }
 
     Exchange::Request begin_close() {
@@ -259,11 +269,12 @@ Answer<void> RemoteFile::close(const std::stop_token& stop) {
     return begin_close()(stop);
 }
 
+Pending<void> RemoteFile::begin_set_stat(const Attributes& attributes) {
+    return success_of(state_->begin_set_stat(attributes));
+}
+
 Pending<void> RemoteFile::begin_close() {
-    return [request = std::exchange(state_, nullptr)->begin_close()](
-               const std::stop_token& stop) mutable -> Answer<void> {
-        return TRY(request.wait(stop))->success();
-    };
+    return success_of(std::exchange(state_, nullptr)->begin_close());
 }
 
 } // namespace velith::sftp

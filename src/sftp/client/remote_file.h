@@ -53,6 +53,7 @@ class RemoteFile {
     // Flushes first. The file is closed whatever the outcome, and takes no further call.
     Answer<void> close(const std::stop_token& stop = {});
     // The same without waiting, for a file that is flushed.
+    Pending<void> begin_set_stat(const Attributes& attributes);
     Pending<void> begin_close();
 
   private:

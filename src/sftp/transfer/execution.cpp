@@ -13,7 +13,9 @@
 #include "utils/free_space.h"
 #include "utils/log.h"
 
+#include <algorithm>
 #include <cstring>
+#include <ctime>
 #include <fcntl.h>
 #include <sys/stat.h>
 
@@ -235,6 +237,24 @@ Result<void, IoError> leave_room(const JobRun& run, std::uint64_t transferred) {
     return free && transferred - size > *free ? Fail(endless) : Result<void, IoError>();
 }
 
+// A copy keeps its source's date, by which people and "Overwrite if newer" tell which of the two is newer. It
+// is the date from before the first byte was read: if the source changes meanwhile, it is the newer one.
+// Where the date can't be set, the copy is as good without.
+void warn_of_lost_date(std::string_view where, std::string_view why) {
+    log::warn("[SFTP] {}: could not keep the date: {}", where, why);
+}
+
+// Nothing for a save of another program: that gets the server's present time, whatever this computer's clock
+// says.
+std::optional<Attributes> date_of_upload(const JobRun& run) {
+    if (!run.source.modified || run.is_save)
+        return std::nullopt;
+    const auto seconds = [](std::int64_t time) {
+        return static_cast<std::uint32_t>(std::clamp<std::int64_t>(time, 0, UINT32_MAX));
+    };
+    return Attributes{.times = {{seconds(std::time(nullptr)), seconds(*run.source.modified)}}};
+}
+
 void remove_uploaded(JobRun& run) {
     if (!run.sftp->remove(run.written_path, run.stalled))
         return;
@@ -333,6 +353,8 @@ Result<bool, AppError> upload(JobRun& run, std::optional<NoStatus> found_nothing
         leave_half(run, target.confirmed());
         return Fail(flushed.error());
     }
+    const auto date = date_of_upload(run);
+    auto dating = date ? target.begin_set_stat(*date) : Pending<void>();
     auto closing = target.begin_close();
 
     const auto hash = compute_remote_hash(run, std::move(opened), transferred, pool);
@@ -342,6 +364,8 @@ Result<bool, AppError> upload(JobRun& run, std::optional<NoStatus> found_nothing
     }
     if (*hash != digest.finish())
         return false;
+    if (const auto dated = dating ? dating(run.stalled) : Answer<void>(); !dated)
+        warn_of_lost_date(in_upload, dated.error().text);
     // A server that writes to a network drive reads back from its own memory, and may learn only now that the
     // drive is full. If it doesn't answer at all, the copy still counts, since it was checked.
     if (const auto closed = closing(run.stalled); !closed && closed.error().is_refusal()) {
@@ -367,7 +391,7 @@ Result<bool, AppError> has_equal_ends(JobRun& run) {
     auto remote = TRY(open_source(run, in_comparison));
     const auto read_remote = reader_of(remote, run, in_comparison);
     Bytes theirs(buffer_size), ours;
-    for (;;) {
+    for (std::uint64_t compared = 0;;) {
         TRY(go_on(run));
         const auto size = TRY(read_remote(theirs));
         ours.resize(std::max(size, 1uz));
@@ -378,6 +402,7 @@ Result<bool, AppError> has_equal_ends(JobRun& run) {
         if (size == 0)
             return true;
         run.activity.touch();
+        run.report_progress(compared += size);
     }
 }
 
@@ -414,12 +439,19 @@ Result<void, AppError> execute_job_download(JobRun& run) {
     if (const auto copied = copy(run, pool, reader_of(source, run, in_download), write); !copied) {
         const bool is_cancelled = wants_removal(run);
         const bool is_endless = copied.error() == endless && !run.stalled.stop_requested();
-        if (!is_cancelled && !is_endless && !run.writes_beside())
+        if (!is_cancelled && !is_endless && !run.writes_beside()) {
+            // What stays must not pass for a newer file than its source.
+            if (run.source.modified)
+                (void)set_modified(target.get(), *run.source.modified - 1);
             return Fail(copied.error());
+        }
         if (::unlink(run.written_path.c_str()) == 0 && !run.writes_beside())
             run.set_owns_destination(false);
         return Fail(is_cancelled ? cancellation("Transfer cancelled") : copied.error());
     }
+    if (run.source.modified)
+        if (const auto dated = set_modified(target.get(), *run.source.modified); !dated)
+            warn_of_lost_date(in_download, dated.error().text);
     auto finished = logged(close_written(std::move(target)), in_download, "Failed to flush");
     if (run.writes_beside()) {
         if (finished)

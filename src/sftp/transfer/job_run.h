@@ -36,7 +36,8 @@ struct JobRun {
     std::string written_path;             // the job's destination, or the new file beside it
     std::uint32_t new_permissions = 0666; // of the destination, if it is made
     bool owns_destination = false;
-    FileStatus source; // as the conflict check has found it
+    FileStatus source;    // as the conflict check has found it
+    bool is_save = false; // by another program, so that the server's file is new and not a copy
     std::shared_ptr<SftpClient> sftp;
     std::shared_ptr<AskedAhead> asked_ahead; // null when nothing was asked before the run
     bool has_old_status = false;             // the last status came from `asked_ahead`

@@ -153,6 +153,7 @@ void work_on_jobs(const SharedQueueState& queue, const ClientOfSession& client_o
             on_completed();
         record(*queue->lock(), job_id, std::move(ending));
         queue->notify();
+        run->is_save = on_completed != nullptr;
         log::info("[SFTP Queue] Worker for job {} finished", job_id);
     }
 }

@@ -49,6 +49,49 @@ TEST_P(EitherWay, ACopyIsForNoMoreAccountsThanItsSource) {
     EXPECT_EQ(permissions_of(to_ / "there"), 0644);
 }
 
+time_t date_of(const Path& file) {
+    struct stat status{};
+
+    ::stat(file.c_str(), &status);
+    return status.st_mtime;
+}
+
+TEST_P(EitherWay, ACopyKeepsItsSourcesDateSoThatTheNewerOfTheTwoIsKnown) {
+    const auto is_sent = [&](const char* id) {
+        EXPECT_EQ(run(job(id, way_, "a", ConflictPolicy::OverwriteIfNewer)), "completed");
+        return content_of(to_ / "a") == content_of(from_ / "a");
+    };
+    put(from_ / "a", noise(300'000), 1'000'000);
+    EXPECT_TRUE(is_sent("new"));
+    EXPECT_EQ(date_of(to_ / "a"), 1'000'000);
+
+    put(from_ / "a", noise(400'000), 1'000'001); // long before the copy was made
+    EXPECT_TRUE(is_sent("changed at the source"));
+    EXPECT_EQ(date_of(to_ / "a"), 1'000'001);
+
+    put(to_ / "a", "changed here");
+    EXPECT_FALSE(is_sent("changed at the destination"));
+    EXPECT_EQ(content_of(to_ / "a"), "changed here");
+}
+
+TEST_F(Transfers, AServerThatSetsNoDatesGetsItsFilesAllTheSame) {
+    ScriptedSftpServer undated([](SftpRequest& request) {
+        return request.type == PacketType::fsetstat ? std::optional(request.status(StatusCode::unsupported))
+                                                    : std::nullopt;
+    });
+    open_session("u", undated.client());
+    put(here_ / "a", "text", 1'000'000);
+    EXPECT_EQ(run(job("1", Upload, "a", {}, "u")), "completed");
+    EXPECT_EQ(content_of(there_ / "a"), "text");
+}
+
+TEST_F(Transfers, WhatAnotherProgramHasSavedIsNewOnTheServer) {
+    queue_.on_upload([](const TransferJob&) { return [] {}; });
+    put(here_ / "a", "saved by a slow clock", 1'000'000);
+    EXPECT_EQ(run(job("1", Upload, "a")), "completed");
+    EXPECT_GT(date_of(there_ / "a"), std::time(nullptr) - 60);
+}
+
 TEST_P(EitherWay, TheSizeAtQueueingCutsNothingOff) {
     const auto unknown = job("unknown", way_, "a");
     put(from_ / "a", "12345");
@@ -296,6 +339,7 @@ TEST_F(Transfers, ADownloadThatFailedOnAFullDiskIsWholeAfterARetry) {
     const auto failure = run(job("1", Download, "a", ConflictPolicy::Skip));
     ::setrlimit(RLIMIT_FSIZE, &usual);
     EXPECT_EQ(failure, "failed: IO error: File too large");
+    EXPECT_LT(date_of(here_ / "a"), date_of(there_ / "a")) << "half a file would pass for the newer one";
 
     ASSERT_TRUE(queue_.retry_job("1"));
     EXPECT_EQ(outcome("1"), "completed");

@@ -11,7 +11,8 @@ using namespace archives;
 class Unpacking : public ScriptHost {
   public:
     explicit Unpacking(const HostKind& kind) : ScriptHost(kind) {
-        sh("chown 1000 .; mkdir -p ../in/d; echo text >../in/d/é.txt; chmod 6755 ../in/d/é.txt");
+        sh("chown 1000 .; mkdir -p ../in/d; echo text >../in/d/é.txt; chmod 6755 ../in/d/é.txt; "
+           "touch -d @1500000000 ../in/d/é.txt");
     }
 
     std::string list(const std::string& name, unsigned uid = 1000) const {
@@ -80,7 +81,9 @@ TEST(Unpack, EveryKindWithEveryTool) {
         for (const unsigned uid : {1000, 0}) {
             const auto into = fmt::format("new\n/{}\n", uid);
             EXPECT_EQ(host.extract(name, into, uid), "0");
-            EXPECT_EQ(host.sh("cd " + posix_quote(into) + "; cat d/é.txt; find . -perm /6000"), "text");
+            EXPECT_EQ(
+                host.sh("cd " + posix_quote(into) + "; cat d/é.txt; find . -perm /6000; stat -c %Y d/é.txt"),
+                "text\n1500000000");
         }
         host.sh("ln -s gone out");
         EXPECT_EQ(host.extract(name), "3 Destination already exists: ~/out");
