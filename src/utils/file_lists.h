@@ -20,12 +20,18 @@ inline std::string too_large_to_list(std::string_view folder) {
                        most_listed_entries);
 }
 
-// "rwxr-xr-x" for 0755.
+// "rwxr-xr-x" for 0755, and "rwxr-sr-x" for 02755, as ls has it.
 inline std::string format_permissions_unix(std::uint32_t mode) {
     std::string text = "rwxrwxrwx";
     for (std::size_t i = 0; i < text.size(); ++i)
         if (!(mode & (0400u >> i)))
             text[i] = '-';
+    constexpr std::string_view letters = "sst";
+    for (std::size_t i = 0; i < letters.size(); ++i)
+        if (mode & (04000u >> i)) {
+            auto& execute = text[3 * i + 2];
+            execute = execute == 'x' ? letters[i] : static_cast<char>(letters[i] + 'A' - 'a');
+        }
     return text;
 }
 

@@ -56,7 +56,7 @@ TEST_F(LocalListing, DescribesEachEntryByItself) {
     std::filesystem::permissions(path("list/sub"), std::filesystem::perms(01750));
     set_time("list/sub", -1);
     EXPECT_EQ(listed(), R"([{"name":"sub","path":")" + folder +
-                            R"(/sub","isDir":true,"isHidden":false,"permissions":"rwxr-x---"}])");
+                            R"(/sub","isDir":true,"isHidden":false,"permissions":"rwxr-x--T"}])");
     std::filesystem::remove(path("list/sub"));
     std::filesystem::create_symlink("/etc", path("list/link\xff"));
     const auto link = list(path("list")).at(0);

@@ -40,14 +40,14 @@ Result<void, AppError> delete_entry(SftpSessionManager& sessions, const std::str
 }
 
 Result<void, AppError> chmod_entry(SftpSessionManager& sessions, const std::string& session_id,
-                                   const std::string& path, std::uint32_t mode,
+                                   const std::string& path, ModeChange change,
                                    std::optional<std::uint32_t> listed_uid) {
-    log::debug("[SFTP] chmod: Setting permissions {:o} on {} for session {}", mode, path, session_id);
+    log::debug("[SFTP] chmod: Setting permissions {:o} on {} for session {}", change.bits, path, session_id);
     const auto session = TRY(sessions.get_session(session_id));
     const SessionShell shell(*session);
     if (shell.root_kind() == SftpRootKind::Standard)
-        return change_permissions(*session->sftp, path, mode);
-    const auto script = TRY(root_shell::chmod_as_root_script(path, mode, listed_uid, session->root_login));
+        return change_permissions(*session->sftp, path, change);
+    const auto script = TRY(root_shell::chmod_as_root_script(path, change, listed_uid, session->root_login));
     TRY(shell.run(script, "chmod"));
     log::debug("[SFTP] chmod: Set permissions on {} as root", path);
     return {};
@@ -130,9 +130,11 @@ Result<void, std::string> sftp_delete(SftpSessionManager& sessions, const std::s
 
 Result<void, std::string> sftp_chmod(SftpSessionManager& sessions, const std::string& session_id,
                                      const std::string& path, std::uint32_t mode,
-                                     std::optional<std::uint32_t> listed_uid) {
+                                     std::optional<std::uint32_t> listed_uid,
+                                     std::optional<std::uint32_t> kept) {
     log::debug("[SFTP] Command: sftp_chmod for session {} path {} mode {:o}", session_id, path, mode);
-    return answer(chmod_entry(sessions, session_id, path, mode, listed_uid),
+    const ModeChange change(mode, kept.value_or(ModeChange::special));
+    return answer(chmod_entry(sessions, session_id, path, change, listed_uid),
                   "sftp_chmod failed for session " + session_id, "Failed to change permissions");
 }
 

@@ -22,10 +22,20 @@ Result<void, AppError> rename_entry(SftpClient& sftp, const std::string& from, c
     return {};
 }
 
-Result<void, AppError> change_permissions(SftpClient& sftp, const std::string& path, std::uint32_t mode) {
-    const auto present = TRY(step(sftp.stat(path), "chmod", "Failed to stat file"));
-    const std::uint32_t permissions = (mode & ACCESSPERMS) | (present.permissions.value_or(0) & S_IFMT);
+Result<void, AppError> change_permissions(SftpClient& sftp, const std::string& path, ModeChange change) {
+    const auto permissions_now = [&]() -> Result<std::uint32_t, AppError> {
+        return TRY(step(sftp.stat(path), "chmod", "Failed to stat file")).permissions.value_or(0);
+    };
+    const auto present = TRY(permissions_now());
+    const auto permissions = change.applied_to(present) | (present & S_IFMT);
     TRY(step(sftp.set_stat(path, {.permissions = permissions}), "chmod", "Failed to set permissions"));
+    // Where the user isn't in the file's group, Linux takes set-group-ID away and reports success.
+    if (permissions & ModeChange::special)
+        if (const auto lost = permissions & ModeChange::special & ~TRY(permissions_now()))
+            return Fail(failed_step("chmod",
+                                    "The permissions were changed, but the server has removed a special bit",
+                                    lost & S_ISGID ? "set-group-ID needs a user who is in the file's group"
+                                                   : "this user may not set it"));
     log::debug("[SFTP] chmod: Successfully set permissions {:o} on {}", permissions, path);
     return {};
 }

@@ -2,6 +2,7 @@
 
 #include "error/app_error.h"
 #include "sftp/client/client.h"
+#include "sftp/types/mode_change.h"
 
 // Operations that take one request each.
 namespace velith::sftp {
@@ -10,7 +11,6 @@ namespace velith::sftp {
 Result<void, AppError> create_file(SftpClient& sftp, const std::string& path);
 Result<void, AppError> create_directory(SftpClient& sftp, const std::string& path);
 Result<void, AppError> rename_entry(SftpClient& sftp, const std::string& from, const std::string& to);
-// Sets the nine permission bits, and clears the set-id and sticky bits.
-Result<void, AppError> change_permissions(SftpClient& sftp, const std::string& path, std::uint32_t mode);
+Result<void, AppError> change_permissions(SftpClient& sftp, const std::string& path, ModeChange change);
 
 } // namespace velith::sftp

@@ -55,10 +55,11 @@ std::string private_name(std::string_view prefix) {
     return std::string(prefix) + to_hex(random::os_random<16>());
 }
 
-std::string chmod_variables(std::string_view name, std::string_view shown, std::uint32_t mode,
+std::string chmod_variables(std::string_view name, std::string_view shown, ModeChange change,
                             std::optional<std::uint32_t> listed_uid) {
-    return fmt::format("name={}\nshown={}\nmode={:o}\nlisted_uid={}\nq={}\ne={}", posix_quote(name),
-                       posix_quote(shown), mode & 0777, listed_uid ? std::to_string(*listed_uid) : "",
+    return fmt::format("name={}\nshown={}\nmode={:o}\nkept={:o}\nlisted_uid={}\nq={}\ne={}",
+                       posix_quote(name), posix_quote(shown), change.bits, change.kept,
+                       listed_uid ? std::to_string(*listed_uid) : "",
                        posix_quote(private_name(".velith-chmod-")), posix_quote(private_name("")));
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "sftp/types/mode_change.h"
+
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -18,7 +20,7 @@ std::string enter_listed_folder(std::string_view variable);
 std::string private_name(std::string_view prefix);
 
 // The lines that set the shell variables which velith_chmod reads.
-std::string chmod_variables(std::string_view name, std::string_view shown, std::uint32_t mode,
+std::string chmod_variables(std::string_view name, std::string_view shown, ModeChange change,
                             std::optional<std::uint32_t> listed_uid);
 
 } // namespace velith::sftp::root_shell

@@ -157,13 +157,19 @@ velith_chmod_dir() (
     velith_enter "$name"
     case $? in
         0) ;;
+# Prints the new mode of what velith_stat described last. With fewer digits, GNU chmod would keep a folder's
+# set-group-id bit.
+velith_new_mode() {
+    printf '00%o' "$((0$mode | 0$(velith_perm "$st_mode") & 0$kept))"
+}
+
         2) velith_refuse "No such file or directory: $shown" 2 ;;
         *) exit 4 ;;
     esac
     [ -n "$listed_uid" ] || velith_refuse @DIR_OWNER_UNLISTED@ 5
     velith_stat . || exit 1
     [ "$st_uid" = "$listed_uid" ] || velith_refuse @OWNER_CHANGED@ 4
-    chmod "$mode" .
+    chmod "$(velith_new_mode)" .
 )
 
 # chmod follows links, so it gets a second name of the file in a folder where nobody can swap it.
@@ -186,12 +192,13 @@ velith_chmod_file() (
         [ -n "$listed_uid" ] || velith_refuse @HARD_LINK_UNLISTED@"$shown" 5
         velith_stat .. || exit 1
         velith_only_owner_writes "$velith_owner" || velith_refuse @HARD_LINK_SHARED_FOLDER@"$shown" 5
+    velith_mode=$(velith_new_mode)
     elif velith_foreign_links; then
         # Whoever planted a hard link here may have removed the file's other name since, so the count proves nothing.
         velith_stat .. || exit 1
         velith_only_owner_writes "$velith_owner" || velith_refuse @FOREIGN_LINK_SHARED_FOLDER@"$shown" 5
     fi
-    chmod "$mode" "./$e"
+    chmod "$velith_mode" "./$e"
 )
 
 velith_chmod() {

@@ -103,7 +103,7 @@ try:
         elif stat.S_ISREG(opened.st_mode) and foreign_links():
             if not only_owner_writes(os.stat(b'.'), opened.st_uid):
                 stop({foreign} + shown, 5)
-        os.fchmod(fd, 0o{mode:o})
+        os.fchmod(fd, 0o{mode:o} | opened.st_mode & 0o{kept:o})
     finally:
         os.close(fd)
 except OSError as error:
@@ -169,7 +169,7 @@ Result<std::string, AppError> delete_as_root_script(std::string_view path, bool 
                        "no_tool"_a = posix_quote(refusal));
 }
 
-Result<std::string, AppError> chmod_as_root_script(std::string_view path, std::uint32_t mode,
+Result<std::string, AppError> chmod_as_root_script(std::string_view path, ModeChange change,
                                                    std::optional<std::uint32_t> listed_uid,
                                                    bool is_root_login) {
     TRY(refuse_nul(path, "Path"));
@@ -178,13 +178,13 @@ Result<std::string, AppError> chmod_as_root_script(std::string_view path, std::u
         return Fail(AppError::InvalidInput(fmt::format(
             "Changing permissions as root needs an absolute path without '.' or '..': {}", path)));
     const auto bytes = python_bytes_literal;
-    const auto program =
-        fmt::format(chmod_program, "folder_rule"_a = python_folder_rule(), "parent"_a = bytes(split->parent),
-                    "name"_a = bytes(split->name), "shown"_a = bytes(path),
-                    "listed_uid"_a = listed_uid ? std::to_string(*listed_uid) : "None",
-                    "moved"_a = bytes(folder_moved), "owner_changed"_a = bytes(owner_changed),
-                    "unlisted"_a = bytes(hard_link_unlisted), "shared"_a = bytes(hard_link_shared_folder),
-                    "foreign"_a = bytes(foreign_link_shared_folder), "mode"_a = mode & 0777);
+    const auto program = fmt::format(
+        chmod_program, "folder_rule"_a = python_folder_rule(), "parent"_a = bytes(split->parent),
+        "name"_a = bytes(split->name), "shown"_a = bytes(path),
+        "listed_uid"_a = listed_uid ? std::to_string(*listed_uid) : "None", "moved"_a = bytes(folder_moved),
+        "owner_changed"_a = bytes(owner_changed), "unlisted"_a = bytes(hard_link_unlisted),
+        "shared"_a = bytes(hard_link_shared_folder), "foreign"_a = bytes(foreign_link_shared_folder),
+        "mode"_a = change.bits, "kept"_a = change.kept);
     const auto refusal =
         no_tool("Changing permissions as root needs Python 3 on the host, or ls, ln, mkdir, chmod "
                 "and awk with /proc on Linux.",

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "error/app_error.h"
+#include "sftp/types/mode_change.h"
 #include "utils/result.h"
 
 #include <cstdint>
@@ -22,7 +23,7 @@ Result<RootPath, AppError> split_root_delete_path(std::string_view path);
 
 Result<std::string, AppError> delete_as_root_script(std::string_view path, bool is_root_login);
 
-Result<std::string, AppError> chmod_as_root_script(std::string_view path, std::uint32_t mode,
+Result<std::string, AppError> chmod_as_root_script(std::string_view path, ModeChange change,
                                                    std::optional<std::uint32_t> listed_uid,
                                                    bool is_root_login);
 

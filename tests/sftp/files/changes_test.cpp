@@ -25,10 +25,12 @@ TEST_F(Changes, NothingThatExistsIsReplaced) {
     EXPECT_EQ(server_.process.open_below(folder.path()), 0u);
 }
 
-TEST_F(Changes, PermissionsAreNineBits) {
+TEST_F(Changes, PermissionsKeepTheirSpecialBitsUnlessTheyAreNamed) {
     ::chmod(put("file ").c_str(), 04644);
     EXPECT_EQ(call("sftp_chmod", path("file "), fmt::format(R"("mode":{},"listedUid":null)", 02751)), "null");
-    EXPECT_EQ(status_of("file ").st_mode, S_IFREG | 0751u);
+    EXPECT_EQ(status_of("file ").st_mode, S_IFREG | 04751u);
+    EXPECT_EQ(call("sftp_chmod", path("file "), fmt::format(R"("mode":{},"kept":{})", 02700, 0007)), "null");
+    EXPECT_EQ(status_of("file ").st_mode, S_IFREG | 02701u);
 
     EXPECT_EQ(call("sftp_chmod", path("file"), R"("mode":0)"),
               "Failed to change permissions: IO error: Failed to stat file: No such file");
@@ -36,6 +38,18 @@ TEST_F(Changes, PermissionsAreNineBits) {
     use(SftpServer(SftpServerProcess::as_nobody).client);
     EXPECT_EQ(call("sftp_chmod", path("file "), R"("mode":0,"listedUid":0)"),
               "Failed to change permissions: IO error: Failed to set permissions: Permission denied");
+}
+
+TEST_F(Changes, ASpecialBitThatTheSystemTakesAwayIsMissed) {
+    fs::create_directory(path("shared"));
+    ::chown(path("shared").c_str(), 65534, 0); // nobody's, but of a group that nobody isn't in
+    ::chmod(path("shared").c_str(), 02755);
+    fs::permissions(folder.path(), fs::perms::all);
+    use(SftpServer(SftpServerProcess::as_nobody).client);
+    EXPECT_EQ(
+        call("sftp_chmod", path("shared"), R"("mode":509)"),
+        "Failed to change permissions: IO error: The permissions were changed, but the server has removed a "
+        "special bit: set-group-ID needs a user who is in the file's group");
 }
 
 TEST_F(Changes, EveryCommandNeedsItsSession) {

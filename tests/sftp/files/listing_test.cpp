@@ -39,8 +39,8 @@ TEST_F(Listing, FoldersComeFirstAndCaseDoesNotCount) {
 
 TEST_F(Listing, TellsOfEachEntryUnderTheResolvedPath) {
     fs::create_directory(path("zeta"));
-    ASSERT_TRUE(server_.client->set_stat(put(".x", "123"),
-                                         {.owner = {{7, 8}}, .permissions = 04644, .times = {{1, 2}}}));
+    ASSERT_TRUE(server_.client->set_stat(put(".x", "123"), {.owner = {{7, 8}}, .times = {{1, 2}}}));
+    ASSERT_TRUE(server_.client->set_stat(path(".x"), {.permissions = 04644}));
     ASSERT_TRUE(
         server_.client->set_stat(path("zeta"), {.owner = {{0, 0}}, .permissions = 0751, .times = {{3, 4}}}));
     EXPECT_EQ(call("sftp_list_dir", path("zeta/..")),
@@ -48,7 +48,7 @@ TEST_F(Listing, TellsOfEachEntryUnderTheResolvedPath) {
                           R"({{"name":"zeta","path":"{0}/zeta","isDir":true,"modified":4,)"
                           R"("permissions":"rwxr-x--x","isHidden":false,"uid":0}},)"
                           R"({{"name":".x","path":"{0}/.x","isDir":false,"size":3,"modified":2,)"
-                          R"("permissions":"rw-r--r--","isHidden":true,"uid":7}}]}})",
+                          R"("permissions":"rwSr--r--","isHidden":true,"uid":7}}]}})",
                           folder.path().string()));
     EXPECT_EQ(call("sftp_list_dir", path("missing")),
               "Failed to list directory: IO error: Failed to read directory: No such file");

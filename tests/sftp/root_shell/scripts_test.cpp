@@ -155,6 +155,14 @@ TEST(RootChmodWithoutPython, ChangesNothingThatIsSlippedIn) {
     const struct {
         std::string entry, command, pattern, attack, answer;
     } cases[] = {
+    host.sh("mkdir -m 2755 shared; touch program; chmod 4711 program");
+    for (const auto& [change, modes] :
+         {std::pair(ModeChange(0770), "2770\n4770"), std::pair(ModeChange(01000, 0777), "1770\n1770"),
+          std::pair(ModeChange(0700, 0), "700\n700")}) {
+        for (const auto* name : {"shared", "program"})
+            EXPECT_EQ(host.run(chmod_as_root_script(host.path(name), change, 0, false)), "0");
+        EXPECT_EQ(host.sh("stat -c %a shared program"), modes);
+    }
         {"x", "ln", "*", "rm x; ln -s secret x",
          "5 Refusing to change the permissions of a symbolic link: ~/x"},
         {"x", "ln", "*", "rm x; ln secret x", "4 " + std::string(owner_changed)},

@@ -10,7 +10,7 @@ import { useDialogState } from '@/ui/use-dialog-state'
 import { forEach } from './actions'
 import type { Browser } from './browser'
 import { countOf } from '../sftp/format'
-import { applyBoxes, boxesOf, modeOf, octalOf, parseOctal, withBox } from './permissions'
+import { boxesOf, isMixed, modeOf, octalOf, parseOctal, withBox } from './permissions'
 import { askServer } from '../sftp/store'
 import { asRoot, entryAt, type Entry } from './side'
 
@@ -46,9 +46,12 @@ export function PermissionsDialog({
 
   const change = (entry: Entry) => {
     const sessionId = browser.getState().side.sessionId!
-    const mode = applyBoxes(boxes, modeOfEntry(entry))
+    const { on: mode, kept } = boxes
     const listedUid = entry.uid ?? null
-    return askServer(sessionId, callCommand('sftp_chmod', { sessionId, path: entry.path, mode, listedUid }))
+    return askServer(
+      sessionId,
+      callCommand('sftp_chmod', { sessionId, path: entry.path, mode, kept, listedUid }),
+    )
   }
   const apply = async () => {
     await (entries.length === 1 ? change(entries[0]!) : forEach('change the permissions of', entries, change))
@@ -57,7 +60,7 @@ export function PermissionsDialog({
 
   const box = (holder: string, right: string, bit: number) => (
     <Checkbox
-      checked={boxes.mixed & bit ? 'indeterminate' : (boxes.on & bit) !== 0}
+      checked={isMixed(boxes, bit) ? 'indeterminate' : (boxes.on & bit) !== 0}
       onChange={isOn => {
         const changed = withBox(boxes, bit, isOn)
         setBoxes(changed)
@@ -121,13 +124,13 @@ export function PermissionsDialog({
         <Field
           label="Octal"
           className="grow"
-          error={showsFault && !isSound ? 'Three digits from 0 to 7.' : undefined}
+          error={showsFault && !isSound ? 'Three or four digits from 0 to 7.' : undefined}
         >
           <TextInput
             autoFocus
             className="font-mono"
             inputMode="numeric"
-            placeholder={boxes.mixed ? 'Mixed' : undefined}
+            placeholder={isMixed(boxes) ? 'Mixed' : undefined}
             value={octal}
             onFocus={event => event.target.select()}
             onBlur={() => setShowsFault(true)}
@@ -140,8 +143,8 @@ export function PermissionsDialog({
         </Field>
       </div>
       <p className="text-sm text-muted-foreground">
-        Special bits (set-user-ID, set-group-ID, sticky) are removed.
-        {boxes.mixed !== 0 && ' Where a box shows a dash, each item keeps what it has.'}
+        Special bits (set-user-ID, set-group-ID, sticky) stay as they are, unless you write four digits.
+        {isMixed(boxes) && ' Where a box shows a dash, each item keeps what it has.'}
       </p>
     </Dialog>
   )

@@ -1,34 +1,42 @@
-const allBits = 0o777
+const nineBits = 0o777
+/** Set-user-ID, set-group-ID and sticky. */
+const specialBits = 0o7000
 
-/** "rw-r--r--" is 0o644. */
-export const modeOf = (permissions: string) =>
-  [...permissions].reduce((mode, letter) => mode * 2 + (letter === '-' ? 0 : 1), 0)
+/** "rw-r--r--" is 0o644, and "rwxr-sr-x" is 0o2755. */
+export function modeOf(permissions: string) {
+  const bitsOf = (letters: string[], isSet: RegExp) =>
+    letters.reduce((bits, letter) => bits * 2 + (isSet.test(letter) ? 1 : 0), 0)
+  const letters = [...permissions]
+  const special = letters.filter((_, place) => place % 3 === 2)
+  return bitsOf(special, /[st]/i) * 0o1000 + bitsOf(letters, /[rwxst]/)
+}
 
 /**
- * The nine boxes for one or many entries. `mixed` has the bits in which the entries differ: each entry keeps its own
- * until somebody clicks the box.
+ * The bits for one or many entries. Each entry keeps its own in `kept`: those in which the entries differ, until
+ * somebody clicks the box, and the special ones, until somebody writes four digits.
  */
 export interface Boxes {
   on: number
-  mixed: number
+  kept: number
 }
 
 export function boxesOf(modes: readonly number[]): Boxes {
-  const inAll = modes.reduce((bits, mode) => bits & mode, allBits)
-  const inAny = modes.reduce((bits, mode) => bits | mode, 0)
-  return { on: inAll, mixed: inAny & ~inAll }
+  const inAll = modes.reduce((bits, mode) => bits & mode)
+  const inAny = modes.reduce((bits, mode) => bits | mode)
+  return { on: inAll, kept: (inAny & ~inAll) | specialBits }
 }
 
-export const withBox = ({ on, mixed }: Boxes, bit: number, isOn: boolean): Boxes => ({
+export const isMixed = ({ kept }: Boxes, bit = nineBits) => (kept & bit) !== 0
+
+export const withBox = ({ on, kept }: Boxes, bit: number, isOn: boolean): Boxes => ({
   on: isOn ? on | bit : on & ~bit,
-  mixed: mixed & ~bit,
+  kept: kept & ~bit,
 })
 
-export const applyBoxes = ({ on, mixed }: Boxes, mode: number) => on | (mode & mixed)
+/** Four digits when there is a special bit, or when somebody has written four. Empty while the entries differ. */
+export const octalOf = (boxes: Boxes) =>
+  isMixed(boxes) ? '' : boxes.on.toString(8).padStart(boxes.kept & specialBits ? 3 : 4, '0')
 
-/** Empty while the entries differ. */
-export const octalOf = ({ on, mixed }: Boxes) => (mixed ? '' : on.toString(8).padStart(3, '0'))
-
-/** "640" or "0640"; special bits can't be set. */
+/** "640" leaves the special bits as they are, "0640" removes them. */
 export const parseOctal = (text: string): Boxes | undefined =>
-  /^0?[0-7]{3}$/.test(text) ? { on: parseInt(text, 8), mixed: 0 } : undefined
+  /^[0-7]{3,4}$/.test(text) ? { on: parseInt(text, 8), kept: text.length === 3 ? specialBits : 0 } : undefined
