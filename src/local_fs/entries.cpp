@@ -2,9 +2,12 @@
 
 #include "local_fs/paths.h"
 #include "utils/descriptor.h"
+#include "utils/folder_deletion.h"
 #include "utils/log.h"
 
+#include <dirent.h>
 #include <fcntl.h>
+#include <memory>
 #include <sys/stat.h>
 
 namespace velith::local_fs {
@@ -55,6 +58,56 @@ Result<void, std::string> rename_entry(const std::string& old_path, const std::s
     return {};
 }
 
+namespace {
+
+// Removes what is in the folder, up to the first failure. Follows no link, not even one that takes a
+// subfolder's place meanwhile.
+Result<void, IoError> empty_folder(int above, const char* name, const std::string& path_below,
+                                   FolderDeletion& state) {
+    const auto fail = [&](std::string path) {
+        const auto error = IoError::last();
+        state.failed_at = std::move(path);
+        return Fail(error);
+    };
+    Descriptor opened(::openat(above, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    const std::unique_ptr<DIR, decltype([](DIR* folder) { ::closedir(folder); })> folder(
+        opened ? ::fdopendir(opened.get()) : nullptr);
+    if (!folder)
+        return fail(path_below);
+    const int descriptor = opened.release();
+    while (errno = 0, true) {
+        const auto* next = ::readdir(folder.get());
+        if (!next && errno != 0)
+            return fail(path_below);
+        if (!next)
+            return {};
+        const std::string inner = next->d_name;
+        if (inner == "." || inner == "..")
+            continue;
+        auto inner_path = path_below.empty() ? inner : path_below + '/' + inner;
+        int removed = ::unlinkat(descriptor, inner.c_str(), 0);
+        if (removed < 0 && errno == EISDIR) {
+            TRY(empty_folder(descriptor, inner.c_str(), inner_path, state));
+            removed = ::unlinkat(descriptor, inner.c_str(), AT_REMOVEDIR);
+        }
+        if (removed < 0 && errno != ENOENT) // somebody else may have been faster
+            return fail(std::move(inner_path));
+        ++state.gone;
+    }
+}
+
+Result<void, IoError> delete_folder(const std::filesystem::path& path) {
+    FolderDeletion state;
+    auto deleted = empty_folder(AT_FDCWD, path.c_str(), "", state);
+    if (deleted && ::rmdir(path.c_str()) < 0)
+        deleted = Fail(IoError::last());
+    if (!deleted)
+        return Fail(IoError{deleted.error().code, state.failure(deleted.error().text)});
+    return {};
+}
+
+} // namespace
+
 Result<void, std::string> delete_entry(const std::string& path) {
     log::debug("[LocalFS] local_delete: Deleting {}", path);
     const auto entry = locate(normalize_path_lexical(path));
@@ -68,17 +121,16 @@ Result<void, std::string> delete_entry(const std::string& path) {
         return Fail("Failed to access path: " + status.error().text);
     }
     const std::string kind = S_ISDIR(status->st_mode) ? "directory" : "file";
-    std::error_code failed;
+    Result<void, IoError> deleted;
     if (!entry->has_relative_path()) // "/" can't be deleted, so nothing in it is either
-        failed = std::make_error_code(std::errc::device_or_resource_busy);
+        deleted = Fail(IoError::from_code(EBUSY));
     else if (S_ISDIR(status->st_mode))
-        std::filesystem::remove_all(*entry, failed);
-    else
-        std::filesystem::remove(*entry, failed);
-    if (failed) {
-        const auto error = IoError::from_code(failed.value());
-        log::error("[LocalFS] local_delete: Failed to delete {}: {}", kind, error.text);
-        return Fail("Failed to delete " + kind + ": " + error.text);
+        deleted = delete_folder(*entry);
+    else if (::unlink(entry->c_str()) < 0)
+        deleted = Fail(IoError::last());
+    if (!deleted) {
+        log::error("[LocalFS] local_delete: Failed to delete {}: {}", kind, deleted.error().text);
+        return Fail("Failed to delete " + kind + ": " + deleted.error().text);
     }
     log::info("[LocalFS] local_delete: Success");
     return {};

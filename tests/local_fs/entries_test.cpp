@@ -1,5 +1,8 @@
 #include "local_files.h"
 
+#include <sched.h>
+#include <sys/mount.h>
+
 namespace velith::local_fs {
 namespace {
 
@@ -88,6 +91,27 @@ TEST_F(LocalEntries, GoWithAllThatIsInThem) {
     EXPECT_EQ(content("kept/file") + content("folder "), "keptkept");
     EXPECT_EQ(remove(path("folder")), quoted("Path not found: " + path("folder")));
     EXPECT_EQ(remove(""), R"("Path not found: ")");
+}
+
+TEST_F(LocalEntries, TellWhatIsGoneWhenSomethingInThemStays) {
+    put("folder/a/file", "");
+    put("folder/a/b/file", "");
+    // Nobody can remove a folder on which another file system is mounted, not even root.
+    ASSERT_EQ(::unshare(CLONE_NEWNS), 0);
+    ASSERT_EQ(::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
+    std::filesystem::create_directories(path("folder/a/mounted"));
+    ASSERT_EQ(::mount("none", path("folder/a/mounted").c_str(), "tmpfs", 0, nullptr), 0);
+    const auto answer = remove(path("folder"));
+    ::umount(path("folder/a/mounted").c_str());
+    EXPECT_TRUE(answer.starts_with(R"("Failed to delete directory: )")) << answer;
+    EXPECT_TRUE(answer.ends_with(R"(a/mounted: Device or resource busy")")) << answer;
+    const auto left = std::distance(std::filesystem::recursive_directory_iterator(path("folder")), {});
+    const auto gone = 5 - left;
+    EXPECT_TRUE(answer.contains(gone == 0 ? "Nothing in it is gone. "
+                                : gone == 1
+                                    ? "1 item in it is gone, and the rest is left. "
+                                    : std::to_string(gone) + " items in it are gone, and the rest is left. "))
+        << answer;
 }
 
 } // namespace

@@ -134,7 +134,7 @@ test('one notice lists what could not be deleted, and the rest is gone', async (
   await focusIsOn(window, 'Cancel')
   await holdNotices(window)
   await window.click('button', 'Delete')
-  await window.sees('Could not delete 1 item')
+  await window.sees('Could not delete 1 of 41 items')
   await window.sees('Permission denied')
   await there.shows(['locked'])
   await there.hasKeys()

@@ -9,6 +9,9 @@
 #include "sftp/manager/manager.h"
 #include "sftp/manager/session_shell.h"
 #include "sftp/root_shell/scripts.h"
+#include "utils/text.h"
+
+#include <fmt/ranges.h>
 
 namespace velith::sftp {
 
@@ -23,6 +26,18 @@ auto in_session(SftpSessionManager& sessions, const std::string& session_id, Ope
     return operation(*sftp, arguments...);
 }
 
+// A tool names each file that it couldn't delete, and there can be thousands.
+AppError with_few_lines(const AppError& error) {
+    constexpr std::size_t most_lines = 6;
+    const auto* io = error.as<IoError>();
+    auto lines = io ? text::split(io->text, '\n') : std::vector<std::string_view>();
+    if (lines.size() <= most_lines)
+        return error;
+    const auto more = fmt::format("and {} more", lines.size() - most_lines + 1);
+    lines.resize(most_lines - 1);
+    return IoError{io->code, fmt::format("{}\n{}", fmt::join(lines, "\n"), more)};
+}
+
 // As root, entries are deleted and their permissions changed by scripts: SFTP works on whole paths, and would
 // follow a link that another account has put on the way.
 Result<void, AppError> delete_entry(SftpSessionManager& sessions, const std::string& session_id,
@@ -34,7 +49,8 @@ Result<void, AppError> delete_entry(SftpSessionManager& sessions, const std::str
     if (shell.root_kind() == SftpRootKind::Standard)
         return delete_remote_path(*session->sftp, path);
     const auto script = TRY(root_shell::delete_as_root_script(path, session->root_login));
-    TRY(shell.run(script, "delete"));
+    if (const auto deleted = shell.run(script, "delete"); !deleted)
+        return Fail(with_few_lines(deleted.error()));
     log::debug("[SFTP] delete: Removed {} as root", path);
     return {};
 }

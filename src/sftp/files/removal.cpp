@@ -3,6 +3,7 @@
 #include "sftp/files/failure.h"
 #include "sftp/files/listing.h"
 #include "sftp/paths/paths.h"
+#include "utils/folder_deletion.h"
 #include "utils/text.h"
 
 #include <deque>
@@ -18,61 +19,109 @@ Result<void, AppError> removed(Answer<void> answer) {
     return step(std::move(answer), operation, "Failed to remove file");
 }
 
-// Doesn't remove the subfolders, but returns their paths, and adds up how long they are.
-Result<std::vector<std::string>, AppError> remove_files_in(SftpClient& sftp, const std::string& folder,
-                                                           std::size_t& path_bytes) {
-    std::vector<std::string> folders;
-    std::deque<Pending<void>> removals;
-    const auto await_until_left = [&](std::size_t left) -> Result<void, AppError> {
-        for (; removals.size() > left; removals.pop_front())
-            TRY(removed(removals.front()({})));
-        return {};
-    };
-    const auto entries = TRY(read_remote_dir(sftp, folder, listing_time_limit, operation));
-    for (const auto& [name, attributes] : entries) {
-        if (attributes.is_dir()) {
-            folders.push_back(remote_child_path(folder, name));
-            path_bytes += folders.back().size();
-            if (path_bytes > most_path_bytes)
-                return Fail(AppError::InvalidInput("The folder holds too many others."));
-            continue;
-        }
-        TRY(await_until_left(most_removals_under_way - 1));
-        removals.push_back(sftp.begin_remove(remote_child_path(folder, name)));
-    }
-    TRY(await_until_left(0));
-    return folders;
-}
+// Deletes a folder with all that is in it, up to the first failure.
+class TreeRemoval {
+  public:
+    // Other accounts may be able to change the folder meanwhile. None of them may lead the deletion into
+    // another one by a link.
+    TreeRemoval(SftpClient& sftp, std::string root)
+        : sftp_(sftp), within_(sftp.refusing_links()), root_(std::move(root)) {}
 
-// Other accounts may be able to change the folder meanwhile. None of them may lead the deletion into another
-// one by a link.
+    Result<void, AppError> run() {
+        auto done = remove_all();
+        if (!done && (state_.gone > 0 || !state_.failed_at.empty()))
+            return Fail(IoError::other(state_.failure(done.error().detail())));
+        return done;
+    }
+
+  private:
+    Result<void, AppError> remove_all() {
+        std::vector<std::string> to_visit{root_};
+        std::vector<std::string> visited;
+        while (!to_visit.empty()) {
+            const auto path = std::move(to_visit.back());
+            to_visit.pop_back();
+            // A link may have taken the folder's place since it was listed.
+            if (path != root_ &&
+                !TRY(at(path, step(sftp_.lstat(path), operation, "Failed to inspect directory"))).is_dir()) {
+                TRY(gone(path, removed(within_->remove(path))));
+                continue;
+            }
+            visited.push_back(path);
+            const auto folders = TRY(remove_files_in(path));
+            to_visit.insert(to_visit.end(), folders.rbegin(), folders.rend());
+        }
+        for (; !visited.empty(); visited.pop_back()) {
+            const auto& path = visited.back();
+            TRY(gone(path, step(sftp_.remove_dir(path), operation, "Failed to remove directory")));
+            log::debug("[SFTP] delete: Successfully removed directory {}", path);
+        }
+        log::debug("[SFTP] delete: Successfully removed directory tree {}", root_);
+        return {};
+    }
+
+    // Doesn't remove the subfolders, but returns their paths.
+    Result<std::vector<std::string>, AppError> remove_files_in(const std::string& folder) {
+        std::vector<std::string> folders;
+        std::deque<std::pair<std::string, Pending<void>>> removals;
+        const auto await_until_left = [&](std::size_t left) {
+            Result<void, AppError> outcome;
+            // After a failure, the answers to the other requests still tell what else is gone.
+            while (removals.size() > (outcome ? left : 0)) {
+                auto [path, answer] = std::move(removals.front());
+                removals.pop_front();
+                if (auto answered = answer({}); answered)
+                    ++state_.gone;
+                else if (outcome)
+                    outcome = at(path, removed(std::move(answered)));
+            }
+            return outcome;
+        };
+        const auto entries =
+            TRY(at(folder, read_remote_dir(*within_, folder, listing_time_limit, operation)));
+        for (const auto& [name, attributes] : entries) {
+            auto path = remote_child_path(folder, name);
+            if (attributes.is_dir()) {
+                folders.push_back(std::move(path));
+                path_bytes_ += folders.back().size();
+                if (path_bytes_ > most_path_bytes)
+                    return Fail(AppError::InvalidInput("The folder holds too many others."));
+                continue;
+            }
+            TRY(await_until_left(most_removals_under_way - 1));
+            auto removal = within_->begin_remove(path);
+            removals.emplace_back(std::move(path), std::move(removal));
+        }
+        TRY(await_until_left(0));
+        return folders;
+    }
+
+    // Notes where a failure was.
+    template <class T>
+    Result<T, AppError> at(const std::string& path, Result<T, AppError> result) {
+        if (!result)
+            state_.failed_at = path == root_ ? "" : path.substr(root_.size() + 1);
+        return result;
+    }
+
+    Result<void, AppError> gone(const std::string& path, Result<void, AppError> removal) {
+        state_.gone += removal.has_value();
+        return at(path, std::move(removal));
+    }
+
+    SftpClient& sftp_;
+    const std::shared_ptr<SftpClient> within_;
+    const std::string root_;
+    std::size_t path_bytes_ = 0;
+    FolderDeletion state_;
+};
+
 Result<void, AppError> delete_remote_directory_tree(SftpClient& sftp, std::string root) {
     const std::string name(remote_name(root));
     root.resize(root.size() - name.size());
     const auto above = sftp.real_path(root.empty() ? "." : root);
     root = remote_child_path(TRY(step(above, operation, "Failed to find directory")), name);
-    const auto within = sftp.refusing_links();
-    std::vector<std::string> to_visit{root};
-    std::vector<std::string> visited;
-    std::size_t path_bytes = 0;
-    while (!to_visit.empty()) {
-        const auto path = std::move(to_visit.back());
-        to_visit.pop_back();
-        // A link may have taken the folder's place since it was listed.
-        if (path != root && !TRY(step(sftp.lstat(path), operation, "Failed to inspect directory")).is_dir()) {
-            TRY(removed(within->remove(path)));
-            continue;
-        }
-        visited.push_back(path);
-        const auto folders = TRY(remove_files_in(*within, path, path_bytes));
-        to_visit.insert(to_visit.end(), folders.rbegin(), folders.rend());
-    }
-    for (; !visited.empty(); visited.pop_back()) {
-        TRY(step(sftp.remove_dir(visited.back()), operation, "Failed to remove directory"));
-        log::debug("[SFTP] delete: Successfully removed directory {}", visited.back());
-    }
-    log::debug("[SFTP] delete: Successfully removed directory tree {}", root);
-    return {};
+    return TreeRemoval(sftp, std::move(root)).run();
 }
 
 } // namespace

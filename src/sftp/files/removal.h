@@ -9,7 +9,7 @@ namespace velith::sftp {
 Result<void, AppError> check_delete_path(std::string_view path);
 
 // A folder goes with all that is in it; links are removed, never followed. The first failure ends it, and
-// what is gone by then stays gone.
+// tells what is gone by then.
 Result<void, AppError> delete_remote_path(SftpClient& sftp, std::string path);
 
 } // namespace velith::sftp

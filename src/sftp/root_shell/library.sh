@@ -135,10 +135,14 @@ velith_remove() {
             2) if [ -e "./$1" ] || [ -L "./$1" ]; then exit 1; else exit 0; fi ;;
             *) exit 4 ;;
         esac
+        velith_left=
         for velith_entry in * .[!.]* ..?*; do
             [ -e "./$velith_entry" ] || [ -L "./$velith_entry" ] || continue
-            velith_remove "$velith_entry" || exit
+            velith_remove "$velith_entry" && continue
+            [ $? != 4 ] || exit 4
+            velith_left=yes
         done
+        [ -z "$velith_left" ]
     ) || return
     rmdir -- "./$1" 2>/dev/null && return 0
     [ -e "./$1" ] || [ -L "./$1" ] || return 0
@@ -153,16 +157,16 @@ velith_chmod_ready() {
     velith_anchor
 }
 
-velith_chmod_dir() (
-    velith_enter "$name"
-    case $? in
-        0) ;;
 # Prints the new mode of what velith_stat described last. With fewer digits, GNU chmod would keep a folder's
 # set-group-id bit.
 velith_new_mode() {
     printf '00%o' "$((0$mode | 0$(velith_perm "$st_mode") & 0$kept))"
 }
 
+velith_chmod_dir() (
+    velith_enter "$name"
+    case $? in
+        0) ;;
         2) velith_refuse "No such file or directory: $shown" 2 ;;
         *) exit 4 ;;
     esac
@@ -188,11 +192,11 @@ velith_chmod_file() (
     esac
     [ -z "$listed_uid" ] || [ "$st_uid" = "$listed_uid" ] || velith_refuse @OWNER_CHANGED@ 4
     velith_owner=$st_uid
+    velith_mode=$(velith_new_mode)
     if [ "$st_links" -gt 2 ]; then
         [ -n "$listed_uid" ] || velith_refuse @HARD_LINK_UNLISTED@"$shown" 5
         velith_stat .. || exit 1
         velith_only_owner_writes "$velith_owner" || velith_refuse @HARD_LINK_SHARED_FOLDER@"$shown" 5
-    velith_mode=$(velith_new_mode)
     elif velith_foreign_links; then
         # Whoever planted a hard link here may have removed the file's other name since, so the count proves nothing.
         velith_stat .. || exit 1

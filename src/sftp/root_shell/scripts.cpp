@@ -30,7 +30,7 @@ std::string no_tool(std::string_view needs, std::string_view action, bool is_roo
     return fmt::format("{} Drop root to {} as your user.", needs, action);
 }
 
-constexpr char delete_program[] = R"py(import os, shutil, stat
+constexpr char delete_program[] = R"py(import errno, os, shutil, stat
 parent = {parent}
 name = {name}
 if os.getcwd() != parent:
@@ -39,12 +39,19 @@ if os.getcwd() != parent:
 if not getattr(shutil.rmtree, 'avoids_symlink_attacks', False):
     sys.stdout.write({no_tool})
     sys.exit(3)
+left = []
+def leave(function, path, info):
+    if info[1].errno != errno.ENOTEMPTY:
+        left.append('%s: %s' % (path, info[1].strerror))
 if stat.S_ISDIR(os.lstat(name).st_mode):
-    shutil.rmtree(name)
+    shutil.rmtree(name, onerror=leave)
 else:
-    os.unlink(name))py";
+    os.unlink(name)
+if left:
+    sys.exit('\n'.join(left)))py";
 
-// BusyBox's rm isn't used: it walks by paths, where another account can put a link at any moment.
+// BusyBox's rm isn't used: it walks by paths, where another account can put a link at any moment. Every tool
+// goes on after what it can't delete, and names that.
 constexpr char delete_script[] = R"sh({library}
 parent={parent}
 name={name}
@@ -52,6 +59,7 @@ name={name}
 if [ ! -e "./$name" ] && [ ! -L "./$name" ]; then
 printf '%s\n' {gone}; exit 2
 fi
+delete() {{
 if rm --version 2>/dev/null | grep -q 'GNU coreutils'; then
 rm -rf --one-file-system -- "./$name"
 else
@@ -66,7 +74,20 @@ else
 printf '%s\n' {no_tool}; exit 3
 fi ;;
 esac
-fi)sh";
+fi
+}}
+said=$(delete 2>&1)
+status=$?
+if [ -d "./$name" ] && [ ! -L "./$name" ]; then
+case $status in
+0|3) ;;
+4) said="$said "{perhaps_partly} ;;
+*) said={partly}"
+$said" ;;
+esac
+fi
+[ "$status" -eq 0 ] || printf '%s\n' "$said"
+exit "$status")sh";
 
 // The mode is changed on the descriptor, so the file that was checked is the file that changes.
 constexpr char chmod_program[] = R"py(import os, stat
@@ -166,7 +187,8 @@ Result<std::string, AppError> delete_as_root_script(std::string_view path, bool 
                        "name"_a = posix_quote(name), "enter"_a = enter_listed_folder("parent"),
                        "gone"_a = posix_quote(fmt::format("No such file or directory: {}", path)),
                        "python"_a = build_python_heredoc_command("python3", program),
-                       "no_tool"_a = posix_quote(refusal));
+                       "no_tool"_a = posix_quote(refusal), "partly"_a = posix_quote(deleted_partly),
+                       "perhaps_partly"_a = posix_quote(deleted_perhaps_partly));
 }
 
 Result<std::string, AppError> chmod_as_root_script(std::string_view path, ModeChange change,
@@ -190,7 +212,7 @@ Result<std::string, AppError> chmod_as_root_script(std::string_view path, ModeCh
                 "and awk with /proc on Linux.",
                 "change them", is_root_login);
     return fmt::format(chmod_script, "library"_a = library(), "parent"_a = posix_quote(split->parent),
-                       "variables"_a = chmod_variables(split->name, path, mode, listed_uid),
+                       "variables"_a = chmod_variables(split->name, path, change, listed_uid),
                        "enter"_a = enter_listed_folder("parent"),
                        "python"_a = build_python_heredoc_command("python3", program),
                        "no_tool"_a = posix_quote(refusal));

@@ -11,6 +11,10 @@ inline constexpr std::string_view owner_changed = "The entry's owner is not the 
                                                   "file may have taken its place. List the folder "
                                                   "again, then try again.";
 
+// Of a folder. After the first, the tool's own words follow.
+inline constexpr std::string_view deleted_partly = "This is left in it, and all else is gone:";
+inline constexpr std::string_view deleted_perhaps_partly = "Some of what was in it may be gone.";
+
 // The entry's path follows each of these.
 inline constexpr std::string_view hard_link_unlisted = "As root, permissions are not changed on a file with "
                                                        "more than one hard link whose owner was not listed: ";

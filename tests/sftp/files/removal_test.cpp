@@ -100,14 +100,25 @@ TEST_F(Deleting, AFailureHalfWayNamesItsCauseAndLeavesTheRest) {
         fs::permissions(path(open), fs::perms::all);
     fs::permissions(path("tree/locked"), fs::perms(0755));
     use(SftpServer(SftpServerProcess::as_nobody).client);
-    EXPECT_EQ(remove("tree"), "Failed to delete: IO error: Failed to remove file: Permission denied");
+    EXPECT_EQ(remove("tree"), "Failed to delete: IO error: 1 item in it is gone, and the rest is left. "
+                              "locked/stays: Failed to remove file: Permission denied");
     EXPECT_EQ(tree(), (Names{"tree", "tree/locked", "tree/locked/stays"}));
 
     fs::permissions(path("tree/locked"), fs::perms(0700));
-    EXPECT_EQ(remove("tree"), "Failed to delete: IO error: Failed to read directory: Permission denied");
+    EXPECT_EQ(remove("tree"), "Failed to delete: IO error: Nothing in it is gone. "
+                              "locked: Failed to read directory: Permission denied");
     fs::permissions(path("tree/locked"), fs::perms::all);
     fs::permissions(path("tree"), fs::perms(0755));
-    EXPECT_EQ(remove("tree"), "Failed to delete: IO error: Failed to remove directory: Permission denied");
+    EXPECT_EQ(remove("tree"), "Failed to delete: IO error: 1 item in it is gone, and the rest is left. "
+                              "locked: Failed to remove directory: Permission denied");
+
+    fs::remove_all(path("tree"));
+    plant("tree/gone");
+    fs::permissions(path("tree"), fs::perms::all);
+    fs::permissions(folder.path(), fs::perms(0755));
+    EXPECT_EQ(remove("tree"),
+              "Failed to delete: IO error: All that was in it is gone, and the empty folder is "
+              "left. Failed to remove directory: Permission denied");
 }
 
 TEST_F(Deleting, AFolderThatNeverEndsIsGivenUp) {
@@ -143,8 +154,13 @@ TEST_F(Deleting, SixtyFourGoAtOnceAndNoneAfterAFailure) {
     use(client);
     auto deleting = std::async(std::launch::async, [&] { return remove("tree"); });
     server.await(PacketType::remove, 64);
-    server.send(server.await(PacketType::remove).status(StatusCode::failure, "No"));
-    EXPECT_EQ(deleting.get(), "Failed to delete: IO error: Failed to remove file: No");
+    const auto first = server.await(PacketType::remove);
+    server.send(first.status(StatusCode::failure, "No"));
+    for (std::size_t i = 2; i <= 64; ++i)
+        server.pass_on(server.await(PacketType::remove, i));
+    const auto name = fs::path(first.subject()).filename().string();
+    EXPECT_EQ(deleting.get(), "Failed to delete: IO error: 63 items in it are gone, and the rest is left. " +
+                                  name + ": Failed to remove file: No");
     support::settle(*client);
     EXPECT_EQ(server.requests(PacketType::remove).size(), 64u);
 }

@@ -56,6 +56,22 @@ TEST(RootDelete, TakesExactlyTheEntryOnEveryRoad) {
     }
 }
 
+// Nobody can remove a folder on which another file system is mounted, not even root.
+TEST(RootDelete, NamesWhatIsLeftAndDeletesTheRest) {
+    for (const auto& kind : {HostKind("dash", ""), HostKind("busybox", "python3"), HostKind("busybox", "")}) {
+        SCOPED_TRACE(testing::PrintToString(kind));
+        const ScriptHost host(kind);
+        host.sh("mkdir -p tree/a/kept tree/b; touch tree/a/file tree/b/file tree/z; "
+                "mount -t tmpfs none tree/a/kept");
+        const auto answer = host.run(delete_as_root_script(host.path("tree"), false));
+        host.sh("umount tree/a/kept");
+        EXPECT_TRUE(answer.starts_with("1 This is left in it, and all else is gone:\n")) << answer;
+        EXPECT_TRUE(answer.contains("kept")) << answer;
+        EXPECT_EQ(std::ranges::count(answer, '\n'), 1) << answer;
+        EXPECT_EQ(host.sh("find tree | xargs"), "tree tree/a tree/a/kept");
+    }
+}
+
 TEST(RootDelete, FollowsNoLinkThatIsSlippedIn) {
     // Between the look at the folder and the step into it. A neighbour has the same parent.
     const char* attacks[] = {"mv tree/sub away; ln -s ../keep tree/sub", "mv tree/sub away; ln -s z tree/sub",
@@ -66,7 +82,8 @@ TEST(RootDelete, FollowsNoLinkThatIsSlippedIn) {
             host.sh("ln -sf /usr/bin/busybox ../bin/rm; mkdir -p keep tree/sub tree/z; touch keep/f "
                     "tree/sub/f tree/z/f");
             host.before("cd", "*./sub", attack);
-            EXPECT_EQ(host.run(delete_as_root_script(host.path("tree"), false)), swapped)
+            EXPECT_EQ(host.run(delete_as_root_script(host.path("tree"), false)),
+                      swapped + " Some of what was in it may be gone.")
                 << kind.shell << attack;
             EXPECT_EQ(host.sh("echo */f tree/z/f*"), "away/f keep/f tree/z/f");
         }
@@ -138,6 +155,14 @@ TEST_P(RootChmod, ChangesOnlyWhatWasListed) {
     }
 
     const ScriptHost host(GetParam());
+    host.sh("mkdir -m 2755 shared; touch program; chmod 4711 program");
+    for (const auto& [change, modes] :
+         {std::pair(ModeChange(0770), "2770\n4770"), std::pair(ModeChange(01000, 0777), "1770\n1770"),
+          std::pair(ModeChange(0700, 0), "700\n700")}) {
+        for (const auto* name : {"shared", "program"})
+            EXPECT_EQ(host.run(chmod_as_root_script(host.path(name), change, 0, false)), "0");
+        EXPECT_EQ(host.sh("stat -c %a shared program"), modes);
+    }
     for (const auto& name : odd_names) {
         host.sh("touch a ./" + posix_quote(name));
         EXPECT_EQ(host.run(chmod_as_root_script(host.path(name), 0700, 0, false)), "0");
@@ -155,14 +180,6 @@ TEST(RootChmodWithoutPython, ChangesNothingThatIsSlippedIn) {
     const struct {
         std::string entry, command, pattern, attack, answer;
     } cases[] = {
-    host.sh("mkdir -m 2755 shared; touch program; chmod 4711 program");
-    for (const auto& [change, modes] :
-         {std::pair(ModeChange(0770), "2770\n4770"), std::pair(ModeChange(01000, 0777), "1770\n1770"),
-          std::pair(ModeChange(0700, 0), "700\n700")}) {
-        for (const auto* name : {"shared", "program"})
-            EXPECT_EQ(host.run(chmod_as_root_script(host.path(name), change, 0, false)), "0");
-        EXPECT_EQ(host.sh("stat -c %a shared program"), modes);
-    }
         {"x", "ln", "*", "rm x; ln -s secret x",
          "5 Refusing to change the permissions of a symbolic link: ~/x"},
         {"x", "ln", "*", "rm x; ln secret x", "4 " + std::string(owner_changed)},

@@ -177,7 +177,9 @@ export async function forEach(
   if (failures.length > 0) {
     const lines = failures.slice(0, failuresListed)
     if (failures.length > lines.length) lines.push(`and ${formatCount(failures.length - lines.length)} more`)
-    toast.error(`Could not ${verb} ${countOf(failures.length, 'item')}`, {
+    // The others are done: nobody is to think that all failed.
+    const part = done.length > 0 ? `${formatCount(failures.length)} of ` : ''
+    toast.error(`Could not ${verb} ${part}${countOf(entries.length, 'item')}`, {
       // Locking the vault ends the work half-way. The notice then tells how many entries failed, but not their names.
       description: openUserId() === user ? lines.join('\n') : undefined,
       descriptionClassName: 'whitespace-pre-line',
