@@ -1,7 +1,16 @@
 // Files on their way between the two sides, as the panel shows them.
 import assert from 'node:assert/strict'
 import { randomBytes } from 'node:crypto'
-import { existsSync, readdirSync, readFileSync, statSync, symlinkSync, utimesSync } from 'node:fs'
+import {
+  chmodSync,
+  chownSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+} from 'node:fs'
 import { after, afterEach, before, test } from 'node:test'
 
 import { xdotool } from './device.mjs'
@@ -102,7 +111,7 @@ test('after the server was killed, a retry on the new session replaces the halve
   await panelShows(
     window,
     /^down Retry .*The connection to the server was lost$/,
-    /^up Retry 0 of 1 1 failed$/,
+    /^up Retry 0 of 1 1 failed: large$/,
   )
 
   await window.click('button', 'Retry all') // which connects anew first
@@ -177,6 +186,21 @@ test('a link to a folder arrives as a folder, and a folder arrives without its l
   await window.click('button', 'Upload the rest')
   await panelShows(window, /^linked Done, without 4 symbolic links/, /^link Done/)
   assert.deepEqual(readdirSync(`${remote}/linked`), ['file'])
+})
+
+test('a folder comes without what nobody may read, which fails by its name until it can be read', async () => {
+  await begin({}, { 'site/private/key': 'secret', 'site/open': 'text' }, () => {
+    chownSync(`${remote}/site/private`, 0, 0)
+    chmodSync(`${remote}/site/private`, 0o700)
+  })
+  await transfer(window, there, 'site')
+  await panelShows(window, /^site Retry 1 of 2 1 failed: private$/)
+  assert.deepEqual(readdirSync(`${local}/site`), ['open'])
+
+  chmodSync(`${remote}/site/private`, 0o755)
+  await window.click('button', 'Retry')
+  await panelShows(window, /^site Done/)
+  assert.equal(read(`${local}/site/private/key`), 'secret')
 })
 
 test('a folder that is cancelled starts no further file, and goes on when it is retried', async () => {

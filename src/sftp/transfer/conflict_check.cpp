@@ -82,6 +82,11 @@ preflight::Outcome conflict_preflight(JobRun& run) {
     // If the source is missing, the attempt to open it tells that later.
     const auto own = seen.value_or(FileStatus());
     run.source = own;
+    if (own.kind == Kind::folder && run.job.parentBatchId) {
+        if (const auto itself = status_of(run, source, Links::keep); itself && itself->kind == Kind::folder)
+            return preflight::Folder{};
+        return preflight::Failed{"A link to a folder is left out: " + source.path};
+    }
     if (own.kind == Kind::folder)
         return preflight::Failed{"Directory transfer not supported yet."};
     if (own.kind == Kind::special)

@@ -16,12 +16,14 @@ struct Proceed {
 
 struct Skip {};
 
+struct Folder {}; // that couldn't be read when the transfer of the folder above it began
+
 struct Failed {
     std::string message;
 };
 
 // The payload is the question for the user.
-using Outcome = std::variant<Proceed, Skip, Failed, JobConflictPayload>;
+using Outcome = std::variant<Proceed, Skip, Folder, Failed, JobConflictPayload>;
 
 } // namespace preflight
 

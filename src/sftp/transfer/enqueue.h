@@ -1,21 +1,13 @@
 #pragma once
 
-#include "sftp/transfer/folder_walk.h"
+#include "sftp/transfer/folder_jobs.h"
 #include "sftp/transfer/queue.h"
 
 // Turns what the user chose into jobs in the queue. A failure queues nothing; folders that were made stay.
 namespace velith::sftp {
 
-struct TransferRequest {
-    std::string session_id;
-    std::string local_path;
-    std::string remote_path;
-    std::optional<std::string> parent_batch_id;
-    std::optional<ConflictPolicy> conflict_policy;
-    Unsendable unsendable = Unsendable::refuse_folder; // for the upload of a folder
-};
-
-// These return the job's id. If the source can't be read, the job fails later.
+// These return the job's id. If the source can't be read, the job fails later. It may be a folder only for a
+// job that belongs to a folder's transfer, and was made for something unread in it.
 Result<std::string, AppError> enqueue_upload(TransferQueue& queue, const TransferRequest& request);
 Result<std::string, AppError> enqueue_download(TransferQueue& queue, const TransferRequest& request);
 

@@ -12,6 +12,7 @@
 #include <deque>
 #include <fmt/core.h>
 #include <ranges>
+#include <unordered_set>
 
 namespace velith::sftp {
 
@@ -66,14 +67,19 @@ class Walk {
         path_bytes_ += folder.path.size();
         tree_.directories.push_back({folder.relative_path, status.of_copy()});
         to_list_.push_back(std::move(folder));
+        report();
     }
 
     void add_file(Place file, std::uint64_t size) {
         path_bytes_ += file.path.size();
         tree_.files.push_back({std::move(file.path), std::move(file.relative_path), size});
         tree_.total_bytes += size;
-        if (report_)
-            report_(tree_.files.size());
+        report();
+    }
+
+    void leave_unread(Place entry, AppError reason) {
+        path_bytes_ += entry.path.size();
+        tree_.unread.push_back({std::move(entry.path), std::move(entry.relative_path), std::move(reason)});
     }
 
     void leave_out(const Place& entry, Kind kind) {
@@ -83,19 +89,33 @@ class Walk {
             names.push_back(entry.relative_path);
     }
 
-    std::size_t entries() const { return tree_.directories.size() + tree_.files.size(); }
+    std::size_t entries() const {
+        return tree_.directories.size() + tree_.files.size() + tree_.unread.size();
+    }
 
     std::size_t path_bytes() const { return path_bytes_; }
 
     FolderTree finish(const FileStatus& root) {
         tree_.permissions_of_copy = root.of_copy();
+        // An empty folder in its place would say that there is nothing in it.
+        std::unordered_set<std::string_view> unread;
+        for (const auto& entry : tree_.unread)
+            unread.insert(entry.relative_path);
+        std::erase_if(tree_.directories,
+                      [&](const auto& folder) { return unread.contains(folder.relative_path); });
         sort_by_path(tree_.directories, &FolderTree::Folder::relative_path);
         sort_by_path(tree_.files, &FolderTree::File::relative_path);
+        sort_by_path(tree_.unread, &FolderTree::Unread::relative_path);
         sort_by_path(tree_.left_out.names);
         return std::move(tree_);
     }
 
   private:
+    void report() const {
+        if (report_)
+            report_(tree_.files.size());
+    }
+
     std::vector<Place> to_list_;
     const FolderReport& report_;
     FolderTree tree_;
@@ -168,9 +188,10 @@ Result<Listing, AppError> list(SftpClient& sftp, const Place& folder) {
 class ListingUnderWay {
   public:
     ListingUnderWay(SftpClient& sftp, Place folder)
-        : task_([this, &sftp, folder = std::move(folder)](const std::stop_token&) {
-              listing_ = list(sftp, folder);
-          }) {}
+        : folder_(std::move(folder)),
+          task_([this, &sftp](const std::stop_token&) { listing_ = list(sftp, folder_); }) {}
+
+    const Place& folder() const { return folder_; }
 
     Result<Listing, AppError> finish() {
         task_.wait();
@@ -178,8 +199,9 @@ class ListingUnderWay {
     }
 
   private:
+    const Place folder_;
     Result<Listing, AppError> listing_;
-    tasks::Task task_; // last: it uses the listing
+    tasks::Task task_; // last: it uses the others
 };
 
 // A link to a file gets the file's status, and other links stay links. Fails when the server doesn't answer
@@ -207,16 +229,25 @@ Result<FolderTree, AppError> collect_local_tree(const std::string& root, Unsenda
     Walk walk(root, report);
     while (const auto folder = walk.next_folder()) {
         TRY(is_wanted());
-        for (auto& entry : children(*folder, TRY(local_names(folder->path)))) {
-            const auto status = TRY(inspect_local(entry.path));
-            if (status.kind == Kind::folder)
-                walk.add_folder(std::move(entry), status);
-            else if (status.kind == Kind::regular)
-                walk.add_file(std::move(entry), status.size);
+        auto names = local_names(folder->path);
+        if (!names && folder->depth == 0)
+            return Fail(std::move(names.error()));
+        if (!names) {
+            walk.leave_unread(*folder, std::move(names.error()));
+            continue;
+        }
+        for (auto& entry : children(*folder, std::move(*names))) {
+            const auto status = inspect_local(entry.path);
+            if (!status)
+                walk.leave_unread(std::move(entry), status.error());
+            else if (status->kind == Kind::folder)
+                walk.add_folder(std::move(entry), *status);
+            else if (status->kind == Kind::regular)
+                walk.add_file(std::move(entry), status->size);
             else if (unsendable == Unsendable::leave_out)
-                walk.leave_out(entry, status.kind);
+                walk.leave_out(entry, status->kind);
             else
-                return refuse_to_upload(entry.path, status.kind);
+                return refuse_to_upload(entry.path, status->kind);
         }
     }
     return walk.finish(own);
@@ -239,8 +270,18 @@ Result<FolderTree, AppError> collect_remote_tree(SftpClient& sftp, const std::st
         }
         if (listings.empty())
             return walk.finish(own);
-        auto listing = TRY(listings.front().finish());
+        auto listed = listings.front().finish();
+        auto folder = listings.front().folder();
         listings.pop_front();
+        if (!listed) {
+            // Without an answer to this either, the connection is lost, and nothing more can be read.
+            const auto still_there = sftp.stat(root);
+            if (folder.depth == 0 || (!still_there && !still_there.error().is_refusal()))
+                return Fail(std::move(listed.error()));
+            walk.leave_unread(std::move(folder), std::move(listed.error()));
+            continue;
+        }
+        auto& listing = *listed;
         for (auto& entry : listing.entries) {
             if (walk.entries() >= most_entries)
                 return refusal("Folder download stopped: more than {} entries in {}", most_entries, root);
@@ -248,11 +289,16 @@ Result<FolderTree, AppError> collect_remote_tree(SftpClient& sftp, const std::st
                 return refusal("Folder download stopped: a path longer than {} bytes in {}", PATH_MAX, root);
             if (walk.path_bytes() > most_path_bytes)
                 return refusal("Folder download stopped: too many long paths in {}", root);
-            const auto status =
-                TRY(step(inspect_remote(sftp, entry.path, std::move(listing.questions.front())),
-                         in_remote_walk, "Failed to inspect remote entry"));
+            const auto answer = inspect_remote(sftp, entry.path, std::move(listing.questions.front()));
+            const bool is_refused = !answer && answer.error().is_refusal();
+            auto inspected = step(answer, in_remote_walk, "Failed to inspect remote entry");
             listing.questions.pop_front();
             listing.ask_on(sftp);
+            if (is_refused) {
+                walk.leave_unread(std::move(entry), std::move(inspected.error()));
+                continue;
+            }
+            const auto status = TRY(std::move(inspected));
             if (status.kind == Kind::folder && entry.depth > MAX_DOWNLOAD_DEPTH)
                 return refusal("Folder download stopped: deeper than {} levels in {}", MAX_DOWNLOAD_DEPTH,
                                root);

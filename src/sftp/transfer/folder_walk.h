@@ -19,20 +19,29 @@ struct FolderTree {
         std::uint64_t size = 0;
     };
 
+    // A folder that can't be listed, or an entry that can't even be looked at. Nothing of it is in the tree.
+    struct Unread {
+        std::string path;
+        std::string relative_path;
+        AppError reason;
+    };
+
     std::uint32_t permissions_of_copy = 0777; // of the folder itself
     std::vector<Folder> directories;
     std::vector<File> files;
+    std::vector<Unread> unread;
     std::uint64_t total_bytes = 0;
     LeftOut left_out;
 };
 
-// Called after each file that is found, with the number of files so far.
+// Called after each file or folder that is found, with the number of files so far.
 using FolderReport = std::function<void(std::size_t files)>;
 
 // What to do about links, pipes, sockets and devices in a folder of this computer.
 enum class Unsendable : std::uint8_t { refuse_folder, leave_out };
 
-// Ends as soon as `is_wanted` fails.
+// Both walks go on after what they can't read, unless that is the folder itself. This one ends as soon as
+// `is_wanted` fails.
 Result<FolderTree, AppError> collect_local_tree(const std::string& root, Unsendable unsendable,
                                                 const std::function<Result<void, AppError>()>& is_wanted,
                                                 const FolderReport& report = {});

@@ -3,6 +3,7 @@
 #include "sftp/transfer/conflict_check.h"
 #include "sftp/transfer/execution.h"
 #include "sftp/transfer/failures.h"
+#include "sftp/transfer/folder_jobs.h"
 #include "utils/log.h"
 
 namespace velith::sftp {
@@ -76,6 +77,10 @@ Ending check_and_execute(JobRun& run) {
         log::warn("[SFTP Queue] Job {} failed during preflight", job_id);
         return {JobStatus::Failed, failed->message};
     }
+    if (std::holds_alternative<preflight::Folder>(outcome)) {
+        const auto queued = queue_folder(run);
+        return queued ? Ending{JobStatus::Completed} : ending_of(job_id, queued.error());
+    }
     if (std::holds_alternative<preflight::Skip>(outcome)) {
         log::info("[SFTP Queue] Job {} skipped (conflict policy)", job_id);
         return {JobStatus::Completed};
@@ -148,12 +153,12 @@ void work_on_jobs(const SharedQueueState& queue, const ClientOfSession& client_o
         const auto on_upload = queue->lock()->on_upload;
         const bool is_upload = run->job.direction == SftpTransferDirection::Upload;
         const auto on_completed = is_upload && on_upload ? on_upload(run->job) : nullptr;
+        run->is_save = on_completed != nullptr;
         auto ending = run_watched(run, job_id, stall_limit.time);
         if (on_completed && ending.status == JobStatus::Completed)
             on_completed();
         record(*queue->lock(), job_id, std::move(ending));
         queue->notify();
-        run->is_save = on_completed != nullptr;
         log::info("[SFTP Queue] Worker for job {} finished", job_id);
     }
 }

@@ -2,6 +2,8 @@
 #include "sftp/transfer/folder_walk.h"
 #include "transfers.h"
 
+#include <sys/fsuid.h>
+
 namespace velith::sftp {
 
 namespace {
@@ -115,6 +117,71 @@ TEST_F(Folders, ADownloadLeavesOutPipesAndLinksToNoFile) {
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(here_ / "new/copy"), {}), 301);
     EXPECT_EQ(content_of(here_ / "new/copy/caf\xE9"), "Latin-1");
     EXPECT_EQ(sessions_.get_active_sftp("s").value()->read_dir(there_.path())->size(), 305);
+}
+
+// The rest of a folder comes, and what couldn't be read is a failure with its name, until it can be read.
+TEST_F(Folders, AnUnreadableFolderCostsNoMoreThanItself) {
+    for (const auto way : {Upload, Download}) {
+        const auto from = source(way) / "site", to = target(way) / "copy";
+        put(from / "private/sub/key", "secret");
+        put(from / "open/file", "text");
+        permissions(source(way), std::filesystem::perms::all);
+        permissions(from / "private", std::filesystem::perms::owner_all);
+        const support::SftpServer as_nobody(support::SftpServerProcess::as_nobody);
+        open_session("n", as_nobody.client);
+        const auto enqueue = way == Upload ? enqueue_directory_upload : enqueue_directory_download;
+        if (way == Upload)
+            ::setfsuid(65534); // for this thread
+        const auto batch =
+            way == Upload ? enqueue(queue_, {"s", from, to}, {}) : enqueue(queue_, {"n", to, from}, {});
+        ::setfsuid(0);
+        ASSERT_TRUE(batch);
+        await_all(queue_);
+        EXPECT_EQ(content_of(to / "open/file"), "text");
+        EXPECT_FALSE(exists(to / "private")) << "it would pass for an empty folder";
+
+        const auto jobs = queue_.list_all_jobs();
+        const auto unread = std::ranges::find(jobs, Failed, &TransferJob::status);
+        ASSERT_NE(unread, jobs.end());
+        EXPECT_EQ(destination_of(*unread).path, to / "private");
+        EXPECT_EQ(unread->parentBatchId, batch->batchId);
+        EXPECT_TRUE(unread->errorMessage->ends_with(": Permission denied")) << *unread->errorMessage;
+        if (way == Download) {
+            ASSERT_TRUE(queue_.retry_job(unread->jobId));
+            EXPECT_EQ(outcome(unread->jobId),
+                      "failed: IO error: Failed to read directory: Permission denied");
+        }
+
+        permissions(from / "private", std::filesystem::perms(0755));
+        ASSERT_TRUE(queue_.retry_job(unread->jobId));
+        EXPECT_EQ(outcome(unread->jobId), "completed");
+        await_all(queue_);
+        EXPECT_EQ(content_of(to / "private/sub/key"), "secret");
+        queue_.clear_finished_jobs("s");
+        queue_.clear_finished_jobs("n");
+        EXPECT_TRUE(queue_.list_all_jobs().empty());
+        sessions_.close_session("n").value();
+    }
+}
+
+TEST_F(Folders, AnEntryThatTheServerDoesNotDescribeIsNotLeftOutQuietly) {
+    put(there_ / "site/known", "1");
+    put(there_ / "site/unknown", "2");
+    std::atomic<bool> is_closed = true;
+    ScriptedSftpServer strict([&](SftpRequest& request) -> std::optional<Bytes> {
+        if (is_closed && request.type == PacketType::lstat && request.subject() == there_ / "site/unknown")
+            return request.status(StatusCode::permission_denied);
+        return std::nullopt;
+    });
+    open_session("u", strict.client());
+    ASSERT_TRUE(enqueue_directory_download(queue_, {"u", here_ / "copy", there_ / "site"}));
+    await_all(queue_);
+    const auto jobs = queue_.list_all_jobs();
+    EXPECT_EQ(jobs.back().errorMessage, "IO error: Failed to inspect remote entry: Permission denied");
+    is_closed = false;
+    ASSERT_TRUE(queue_.retry_job(jobs.back().jobId));
+    EXPECT_EQ(outcome(jobs.back().jobId), "completed");
+    EXPECT_EQ(content_of(here_ / "copy/known") + content_of(here_ / "copy/unknown"), "12");
 }
 
 TEST_F(Folders, ALinkToAFileArrivesAsThatFile) {

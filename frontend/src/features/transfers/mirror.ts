@@ -116,8 +116,7 @@ function takeList(sessionId: string, jobs: TransferJob[], batches: TransferBatch
   for (const [id, batch] of ledger.batches)
     if (batch.sessionId === sessionId && !listed.has(id)) ledger.batches.delete(id)
   for (const batch of batches)
-    if (!ledger.batches.has(batch.batchId))
-      ledger.batches.set(batch.batchId, { ...batch, drop: ledger.drops })
+    ledger.batches.set(batch.batchId, { drop: ledger.drops, ...ledger.batches.get(batch.batchId), ...batch })
 
   for (const listedJob of jobs) {
     if (ledger.replaced.has(listedJob.jobId) || isSaveOfProgram(listedJob)) continue

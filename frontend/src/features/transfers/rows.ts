@@ -1,6 +1,7 @@
 // Turns the transfers of the ledger into the rows of the panel.
 import { reasonOf } from '@/bridge'
 import type { LeftOut } from '@/bridge/commands.gen'
+import { listed } from '@/ui/words'
 
 import { countOf, formatCount, formatSize } from '../sftp/format'
 import { nameOf } from '../sftp/paths'
@@ -116,10 +117,21 @@ const urgency: Status[] = ['failed', 'conflict', 'running', 'paused', 'queued', 
 export const filesByUrgency = (folder: Row) =>
   urgency.flatMap(status => folder.jobs.filter(job => job.status === status))
 
+const nameWithin = (folder: Row, job: Job) =>
+  destinationOf(job).slice(folder.destination.length).replace(/^\/+/, '')
+
 export const innerRow = (folder: Row, job: Job): Row => ({
-  ...fileRow(job, destinationOf(job).slice(folder.destination.length).replace(/^\/+/, '')),
+  ...fileRow(job, nameWithin(folder, job)),
   isInner: true,
 })
+
+/** "a, b and 4 more". */
+export function failedNames(folder: Row) {
+  const failed = folder.jobs.filter(({ status }) => status === 'failed')
+  const names = failed.slice(0, failed.length > 3 ? 2 : 3).map(job => nameWithin(folder, job))
+  const more = failed.length - names.length
+  return listed(more > 0 ? [...names, `${formatCount(more)} more`] : names)
+}
 
 /** All bytes of an upload are sent, and it is being read back. */
 const isChecking = (job: Job) =>

@@ -19,7 +19,7 @@ import { Tooltip } from '@/ui/tooltip'
 import { formatCount, formatSize } from '../sftp/format'
 import { act, isReconnecting, offers, turnTo } from './actions'
 import { ProgressBar, usePace } from './progress'
-import { statusText, type Row } from './rows'
+import { failedNames, statusText, type Row } from './rows'
 
 export const smallIconButton = 'size-6! rounded-sm'
 export const smallButton = 'h-6! rounded-sm px-2! text-sm'
@@ -45,7 +45,7 @@ export function TransferRow({
   const isFolder = kind === 'folder'
   const showsBar = isFolder ? tally.running + tally.queued + tally.paused > 0 : tally.running > 0
   const troubles = isFolder && [
-    tally.failed > 0 && `${formatCount(tally.failed)} failed`,
+    tally.failed > 0 && `${formatCount(tally.failed)} failed: ${failedNames(row)}`,
     tally.conflict > 0 &&
       `${formatCount(tally.conflict)} ${tally.conflict === 1 ? 'exists' : 'exist'} already`,
   ]
