@@ -150,6 +150,11 @@ std::shared_ptr<SftpClient> SftpClient::refusing_links() const {
     return client;
 }
 
+void SftpClient::set_last_heard(
+    std::function<std::optional<std::chrono::steady_clock::time_point>()> last_heard) {
+    exchange_->last_heard = std::move(last_heard);
+}
+
 void SftpClient::set_timeout(std::chrono::milliseconds timeout) {
     exchange_->set_timeout(timeout);
 }

@@ -7,7 +7,9 @@
 #include "utils/stream.h"
 
 #include <chrono>
+#include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -43,6 +45,9 @@ class SftpClient {
     // The same connection, for work on a folder that other accounts may change meanwhile. Its paths lead
     // through no link.
     std::shared_ptr<SftpClient> refusing_links() const;
+
+    // How Patience learns when the server was last heard. Call it before other threads use the client.
+    void set_last_heard(std::function<std::optional<std::chrono::steady_clock::time_point>()> last_heard);
 
     // How long a request may go without a sign of life: 10 s at first.
     void set_timeout(std::chrono::milliseconds timeout);

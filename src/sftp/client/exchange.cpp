@@ -1,5 +1,6 @@
 #include "sftp/client/exchange.h"
 
+#include "sftp/client/patience.h"
 #include "utils/log.h"
 
 #include <array>
@@ -76,7 +77,8 @@ Answer<const Reply*> Exchange::Request::wait(const std::stop_token& stop) {
     while (!slot_->answered.wait(stop, std::chrono::steady_clock::now() + between_looks)) {
         if (stop.stop_requested())
             return Fail(stopped());
-        if (exchange_->is_overdue(*slot_))
+        if (exchange_->is_overdue(*slot_) &&
+            !(exchange_->is_in_gap(*slot_) && Patience::lasts_on_this_thread()))
             return Fail(SftpError{SftpError::Kind::timeout, "The host stopped responding"});
     }
     const auto& answer = *slot_->answer;
@@ -192,6 +194,14 @@ void Exchange::close_unclaimed(const Answer<Reply>& answer) {
 bool Exchange::is_overdue(const Slot& slot) {
     auto state = state_.lock();
     return !slot.answer && clock_.monotonic() - slot.alive_at >= state->timeout;
+}
+
+// Whether the answer may be missing only because nothing comes over the connection. After the first sign of
+// life the answer gets its time once more.
+bool Exchange::is_in_gap(const Slot& slot) {
+    const auto heard = last_heard ? last_heard() : std::nullopt;
+    const auto state = state_.lock();
+    return heard && (*heard < slot.alive_at + state->timeout || clock_.monotonic() < *heard + state->timeout);
 }
 
 // A request that stands behind others on a slow line is not late as long as those make progress.

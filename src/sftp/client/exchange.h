@@ -8,8 +8,10 @@
 
 #include <chrono>
 #include <deque>
+#include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -63,6 +65,9 @@ class Exchange : public std::enable_shared_from_this<Exchange> {
     void close_handle(std::string_view handle);
 
     void set_timeout(Duration timeout);
+    // How to learn when anything last came over the connection below the stream, if that is known. Set before
+    // other threads use the exchange.
+    std::function<std::optional<Time>()> last_heard;
     // The shortest time that any answer took, as an estimate of the idle round-trip time.
     Duration quickest();
     void close();
@@ -84,6 +89,7 @@ class Exchange : public std::enable_shared_from_this<Exchange> {
     void give_up(Slot& slot);
     void close_unclaimed(const Answer<Reply>& answer);
     bool is_overdue(const Slot& slot);
+    bool is_in_gap(const Slot& slot);
     void write_requests(const std::stop_token& stop);
     void read_answers(const std::stop_token& stop);
     bool read_answer(const std::stop_token& stop);

@@ -11,6 +11,7 @@ StoredSftpSession::StoredSftpSession(SftpSessionInfo info, std::shared_ptr<SftpC
       info(Rank::sftp_session, std::move(info)), jump_chain_(std::move(jump_chain)) {
     if (root_login)
         this->sftp->guard_paths(0);
+    hear_server_of(*this->sftp);
 }
 
 std::shared_ptr<SftpClient> StoredSftpSession::active_sftp() {
@@ -19,6 +20,8 @@ std::shared_ptr<SftpClient> StoredSftpSession::active_sftp() {
 }
 
 SftpSessionInfo StoredSftpSession::set_elevated(std::shared_ptr<ElevatedBackend> backend) {
+    if (backend)
+        hear_server_of(*backend->sftp);
     // The old backend is destroyed outside the locks, since the end of a client waits for its threads.
     const auto before = std::exchange(*elevated_.lock(), backend);
     const auto described = info.lock();
@@ -28,6 +31,11 @@ SftpSessionInfo StoredSftpSession::set_elevated(std::shared_ptr<ElevatedBackend>
     if (backend)
         described->elevatedVia = backend->access.tool.method;
     return *described;
+}
+
+void StoredSftpSession::hear_server_of(SftpClient& client) const {
+    if (ssh)
+        client.set_last_heard([ssh = ssh] { return ssh->last_heard(); });
 }
 
 void StoredSftpSession::hang_up(const std::string& description) {

@@ -50,6 +50,8 @@ class StoredSftpSession {
         Rank::elevation}; // held while the session is switched to root or back
 
   private:
+    void hear_server_of(SftpClient& client) const;
+
     Guarded<std::shared_ptr<ElevatedBackend>> elevated_{Rank::sftp_session};
     ssh::jump::JumpChain jump_chain_;
 };

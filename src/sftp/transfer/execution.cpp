@@ -25,6 +25,8 @@ namespace {
 
 constexpr std::size_t buffer_size = 131'072;
 constexpr std::size_t kept_buffers = 24;
+// Of each piece by which a half is recognised.
+constexpr std::uint64_t longest_compared = 32 * 1024;
 // Reading a copy back is reported each time that this much more was read, or a hundredth of the file.
 constexpr std::uint64_t least_check_reported = 1'048'576;
 
@@ -116,6 +118,17 @@ Result<RemoteFile, AppError> open_source(JobRun& run, std::string_view where) {
     return step(run.open_source(), where, "Failed to open remote file");
 }
 
+bool has_equal_piece(JobRun& run, const Descriptor& here, const std::string& remote_path, std::uint64_t start,
+                     std::size_t length) {
+    auto there = run.open_remote(remote_path, OpenMode::read);
+    if (!there || ::lseek(here.get(), static_cast<off_t>(start), SEEK_SET) < 0)
+        return false;
+    there->expect_size(start + length);
+    there->start_at(start);
+    Bytes ours(length), theirs(length);
+    return read_local(here, ours) == length && there->read(theirs, run.stalled) == length && ours == theirs;
+}
+
 // Whether the server's file begins with the half's bytes of the source. Only the last of these bytes are
 // compared: that is quick, and is enough to recognise most files that this upload hasn't written.
 bool has_half(JobRun& run, const Half& half) {
@@ -125,16 +138,31 @@ bool has_half(JobRun& run, const Half& half) {
     const auto found = remote_status(*run.sftp, half.written_path, Links::keep, run.stalled);
     if (!found || found->kind != FileStatus::Kind::regular || found->size < size)
         return false;
-    Bytes ours(std::min<std::uint64_t>(size, 32 * 1024)), theirs(ours.size());
-    const auto start = size - ours.size();
     const auto source = open_local(run.job, O_RDONLY);
-    auto target = run.open_remote(half.written_path, OpenMode::read);
-    if (!source || !target || ::lseek(source->get(), static_cast<off_t>(start), SEEK_SET) < 0)
-        return false;
-    target->expect_size(size);
-    target->start_at(start);
-    return read_local(*source, ours) == ours.size() && target->read(theirs, run.stalled) == theirs.size() &&
-           ours == theirs;
+    const auto length = std::min(size, longest_compared);
+    return source && has_equal_piece(run, *source, half.written_path, size - length, length);
+}
+
+// Opens what an earlier run has left of this download, to go on behind it. Nothing if it isn't the beginning
+// of the server's file. A download isn't read back, so the first bytes are compared as well as the last:
+// files that are changed in place mostly note it there.
+Descriptor open_local_half(JobRun& run, const Half& half) {
+    const auto size = half.size;
+    const auto found = remote_status(*run.sftp, run.job.remotePath, Links::follow, run.stalled);
+    if (size == 0 || !found || found->kind != FileStatus::Kind::regular || found->size < size)
+        return {};
+    auto written = run.job;
+    written.localPath = half.written_path;
+    auto file = open_local(written, O_RDWR | O_NOFOLLOW);
+    struct stat now;
+    if (!file || ::fstat(file->get(), &now) < 0 || !S_ISREG(now.st_mode) ||
+        static_cast<std::uint64_t>(now.st_size) != size)
+        return {};
+    const auto length = std::min(size, longest_compared);
+    if (!has_equal_piece(run, *file, run.job.remotePath, 0, length) ||
+        !has_equal_piece(run, *file, run.job.remotePath, size - length, length))
+        return {};
+    return std::move(*file); // it stands behind the last byte
 }
 
 // Makes a new file beside the old one, with the same owner and for the same accounts. Nothing where that
@@ -427,22 +455,44 @@ Result<void, AppError> execute_job_upload(JobRun& run, std::optional<NoStatus> f
 Result<void, AppError> execute_job_download(JobRun& run) {
     BufferPool pool(buffer_size, kept_buffers);
     run.written_path = run.job.localPath;
+    const auto half = run.half();
+    auto target = half ? open_local_half(run, *half) : Descriptor();
+    if (target && run.asked_ahead) // this may have the file's first bytes, which are there already
+        std::exchange(run.asked_ahead, nullptr)->drop();
     auto source = TRY(open_source(run, in_download));
-    auto target = TRY(create_download_target(run));
-
     std::uint64_t transferred = 0;
+    if (target) {
+        run.written_path = half->written_path;
+        transferred = half->size;
+        source.start_at(transferred);
+        run.report_progress(transferred);
+        if (!run.writes_beside())
+            run.set_owns_destination(true);
+    } else {
+        if (half && half->written_path != run.job.localPath)
+            ::unlink(half->written_path.c_str());
+        target = TRY(create_download_target(run));
+    }
+    run.forget_half();
+
+    bool is_disk_at_fault = false;
     const auto write = [&](ByteView bytes) -> Result<void, IoError> {
-        TRY(logged(write_all(target.get(), as_text(bytes)), in_download, "Write failed"));
+        const auto written = write_all(target.get(), as_text(bytes));
+        is_disk_at_fault = !written;
+        TRY(logged(written, in_download, "Write failed"));
         run.report_progress(transferred += bytes.size());
         return leave_room(run, transferred);
     };
     if (const auto copied = copy(run, pool, reader_of(source, run, in_download), write); !copied) {
         const bool is_cancelled = wants_removal(run);
         const bool is_endless = copied.error() == endless && !run.stalled.stop_requested();
-        if (!is_cancelled && !is_endless && !run.writes_beside()) {
+        // Beside an old file nobody would see the half, and it may be what has filled the disk.
+        const bool is_hidden = run.writes_beside() && (is_disk_at_fault || run.stalled.stop_requested());
+        if (!is_cancelled && !is_endless && !is_hidden) {
             // What stays must not pass for a newer file than its source.
             if (run.source.modified)
                 (void)set_modified(target.get(), *run.source.modified - 1);
+            run.note_half(transferred);
             return Fail(copied.error());
         }
         if (::unlink(run.written_path.c_str()) == 0 && !run.writes_beside())

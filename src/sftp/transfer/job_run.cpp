@@ -4,6 +4,14 @@
 
 namespace velith::sftp {
 
+namespace {
+
+const std::string& source_path(const TransferJob& job) {
+    return job.direction == SftpTransferDirection::Upload ? job.localPath : job.remotePath;
+}
+
+} // namespace
+
 JobRun::~JobRun() {
     if (asked_ahead)
         asked_ahead->drop();
@@ -49,11 +57,11 @@ Answer<RemoteFile> JobRun::open_remote(const std::string& path, OpenMode mode, c
 
 std::optional<Half> JobRun::half() {
     const auto state = queue->lock();
-    const auto found = state->halves.find(job.remotePath);
+    const auto found = state->halves.find(destination_of(job));
     if (found == state->halves.end())
         return std::nullopt;
     auto half = found->second;
-    if (half.local_path != job.localPath || half.source.size != source.size ||
+    if (half.source_path != source_path(job) || half.source.size != source.size ||
         half.source.modified != source.modified)
         half.size = 0;
     return half;
@@ -62,13 +70,13 @@ std::optional<Half> JobRun::half() {
 void JobRun::note_half(std::uint64_t size) {
     const auto state = queue->lock();
     if (!stalled.stop_requested())
-        state->halves[job.remotePath] = {job.localPath, source, size, written_path};
+        state->halves[destination_of(job)] = {source_path(job), source, size, written_path};
 }
 
 void JobRun::forget_half() {
     const auto state = queue->lock();
     if (!stalled.stop_requested())
-        state->halves.erase(job.remotePath);
+        state->halves.erase(destination_of(job));
 }
 
 bool JobRun::writes_beside() const {

@@ -15,10 +15,10 @@ struct JobRun {
     Answer<RemoteFile> open_source();
     Answer<RemoteFile> open_remote(const std::string& path, OpenMode mode, const Attributes& attributes = {});
 
-    // What an earlier run has sent of this upload. Only a guess: the server's file can have been changed
-    // since, or be another server's.
+    // What an earlier run has copied of this file. Only a guess: both files can have been changed since, or
+    // be another server's.
     std::optional<Half> half();
-    // Remembers for the next run how many bytes this one has sent.
+    // Remembers for the next run how many bytes this one has copied.
     void note_half(std::uint64_t size);
     void forget_half();
 

@@ -2,6 +2,8 @@
 
 #include "utils/log.h"
 
+#include <set>
+#include <unistd.h>
 #include <unordered_set>
 
 namespace velith::sftp {
@@ -12,6 +14,28 @@ namespace {
 
 void warn_cannot(std::string_view action, const TransferJob& job) {
     log::warn("[SFTP Queue] Cannot {} job {} with status {}", action, job.jobId, case_name(job.status));
+}
+
+// Removes the halves that lie hidden beside old files of this computer, once no job can go on with them.
+void remove_left_halves(const SharedQueueState& queue) {
+    std::vector<std::string> left;
+    {
+        const auto state = queue->lock();
+        std::set<Destination> wanted;
+        if (!state->is_shut_down)
+            for (const auto& [id, job] : state->jobs)
+                wanted.insert(destination_of(job.record));
+        std::erase_if(state->halves, [&](const auto& entry) {
+            const auto& [destination, half] = entry;
+            if (destination.is_remote || half.written_path == destination.path ||
+                wanted.contains(destination))
+                return false;
+            left.push_back(half.written_path);
+            return true;
+        });
+    }
+    for (const auto& path : left)
+        ::unlink(path.c_str());
 }
 
 } // namespace
@@ -77,7 +101,7 @@ std::optional<JobConflictPayload> TransferQueue::get_job_conflict(const std::str
 }
 
 void TransferQueue::clear_finished_jobs(const std::string& session_id) {
-    const auto state = state_->lock();
+    auto state = state_->lock();
     const auto goes = [&](const StoredJob& job) {
         return job.record.sessionId == session_id && is_finished(job.record.status);
     };
@@ -94,6 +118,8 @@ void TransferQueue::clear_finished_jobs(const std::string& session_id) {
     });
     log::info("[SFTP Queue] Cleared {} finished jobs and {} finished batches for session {}", jobs, batches,
               session_id);
+    state.unlock();
+    remove_left_halves(state_);
 }
 
 Result<void, AppError> TransferQueue::change_job(const std::string& job_id,
@@ -179,6 +205,8 @@ void TransferQueue::shut_down() {
     auto state = state_->lock();
     state_->wait(state, {}, std::chrono::steady_clock::now() + wait_at_hang_up_,
                  [](const QueueState& state) { return state.transfer_slots.empty(); });
+    state.unlock();
+    remove_left_halves(state_);
 }
 
 std::function<void()> TransferQueue::cancelled_uploads_of(const std::string& session_id) const {

@@ -18,9 +18,9 @@ struct StoredJob {
     bool owns_destination = false;
 };
 
-// The beginning of a file that an upload had sent when it failed.
+// The beginning of a file that a job had copied when it failed.
 struct Half {
-    std::string local_path;
+    std::string source_path;
     FileStatus source; // as it was then
     std::uint64_t size = 0;
     std::string written_path;
@@ -59,8 +59,8 @@ struct QueueState {
     std::map<std::string, std::stop_source> cancel_tokens;
     // The names that the policy "rename" has reserved, with the jobs' ids. Their files may not exist yet.
     std::map<Destination, std::string> given_names;
-    // By remote path, not by job: when a session is lost, another job goes on with its upload.
-    std::map<std::string, Half> halves;
+    // By destination, not by job: when a session is lost, another job goes on with its files.
+    std::map<Destination, Half> halves;
     std::uint64_t next_place = 0;
     std::uint64_t owner_changes = 0;
     bool is_shut_down = false; // no job starts any more

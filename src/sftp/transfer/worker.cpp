@@ -1,5 +1,6 @@
 #include "sftp/transfer/worker.h"
 
+#include "sftp/client/patience.h"
 #include "sftp/transfer/conflict_check.h"
 #include "sftp/transfer/execution.h"
 #include "sftp/transfer/failures.h"
@@ -111,6 +112,11 @@ Ending run_watched(const std::shared_ptr<JobRun>& run, const std::string& job_id
     const auto ending = std::make_shared<Ending>();
     const bool has_ended = with_stall_watchdog(limit, run->activity, [run, ending](std::stop_token stalled) {
         run->stalled = std::move(stalled);
+        // A gap in the network is no stall. A cancelled job doesn't wait for its end.
+        const Patience patience([run = run.get()] {
+            run->activity.touch();
+            return !run->cancel.stop_requested();
+        });
         *ending = check_and_execute(*run);
     });
     if (has_ended)

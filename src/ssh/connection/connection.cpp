@@ -224,6 +224,10 @@ void SshConnection::keep_alive(std::chrono::milliseconds interval) {
     thread_->keep_alive(interval);
 }
 
+std::optional<std::chrono::steady_clock::time_point> SshConnection::last_heard() const {
+    return thread_->last_heard();
+}
+
 // How long a server may take to answer the request for a language, which it need not know.
 constexpr std::chrono::seconds locale_patience{5};
 

@@ -62,6 +62,8 @@ class SshConnection {
 
     // Starts keepalives after the sign-in. Three in a row without an answer end the connection.
     void keep_alive(std::chrono::milliseconds interval);
+    // When the server last sent anything. Nothing without keepalives: then silence has no meaning.
+    std::optional<std::chrono::steady_clock::time_point> last_heard() const;
 
     using Opened = Answer<std::unique_ptr<Channel>>;
     // A server that refuses the terminal still gives a shell.

@@ -110,6 +110,11 @@ void ConnectionThread::keep_alive(std::chrono::milliseconds interval) {
     waker_->wake();
 }
 
+std::optional<Heartbeat::Time> ConnectionThread::last_heard() const {
+    const auto time = last_heard_.load();
+    return time == Heartbeat::Time() ? std::nullopt : std::optional(time);
+}
+
 void ConnectionThread::close(const std::string& text) {
     auto shared = shared_.lock();
     if (!shared->goodbye)
@@ -230,7 +235,9 @@ void ConnectionThread::wait() {
     int timeout = -1;
     if (heartbeat_) {
         const auto now = Clock::now();
-        switch (heartbeat_->check(now, session_->received_packets())) {
+        const auto due = heartbeat_->check(now, session_->received_packets());
+        last_heard_ = heartbeat_->last_heard();
+        switch (due) {
         case Heartbeat::Due::nothing: break;
         case Heartbeat::Due::request:
             session_->send_keepalive();

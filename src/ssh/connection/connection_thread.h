@@ -10,6 +10,7 @@
 #include "utils/result.h"
 #include "utils/waker.h"
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -61,6 +62,7 @@ class ConnectionThread {
     Answer<std::shared_ptr<Signer>> signer();
     void drop_signer();
     void keep_alive(std::chrono::milliseconds interval);
+    std::optional<Heartbeat::Time> last_heard() const;
 
     // Says goodbye, in the background.
     void close(const std::string& text);
@@ -127,6 +129,7 @@ class ConnectionThread {
 
     std::shared_ptr<Waker> waker_;
     mutable Watched<Shared> shared_{Rank::ssh_connection};
+    std::atomic<Heartbeat::Time> last_heard_{Heartbeat::Time()}; // this value until keepalives begin
 
     // Used by the connection's thread only.
     std::optional<ProtocolSession> session_;

@@ -14,12 +14,14 @@ class Heartbeat {
 
     enum class Due { nothing, request, end };
 
-    Heartbeat(std::chrono::milliseconds interval, Time now) : interval_(interval), next_(now + interval) {}
+    Heartbeat(std::chrono::milliseconds interval, Time now)
+        : interval_(interval), next_(now + interval), last_heard_(now) {}
 
     Due check(Time now, std::uint64_t received_packets) {
         if (received_packets != received_packets_) {
             received_packets_ = received_packets;
             unanswered_ = 0;
+            last_heard_ = now;
             next_ = now + interval_;
         }
         if (now < next_)
@@ -30,9 +32,12 @@ class Heartbeat {
 
     Time next() const { return next_; }
 
+    Time last_heard() const { return last_heard_; }
+
   private:
     std::chrono::milliseconds interval_;
     Time next_;
+    Time last_heard_;
     std::uint64_t received_packets_ = 0;
     int unanswered_ = 0;
 };

@@ -1,4 +1,5 @@
 #include "sftp/client/pace.h"
+#include "sftp/client/patience.h"
 #include "support/moved_clock.h"
 #include "support/served_folder.h"
 #include "utils/tasks.h"
@@ -46,6 +47,29 @@ TEST_F(OddServer, OnlyEarlierAnswersKeepARequestAlive) {
     EXPECT_EQ(failure_of(second({})), "The host stopped responding");
     client->set_timeout(30s);
     EXPECT_EQ(failure_of(second(tasks::TimeLimit({}, 300ms).token())), "Cancelled");
+}
+
+TEST_F(OddServer, AGapInTheNetworkIsNoTimeoutForWhoeverHasPatience) {
+    support::MovedClock clock;
+    ScriptedSftpServer server(silent_on(PacketType::remove));
+    const auto client = server.client(clock);
+    auto heard = clock.monotonic();
+    client->set_last_heard([&] { return std::optional(heard); });
+    auto removal = client->begin_remove("a");
+    const auto outcome = [&] { return failure_of(removal(tasks::TimeLimit({}, 300ms).token())); };
+    clock.move_by(100s);
+    EXPECT_EQ(outcome(), "The host stopped responding");
+
+    bool is_patient = true;
+    const Patience patience([&] { return is_patient; });
+    EXPECT_EQ(outcome(), "Cancelled"); // by the test: it went on waiting
+    heard = clock.monotonic();
+    EXPECT_EQ(outcome(), "Cancelled"); // the answer may be on its way
+    is_patient = false;
+    EXPECT_EQ(outcome(), "The host stopped responding");
+    is_patient = true;
+    clock.move_by(10s);
+    EXPECT_EQ(outcome(), "The host stopped responding");
 }
 
 TEST_F(OddServer, AHandleThatComesTooLateIsClosed) {

@@ -206,8 +206,22 @@ TEST_P(EitherWay, ALostConnectionLeavesTheFileThatWasToBeReplaced) {
     EXPECT_EQ(run(job("2", way_, "a", ConflictPolicy::Overwrite, "new")), "completed");
     EXPECT_TRUE(content_of(to_ / "a") == content_of(from_ / "a"));
     EXPECT_EQ(entries_in(to_), 1);
-    if (way_ == Upload)
-        EXPECT_GT(offset_of(again.requests(PacketType::write).front()), 0);
+    // Nothing between the compared ends of the half was asked for or sent again.
+    for (const auto& request : again.requests(way_ == Upload ? PacketType::write : PacketType::read))
+        EXPECT_FALSE(way_ == Upload ? offset_of(request) == 0 : offset_of(request) == 65'536);
+}
+
+TEST_F(Transfers, WhatALostDownloadHasLeftBesideAnOldFileGoesWithTheJob) {
+    put(there_ / "a", noise(40'000'000));
+    put(here_ / "a", "old");
+    start_and_hold_midway(job("1", Download, "a", ConflictPolicy::Overwrite));
+    server_.real.kill();
+    go_on_->set();
+    EXPECT_EQ(outcome("1"), "failed: IO error: The connection to the server was lost");
+    EXPECT_EQ(entries_in(here_.path()), 2);
+    queue_.clear_finished_jobs("s");
+    EXPECT_EQ(entries_in(here_.path()), 1);
+    EXPECT_EQ(content_of(here_ / "a"), "old");
 }
 
 TEST_P(EitherWay, ALostConnectionFailsTheJobWithItsReason) {
@@ -475,6 +489,36 @@ TEST_F(Transfers, AnOpenThatWasAnsweredTooLateCountsOnlyWhereTheDestinationWasKn
         ASSERT_TRUE(queue_.retry_job(name));
         EXPECT_EQ(outcome(name), "completed");
         EXPECT_EQ(content_of(there_ / name), in_the_end) << name;
+    }
+}
+
+TEST_F(Transfers, AGapInTheNetworkHoldsAJobUpUntilSomebodyCancelsIt) {
+    for (const bool is_cancelled : {false, true}) {
+        const std::string name = is_cancelled ? "cancelled" : "completed";
+        auto& requests_clock = kept_clock();
+        ScriptedSftpServer silent([](SftpRequest& request) {
+            return request.type == PacketType::read ? std::optional(ScriptedSftpServer::silence)
+                                                    : std::nullopt;
+        });
+        const auto client = silent.client(requests_clock);
+        client->set_last_heard([heard = requests_clock.monotonic()] { return std::optional(heard); });
+        open_session(name, client);
+        put(there_ / name, "text");
+        start(job(name, Download, name, {}, name));
+        silent.await(PacketType::read, 2);
+        for (int i = 0; i < 10; ++i) {
+            requests_clock.move_by(10s);
+            clock_.move_by(900ms); // just below the limit for a stall
+            std::this_thread::sleep_for(250ms);
+        }
+        EXPECT_EQ(stored(name).status, Running);
+        if (is_cancelled)
+            ASSERT_TRUE(queue_.cancel_job(name));
+        else
+            for (const auto& request : silent.requests(PacketType::read))
+                silent.pass_on(request);
+        EXPECT_EQ(outcome(name), name);
+        EXPECT_EQ(content_of(here_ / name), is_cancelled ? "(missing)" : "text");
     }
 }
 

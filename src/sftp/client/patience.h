@@ -1,0 +1,23 @@
+#pragma once
+
+#include <functional>
+
+namespace velith::sftp {
+
+// While one lives, the requests that its thread waits for have no time-out as long as nothing at all comes
+// from the server. That is a gap in the network, after which the answers still arrive. If it doesn't end, the
+// keepalives end the connection.
+class Patience {
+  public:
+    // `lasts` is asked again and again during a gap. Once it says no, the time-out holds again.
+    explicit Patience(std::function<bool()> lasts);
+    Patience(const Patience&) = delete;
+    ~Patience();
+
+    static bool lasts_on_this_thread();
+
+  private:
+    const std::function<bool()> lasts_;
+};
+
+} // namespace velith::sftp
