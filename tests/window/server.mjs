@@ -35,6 +35,16 @@ export async function startServer(config = '') {
       descendantsOf(server.pid).filter(pid => commandOf(pid).startsWith('/usr/lib/openssh/')),
     /** Whether somebody who is connected runs that program. */
     runs: program => descendantsOf(server.pid).some(pid => commandOf(pid).startsWith(`${program}\0`)),
+    changePassword(password) {
+      const hash = run('openssl', ['passwd', '-6', password]).trim()
+      inside('sed', '-i', `s|^anna:[^:]*|anna:${hash}|`, '/etc/shadow')
+    },
+    /** The user has to set another password at the next sign-in. */
+    expirePassword() {
+      const rules = String.raw`auth required pam_unix.so\naccount required pam_unix.so\npassword required pam_unix.so\n`
+      inside('sh', '-c', `rm -f /etc/.pwd.lock /etc/shadow-; printf '${rules}' >/etc/pam.d/passwd`)
+      inside('sed', '-Ei', 's/^(anna:[^:]*):[0-9]*/\\1:0/', '/etc/shadow')
+    },
     /** Makes it a host that lacks these programs. */
     hide(...names) {
       for (const name of names) inside('mount', '--bind', '/dev/null', `/usr/bin/${name}`)

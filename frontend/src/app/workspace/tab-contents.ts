@@ -35,6 +35,7 @@ const staysWithPage = ({ save, sessionId, via }: Copy) => save?.state === 'uploa
 
 setTabContents({
   disconnect: tab => connectors[tab.type]?.disconnect(tab),
+  reconnect: async tab => connectors[tab.type]?.reconnect(tab),
   isBusyHere: tab =>
     isConnecting(tab) ||
     getFile(tab.id)?.busy === 'saving' ||

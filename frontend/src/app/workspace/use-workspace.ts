@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 
 import { listenWindowEvent, useSubscription } from '@/bridge'
+import { lostTabs, reconnectAll } from '@/features/connecting/lost-tabs'
 import { keepEditorsApart } from '@/features/editor/separation'
 import { initFileSavedListener } from '@/features/editor/store'
 import { followArrivingDrags } from '@/features/session/drag-in'
@@ -34,6 +35,7 @@ export function useWorkspace({ toHosts, opensTabs = true }: { toHosts: () => voi
       nextTab: () => stepTab(1),
       previousTab: () => stepTab(-1),
       goToTab: (key: string) => goToTab(Number(key)),
+      reconnectAll: () => lostTabs().length > 0 && void reconnectAll(),
     }),
   })
   useTerminalTextSize()

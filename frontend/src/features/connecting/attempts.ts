@@ -124,6 +124,9 @@ export function hostOfFailure(target: Host, failure: string): Host {
 const refusal =
   /Authentication failed($|: (Password|Public key) authentication failed$|: The (server takes none of|host accepted the key))/
 
+/** Whether the failure came with a sign-in. Another try with the same one could lock the account. */
+export const isAboutLogin = (failure: string) => failure.includes('Authentication failed')
+
 /** Whether the host has accepted the key and wants a password as well. */
 const acceptedKey = (failure: string) => failure.includes('Authentication failed: The host accepted the key')
 

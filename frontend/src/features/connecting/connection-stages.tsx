@@ -20,6 +20,7 @@ import type { Tab } from '../session/types'
 import { hostOfFailure, needsOtherIdentity } from './attempts'
 import type { Connector } from './connector'
 import { LoginCard } from './login-card'
+import { ReconnectAll } from './reconnect-all'
 import { askForLogin, useLogins } from './logins'
 import { canWrite } from '../account/team-store'
 
@@ -124,6 +125,7 @@ function Failed({ tab, host, connector }: { tab: Tab; host: Host | undefined; co
               Close
             </Button>
             {host && canWrite(host.teamId) && <Button onClick={() => setEditing(true)}>Edit host</Button>}
+            <ReconnectAll />
             <Button
               variant="primary"
               data-pane-focus

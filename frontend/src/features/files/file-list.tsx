@@ -40,11 +40,14 @@ export function FileList({
   pane,
   label,
   focus,
+  onReconnect,
   onTab,
 }: {
   pane: Pane
   label: string
   focus: () => void
+  /** While the session is lost, Enter calls this and opens nothing. */
+  onReconnect: (() => void) | undefined
   onTab: () => void
 }) {
   const { browser } = pane
@@ -112,7 +115,7 @@ export function FileList({
       Backspace: browser.goUp,
       ContextMenu: openMenuByKey,
       'Shift+F10': openMenuByKey,
-      Enter: failure ? browser.readAgain : undefined,
+      Enter: onReconnect ?? (failure ? browser.readAgain : undefined),
       Escape() {
         if (browser.getState().view.filter) browser.changeView({ filter: '' })
         else browser.setState({ selected: new Set() })

@@ -39,7 +39,7 @@ interface Props {
   session?: FileSession
   /** Stands between the path and the rows. */
   band?: ReactNode
-  /** While the session is lost, F5 calls this instead of reading the folder again. */
+  /** While the session is lost, Enter and F5 call this. */
   onReconnect?: () => void
   toOtherSide: () => void
 }
@@ -127,7 +127,13 @@ export function FilePane({ browser, other, title, session, band, onReconnect, to
       {band}
       <div ref={body} className="relative flex min-h-0 grow flex-col">
         <ColumnTitles browser={browser} />
-        <FileList pane={pane} label={`Files on ${side.name}`} focus={focus} onTab={toOtherSide} />
+        <FileList
+          pane={pane}
+          label={`Files on ${side.name}`}
+          focus={focus}
+          onReconnect={onReconnect}
+          onTab={toOtherSide}
+        />
         {isDropTarget && (
           <div className="pointer-events-none absolute inset-0 border-2 border-primary bg-primary/5" />
         )}

@@ -1,4 +1,4 @@
-import { Unplug } from 'lucide-react'
+import { CornerDownLeft, Unplug } from 'lucide-react'
 
 import { Button } from '@/ui/button'
 import { reportFailure } from '@/ui/notices'
@@ -6,6 +6,7 @@ import { reportFailure } from '@/ui/notices'
 import { ConnectionStages } from '../connecting/connection-stages'
 import { useLogins } from '../connecting/logins'
 import { PasswordBand } from '../connecting/password-band'
+import { ReconnectAll } from '../connecting/reconnect-all'
 import { HostIcon } from '../hosts/host-icon'
 import { useHosts } from '../hosts/store'
 import type { Tab } from '../session/types'
@@ -42,11 +43,7 @@ export function FilesTab({ tab, isFocused }: { tab: Tab; isFocused: boolean }) {
               title={<ServerTitle session={session} />}
               session={session}
               band={
-                session.isLost ? (
-                  <LostBand shortcut="F5" onReconnect={reconnect} />
-                ) : (
-                  <PasswordBand tab={tab} />
-                )
+                session.isLost ? <LostBand takesEnter onReconnect={reconnect} /> : <PasswordBand tab={tab} />
               }
               onReconnect={session.isLost ? reconnect : undefined}
               toOtherSide={toOtherSide}
@@ -75,11 +72,11 @@ function ServerTitle({ session: { hostId, hostName, info } }: { session: FileSes
 
 function LostBand({
   isBusy = false,
-  shortcut,
+  takesEnter = false,
   onReconnect,
 }: {
   isBusy?: boolean
-  shortcut?: string
+  takesEnter?: boolean
   onReconnect: () => void
 }) {
   return (
@@ -89,14 +86,15 @@ function LostBand({
     >
       <Unplug size={16} className="shrink-0 text-destructive-mark" aria-hidden />
       <span className="grow">{lostText}</span>
+      <ReconnectAll />
       <Button
         variant="primary"
         busy={isBusy}
-        title={shortcut}
-        aria-keyshortcuts={shortcut}
+        aria-keyshortcuts={takesEnter ? 'Enter F5' : undefined}
         onClick={onReconnect}
       >
         Reconnect
+        {takesEnter && <CornerDownLeft size={14} aria-hidden />}
       </Button>
     </div>
   )

@@ -13,6 +13,7 @@ const blank = { title: 'New tab', type: 'welcome', status: 'connected' } as cons
 interface TabContents {
   /** Ends what the tab holds. Nobody waits for a host that no longer answers. */
   disconnect(tab: Tab): void
+  reconnect(tab: Tab): Promise<unknown>
   /** This page is in the middle of something for the tab that no other could finish. */
   isBusyHere(tab: Tab): boolean
   askBeforeLoss(what: string, panes: readonly Tab[], close: () => void): void
@@ -24,6 +25,8 @@ let contents: TabContents
 export const setTabContents = (given: TabContents) => void (contents = given)
 
 export const isBusyHere = (tab: Tab) => contents.isBusyHere(tab)
+
+export const reconnectTab = (tab: Tab) => contents.reconnect(tab)
 
 export const canBePane = ({ type }: Tab) => ['ssh', 'sftp', 'welcome'].includes(type)
 

@@ -20,6 +20,7 @@ export const shortcutGroups = {
     previousTab: { label: 'Previous tab', keys: 'Ctrl+Shift+Tab' },
     goToTab: { label: 'Go to tab', keys: 'Alt+1-9' },
     findTab: { label: 'Find a tab', keys: 'Ctrl+Shift+A' },
+    reconnectAll: { label: 'Reconnect all lost tabs', keys: 'Ctrl+Shift+R' },
   },
   Panes: {
     splitRight: { label: 'Split right', keys: 'Ctrl+Shift+D' },

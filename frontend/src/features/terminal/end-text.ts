@@ -1,8 +1,10 @@
 import type { SessionEnd } from '@/bridge/commands.gen'
 
+import { ownEnd } from '../connecting/lost-tabs'
+
 /** How a session has ended, for the person who had it. */
 export function endText(end: SessionEnd | null): string {
-  if (!end?.lost) return end?.exitStatus ? `Session ended with status ${end.exitStatus}` : 'Session ended'
+  if (!end?.lost) return end?.exitStatus ? `${ownEnd} with status ${end.exitStatus}` : ownEnd
   const texts: Record<string, string | undefined> = {
     timedOut: 'The host stopped responding',
     unreachable: "The host can't be reached",

@@ -9,12 +9,13 @@ import { CutText } from '@/ui/cut-text'
 import { focusPage } from '@/ui/focus'
 import { ContextMenu } from '@/ui/menu'
 import { reportFailure } from '@/ui/notices'
+import { useAfter } from '@/ui/use-after'
 
 import { ConnectionStages } from '../connecting/connection-stages'
 import { PasswordBand } from '../connecting/password-band'
+import { ReconnectAll } from '../connecting/reconnect-all'
 import { openFilesBeside } from '../files/connect'
 import { useHosts } from '../hosts/store'
-import { useQuietKeys } from '../prompts/quiet-keys'
 import { useKeepsFocus } from '../session/focus'
 import { paneEntries } from '../session/pane-menu'
 import { useSessionStore } from '../session/store'
@@ -156,15 +157,21 @@ function Surface({
   )
 }
 
+/** An Enter that comes sooner after another key, in ms, ends a line that somebody types without looking. */
+const pauseBeforeEnter = 500
+
 function Ended({ tab, screen }: { tab: Tab; screen: TerminalScreen | undefined }) {
-  // Enter reconnects once the keys have paused: before that it may have been meant for the shell. The terminal keeps
-  // the keyboard, since its text can still be scrolled, searched and copied.
-  const isQuiet = useQuietKeys()
+  const takesEnter = useAfter(pauseBeforeEnter)
+  // The terminal keeps the keyboard, since its text can still be scrolled, searched and copied.
   useEffect(() => {
-    if (!isQuiet) return
-    const keys = screen?.term.onKey(({ key }) => key === '\r' && reconnect(tab))
+    let lastKey = performance.now()
+    const keys = screen?.term.onKey(({ key }) => {
+      const now = performance.now()
+      if (key === '\r' && now - lastKey >= pauseBeforeEnter) reconnect(tab)
+      lastKey = now
+    })
     return () => keys?.dispose()
-  }, [screen, isQuiet])
+  }, [screen])
   const text = tab.metadata.errorMessage ?? 'Session ended'
   return (
     <div
@@ -177,13 +184,14 @@ function Ended({ tab, screen }: { tab: Tab; screen: TerminalScreen | undefined }
       <Button variant="ghost" onClick={() => closePane(tab)}>
         Close
       </Button>
+      <ReconnectAll />
       <Button
         variant="primary"
-        aria-keyshortcuts={isQuiet ? 'Enter' : undefined}
+        aria-keyshortcuts={takesEnter ? 'Enter' : undefined}
         onClick={() => reconnect(tab)}
       >
         Reconnect
-        <CornerDownLeft size={14} className={isQuiet ? '' : 'opacity-40'} aria-hidden />
+        <CornerDownLeft size={14} className={takesEnter ? '' : 'opacity-40'} aria-hidden />
       </Button>
     </div>
   )

@@ -1,0 +1,127 @@
+// What somebody meets who comes back after a gap in the network, or with a password that no longer serves.
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+
+import { openWindow, until } from './driver.mjs'
+import { becomes, openFiles, paneOf } from './file-sides.mjs'
+import { startLine } from './line.mjs'
+import { connect, enter, focusIsOn, hasPrompt, pick, press, shows, storeHost, write } from './person.mjs'
+import { startServer } from './server.mjs'
+
+let window, server, line
+
+before(async () => {
+  server = await startServer()
+  line = await startLine(server)
+  window = await openWindow()
+  await window.openVault()
+  await storeHost(window, line, 'lab')
+  const login = { authType: 'password', password: 'secret', sshKeyId: undefined }
+  for (const name of ['web', 'shop']) await storeHost(window, line, name, login)
+  await window.reload()
+  await window.sees('anna@127.0.0.1')
+})
+after(async () => {
+  server.stop()
+  await window.close()
+})
+
+const tabs = async () => Object.values((await window.call('session_get_state')).tabs)
+const statuses = async () => (await tabs()).map(({ title, status }) => `${title} ${status}`).sort()
+const isSettled = () => until(() => window.run(() => !document.querySelector('[aria-busy]')))
+async function closeAll() {
+  for (let left = (await tabs()).length; left > 0; --left) {
+    press('ctrl+shift+w')
+    await until(tabs, ({ length }) => length < left)
+  }
+}
+
+test('one press brings back all tabs and panes that were lost, but not what had ended by itself', async () => {
+  await connect(window, 'lab')
+  enter('exit')
+  await window.sees('Session ended')
+  await pick(window, 'lab')
+  await hasPrompt(window, 'lab (1)')
+  await pick(window, 'lab', 'ctrl+shift+d')
+  await hasPrompt(window, 'lab (2)')
+  await openFiles(window)
+  line.cut()
+  const lost = ['lab (1) disconnected', 'lab (2) disconnected', 'lab (3) disconnected', 'lab disconnected']
+  await becomes(statuses, lost)
+  await window.find('button', 'Reconnect all 3')
+
+  line.target = { port: 1 } // the network isn't back yet
+  press('ctrl+shift+r')
+  await until(statuses, now => now.some(status => status.endsWith('error')))
+  await isSettled()
+  assert.equal((await statuses()).filter(status => status.endsWith('error')).length, 1, 'one try is enough')
+  await window.find('button', 'Reconnect all 3')
+  line.target = server
+  const { connections } = line
+  press('ctrl+shift+r')
+  await becomes(
+    statuses,
+    lost.map(status => (status.startsWith('lab (') ? status.replace('disconnected', 'connected') : status)),
+  )
+  assert.equal(line.connections, connections + 3)
+  await closeAll()
+})
+
+test('Enter reconnects the files too, and in a terminal only after a pause', async () => {
+  await openFiles(window)
+  await paneOf(window, 'lab').hasKeys()
+  line.cut()
+  await window.sees('The connection to the server was lost')
+  press('Return')
+  await becomes(statuses, ['lab connected'])
+  assert.equal((await tabs()).length, 1)
+  await closeAll()
+
+  await connect(window, 'lab')
+  line.cut()
+  await window.appears('[aria-keyshortcuts=Enter]')
+  enter('rm -r *')
+  assert.deepEqual(await statuses(), ['lab disconnected'])
+  await new Promise(resolve => setTimeout(resolve, 600))
+  press('Return')
+  await hasPrompt(window, 'lab')
+  await closeAll()
+})
+
+test('a refused password is tried at one host, and at no other', async () => {
+  for (const name of ['web', 'shop']) {
+    await pick(window, name)
+    if (name === 'web') await window.click('button', 'Trust and connect')
+    await hasPrompt(window, name)
+  }
+  server.changePassword('another')
+  line.cut()
+  await becomes(statuses, ['shop disconnected', 'web disconnected'])
+  press('ctrl+shift+r')
+  await window.sees('The host refused this sign-in.')
+  await isSettled()
+  assert.deepEqual(await statuses(), ['shop connecting', 'web disconnected'])
+  assert.equal(server.log().split('Failed password').length - 1, 1)
+  await focusIsOn(window, 'Password')
+  enter('another')
+  await window.click('button', 'Trust and connect')
+  await hasPrompt(window, 'shop')
+  server.changePassword('secret')
+  await closeAll()
+})
+
+test('a host that wants a new password says so, and takes it in a terminal', async () => {
+  server.expirePassword()
+  await openFiles(window, 'web').catch(() => {})
+  await window.sees('This host wants a new password first. Open a terminal there, and it asks for one.')
+  await pick(window, 'web')
+  await shows(window, 'Current password')
+  enter('secret')
+  await shows(window, 'New password')
+  enter('ohnTeu7aeb4')
+  await shows(window, 'Retype new password')
+  write('ohnTeu7aeb4\n')
+  await window.sees('Session ended')
+  await shows(window, 'password updated successfully')
+  await closeAll()
+})
