@@ -13,6 +13,7 @@ namespace velith::support {
 //   refuse={...}       says no to "shell", "exec" or "subsystem"
 //   goodbye="text"     hangs up with these words when it is asked for a command
 //   rude="text"        hangs up with these words when it is sent a password
+//   expired="text"     answers a password with the wish for a new one, in these words
 //   no_forwards=(9, "text")  refuses to connect on, with this code and these words
 //   ending=...         runs with the channel of a command
 class OddSshServer {
@@ -48,6 +49,9 @@ class Server(paramiko.ServerInterface):
     def check_auth_password(self, user, password):
         if wish('rude'):
             hang_up(self.transport, rude)
+        if wish('expired'):
+            tell(self.transport, b'\x3c', [], expired)
+            threading.Event().wait(5)
         return paramiko.AUTH_SUCCESSFUL if password == 'secret' else paramiko.AUTH_FAILED
 
     def ask(self):

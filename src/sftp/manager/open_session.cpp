@@ -3,6 +3,7 @@
 #include "cache/files/device_cache.h"
 #include "sftp/elevation/run_script.h"
 #include "sftp/manager/route_auth.h"
+#include "ssh/connection/expired_password.h"
 #include "ssh/host_key/interactive_verifier.h"
 #include "ssh/host_key/seen_keys.h"
 #include "utils/id.h"
@@ -89,6 +90,17 @@ Result<void, AppError> require_same_way(SftpSessionManager& sessions, const Sftp
                     destination.host.name)));
 }
 
+// An sshd that wants a new password of the account runs nothing but the program that sets one, in a terminal.
+// It says so only on the error output of a command.
+SftpError why_no_file_server(ssh::SshConnection& connection, SftpError error) {
+    if (error.kind != SftpError::Kind::lost || !connection.is_running())
+        return error;
+    const auto tried = elevation::run_script(connection, nullptr, "true", elevation::probe_limits);
+    if (!tried && ssh::wants_new_password(tried.error().detail))
+        error.text = "This host wants a new password first. Open a terminal there, and it asks for one.";
+    return error;
+}
+
 Result<FileServer, FailedStep> finish_connect_sftp(ssh::SshConnection& connection,
                                                    const ssh::HostKeyContext& host, const ssh::Login& login,
                                                    const ssh::jump::RouteOptions& options,
@@ -108,7 +120,10 @@ Result<FileServer, FailedStep> finish_connect_sftp(ssh::SshConnection& connectio
     log::debug("[SFTP] finish_connect_sftp: SFTP subsystem requested");
     channel->receive_window(receive_window);
 
-    auto client = TRY(step("Failed to create SFTP session", SftpClient::start(std::move(channel), stop)));
+    auto started = SftpClient::start(std::move(channel), stop);
+    if (!started)
+        started = Fail(why_no_file_server(connection, started.error()));
+    auto client = TRY(step("Failed to create SFTP session", std::move(started)));
     log::debug("[SFTP] finish_connect_sftp: SFTP session created");
     auto home = text::to_utf8(TRY(step("Failed to get remote home directory", client->real_path("", stop))));
     log::info("[SFTP] finish_connect_sftp: Connection successful, remote home: {}", home);

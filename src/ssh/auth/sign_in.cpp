@@ -15,6 +15,9 @@ using Kind = SignInError::Kind;
 using SigningKeys = std::vector<std::shared_ptr<const SigningKey>>;
 
 constexpr char key_and_password[] = "The host accepted the key, and asks for a password as well.";
+constexpr char new_password_first[] =
+    "This host wants a new password before it lets you in. Set one with ssh in "
+    "a terminal of this computer, then connect again.";
 constexpr char key_not_password[] = "The host accepted the key, but not the password.";
 
 SignInError reason_of(const SshConnection& connection, const ConnectionError& error) {
@@ -107,6 +110,8 @@ Result<Proof, SignInError> sign_in(SshConnection& connection,
         last = answer->kind;
         methods = std::move(answer->methods);
         refusal.clear();
+        if (last == SignInAnswer::Kind::password_expired)
+            return Fail(SignInError{Kind::told, new_password_first});
         return last == SignInAnswer::Kind::signed_in;
     };
 

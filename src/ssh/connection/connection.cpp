@@ -2,6 +2,7 @@
 
 #include "error/io_error.h"
 #include "ssh/connection/connection_thread.h"
+#include "ssh/connection/expired_password.h"
 #include "ssh/connection/queue_sink.h"
 #include "ssh/connection/relay_sink.h"
 #include "utils/log.h"
@@ -33,6 +34,9 @@ std::vector<std::string> accepted_methods(ssh_session session) {
     return methods;
 }
 
+// Beside the library's own answers to a sign-in.
+constexpr int password_expired = 100;
+
 std::optional<Answer<SignInAnswer>> read_answer(ConnectionThread& thread, int answer) {
     const auto session = thread.session().get();
     switch (answer) {
@@ -40,6 +44,7 @@ std::optional<Answer<SignInAnswer>> read_answer(ConnectionThread& thread, int an
     case SSH_AUTH_SUCCESS: thread.note_signed_in(); return SignInAnswer{SignInAnswer::Kind::signed_in, {}};
     case SSH_AUTH_PARTIAL: return SignInAnswer{SignInAnswer::Kind::partial, accepted_methods(session)};
     case SSH_AUTH_DENIED: return SignInAnswer{SignInAnswer::Kind::denied, accepted_methods(session)};
+    case password_expired: return SignInAnswer{SignInAnswer::Kind::password_expired, {}};
     default: return Fail(thread.error());
     }
 }
@@ -82,7 +87,9 @@ struct PasswordForQuestions {
             if (questions == 0)
                 continue;
             char is_shown = 0;
-            ssh_userauth_kbdint_getprompt(session, 0, &is_shown);
+            const std::string question = ssh_userauth_kbdint_getprompt(session, 0, &is_shown);
+            if (wants_new_password(ssh_userauth_kbdint_getinstruction(session) + question))
+                return password_expired;
             if (questions > 1 || is_shown || std::exchange(is_answered, true))
                 return SSH_AUTH_DENIED;
             ssh_userauth_kbdint_setanswer(session, 0, password.data());
@@ -194,9 +201,14 @@ Answer<SignInAnswer> SshConnection::sign_in_with_nothing(const std::stop_token& 
 
 Answer<SignInAnswer> SshConnection::sign_in_with_password(const SecureString& password,
                                                           const std::stop_token& stop) {
-    return sign_in(*thread_, stop, [password = terminated(password)](ssh_session session, const char* user) {
-        return ssh_userauth_password(session, user, password.data());
-    });
+    auto answer =
+        sign_in(*thread_, stop, [password = terminated(password)](ssh_session session, const char* user) {
+            return ssh_userauth_password(session, user, password.data());
+        });
+    // The library doesn't know the message by which a server asks for a new password (RFC 4252, 8).
+    if (!answer && answer.error().text == "Packet filter: rejected packet (type 60)")
+        return SignInAnswer{SignInAnswer::Kind::password_expired, {}};
+    return answer;
 }
 
 Answer<SignInAnswer> SshConnection::sign_in_by_questions(const SecureString& password,

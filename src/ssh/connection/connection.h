@@ -23,7 +23,12 @@ class ConnectionThread;
 using Deadline = std::optional<std::chrono::steady_clock::time_point>;
 
 struct SignInAnswer {
-    enum class Kind { signed_in, denied, partial };
+    enum class Kind {
+        signed_in,
+        denied,
+        partial,
+        password_expired, // the server wants a new one first
+    };
 
     Kind kind;
     std::vector<std::string> methods; // that the server still takes, by what it said last
@@ -56,7 +61,7 @@ class SshConnection {
     Answer<SignInAnswer> sign_in_with_nothing(const std::stop_token& stop);
     Answer<SignInAnswer> sign_in_with_password(const SecureString& password, const std::stop_token& stop);
     // The password answers the first question, if the server wants the answer hidden. Rounds without a
-    // question are answered empty, and any further question ends the attempt as denied.
+    // question are answered empty, and any further question ends the attempt.
     Answer<SignInAnswer> sign_in_by_questions(const SecureString& password, const std::stop_token& stop);
     Answer<SignInAnswer> sign_in_with_key(std::shared_ptr<const SigningKey> key, const std::stop_token& stop);
 

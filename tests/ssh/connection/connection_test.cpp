@@ -14,9 +14,11 @@ using Kind = ConnectionError::Kind;
 std::string text_of(const SshConnection::Answer<SignInAnswer>& answer) {
     if (!answer)
         return "failed: " + answer.error().text;
-    std::string text = answer->kind == SignInAnswer::Kind::signed_in ? "signed in"
-                       : answer->kind == SignInAnswer::Kind::partial ? "partial"
-                                                                     : "denied";
+    using Kind = SignInAnswer::Kind;
+    std::string text = answer->kind == Kind::signed_in          ? "signed in"
+                       : answer->kind == Kind::partial          ? "partial"
+                       : answer->kind == Kind::password_expired ? "expired"
+                                                                : "denied";
     for (const auto& method : answer->methods)
         text += " " + method;
     return text;
@@ -97,6 +99,9 @@ TEST(Connection, AnswersOneHiddenQuestionWithThePassword) {
         {"[[('Name: ', True)]]", denied},
         {"[[('Password: ', False), ('Code: ', False)]]", denied},
         {"[[('Password: ', False)], [('Code: ', False)]]", denied},
+        {"[[('Password: ', False)], [('You are required to change your password immediately.\\n"
+         "Current password: ', False)]]",
+         "expired"},
     };
 
     for (const auto& [questions, answer] : rows) {
@@ -109,6 +114,16 @@ TEST(Connection, AnswersOneHiddenQuestionWithThePassword) {
         if (answer == denied)
             EXPECT_EQ(text_of(connection->sign_in_with_password(SecureString("secret"), {})), "signed in");
     }
+}
+
+TEST(Connection, TellsAWishForANewPasswordFromARefusal) {
+    const OddSshServer server("expired = 'Your password has expired.'");
+    EXPECT_EQ(text_of(connect(server.port())->sign_in_with_password(SecureString("secret"), {})), "expired");
+
+    const SshServer asking("PasswordAuthentication no\n");
+    asking.as_root("sed -Ei 's/^(anna:[^:]*):[0-9]*/\\1:0/' /etc/shadow; "
+                   "sed -i s/pam_deny/pam_unix/ /etc/pam.d/sshd");
+    EXPECT_EQ(text_of(connect(asking.port())->sign_in_by_questions(SecureString("secret"), {})), "expired");
 }
 
 TEST(Connection, SignsInWithEveryKindOfKey) {
