@@ -110,9 +110,10 @@ with zipfile.ZipFile(os.environ['arch']) as archive:
 // is in. So the script goes on only in a folder that is new, empty and its own. Until the end no other
 // account can enter it: where a group shares its folders, another member could put links into it, and the
 // archive's files would replace those in the user's home. And BusyBox's tools restore set-id bits, which are
-// removed first. Then the folder gets its usual mode, unless the archive has set one. To tell this, the
-// folder begins with a mode that no archive has: the others may write, which gives them nothing while they
-// can't enter. BusyBox also makes hard links to files outside, whose bits must stay as they are.
+// removed first. Those of folders stay: they give no rights, and pass on the group of a shared folder. Then
+// the folder gets its usual mode, unless the archive has set one. To tell this, the folder begins with a mode
+// that no archive has: the others may write, which gives them nothing while they can't enter. BusyBox also
+// makes hard links to files outside, whose bits must stay as they are.
 constexpr char extraction[] = R"sh(dest={destination}
 above={above}
 name={name}
@@ -142,7 +143,7 @@ if [ "$status" -eq 0 ] && [ -n "$(find . -type f -links +1 \( -perm -4000 -o -pe
 printf '%s' 'Archive contains a hard link to a set-user-ID or set-group-ID file.'; status=3
 fi
 if [ "$status" -ne 0 ]; then cleanup_destination; exit "$status"; fi
-find . ! -type l \( -perm -4000 -o -perm -2000 \) -exec chmod ug-s {{}} + || exit
+find . ! -type l ! -type d \( -perm -4000 -o -perm -2000 \) -exec chmod ug-s {{}} + || exit
 case $busybox$(ls -ld .) in
 d???????w-*|*BusyBox*) chmod o-w . && chmod +rwx . ;;
 esac)sh";

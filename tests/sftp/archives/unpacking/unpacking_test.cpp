@@ -95,6 +95,17 @@ TEST(Unpack, EveryKindWithEveryTool) {
     }
 }
 
+TEST(Unpack, LeavesASharedFoldersGroupToWhatComesIntoIt) {
+    for (const auto& [tool, name] :
+         {std::pair("tar", "a.tar"), std::pair("unzip", "a.zip"), std::pair("python3", "a.zip")}) {
+        const Unpacking host({"dash", tool});
+        host.sh("chgrp 1000 .; chmod 2775 .; cd ../in; tar -cf ../work/a.tar d; zip -qr ../work/a.zip d");
+        EXPECT_EQ(host.extract(name), "0");
+        EXPECT_EQ(host.sh("stat -c %A out out/d | cut -c 7 | xargs"), "s s") << tool;
+        EXPECT_EQ(host.sh("find out -type f -perm /6000"), "");
+    }
+}
+
 TEST(Unpack, ZipsWithBusyBox) {
     for (const std::string tools : {"unzip", "unzip python3"}) {
         const Unpacking host({"busybox", "sed " + tools});
