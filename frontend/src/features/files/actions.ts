@@ -165,12 +165,16 @@ export async function forEach(
   const user = openUserId()
   const done: Entry[] = []
   const failures: string[] = []
+  let mayBeHalfDone = false
   const waiting = entries.values()
   const worker = async () => {
     for (const entry of waiting)
       await work(entry).then(
         () => done.push(entry),
-        failure => failures.push(`${entry.name}: ${reasonOf(failure)}`),
+        failure => {
+          failures.push(`${entry.name}: ${reasonOf(failure)}`)
+          mayBeHalfDone ||= verb === 'delete' && entry.isDir
+        },
       )
   }
   await Promise.all(Array.from({ length: atOnce }, worker))
@@ -183,8 +187,9 @@ export async function forEach(
       // Locking the vault ends the work half-way. The notice then tells how many entries failed, but not their names.
       description: openUserId() === user ? lines.join('\n') : undefined,
       descriptionClassName: 'whitespace-pre-line',
-      // The notice covers rows, so it goes by itself: the entries that are still listed tell of the failure too.
-      duration: 15_000,
+      // The notice covers rows, so it goes by itself: the entries that are still listed tell of the failure too. But
+      // only the notice tells that a folder has lost a part of what was in it.
+      duration: mayBeHalfDone ? Infinity : 15_000,
     })
   }
   return done
