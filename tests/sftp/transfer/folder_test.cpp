@@ -153,8 +153,12 @@ TEST_F(Folders, AnUnreadableFolderCostsNoMoreThanItself) {
         }
 
         permissions(from / "private", std::filesystem::perms(0755));
-        ASSERT_TRUE(queue_.retry_job(unread->jobId));
-        EXPECT_EQ(outcome(unread->jobId), "completed");
+        auto again = unread->jobId;
+        if (way == Upload)
+            ASSERT_TRUE(queue_.retry_job(again));
+        else // as a page does it when the job's session was lost
+            again = enqueue_download(queue_, {"s", to / "private", from / "private", batch->batchId}).value();
+        EXPECT_EQ(outcome(again), "completed");
         await_all(queue_);
         EXPECT_EQ(content_of(to / "private/sub/key"), "secret");
         queue_.clear_finished_jobs("s");
