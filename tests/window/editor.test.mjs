@@ -158,6 +158,21 @@ test('a save that fails keeps the text, and one after a reconnect arrives', asyn
   assert.equal(onServer('hosts'), 'mine 1 theirs\n')
 })
 
+test('a tab that is closed while it saves goes once the text is safe', async () => {
+  fill(there.folder, { slow: 'x'.repeat(200_000) })
+  press('alt+1')
+  await there.hasKeys()
+  press('F5')
+  await edit(there, 'slow')
+  line.rate.up = 200_000
+  write('all ')
+  await stripIs(window, 'lab', 'hosts', 'slow, unsaved*')
+  press('ctrl+s')
+  await closeTab('lab', 'hosts*')
+  line.rate.up = Infinity
+  assert.match(onServer('slow'), /^all x/)
+})
+
 test('another editor of the same file loads it again, or says so when it holds changes', async () => {
   await openFiles(sides)
   await edit(there, 'hosts')

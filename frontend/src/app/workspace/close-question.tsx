@@ -3,6 +3,8 @@ import { create } from 'zustand'
 
 import { ConfirmDialog } from '@/ui/confirm-dialog'
 
+import { savesUnderWayIn } from '@/features/editor/store'
+import { useSessionStore } from '@/features/session/store'
 import type { Tab } from '@/features/session/types'
 
 import { describePrograms, lossesOf } from './losses'
@@ -24,6 +26,15 @@ function show(question?: Question) {
 
 /** Asks before it closes `what`, unless nothing would be lost. */
 export function askBeforeLoss(what: string, panes: readonly Tab[], close: () => void) {
+  const saves = savesUnderWayIn(panes.map(({ id }) => id))
+  if (saves) void saves.then(() => isStillOpen(panes) && askNow(what, panes, close))
+  else askNow(what, panes, close)
+}
+
+const isStillOpen = (panes: readonly Tab[]) =>
+  panes.every(({ id }) => useSessionStore.getState().getTab(id) !== undefined)
+
+function askNow(what: string, panes: readonly Tab[], close: () => void) {
   const description = [describePrograms(panes), lossesOf(panes)].filter(Boolean).join(' ')
   const title = (
     <>

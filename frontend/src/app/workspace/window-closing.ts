@@ -1,7 +1,7 @@
 // How a window asks before it closes. Locking or switching the account asks in the same words.
 import { isWindowOpen, mainWindow } from '@/bridge'
 
-import { unsavedFiles } from '@/features/editor/store'
+import { savesUnderWayIn, unsavedFiles, useFileEditorStore } from '@/features/editor/store'
 import { unsentCopies } from '@/features/programs/copies'
 import { bringForward } from '@/features/session/moving'
 import { useSessionStore } from '@/features/session/store'
@@ -64,6 +64,7 @@ async function ask(question: Question): Promise<boolean> {
  * the other, and the last one asks about all that ends with velith.
  */
 export async function closeAfterQuestion(close: (isLast: boolean) => Promise<boolean>): Promise<boolean> {
+  await savesUnderWayIn(Object.keys(useFileEditorStore.getState().files))
   for (;;) {
     const asksForAll = await isLastWindow()
     const question = questionAboutWindow(asksForAll)

@@ -208,6 +208,27 @@ export async function save(id: string, { overwrite = false } = {}) {
   }
 }
 
+/** The longest that somebody who closes an editor waits for its save. */
+const patience = 3000
+
+/**
+ * Waits while these editors save, so that nobody is asked about a text that is about to be safe. Gives nothing when none
+ * of them does.
+ */
+export function savesUnderWayIn(ids: readonly string[]): Promise<void> | undefined {
+  const isSaving = () => ids.some(id => getFile(id)?.busy === 'saving')
+  if (!isSaving()) return undefined
+  return new Promise(resolve => {
+    const end = () => {
+      stop()
+      clearTimeout(timer)
+      resolve()
+    }
+    const timer = setTimeout(end, patience)
+    const stop = useFileEditorStore.subscribe(() => isSaving() || end())
+  })
+}
+
 export const dropQuestion = (id: string) => change(id, { question: undefined })
 
 interface SavedFile {
