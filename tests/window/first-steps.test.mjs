@@ -128,7 +128,8 @@ test('a locked vault shows nothing and opens again, with its tabs and panes', as
   }
   await pick(window, 'zebra-host-77')
   await pick(window, 'zebra-host-77', 'ctrl+shift+e')
-  const before = await until(panes, panes => panes.length === 2)
+  const areOpen = panes => panes.length === 2 && panes.every(([title]) => title !== 'New tab')
+  const before = await until(panes, areOpen)
   await fromAccountMenu(window, 'Lock')
   await window.sees('Unlock Laptop')
   assert.equal(await window.call('km_get_user_id'), 'Not logged in')
