@@ -21,7 +21,7 @@ const choices = [
   { value: 'key', label: 'SSH key' },
 ] as const
 
-const rows = [{ key: 'web1' }, { key: 'web2' }, { key: 'broken' }]
+const rows = [{ id: 'web1' }, { id: 'web2' }, { id: 'broken' }]
 
 const variants = ['primary', 'secondary', 'ghost', 'destructive'] as const
 
@@ -144,23 +144,23 @@ export function Screen() {
 }
 
 function Rows() {
-  const { active, keys, select } = useSelection(rows)
+  const { active, ids, select } = useSelection(rows)
   return (
     <RecordList
       label="Rows"
       items={rows}
-      keyOf={({ key }) => key}
-      active={active?.key ?? null}
-      selected={keys}
+      keyOf={({ id }) => id}
+      active={active?.id ?? null}
+      selected={ids}
       onSelect={select}
       onOpen={() => {}}
-      render={({ key }) =>
-        key === 'broken' ? (
+      render={({ id }) =>
+        id === 'broken' ? (
           <UnreadableRow reason="Decryption failed" onDelete={() => {}} />
         ) : (
           <div className={rowLook}>
             <Server size={16} aria-hidden />
-            {key}
+            {id}
             <LastCell>yesterday</LastCell>
           </div>
         )

@@ -20,5 +20,5 @@ export {
 export { paced } from './paced'
 export { detectPlatform, guessPlatform, usePlatform } from './platform'
 export { insideShell, shell } from './shell'
-export { takingTurns } from './turns'
+export { nextTurn, takingTurns } from './turns'
 export { useSubscription } from './use-subscription'

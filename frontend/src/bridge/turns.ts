@@ -2,21 +2,23 @@
 const longest = 8
 
 /**
- * Makes a function for long work to await again and again: from time to time it lets the event loop have its turn. A
- * message does that also in a hidden window, where timers wait for up to a second.
+ * Lets the event loop have its turn. A message does that also in a hidden window, where timers wait for up to a second.
  */
+export const nextTurn = () =>
+  new Promise<void>(resolve => {
+    const { port1, port2 } = new MessageChannel()
+    port1.onmessage = () => {
+      port1.close()
+      resolve()
+    }
+    port2.postMessage(null)
+  })
+
+/** Makes a function for long work to await again and again: from time to time it lets the event loop have its turn. */
 export function takingTurns(): () => Promise<void> | undefined {
   let began = performance.now()
   return () => {
     if (performance.now() - began < longest) return undefined
-    return new Promise(resolve => {
-      const { port1, port2 } = new MessageChannel()
-      port1.onmessage = () => {
-        port1.close()
-        began = performance.now()
-        resolve()
-      }
-      port2.postMessage(null)
-    })
+    return nextTurn().then(() => void (began = performance.now()))
   }
 }

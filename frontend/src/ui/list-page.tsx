@@ -31,7 +31,7 @@ interface Props<T> {
 }
 
 /** A page that is one list, with a search above it. Whatever is typed on the list goes into the search. */
-export function ListPage<T extends { key: string }>(props: Props<T>) {
+export function ListPage<T extends { id: string }>(props: Props<T>) {
   const { label, search, items, selection, onOpen } = props
   const page = useRef<HTMLElement>(null)
   const field = useRef<HTMLInputElement>(null)
@@ -63,7 +63,7 @@ export function ListPage<T extends { key: string }>(props: Props<T>) {
     else if (event.key === 'Backspace' && !search.text && isEmpty && !event.repeat) props.onBack?.()
     else if (event.key === 'ArrowDown' && active) {
       // While one searches, the best match is selected already, so the arrow goes on to the next one.
-      if (search.text) selection.select((items[items.indexOf(active) + 1] ?? active).key)
+      if (search.text) selection.select((items[items.indexOf(active) + 1] ?? active).id)
       list?.focus()
     } else return
     event.preventDefault()
@@ -111,8 +111,8 @@ export function ListPage<T extends { key: string }>(props: Props<T>) {
           items={items}
           keyOf={keyOf}
           render={props.render}
-          active={active?.key ?? null}
-          selected={selection.keys}
+          active={active?.id ?? null}
+          selected={selection.ids}
           onSelect={selection.select}
           onOpen={onOpen}
           menuOf={props.menuOf}
@@ -129,7 +129,7 @@ export function ListPage<T extends { key: string }>(props: Props<T>) {
 /** The code of keys that the input method has taken. */
 const takenByInputMethod = 229
 
-const keyOf = ({ key }: { key: string }) => key
+const keyOf = ({ id }: { id: string }) => id
 
 /** All rows have the same columns, so that these line up. In a narrow list the fourth goes first, then the fifth. */
 export const rowLook =

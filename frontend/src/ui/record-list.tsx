@@ -1,7 +1,6 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { Ellipsis, type LucideIcon } from 'lucide-react'
 import {
-  useCallback,
   useEffect,
   useId,
   useRef,
@@ -73,8 +72,6 @@ export function RecordList<T>(props: Props<T>) {
     getScrollElement: () => list.current,
     estimateSize: () => rowHeight,
     overscan: 6,
-    // With another function it would measure all rows anew.
-    getItemKey: useCallback(i => keyOf(items[i] as T), [items, keyOf]),
     paddingEnd: 8,
   })
   const at = items.findIndex(item => keyOf(item) === active)
@@ -172,9 +169,9 @@ export function RecordList<T>(props: Props<T>) {
       )}
     >
       <div contentEditable={false} className="relative" style={{ height: rows.getTotalSize() }}>
-        {rows.getVirtualItems().map(({ index, key, start }) => {
+        {rows.getVirtualItems().map(({ index, start }) => {
           const item = items[index] as T
-          const name = key as string
+          const name = keyOf(item)
           return (
             <div
               key={name}

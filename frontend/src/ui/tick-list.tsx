@@ -5,7 +5,7 @@ import { RecordList } from './record-list'
 import { useSelection } from './use-selection'
 
 interface Tickable {
-  key: string
+  id: string
   isTicked: boolean
 }
 
@@ -24,7 +24,7 @@ export function TickList<T extends Tickable>({
   /** Its `toggle` is for the row's `TickBox`. */
   render: (item: T, toggle: () => void) => ReactNode
 }) {
-  const { active, keys, chosen, select } = useSelection(items)
+  const { active, ids, chosen, select } = useSelection(items)
   const toggle = (items: readonly T[]) => onTick(items, !items.every(({ isTicked }) => isTicked))
   const keyDown = (event: KeyboardEvent) => {
     if (event.key === ' ') toggle(chosen)
@@ -42,10 +42,10 @@ export function TickList<T extends Tickable>({
       <RecordList
         label={label}
         items={items}
-        keyOf={({ key }) => key}
+        keyOf={({ id }) => id}
         render={item => render(item, () => toggle([item]))}
-        active={active?.key ?? null}
-        selected={keys}
+        active={active?.id ?? null}
+        selected={ids}
         onSelect={select}
         onOpen={item => toggle([item])}
       />

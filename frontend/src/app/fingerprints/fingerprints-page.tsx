@@ -22,7 +22,7 @@ import { useSelection } from '@/ui/use-selection'
 import { inNameOrder } from '@/ui/name-order'
 import { canDiscard, liesInVault, useCurrentVault } from '@/features/account/team-store'
 
-type Item = { key: string; known?: FingerprintInfo; reason?: string }
+type Item = { id: string; known?: FingerprintInfo; reason?: string }
 
 const keyTypeOf = ({ hostKeyType, algorithm }: FingerprintInfo) => hostKeyType ?? algorithm
 
@@ -84,10 +84,10 @@ function useItems(text: string): Item[] {
       ...inNameOrder(
         [...fingerprints.values()].filter(known => liesInVault(known.teamId, teamId) && matches(known)),
         nameOf,
-      ).map(known => ({ key: known.id, known })),
+      ).map(known => ({ id: known.id, known })),
       ...unreadable
         .filter(record => words.length === 0 && liesInVault(record.teamId, teamId))
-        .map(({ id, reason }) => ({ key: id, reason })),
+        .map(({ id, reason }) => ({ id, reason })),
     ]
   }, [fingerprints, unreadable, text, teamId])
 }
@@ -120,7 +120,7 @@ function RemoveDialog({ items, onClose }: { items: Item[]; onClose: () => void }
     // Connections stop trusting the key before its record leaves the list: if a step fails, no key stays trusted that
     // the list doesn't show.
     for (const { known } of items) if (known) await forgetHostKey({ host: known.hostname, port: known.port })
-    await removeFingerprints(items.map(({ key }) => key))
+    await removeFingerprints(items.map(({ id }) => id))
   }
   const isOne = items.length === 1
   return (

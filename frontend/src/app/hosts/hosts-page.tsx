@@ -18,12 +18,13 @@ import { DeleteDialog } from '@/features/hosts/delete-dialog'
 import { FolderDialog } from '@/features/hosts/folder-dialog'
 import { HostDialog } from '@/features/hosts/host-dialog'
 import { Row } from '@/features/hosts/host-rows'
-import { canChange, hostsAmong, itemsFound, itemsIn, movableAmong, type Item } from '@/features/hosts/items'
+import { canChange, hostsAmong, isHost, itemsIn, movableAmong, type Item } from '@/features/hosts/items'
 import { setDragged } from '@/features/hosts/moving'
 import { askToCopy } from '@/features/copying/store'
 import { shownIds } from '../copying'
 import { openingFiles, rowMenu } from './row-menu'
 import { folderPath } from '@/features/hosts/folder-tree'
+import { searchHosts } from '@/features/hosts/search'
 import { loadHosts, openFolder, sharedFolder, useHosts } from '@/features/hosts/store'
 import type { Folder, Host } from '@/features/hosts/types'
 import { useShownFolders, useShownHosts } from '@/features/hosts/shown'
@@ -47,7 +48,7 @@ export function HostsPage() {
   const { hosts, folders, unreadable } = useShownRecords()
   // Whether to offer to copy personal hosts into the team that is shown: only while the team has no hosts.
   const canCopyHosts = useHosts(
-    state => teamId !== null && hosts.length === 0 && [...state.hosts.values()].some(({ teamId }) => !teamId),
+    state => teamId !== null && hosts.length === 0 && state.hosts.values().some(({ teamId }) => !teamId),
   )
   const [text, setText] = useState('')
   const [asking, ask] = useState<Asking>()
@@ -56,9 +57,8 @@ export function HostsPage() {
   const wanted = text.trim()
   const canAdd = isWritable && folderId !== sharedFolder.id
 
-  const items = useMemo(() => {
-    const records = { hosts, folders, unreadable }
-    return wanted ? itemsFound(records, wanted) : itemsIn(records, folderId)
+  const items = useMemo((): readonly Item[] => {
+    return wanted ? searchHosts(hosts, folders, wanted) : itemsIn({ hosts, folders, unreadable }, folderId)
   }, [hosts, folders, unreadable, folderId, wanted])
   const selection = useSelection(items)
   const { chosen, select } = selection
@@ -71,24 +71,24 @@ export function HostsPage() {
     select(ids[0] ?? null, new Set(ids))
   }, [visit])
 
-  /** Opens a folder and selects the row `key` in it. */
-  const goTo = (id: string | null, key: string | null = null) => {
+  /** Opens a folder and selects that row in it. */
+  const goTo = (id: string | null, row: string | null = null) => {
     setText('')
     openFolder(id)
-    select(key)
+    select(row)
     focusPageNext()
   }
   const open = (item: Item, hasCtrl = false) => {
-    if (hasCtrl && item.kind === 'host' && chosen.length === 1) openingFiles(item.host).onSelect()
-    else if (item.kind === 'folder' && chosen.length === 1) goTo(item.key)
+    if (hasCtrl && isHost(item) && chosen.length === 1) openingFiles(item).onSelect()
+    else if ('folder' in item && chosen.length === 1) goTo(item.id)
     else void connect(hostsAmong(chosen))
   }
   const edit = (item: Item) => {
     if (!canChange([item])) return
-    if (item.kind === 'folder') ask({ kind: 'folder', folder: item.folder })
-    if (item.kind === 'host') ask({ kind: 'host', host: useHosts.getState().hosts.get(item.key) })
+    if ('folder' in item) ask({ kind: 'folder', folder: item.folder })
+    if (isHost(item)) ask({ kind: 'host', host: useHosts.getState().hosts.get(item.id) })
   }
-  const remove = () => canChange(chosen) && ask({ kind: 'delete', ids: chosen.map(({ key }) => key) })
+  const remove = () => canChange(chosen) && ask({ kind: 'delete', ids: chosen.map(({ id }) => id) })
   const close = () => ask(undefined)
 
   return (
@@ -137,11 +137,11 @@ export function HostsPage() {
         }
         selection={selection}
         render={item =>
-          item.kind === 'unreadable' ? (
+          'reason' in item ? (
             <UnreadableRecord
               teamId={item.teamId}
               reason={item.reason}
-              onDelete={() => ask({ kind: 'delete', ids: [item.key] })}
+              onDelete={() => ask({ kind: 'delete', ids: [item.id] })}
             />
           ) : (
             <Row item={item} />
@@ -151,11 +151,8 @@ export function HostsPage() {
           rowMenu(item, chosen, { open: () => open(item), edit: () => edit(item), remove, select })
         }
         actionsOf={item =>
-          item.kind === 'host'
-            ? [
-                { label: 'Connect', icon: Terminal, onSelect: () => void connect([item.host]) },
-                openingFiles(item.host),
-              ]
+          isHost(item)
+            ? [{ label: 'Connect', icon: Terminal, onSelect: () => void connect([item]) }, openingFiles(item)]
             : []
         }
         onOpen={open}

@@ -21,7 +21,7 @@ import { copyItems } from '@/features/copying/menu'
 import { openFiles } from '@/features/files/connect'
 import { forwardsOf, startForwards } from '@/features/tunnels/store'
 import { canMove, favourFolder } from '@/features/hosts/folders'
-import { canChange, hostsAmong, movableAmong, teamIdOf, type Item } from '@/features/hosts/items'
+import { canChange, hostsAmong, isHost, movableAmong, teamIdOf, type Item } from '@/features/hosts/items'
 import { move } from '@/features/hosts/moving'
 import { folderChoices } from '@/features/hosts/search'
 import { duplicateHost, placeHosts } from '@/features/hosts/store'
@@ -34,7 +34,7 @@ interface Actions {
   open: () => void
   edit: () => void
   remove: () => void
-  select: (key: string) => void
+  select: (id: string) => void
 }
 
 /** The menu of a row; `chosen` is everything that is selected with it. */
@@ -51,19 +51,18 @@ export function rowMenu(item: Item, chosen: readonly Item[], actions: Actions): 
   const connecting = { label: 'Connect', icon: Terminal, ...opening }
   const editing = { icon: Pencil, shortcut: 'F2', onSelect: actions.edit }
 
-  const sharing = item.kind === 'host' && shareItem('host', item.key, item.host.name, item.host)
-  const uses =
-    item.kind === 'host'
-      ? [
-          connecting,
-          openingFiles(item.host),
-          forwardsOf(item.host).length > 0 && {
-            label: 'Start port forwards',
-            icon: ArrowRightLeft,
-            onSelect: () => void startForwards(item.host),
-          },
-        ]
-      : [item.kind === 'folder' && { label: 'Open', icon: FolderOpen, ...opening }]
+  const sharing = isHost(item) && shareItem('host', item.id, item.name, item)
+  const uses = isHost(item)
+    ? [
+        connecting,
+        openingFiles(item),
+        forwardsOf(item).length > 0 && {
+          label: 'Start port forwards',
+          icon: ArrowRightLeft,
+          onSelect: () => void startForwards(item),
+        },
+      ]
+    : ['folder' in item && { label: 'Open', icon: FolderOpen, ...opening }]
 
   const copying = copyItems(movableAmong(chosen), chosen.map(teamIdOf))
   if (!canChange(chosen))
@@ -72,23 +71,20 @@ export function rowMenu(item: Item, chosen: readonly Item[], actions: Actions): 
       : [...uses, 'line', sharing, ...copying, agentItem(item)]
   if (chosen.length > 1)
     return [hostsAmong(chosen).length > 0 && connecting, moving, ...copying, 'line', removal]
-  if (item.kind === 'unreadable') return [removal]
-  if (item.kind === 'folder')
+  if ('reason' in item) return [removal]
+  if ('folder' in item)
     return [
       ...uses,
       { label: 'Rename', ...editing },
       moving,
       ...copying,
-      favouring(item.folder.favorite, favorite => favourFolder(item.key, favorite)),
+      favouring(item.folder.favorite, favorite => favourFolder(item.id, favorite)),
       agentItem(item),
       'line',
       removal,
     ]
   const duplicate = () =>
-    duplicateHost(item.key).then(
-      ({ id }) => actions.select(id),
-      reportFailure('Could not duplicate the host'),
-    )
+    duplicateHost(item.id).then(({ id }) => actions.select(id), reportFailure('Could not duplicate the host'))
   return [
     ...uses,
     { label: 'Edit', ...editing },
@@ -96,7 +92,7 @@ export function rowMenu(item: Item, chosen: readonly Item[], actions: Actions): 
     sharing,
     moving,
     ...copying,
-    favouring(item.host.favorite, favorite => placeHosts([item.key], { favorite })),
+    favouring(item.favorite, favorite => placeHosts([item.id], { favorite })),
     agentItem(item),
     'line',
     removal,
@@ -119,11 +115,9 @@ const favouring = (isFavourite: boolean, change: (favorite: boolean) => Promise<
 /** False when the chosen rows can't be moved anywhere. */
 function moveMenu(chosen: readonly Item[]): MenuItem | false {
   const ids = movableAmong(chosen)
-  const folderIds = movableAmong(chosen.filter(({ kind }) => kind === 'folder'))
+  const folderIds = movableAmong(chosen.filter(item => 'folder' in item))
   const parents = new Set(
-    chosen.map(item =>
-      item.kind === 'folder' ? item.folder.parentId : item.kind === 'host' && item.host.folderId,
-    ),
+    chosen.map(item => ('folder' in item ? item.folder.parentId : isHost(item) && item.folderId)),
   )
   const items = [{ value: null, label: 'Hosts', disabled: false }, ...folderChoices(shownFolders())]
     .filter(({ value }) => canMove(folderIds, value) && !(parents.size === 1 && parents.has(value)))

@@ -52,7 +52,7 @@ const kinds = {
   },
 } as const
 
-type Item = { key: string; teamId?: string | null; entry?: Entry; reason?: string }
+type Item = { id: string; teamId?: string | null; entry?: Entry; reason?: string }
 
 type Asking =
   | { kind: 'new key'; dropped?: { path: string } }
@@ -108,7 +108,7 @@ export function VaultPage() {
   }
   const create = () => ask({ kind: type === 'ssh-key' ? 'new key' : 'identity' })
   const open = ({ entry }: Item) => entry && canChange && ask({ kind: entry.entryType, entry })
-  const remove = () => canChange && ask({ kind: 'delete', ids: [...selection.keys] })
+  const remove = () => canChange && ask({ kind: 'delete', ids: [...selection.ids] })
   const close = () => ask(undefined)
 
   const menuOf = (item: Item): MenuEntries => {
@@ -123,10 +123,10 @@ export function VaultPage() {
           onSelect: () => open(item),
         },
       ...(isOne ? actionsOf(item) : []),
-      isKey && { label: 'Export', icon: Download, onSelect: () => void exportKey(item.key) },
+      isKey && { label: 'Export', icon: Download, onSelect: () => void exportKey(item.id) },
       // Not next to the public key: a slip would put the private one on a server.
-      isKey && kindOf(item.entry!) === 'ssh-key' && copying(item.key, 'privateKey'),
-      isOne && shareItem(type, item.key, item.entry!.label, item.entry!),
+      isKey && kindOf(item.entry!) === 'ssh-key' && copying(item.id, 'privateKey'),
+      isOne && shareItem(type, item.id, item.entry!.label, item.entry!),
       ...copyItems(
         readable(selection.chosen),
         selection.chosen.map(({ teamId }) => teamId),
@@ -153,14 +153,14 @@ export function VaultPage() {
         items={items}
         placeholder={<NoEntries type={type} wanted={text.trim()} onNew={isWritable ? create : undefined} />}
         selection={selection}
-        render={({ key, teamId, entry, reason = '' }) =>
+        render={({ id, teamId, entry, reason = '' }) =>
           entry ? (
             <Row entry={entry} />
           ) : (
             <UnreadableRecord
               teamId={teamId}
               reason={reason}
-              onDelete={() => ask({ kind: 'delete', ids: [key] })}
+              onDelete={() => ask({ kind: 'delete', ids: [id] })}
             />
           )
         }
@@ -179,13 +179,13 @@ export function VaultPage() {
   )
 }
 
-const readable = (items: readonly Item[]) => items.flatMap(({ key, entry }) => (entry ? key : []))
+const readable = (items: readonly Item[]) => items.flatMap(({ id, entry }) => (entry ? id : []))
 
-function actionsOf({ key, entry }: Item) {
+function actionsOf({ id, entry }: Item) {
   if (!entry) return []
   return entry.entryType === 'identity'
-    ? [copying(key, 'username'), copying(key, 'password')]
-    : [copying(key, 'publicKey')]
+    ? [copying(id, 'username'), copying(id, 'password')]
+    : [copying(id, 'publicKey')]
 }
 
 /** The entries that contain every word of the search. Names that begin with the first word come first. */
@@ -205,13 +205,13 @@ function useItems(type: EntryType, text: string): Item[] {
       (share ? 2 : 0) + (label.toLowerCase().startsWith(words[0] ?? '') ? 0 : 1)
     return [
       ...inNameOrder(found, ({ label }) => label)
-        .map(entry => ({ key: entry.entryId, teamId: entry.teamId, entry, rank: rankOf(entry) }))
+        .map(entry => ({ id: entry.entryId, teamId: entry.teamId, entry, rank: rankOf(entry) }))
         .toSorted((a, b) => a.rank - b.rank),
       ...unreadable
         .filter(
           record => record.entryType === type && liesInVault(record.teamId, teamId) && words.length === 0,
         )
-        .map(({ id, reason, teamId }) => ({ key: id, teamId, reason })),
+        .map(({ id, reason, teamId }) => ({ id, teamId, reason })),
     ]
   }, [entries, unreadable, type, text, teamId])
 }

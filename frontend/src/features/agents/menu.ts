@@ -3,12 +3,15 @@ import { Bot } from 'lucide-react'
 import type { MenuItem } from '@/ui/menu'
 
 import { isShared } from '../account/team-store'
-import type { Item } from '../hosts/items'
+import { teamIdOf, type Item } from '../hosts/items'
 import { editShare } from './store'
 
 /** What others share with the account is not passed on to agents. */
 export function agentItem(item: Item): MenuItem | false {
-  if (item.kind === 'unreadable' || isShared((item.kind === 'host' ? item.host : item.folder).teamId))
-    return false
-  return { label: 'AI agent', icon: Bot, onSelect: () => editShare({ kind: item.kind, id: item.key }) }
+  if ('reason' in item || isShared(teamIdOf(item))) return false
+  return {
+    label: 'AI agent',
+    icon: Bot,
+    onSelect: () => editShare({ kind: 'folder' in item ? 'folder' : 'host', id: item.id }),
+  }
 }

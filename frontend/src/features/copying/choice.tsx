@@ -33,11 +33,11 @@ export function Choice({
     return itemsIn(
       { hosts: ownOf(hosts.values(), vault), folders: foldersOf(folders, vault), unreadable: [] },
       null,
-    ).flatMap(item => (item.kind === 'unreadable' ? [] : { ...item, isTicked: ticked.has(item.key) }))
+    ).flatMap(item => ('reason' in item ? [] : { id: item.id, item, isTicked: ticked.has(item.id) }))
   }, [hosts, folders, vault, ids])
-  const tick = (items: readonly { key: string }[], isTicked: boolean) => {
-    const keys = new Set(items.map(({ key }) => key))
-    onChange([...ids.filter(id => !keys.has(id)), ...(isTicked ? keys : [])])
+  const tick = (items: readonly { id: string }[], isTicked: boolean) => {
+    const changed = new Set(items.map(({ id }) => id))
+    onChange([...ids.filter(id => !changed.has(id)), ...(isTicked ? changed : [])])
   }
   return (
     <div className="flex min-h-28 flex-col gap-1">
@@ -52,15 +52,15 @@ export function Choice({
         items={items}
         onTick={tick}
         onEnter={onEnter}
-        render={(item, toggle) => {
-          const { name } = item.kind === 'host' ? item.host : item.folder
+        render={({ item, isTicked }, toggle) => {
+          const { name } = 'folder' in item ? item.folder : item
           return (
             <div className="grid h-full grid-cols-[32px_16px_minmax(0,1fr)_minmax(0,1fr)] items-center gap-x-2 pr-2">
-              <TickBox label={name} isTicked={item.isTicked} onToggle={toggle} />
-              {item.kind === 'host' ? <HostIcon os={item.host.os} /> : <Folder size={16} aria-hidden />}
+              <TickBox label={name} isTicked={isTicked} onToggle={toggle} />
+              {'folder' in item ? <Folder size={16} aria-hidden /> : <HostIcon os={item.os} />}
               <CutText className="font-medium">{name}</CutText>
               <CutText className={quietLook}>
-                {item.kind === 'host' ? addressText(item.host) : counted(item.count, 'host')}
+                {'folder' in item ? counted(item.count, 'host') : addressText(item)}
               </CutText>
             </div>
           )

@@ -9,8 +9,9 @@ import { exact, time } from '@/bridge/readers'
 import { currentUserId } from '../account/store'
 import { canWrite, liesInVault } from '../account/team-store'
 import { useHosts } from '../hosts/store'
-import { announceRecords, replaced } from '../records/changes'
+import { announceRecords } from '../records/changes'
 import { withRecords } from '../records/lock'
+import { replaced } from '../records/named-records'
 import { fillStore, merged, openEach, openRows, type Unopened } from '../records/opening'
 import {
   batch,
@@ -89,7 +90,7 @@ export const loadFingerprints = (): Promise<void> =>
   withRecords(() =>
     fillStore(set, nothing, 'loading the fingerprints', async () => {
       const { opened, unreadable } = await openRecords()
-      return { fingerprints: new Map(opened), unreadable }
+      return { fingerprints: opened, unreadable }
     }),
   )
 

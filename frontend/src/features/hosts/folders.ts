@@ -1,7 +1,8 @@
 // What changes the tree of folders and hosts.
 import { callCommand } from '@/bridge'
 
-import { announceRecords, replaced } from '../records/changes'
+import { announceRecords } from '../records/changes'
+import { changed, replaced } from '../records/named-records'
 import {
   add,
   amend,
@@ -16,13 +17,15 @@ import {
 import { setSessionLog, setStickyForwards } from './host-choices'
 import { tellOwnChange } from './own-changes'
 import { folderPath, liesInOneOf } from './folder-tree'
-import { changed, folderOf, folderTable, hostTable, nameOf, sharedFolder, useHosts } from './store'
+import { folderOf, folderTable, hostTable, nameOf, sharedFolder, useHosts } from './store'
 import type { Folder } from './types'
 
 const set = useHosts.setState
 
+const idsOf = (records: readonly { id: string }[]) => records.map(({ id }) => id)
+
 function changeFolder(id: string, change: Partial<Folder>) {
-  set(({ folders }) => ({ folders: changed(folders, [id], change) }))
+  set(({ folders }) => ({ folders: changed(folders, [id], () => change) }))
   announceRecords('folder', [id])
 }
 
@@ -71,8 +74,8 @@ export async function moveRecords(ids: readonly string[], target: string | null)
     ),
   )
   set(({ hosts, folders }) => ({
-    hosts: changed(hosts, ids, { folderId: target }),
-    folders: changed(folders, ids, { parentId: target }),
+    hosts: changed(hosts, ids, () => ({ folderId: target })),
+    folders: changed(folders, ids, () => ({ parentId: target })),
   }))
   announce(ids, id => folders.has(id))
   tellOwnChange('placed', ids)
@@ -101,18 +104,16 @@ export async function removeRecords(ids: readonly string[]): Promise<void> {
     ),
   ])
 
-  const left = <T>(records: ReadonlyMap<string, T>, settle: (record: T) => T) =>
-    new Map([...records].filter(([id]) => !gone.has(id)).map(([id, record]) => [id, settle(record)]))
   set(state => ({
-    hosts: left(state.hosts, host =>
-      goes(host.folderId) ? { ...host, folderId: heirOf(host.folderId) } : host,
-    ),
-    folders: left(state.folders, folder =>
-      goes(folder.parentId) ? { ...folder, parentId: heirOf(folder.parentId) } : folder,
-    ),
+    hosts: changed(replaced(state.hosts, ids, [], nameOf), idsOf(movedHosts), ({ folderId }) => ({
+      folderId: heirOf(folderId),
+    })),
+    folders: changed(replaced(state.folders, ids, [], nameOf), idsOf(movedFolders), ({ parentId }) => ({
+      parentId: heirOf(parentId),
+    })),
     unreadable: state.unreadable.filter(({ id }) => !gone.has(id)),
   }))
-  announce([...ids, ...[...movedHosts, ...movedFolders].map(({ id }) => id)], isFolder)
+  announce([...ids, ...idsOf(movedHosts), ...idsOf(movedFolders)], isFolder)
   tellOwnChange('removed', ids)
   for (const hostId of ids.filter(id => hosts.has(id))) {
     await callCommand('host_unload', { hostId })

@@ -14,12 +14,8 @@ import type { Item } from './items'
 import { useFolderTarget } from './moving'
 import type { Folder, Host } from './types'
 
-export const Row = memo(function Row({ item }: { item: Exclude<Item, { kind: 'unreadable' }> }) {
-  return item.kind === 'folder' ? (
-    <FolderRow folder={item.folder} count={item.count} />
-  ) : (
-    <HostRow host={item.host} />
-  )
+export const Row = memo(function Row({ item }: { item: Exclude<Item, { reason: string }> }) {
+  return 'folder' in item ? <FolderRow {...item} /> : <HostRow host={item} />
 })
 
 function FolderRow({ folder, count }: { folder: Folder; count: number }) {

@@ -97,7 +97,7 @@ test('every word must occur somewhere, and names count most', () => {
     host('web1', { folderId: 'db' }),
     host('mail', { host: 'web.example.com' }),
   ]
-  const found = (text: string) => searchHosts(hosts, folders, text).map(host => host.name)
+  const found = (text: string) => searchHosts(inOrder(hosts), folders, text).map(host => host.name)
   expect(found('web')).toEqual(['web1', 'my web', 'mail', 'store'])
   expect(found('WEB prod')).toEqual(['web1'])
   expect(found('nothing')).toEqual([])

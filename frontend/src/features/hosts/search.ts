@@ -56,8 +56,11 @@ export const wordsOf = (text: string) => text.toLowerCase().split(/\s+/).filter(
 
 const lowered = new WeakMap<Host, { name: string; others: string }>()
 
-/** What a search looks at. It is kept, since each key that is typed searches all hosts again. */
-function textsOf(host: Host) {
+/**
+ * What a search looks at. It is kept, since each key that is typed searches all hosts again. To prepare 100,000 hosts
+ * only then would hold up the first key, so each is prepared when it is opened.
+ */
+export function textsOf(host: Host) {
   const known = lowered.get(host)
   if (known) return known
   const others = [addressText(host), ...(host.tags ?? [])].join(' ')
@@ -78,26 +81,34 @@ function folderNames(folders: ReadonlyMap<string, Folder>) {
   }
 }
 
-/** Hosts in which every word occurs, the best first: names before addresses, beginnings before the middle. */
+/**
+ * Hosts in which every word occurs, the best first: names before addresses, beginnings before the middle. The hosts
+ * are in the order of their names, as the store keeps them.
+ */
 export function searchHosts(
   hosts: readonly Host[],
   folders: ReadonlyMap<string, Folder>,
   text: string,
 ): readonly Host[] {
   const words = wordsOf(text)
-  if (words.length === 0) return inOrder(hosts)
+  if (words.length === 0) return inOwnOrder(hosts)
   const namesAround = folderNames(folders)
-  const rated = hosts.flatMap(host => {
+  const ratingOf = (host: Host) => {
     const { name, others } = textsOf(host)
     let rating = 0
     for (const word of words) {
       const at = name.indexOf(word)
-      if (at < 0 && !others.includes(word) && !namesAround(host.folderId).includes(word)) return []
+      if (at < 0 && !others.includes(word) && !namesAround(host.folderId).includes(word)) return undefined
       rating += name === word ? 4 : at === 0 ? 3 : at > 0 ? 2 : others.startsWith(word) ? 1 : 0
     }
-    return [{ host, rating }]
-  })
-  return inNameOrder(rated, ({ host }) => host.name)
-    .toSorted((a, b) => b.rating - a.rating || (b.host.lastUsedAt ?? 0) - (a.host.lastUsedAt ?? 0))
-    .map(({ host }) => host)
+    return rating
+  }
+  const byRating: Host[][] = []
+  for (const host of hosts) {
+    const rating = ratingOf(host)
+    if (rating !== undefined) (byRating[rating] ??= []).push(host)
+  }
+  return byRating
+    .reverse()
+    .flatMap(found => found.toSorted((a, b) => (b.lastUsedAt ?? 0) - (a.lastUsedAt ?? 0)))
 }

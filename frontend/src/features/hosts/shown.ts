@@ -3,7 +3,7 @@ import { useMemo } from 'react'
 
 import { liesInVault, useTeamStore } from '../account/team-store'
 import { useHosts } from './store'
-import type { Folder } from './types'
+import type { Folder, Host } from './types'
 
 export const foldersOf = (folders: ReadonlyMap<string, Folder>, teamId: string | null) =>
   new Map([...folders].filter(([, folder]) => liesInVault(folder.teamId, teamId)))
@@ -20,5 +20,9 @@ export function useShownFolders() {
 export function useShownHosts() {
   const hosts = useHosts(state => state.hosts)
   const teamId = useTeamStore(state => state.currentTeamId)
-  return useMemo(() => [...hosts.values()].filter(host => liesInVault(host.teamId, teamId)), [hosts, teamId])
+  return useMemo(() => {
+    const shown: Host[] = []
+    hosts.forEach(host => liesInVault(host.teamId, teamId) && shown.push(host))
+    return shown
+  }, [hosts, teamId])
 }

@@ -3,8 +3,9 @@ import { create } from 'zustand'
 import { callCommand } from '@/bridge'
 import type { HostRow, SshHostMetadata } from '@/bridge/commands.gen'
 
-import { announceRecords, replaced, without } from '../records/changes'
+import { announceRecords, without } from '../records/changes'
 import { withRecords } from '../records/lock'
+import { changed, replaced } from '../records/named-records'
 import { fillStore, merged, openEach, openRows, type Opened, type Unopened } from '../records/opening'
 import {
   add,
@@ -23,6 +24,7 @@ import {
 import { copyChoices } from './host-choices'
 import { longestRoute } from './machine'
 import { tellOwnChange } from './own-changes'
+import { textsOf } from './search'
 import { forwardsIn } from './stored-forwards'
 import type { Folder, Host, HostPayload, Place, Unreadable } from './types'
 import { loadShared, originOf, type SharedRow } from '../records/shared'
@@ -72,8 +74,8 @@ const loadAll = () =>
     const hosts = await openHosts()
     const folders = await openFolders()
     return {
-      hosts: new Map(hosts.opened),
-      folders: new Map(folders.opened),
+      hosts: hosts.opened,
+      folders: folders.opened,
       unreadable: [...folders.unreadable, ...hosts.unreadable],
     }
   })
@@ -176,8 +178,10 @@ async function readHosts(
   opens: boolean,
 ): Promise<Opened<Host, Unopened & { kind: 'host' }>> {
   const rows = await callCommand('host_read_rows', { hostIds, opens })
+  const hosts = rows.flatMap(row => (row.metadata ? hostOf(row, row.metadata) : []))
+  hosts.forEach(textsOf)
   return {
-    opened: rows.flatMap(row => (row.metadata ? [[row.id, hostOf(row, row.metadata)]] : [])),
+    opened: hosts.map(host => [host.id, host]),
     unreadable: rows.flatMap(({ id, teamId, error }) =>
       error === undefined ? [] : { kind: 'host', id, teamId, reason: error },
     ),
@@ -325,23 +329,9 @@ export async function placeHosts(ids: readonly string[], place: Partial<Place>):
   const { favorite, ...others } = place
   const columns = favorite === undefined ? others : { ...others, favorite: Number(favorite) }
   await batch(ids.map(id => updating(hostTable, id, columns)))
-  set(({ hosts }) => ({ hosts: changed(hosts, ids, place) }))
+  set(({ hosts }) => ({ hosts: changed(hosts, ids, () => place) }))
   announceRecords('host', ids)
   if (place.folderId) tellOwnChange('placed', ids)
-}
-
-/** A copy of the records, in which those with these ids have the change. */
-export function changed<T>(
-  records: ReadonlyMap<string, T>,
-  ids: readonly string[],
-  change: Partial<NoInfer<T>>,
-) {
-  const next = new Map(records)
-  for (const id of ids) {
-    const record = records.get(id)
-    if (record) next.set(id, { ...record, ...change })
-  }
-  return next
 }
 
 /**

@@ -1,6 +1,5 @@
 // Every window holds the records in stores of its own, so each tells the others what it has written.
-import { emitEvent, listenEvent, shell, type RecordType } from '@/bridge'
-import { inNameOrder, joinedByName } from '@/ui/name-order'
+import { emitEvent, listenEvent, nextTurn, shell, type RecordType } from '@/bridge'
 
 import { useAccount } from '../account/store'
 
@@ -9,12 +8,17 @@ const mostTold = 5000
 
 /** Tells the other windows which records to read anew. The rows must be written by then, and opened in the back end. */
 export function announceRecords(type: RecordType, ids: readonly string[], isFromElsewhere = false) {
-  for (let from = 0; from < ids.length; from += mostTold) {
-    const some = ids.slice(from, from + mostTold)
-    emitEvent('records-changed', { type, ids: some, label: shell().label, isFromElsewhere }).catch(failure =>
-      console.error('[Records] Could not tell the other windows:', failure),
-    )
+  const tell = async () => {
+    for (let from = 0; from < ids.length; from += mostTold) {
+      // What the person does here is told at once, since the event "hosts-placed" has to come after it.
+      if (from > 0 && isFromElsewhere) await nextTurn()
+      const some = ids.slice(from, from + mostTold)
+      emitEvent('records-changed', { type, ids: some, label: shell().label, isFromElsewhere }).catch(
+        failure => console.error('[Records] Could not tell the other windows:', failure),
+      )
+    }
   }
+  void tell()
 }
 
 type Readers = Partial<Record<RecordType, (ids: readonly string[]) => Promise<void>>>
@@ -36,23 +40,6 @@ export const followRecords = (readers: Readers) =>
       console.error('[Records] Could not read what another window has changed:', failure),
     )
   })
-
-/**
- * The records without those of these ids, and with the ones that were found in their place. They stay in the order of
- * their names.
- */
-export function replaced<T>(
-  records: ReadonlyMap<string, T>,
-  ids: readonly string[],
-  found: readonly [string, T][],
-  nameOf: (record: NoInfer<T>) => string,
-): Map<string, T> {
-  const gone = new Set(ids.filter(id => records.has(id)))
-  for (const [id] of found) if (records.has(id)) gone.add(id)
-  const staying = [...records].filter(([id]) => !gone.has(id))
-  const nameOfPair = ([, record]: [string, T]) => nameOf(record)
-  return new Map(joinedByName(staying, inNameOrder(found, nameOfPair), nameOfPair))
-}
 
 export function without<T extends { id: string }>(records: readonly T[], ids: readonly string[]): T[] {
   if (records.length === 0) return []

@@ -2,8 +2,9 @@
 import { AccountChangedError, errorText } from '@/bridge'
 import { inNameOrder, joinedByName } from '@/ui/name-order'
 
-import { replaced, without } from './changes'
+import { without } from './changes'
 import type { RecordTable } from './kinds'
+import { NamedRecords, replaced } from './named-records'
 import { piecesOf } from './pieces'
 import { eachOf, sameAccount } from './records'
 import { listShared, originOf, type Origin, type SharedRow } from './shared'
@@ -19,6 +20,11 @@ export interface Opened<T, Named extends Unopened = Unopened> {
   unreadable: Named[]
 }
 
+interface AllOpened<T, Named extends Unopened> {
+  opened: NamedRecords<T>
+  unreadable: Named[]
+}
+
 /** How a store opens the rows of its records. */
 interface Opening<T, Kind extends object> {
   table: RecordTable
@@ -30,13 +36,14 @@ interface Opening<T, Kind extends object> {
   openShared?: (rows: SharedRow[]) => Promise<Opened<T, Unopened & Kind>>
 }
 
-/** Opens the rows with these ids, or all, piece by piece. What opens comes in the order of the names. */
+/** Opens the rows with these ids, or all, piece by piece. */
 export async function openRows<T, Kind extends object>(
   { table, kind, nameOf, open, openShared }: Opening<T, Kind>,
   ids?: readonly string[],
-): Promise<Opened<T, Unopened & Kind>> {
+): Promise<AllOpened<T, Unopened & Kind>> {
   const { pieces, tooLarge } = await piecesOf(table, ids)
   let opened: readonly [string, T][] = []
+  const index = new Map<string, T>()
   const unreadable = tooLarge.map(row => ({
     ...{ id: row.id, reason: 'It is too large to be opened.', ...originOf(row) },
     ...kind,
@@ -44,6 +51,7 @@ export async function openRows<T, Kind extends object>(
   const nameOfPair = ([, record]: [string, T]) => nameOf(record)
   const take = (found: Opened<T, Unopened & Kind>) => {
     opened = joinedByName(opened, inNameOrder(found.opened, nameOfPair), nameOfPair)
+    for (const [id, record] of found.opened) index.set(id, record)
     for (const one of found.unreadable) unreadable.push(one)
   }
   await eachOf(pieces, 2, async piece => take(await open(piece)))
@@ -52,7 +60,12 @@ export async function openRows<T, Kind extends object>(
     const shared = (await listShared(table)).filter(({ id }) => wanted?.has(id) ?? true)
     if (shared.length > 0) take(await openShared(shared))
   }
-  return { opened, unreadable }
+  // A row that another window writes anew meanwhile can come twice.
+  const isEachOne = index.size === opened.length
+  return {
+    opened: isEachOne ? new NamedRecords(opened, index) : new NamedRecords([...new Map(opened)]),
+    unreadable,
+  }
 }
 
 /** Opens each row by itself: one that can't be opened costs only itself, and is listed with its reason and `kind`. */
@@ -78,9 +91,9 @@ export function merged<T, Named extends Unopened>(
   records: ReadonlyMap<string, T>,
   unreadable: readonly Named[],
   ids: readonly string[],
-  found: Opened<T, Named>,
+  found: AllOpened<T, Named>,
   nameOf: (record: NoInfer<T>) => string,
-): [Map<string, T>, Named[]] {
+): [NamedRecords<T>, Named[]] {
   const replacedIds = [...ids, ...found.unreadable.map(({ id }) => id)]
   return [
     replaced(records, replacedIds, found.opened, nameOf),

@@ -3,9 +3,10 @@ import { create } from 'zustand'
 import { callCommand, errorText } from '@/bridge'
 import type { GeneratedFido2Key } from '@/bridge/commands.gen'
 
-import { inNameOrder, joinedByName } from '@/ui/name-order'
-import { announceRecords, replaced, without } from './changes'
+import { inNameOrder } from '@/ui/name-order'
+import { announceRecords, without } from './changes'
 import { withRecords } from './lock'
+import { replaced } from './named-records'
 import { fillStore, merged, openEach, openRows, type Unopened } from './opening'
 import {
   add,
@@ -148,7 +149,7 @@ const loadBothKinds = () =>
   fillStore(set, nothing, 'loading the vault', async () => {
     const [keys, identities] = await Promise.all([openEntries('ssh-key'), openEntries('identity')])
     return {
-      entries: new Map(joinedByName(keys.opened, identities.opened, ([, entry]) => nameOf(entry))),
+      entries: replaced(keys.opened, [], identities.opened, nameOf),
       unreadable: [...keys.unreadable, ...identities.unreadable],
     }
   })

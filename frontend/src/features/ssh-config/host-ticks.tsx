@@ -19,7 +19,7 @@ export function HostTicks({
   onTick: (rows: readonly Row[], isTicked: boolean) => void
   onEnter: () => void
 }) {
-  const items = useMemo(() => rows.map(row => ({ ...row, key: row.alias })), [rows])
+  const items = useMemo(() => rows.map(row => ({ ...row, id: row.alias })), [rows])
   return (
     <TickList
       label="Hosts to import"
