@@ -165,10 +165,9 @@ function Ended({ tab, screen }: { tab: Tab; screen: TerminalScreen | undefined }
   // The terminal keeps the keyboard, since its text can still be scrolled, searched and copied.
   useEffect(() => {
     let lastKey = performance.now()
-    const keys = screen?.term.onKey(({ key }) => {
-      const now = performance.now()
-      if (key === '\r' && now - lastKey >= pauseBeforeEnter) reconnect(tab)
-      lastKey = now
+    const keys = screen?.term.onKey(({ key, domEvent: { timeStamp } }) => {
+      if (key === '\r' && timeStamp - lastKey >= pauseBeforeEnter) reconnect(tab)
+      lastKey = timeStamp
     })
     return () => keys?.dispose()
   }, [screen])
