@@ -82,7 +82,7 @@ function LostBand({
   return (
     <div
       role="alert"
-      className="flex shrink-0 items-center gap-2 border-t border-border bg-card px-3 py-2 text-card-foreground"
+      className="flex shrink-0 flex-wrap items-center justify-end gap-2 border-t border-border bg-card px-3 py-2 text-card-foreground"
     >
       <Unplug size={16} className="shrink-0 text-destructive-mark" aria-hidden />
       <span className="grow">{lostText}</span>

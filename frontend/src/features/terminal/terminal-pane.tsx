@@ -176,7 +176,7 @@ function Ended({ tab, screen }: { tab: Tab; screen: TerminalScreen | undefined }
     <div
       role="status"
       data-toast-avoid
-      className="flex shrink-0 items-center gap-2 border-t border-border bg-card px-3 py-2 text-card-foreground"
+      className="flex shrink-0 flex-wrap items-center justify-end gap-2 border-t border-border bg-card px-3 py-2 text-card-foreground"
     >
       <Unplug size={16} className="shrink-0 text-muted-foreground" aria-hidden />
       <CutText className="grow select-text">{text}</CutText>
