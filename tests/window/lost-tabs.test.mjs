@@ -84,7 +84,7 @@ test('Enter reconnects the files too, and in a terminal only after a pause', asy
   assert.deepEqual(await statuses(), ['lab disconnected'])
   await new Promise(resolve => setTimeout(resolve, 600))
   press('Return')
-  await hasPrompt(window, 'lab')
+  await becomes(statuses, ['lab connected'])
   await closeAll()
 })
 
