@@ -56,6 +56,7 @@ TEST_F(OddServer, AGapInTheNetworkIsNoTimeoutForWhoeverHasPatience) {
     auto heard = clock.monotonic();
     client->set_last_heard([&] { return std::optional(heard); });
     auto removal = client->begin_remove("a");
+    support::settle(*client);
     const auto outcome = [&] { return failure_of(removal(tasks::TimeLimit({}, 300ms).token())); };
     clock.move_by(100s);
     EXPECT_EQ(outcome(), "The host stopped responding");
