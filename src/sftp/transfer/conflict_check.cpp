@@ -109,7 +109,9 @@ preflight::Outcome conflict_preflight(JobRun& run) {
     case ConflictPolicy::Rename: return generate_rename_path(run, target);
     case ConflictPolicy::OverwriteIfNewer:
         if (!own.modified || !found->modified || *own.modified <= *found->modified)
-            return preflight::Skip{};
+            return preflight::Skip{.half = seen && found->kind == Kind::regular && found->size < own.size
+                                               ? std::optional(found->size)
+                                               : std::nullopt};
         break;
     case ConflictPolicy::Overwrite: break;
     }

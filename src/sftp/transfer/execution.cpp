@@ -434,6 +434,25 @@ Result<bool, AppError> has_equal_ends(JobRun& run) {
     }
 }
 
+Result<bool, AppError> holds_half(JobRun& run, std::uint64_t size) {
+    constexpr std::uint64_t block = 4096;
+    const auto& path = run.job.remotePath;
+    const auto half = run.half();
+    const bool is_known = half && half->written_path == destination_of(run.job).path;
+    if (!is_known && (size == 0 || size % block != 0))
+        return false;
+    const auto local = open_local(run.job, O_RDONLY);
+    const auto length = std::min(size, longest_compared);
+    if (size == 0 || (local && has_equal_piece(run, *local, path, 0, length) &&
+                      has_equal_piece(run, *local, path, size - length, length)))
+        return true;
+    // Without an answer to this either, the connection is lost, and nothing tells what is there.
+    const auto answer = run.sftp->lstat(path, run.stalled);
+    if (!answer && !answer.error().is_refusal())
+        TRY(step(answer, in_comparison, "Failed to open remote file"));
+    return false;
+}
+
 Result<void, AppError> execute_job_upload(JobRun& run, std::optional<NoStatus> found_nothing) {
     run.written_path = run.job.remotePath;
     const auto half = run.half();

@@ -74,6 +74,28 @@ TEST_P(EitherWay, ACopyKeepsItsSourcesDateSoThatTheNewerOfTheTwoIsKnown) {
     EXPECT_EQ(content_of(to_ / "a"), "changed here");
 }
 
+TEST_P(EitherWay, HalfAFileDoesNotPassForTheNewerOne) {
+    const auto content = noise(300'000);
+    for (const std::size_t size : {196'608, 0, 1, 200'000}) {
+        const auto name = std::to_string(size);
+        const bool is_half = size == 196'608; // the others look as if somebody has taken away the end
+        put(from_ / name, content, 1'000'000);
+        put(to_ / name, content.substr(0, size));
+        EXPECT_EQ(run(job(name, way_, name, ConflictPolicy::OverwriteIfNewer)), "completed");
+        EXPECT_EQ(file_size(to_ / name), is_half ? content.size() : size);
+    }
+}
+
+TEST_F(Transfers, AFileThatAFullDiskHasLeftEmptyDoesNotPassForTheNewerOne) {
+    const support::SftpServer full("trap '' XFSZ; ulimit -S -f 0; exec");
+    open_session("full", full.client);
+    put(here_ / "a", "text", 1'000'000);
+    EXPECT_EQ(run(job("1", Upload, "a", ConflictPolicy::Ask, "full")), "failed: IO error: Failure");
+    EXPECT_EQ(file_size(there_ / "a"), 0);
+    EXPECT_EQ(run(job("2", Upload, "a", ConflictPolicy::OverwriteIfNewer)), "completed");
+    EXPECT_EQ(content_of(there_ / "a"), "text");
+}
+
 TEST_F(Transfers, AServerThatSetsNoDatesGetsItsFilesAllTheSame) {
     ScriptedSftpServer undated([](SftpRequest& request) {
         return request.type == PacketType::fsetstat ? std::optional(request.status(StatusCode::unsupported))
