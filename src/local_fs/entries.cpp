@@ -2,6 +2,7 @@
 
 #include "local_fs/paths.h"
 #include "utils/descriptor.h"
+#include "utils/descriptor_limit.h"
 #include "utils/folder_deletion.h"
 #include "utils/log.h"
 
@@ -9,6 +10,7 @@
 #include <fcntl.h>
 #include <memory>
 #include <sys/stat.h>
+#include <vector>
 
 namespace velith::local_fs {
 
@@ -60,45 +62,68 @@ Result<void, std::string> rename_entry(const std::string& old_path, const std::s
 
 namespace {
 
+struct Level {
+    std::string name; // in the folder above
+    std::unique_ptr<DIR, decltype([](DIR* folder) { ::closedir(folder); })> folder;
+
+    Level(int above, std::string name) : name(std::move(name)) {
+        Descriptor opened(
+            ::openat(above, this->name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+        folder.reset(opened ? ::fdopendir(opened.get()) : nullptr);
+        if (folder)
+            (void)opened.release();
+    }
+};
+
 // Removes what is in the folder, up to the first failure. Follows no link, not even one that takes a
-// subfolder's place meanwhile.
-Result<void, IoError> empty_folder(int above, const char* name, const std::string& path_below,
-                                   FolderDeletion& state) {
-    const auto fail = [&](std::string path) {
-        const auto error = IoError::last();
-        state.failed_at = std::move(path);
+// subfolder's place meanwhile. Doesn't call itself: somebody can have nested folders so deeply that it would
+// end the program.
+Result<void, IoError> empty_folder(const std::filesystem::path& path, FolderDeletion& state) {
+    std::vector<Level> levels;
+    const auto fail = [&](const IoError& error, const std::string& name) {
+        for (std::size_t i = 1; i < levels.size(); ++i)
+            state.failed_at += levels[i].name + '/';
+        state.failed_at += name;
+        if (name.empty() && !state.failed_at.empty())
+            state.failed_at.pop_back();
         return Fail(error);
     };
-    Descriptor opened(::openat(above, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-    const std::unique_ptr<DIR, decltype([](DIR* folder) { ::closedir(folder); })> folder(
-        opened ? ::fdopendir(opened.get()) : nullptr);
-    if (!folder)
-        return fail(path_below);
-    const int descriptor = opened.release();
-    while (errno = 0, true) {
-        const auto* next = ::readdir(folder.get());
+    levels.emplace_back(AT_FDCWD, path);
+    if (!levels.back().folder)
+        return fail(IoError::last(), "");
+    for (;;) {
+        errno = 0;
+        const auto* next = ::readdir(levels.back().folder.get());
         if (!next && errno != 0)
-            return fail(path_below);
-        if (!next)
-            return {};
-        const std::string inner = next->d_name;
-        if (inner == "." || inner == "..")
+            return fail(IoError::last(), "");
+        std::string name = next ? next->d_name : std::move(levels.back().name);
+        if (name == "." || name == "..")
             continue;
-        auto inner_path = path_below.empty() ? inner : path_below + '/' + inner;
-        int removed = ::unlinkat(descriptor, inner.c_str(), 0);
-        if (removed < 0 && errno == EISDIR) {
-            TRY(empty_folder(descriptor, inner.c_str(), inner_path, state));
-            removed = ::unlinkat(descriptor, inner.c_str(), AT_REMOVEDIR);
+        if (!next)
+            levels.pop_back();
+        if (levels.empty())
+            return {};
+        const int above = ::dirfd(levels.back().folder.get());
+        if (::unlinkat(above, name.c_str(), next ? 0 : AT_REMOVEDIR) == 0 ||
+            errno == ENOENT) { // somebody else may have been faster
+            ++state.gone;
+            continue;
         }
-        if (removed < 0 && errno != ENOENT) // somebody else may have been faster
-            return fail(std::move(inner_path));
-        ++state.gone;
+        if (!next || errno != EISDIR)
+            return fail(IoError::last(), name);
+        Level inner(above, name);
+        if (!inner.folder)
+            return fail(IoError::last(), name);
+        // Each level keeps its folder open.
+        if (const auto spare = require_spare_descriptors(::dirfd(inner.folder.get())); !spare)
+            return fail(IoError::other(spare.error()), name);
+        levels.push_back(std::move(inner));
     }
 }
 
 Result<void, IoError> delete_folder(const std::filesystem::path& path) {
     FolderDeletion state;
-    auto deleted = empty_folder(AT_FDCWD, path.c_str(), "", state);
+    auto deleted = empty_folder(path, state);
     if (deleted && ::rmdir(path.c_str()) < 0)
         deleted = Fail(IoError::last());
     if (!deleted)

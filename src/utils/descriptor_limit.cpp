@@ -26,17 +26,25 @@ void give_old_descriptor_limit() {
     ::setrlimit(RLIMIT_NOFILE, &limit);
 }
 
+static Result<void, std::string> require_spare(rlim_t used) {
+    rlimit limit;
+    ::getrlimit(RLIMIT_NOFILE, &limit);
+    if (used + reserve > limit.rlim_cur)
+        return Fail(std::string("Too many connections and files are open. Close some first."));
+    return {};
+}
+
 Result<void, std::string> require_spare_descriptors() {
-    rlim_t used = reserve;
+    rlim_t used = 0;
     std::error_code failed; // also set when no descriptor is left for reading the folder
     for (std::filesystem::directory_iterator open("/proc/self/fd", failed), end; !failed && open != end;
          open.increment(failed))
         ++used;
-    rlimit limit;
-    ::getrlimit(RLIMIT_NOFILE, &limit);
-    if (failed || used > limit.rlim_cur)
-        return Fail(std::string("Too many connections and files are open. Close some first."));
-    return {};
+    return require_spare(failed ? RLIM_INFINITY - reserve : used);
+}
+
+Result<void, std::string> require_spare_descriptors(int newest) {
+    return require_spare(static_cast<rlim_t>(newest));
 }
 
 } // namespace velith

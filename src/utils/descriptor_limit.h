@@ -17,5 +17,7 @@ void give_old_descriptor_limit();
 // Fails unless enough descriptors are left for a new window or connection, and for the files that the program
 // opens only briefly.
 Result<void, std::string> require_spare_descriptors();
+// The same, quickly, after one was opened: the system always gives the lowest free number.
+Result<void, std::string> require_spare_descriptors(int newest);
 
 } // namespace velith

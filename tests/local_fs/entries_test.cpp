@@ -1,5 +1,8 @@
 #include "local_files.h"
+#include "utils/descriptor.h"
+#include "utils/descriptor_limit.h"
 
+#include <fcntl.h>
 #include <sched.h>
 #include <sys/mount.h>
 
@@ -91,6 +94,18 @@ TEST_F(LocalEntries, GoWithAllThatIsInThem) {
     EXPECT_EQ(content("kept/file") + content("folder "), "keptkept");
     EXPECT_EQ(remove(path("folder")), quoted("Path not found: " + path("folder")));
     EXPECT_EQ(remove(""), R"("Path not found: ")");
+}
+
+TEST_F(LocalEntries, GoHoweverDeeplyTheyAreNested) {
+    raise_descriptor_limit();
+    std::filesystem::create_directory(path("folder"));
+    Descriptor above(::open(path("folder").c_str(), O_RDONLY | O_CLOEXEC));
+    for (int i = 0; i < 10'000; ++i) {
+        ASSERT_EQ(::mkdirat(above.get(), "a", 0777), 0);
+        above = Descriptor(::openat(above.get(), "a", O_RDONLY | O_CLOEXEC));
+    }
+    EXPECT_EQ(remove(path("folder")), "null");
+    EXPECT_FALSE(std::filesystem::exists(path("folder")));
 }
 
 TEST_F(LocalEntries, TellWhatIsGoneWhenSomethingInThemStays) {
