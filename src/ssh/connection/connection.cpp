@@ -88,7 +88,8 @@ struct PasswordForQuestions {
                 continue;
             char is_shown = 0;
             const std::string question = ssh_userauth_kbdint_getprompt(session, 0, &is_shown);
-            if (wants_new_password(ssh_userauth_kbdint_getinstruction(session) + question))
+            // Before it has the password, a server can speak of new ones only in general.
+            if (is_answered && wants_new_password(ssh_userauth_kbdint_getinstruction(session) + question))
                 return password_expired;
             if (questions > 1 || is_shown || std::exchange(is_answered, true))
                 return SSH_AUTH_DENIED;

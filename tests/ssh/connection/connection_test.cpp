@@ -96,6 +96,7 @@ TEST(Connection, AnswersOneHiddenQuestionWithThePassword) {
     } rows[] = {
         {"[[('Password: ', False)]]", "signed in"},
         {"[[], [('Password: ', False)], []]", "signed in"},
+        {"[[('Get a new password at example.org.\\nPassword: ', False)]]", "signed in"},
         {"[[('Name: ', True)]]", denied},
         {"[[('Password: ', False), ('Code: ', False)]]", denied},
         {"[[('Password: ', False)], [('Code: ', False)]]", denied},
