@@ -2,6 +2,7 @@
 
 #include "sftp/files/failure.h"
 #include "sftp/paths/paths.h"
+#include "sftp/transfer/execution.h"
 #include "utils/id.h"
 
 #include <fmt/core.h>
@@ -99,10 +100,19 @@ preflight::Outcome conflict_preflight(JobRun& run) {
     if (!found)
         return preflight::Proceed{.found_nothing = found.error()};
 
-    // The file at the destination can be this job's own unfinished copy, which could pass for a newer or
-    // complete file.
-    const auto policy = run.owns_destination ? ConflictPolicy::Overwrite
-                                             : run.job.conflictPolicy.value_or(ConflictPolicy::Ask);
+    auto policy = run.job.conflictPolicy.value_or(ConflictPolicy::Ask);
+    // What an earlier run has left could pass for a newer or complete file. But somebody can have put another
+    // file in its place since then, and that is asked about like any other.
+    if (policy != ConflictPolicy::Overwrite && run.has_left_half()) {
+        const bool may_be_half = found->kind == Kind::regular && (!seen || found->size <= own.size);
+        const auto is_half = may_be_half && seen ? holds_half(run, found->size) : may_be_half;
+        if (!is_half)
+            return preflight::Failed{is_half.error().display()};
+        if (*is_half)
+            policy = ConflictPolicy::Overwrite;
+        else
+            run.set_owns_destination(false);
+    }
     switch (policy) {
     case ConflictPolicy::Ask: return question(run.job, source, own.modified, target, *found);
     case ConflictPolicy::Skip: return preflight::Skip{};

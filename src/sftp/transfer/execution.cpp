@@ -437,9 +437,7 @@ Result<bool, AppError> has_equal_ends(JobRun& run) {
 Result<bool, AppError> holds_half(JobRun& run, std::uint64_t size) {
     constexpr std::uint64_t block = 4096;
     const auto& path = run.job.remotePath;
-    const auto half = run.half();
-    const bool is_known = half && half->written_path == destination_of(run.job).path;
-    if (!is_known && (size == 0 || size % block != 0))
+    if (!run.has_left_half() && (size == 0 || size % block != 0))
         return false;
     const auto local = open_local(run.job, O_RDONLY);
     const auto length = std::min(size, longest_compared);

@@ -79,6 +79,11 @@ void JobRun::forget_half() {
         state->halves.erase(destination_of(job));
 }
 
+bool JobRun::has_left_half() {
+    const auto left = half();
+    return owns_destination || (left && left->written_path == destination_of(job).path);
+}
+
 bool JobRun::writes_beside() const {
     return written_path != (job.direction == SftpTransferDirection::Upload ? job.remotePath : job.localPath);
 }

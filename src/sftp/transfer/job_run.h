@@ -21,6 +21,9 @@ struct JobRun {
     // Remembers for the next run how many bytes this one has copied.
     void note_half(std::uint64_t size);
     void forget_half();
+    // Whether an earlier run has left its half at the destination itself. Somebody can have replaced it
+    // since.
+    bool has_left_half();
 
     // Whether the run writes a new file beside the old one, which that replaces once it is whole.
     bool writes_beside() const;

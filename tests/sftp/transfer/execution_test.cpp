@@ -259,6 +259,24 @@ TEST_P(EitherWay, ALostConnectionFailsTheJobWithItsReason) {
     EXPECT_TRUE(content_of(to_ / "a") == content_of(from_ / "a"));
 }
 
+TEST_P(EitherWay, OnlyItsOwnHalfIsReplacedUnaskedAfterALostConnection) {
+    put(from_ / "a", noise(40'000'000));
+    start_and_hold_midway(job("1", way_, "a"));
+    server_.real.kill();
+    go_on_->set();
+    EXPECT_EQ(outcome("1"), "failed: IO error: The connection to the server was lost");
+    const support::SftpServer again;
+    open_session("new", again.client);
+
+    const auto half = content_of(to_ / "a");
+    put(to_ / "a", "another's");
+    EXPECT_EQ(run(job("2", way_, "a", {}, "new")), "conflict");
+    EXPECT_EQ(content_of(to_ / "a"), "another's");
+    put(to_ / "a", half);
+    EXPECT_EQ(run(job("3", way_, "a", {}, "new")), "completed");
+    EXPECT_TRUE(content_of(to_ / "a") == content_of(from_ / "a"));
+}
+
 // What becomes of a source and its half between a lost connection and the next try.
 struct Meanwhile {
     const char* name;

@@ -123,13 +123,13 @@ function takeList(sessionId: string, jobs: TransferJob[], batches: TransferBatch
     const { status, errorMessage, transferredBytes, ...rest } = listedJob
     const job = ledger.jobs.get(listedJob.jobId) ?? enter({ ...listedJob, status: 'queued' }, ledger.drops, 0)
     Object.assign(job, rest)
-    if (job.bytesHeard < asked) setBytes(job, transferredBytes)
+    if (job.bytesHeard < asked) job.transferredBytes = transferredBytes
     if (job.statusHeard < asked) setStatus(job, { status, errorMessage })
   }
 }
 
 function enter(listed: TransferJob, drop: number, statusHeard: number): Job {
-  const job = { ...listed, drop, hasMoved: false, statusHeard, bytesHeard: 0 }
+  const job = { ...listed, drop, statusHeard, bytesHeard: 0 }
   ledger.jobs.set(job.jobId, job)
   if (job.parentBatchId) filling.add(job.parentBatchId)
   return job
@@ -142,11 +142,6 @@ export function addJob(queued: TransferJob, drop: number): Job {
   readSoon(job.sessionId)
   announceChange()
   return job
-}
-
-function setBytes(job: Job, bytes: number) {
-  job.transferredBytes = bytes
-  job.hasMoved ||= bytes > 0
 }
 
 function setStatus(job: Job, { status, errorMessage }: JobStatusPayload) {
@@ -232,7 +227,7 @@ const listenTo = (job: Job) =>
   Promise.all([
     listenEvent(`sftp-job-progress-${job.jobId}`, ({ payload }) => {
       job.bytesHeard = ++ledger.clock
-      setBytes(job, payload.transferredBytes)
+      job.transferredBytes = payload.transferredBytes
       job.checkedBytes = payload.checkedBytes
       announceChange()
     }),

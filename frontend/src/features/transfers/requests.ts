@@ -142,11 +142,10 @@ const canSkip = (policy: Policy | undefined) => policy === 'skip' || policy === 
 /** Runs a job of a lost session on the one that took its place. */
 export async function queueAgain(old: Job) {
   if (ledger.replaced.has(old.jobId)) return
-  // If the job has moved bytes, the file at the destination is its own unfinished one, and no reason to ask. A job
-  // can also have emptied its destination without moving a byte, so an earlier answer that would skip the file is
-  // asked for again.
+  // The back end knows the unfinished file that the job has left, and asks about no other. But a job can have emptied
+  // its destination without that, so an earlier answer that would skip the file is asked for again.
   const earlier = old.answer ?? old.conflictPolicy
-  const policy = old.hasMoved ? 'overwrite' : canSkip(earlier) ? undefined : earlier
+  const policy = canSkip(earlier) ? undefined : earlier
   if (canSkip(ledger.answers.get(groupOf(old)))) ledger.answers.delete(groupOf(old))
   ledger.replaced.add(old.jobId)
   try {

@@ -13,7 +13,6 @@ const job = (part: Partial<Job>): Job => ({
   totalBytes: 2048,
   transferredBytes: 0,
   drop: 0,
-  hasMoved: false,
   statusHeard: 0,
   bytesHeard: 0,
   ...part,

@@ -130,7 +130,7 @@ test.each([
   expect(argsOf(`sftp_${action}_job`).map(({ jobId }) => jobId)).toEqual(jobIds)
 })
 
-test('on a new session only the jobs that had moved bytes overwrite, and none is skipped unasked', async () => {
+test('on a new session none is skipped or overwritten unasked', async () => {
   for (const direction of ['upload', 'download'] as const)
     for (const transferredBytes of [50, 0])
       list({ direction, transferredBytes, status: 'failed', conflictPolicy: 'overwriteIfNewer' })
@@ -144,13 +144,13 @@ test('on a new session only the jobs that had moved bytes overwrite, and none is
 
   expect([...ledger.ledger.jobs.keys()]).toEqual(['j4', 'j5', 'j6', 'j7'])
   expect(argsOf('sftp_enqueue_upload').map(args => [args.sessionId, args.conflictPolicy])).toEqual([
-    ['new', 'overwrite'],
+    ['new', undefined],
     ['new', undefined],
   ])
   for (const job of listed.slice(6)) job.status = 'conflict'
   await mirror.readList('new')
-  expect(argsOf('sftp_resolve_conflict')).toEqual([{ jobId: 'j6', policy: 'overwrite' }])
-  expect(actions.nextQuestion()?.jobId).toBe('j7')
+  expect(argsOf('sftp_resolve_conflict')).toEqual([])
+  expect(actions.nextQuestion()?.jobId).toBe('j6')
 })
 
 test('an answer for the rest of a folder holds for questions to come, and for no other folder', async () => {

@@ -12,8 +12,6 @@ export interface Job extends TransferJob {
   drop: number
   /** How much of an upload was read back so far, to check it. */
   checkedBytes?: number | undefined
-  /** The job has written to its destination at some time, so the file there is its own. */
-  hasMoved: boolean
   /** The answer for when the job asks about an existing file: a download can't be queued with a policy. */
   answer?: Policy
   /** The job's question waits until somebody turns to it. */
