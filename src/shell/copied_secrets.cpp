@@ -56,6 +56,14 @@ GtkClipboard* selection() {
     return gtk_clipboard_get(GDK_SELECTION_PRIMARY);
 }
 
+// Once velith has had the selection, GTK would also end that of another program.
+void clear_own_selection() {
+    const auto owner = gdk_selection_owner_get_for_display(gdk_display_get_default(), GDK_SELECTION_PRIMARY);
+    // GDK also knows windows of programs that have pasted from velith.
+    if (owner && gdk_window_get_window_type(owner) != GDK_WINDOW_FOREIGN)
+        gtk_clipboard_clear(selection());
+}
+
 void drop(GtkClipboard*, gpointer copy) {
     if (copy == copy_on_clipboard)
         copy_on_clipboard = nullptr;
@@ -100,18 +108,18 @@ void forget_copied_secrets(const App& app) {
     app.post_to_main([] {
         if (copy_on_clipboard)
             copy_on_clipboard->forget();
-        if (gdk_display_get_default())        // tests have none
-            gtk_clipboard_clear(selection()); // does nothing when the selection is another program's
+        if (gdk_display_get_default()) // tests have none
+            clear_own_selection();
     });
 }
 
 void forget_selection(std::string_view text) {
     gtk_clipboard_request_text(
         selection(),
-        [](GtkClipboard* selection, const gchar* selected, gpointer text) {
+        [](GtkClipboard*, const gchar* selected, gpointer text) {
             const std::unique_ptr<SecureString> forgotten(static_cast<SecureString*>(text));
             if (selected && forgotten->view() == selected)
-                gtk_clipboard_clear(selection);
+                clear_own_selection();
         },
         new SecureString(text));
 }

@@ -135,6 +135,14 @@ test('a secret is on the clipboard, with the hint that nobody should keep it, un
 
   // Locking the vault takes only what is velith's.
   await window.call('plugin:clipboard-manager|write_secret', { text: 's5' })
+  // GTK remembers that velith has had the selection.
+  await window.run(() => {
+    const field = Object.assign(document.createElement('input'), { value: 'selected' })
+    document.body.append(field)
+    field.focus()
+  })
+  xdotool('windowfocus', '--sync', id, 'key', 'ctrl+a')
+  await until(() => copied('primary') === 'selected')
   for (const selection of ['clipboard', 'primary']) copy(`own ${selection}`, selection)
   await window.call('km_logout')
   assert.deepEqual([copied(), copied('primary')], ['own clipboard', 'own primary'])

@@ -2,7 +2,7 @@
 // Desktop wide: SESSION_SCREEN=2400x1400
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
-import { chmodSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { after, before, test } from 'node:test'
 
@@ -312,6 +312,26 @@ test('an upload of the main window goes on in the other one when that closes', a
   rmSync(there.folder, { recursive: true })
   press('ctrl+shift+w')
   await stripIs(other, 'three*')
+  press('ctrl+shift+o')
+  main = await pageOfWindow(other)
+  await main.canBeUsed()
+})
+
+test('a folder that a slow server still lists does not keep the main window from closing', async () => {
+  const other = await detachedPageOf(main, 'three')
+  const here = paneOf(main, 'this computer', process.env.HOME)
+  const there = paneOf(main, 'far', mkdtempSync(`${tmpdir()}/served-`))
+  chmodSync(there.folder, 0o777)
+  mkdirSync(`${there.folder}/large`)
+  for (let i = 0; i < 5000; ++i) writeFileSync(`${there.folder}/large/${i}${'x'.repeat(200)}`, '')
+  await openFiles({ window: main, here, there }, 'far')
+  farLine.rate.down = 30_000
+  await transfer(main, there, 'large')
+  await closeAnyway(main, '1 unfinished transfer will be cancelled.')
+  await windowsShow(1)
+  farLine.rate.down = Infinity
+  rmSync(there.folder, { recursive: true })
+  await takesKeys(other, 'three')
   press('ctrl+shift+o')
   main = await pageOfWindow(other)
   await main.canBeUsed()

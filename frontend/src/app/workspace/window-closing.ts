@@ -5,7 +5,7 @@ import { savesUnderWayIn, unsavedFiles, useFileEditorStore } from '@/features/ed
 import { unsentCopies } from '@/features/programs/copies'
 import { bringForward } from '@/features/session/moving'
 import { useSessionStore } from '@/features/session/store'
-import { unfinishedCount } from '@/features/transfers/store'
+import { allQueued, isQueueing, unfinishedCount } from '@/features/transfers/store'
 import { parkedUnsavedCount } from '@/features/windows/hand-over'
 
 import { mayClose } from './close-question'
@@ -27,13 +27,21 @@ export async function isLastWindow(): Promise<boolean> {
   return others.length === 0 && !(await isWindowOpen(mainWindow))
 }
 
-/** What is under way in the main window goes on in another one, for as long as there is one. */
-function questionAboutWindow(isLast: boolean): Question | undefined {
+/** In milliseconds. Most folders are read by then. */
+const patience = 3000
+
+/**
+ * What is under way in the main window goes on in another one, for as long as there is one. Only this page knows of a
+ * folder that is still being read, so the transfers of its tab end.
+ */
+async function questionAboutWindow(isLast: boolean): Promise<Question | undefined> {
   const { currentWindowId: id, getTabs, getWindowSessionTabs } = sessions()
   const handsOver = id === null && !isLast
+  if (handsOver) await allQueued(patience)
+  const stuck = getWindowSessionTabs(id).flatMap(({ sftpSessionId: id }) => (id && isQueueing(id) ? id : []))
   const losses = describe(
     {
-      transfers: handsOver ? 0 : unfinishedCount(),
+      transfers: handsOver ? stuck.reduce((sum, id) => sum + unfinishedCount(id), 0) : unfinishedCount(),
       files: unsavedFiles(),
       others: handsOver ? 0 : parkedUnsavedCount(),
     },
@@ -67,7 +75,7 @@ export async function closeAfterQuestion(close: (isLast: boolean) => Promise<boo
   await savesUnderWayIn(Object.keys(useFileEditorStore.getState().files))
   for (;;) {
     const asksForAll = await isLastWindow()
-    const question = questionAboutWindow(asksForAll)
+    const question = await questionAboutWindow(asksForAll)
     if (question && !(await ask(question))) return false
     const isClosed = await navigator.locks.request('velith.closing', async () => {
       const isLast = await isLastWindow()

@@ -9,7 +9,7 @@ import { sessionCommands } from '@/features/session/commands'
 import { asMoved, canLeave, put, takes } from '@/features/session/moving'
 import { useSessionStore } from '@/features/session/store'
 import { disconnect } from '@/features/session/tab-actions'
-import { allQueued, cancelUnfinished, unfinishedCount } from '@/features/transfers/store'
+import { cancelUnfinished, unfinishedCount } from '@/features/transfers/store'
 import { useTunnels } from '@/features/tunnels/store'
 import { handedOver, useHasParkedUnsaved } from '@/features/windows/hand-over'
 
@@ -56,7 +56,6 @@ const closeMainWindow = () =>
 
 /** Nothing of this window goes on unseen: what is under way moves to another one, and the rest ends. */
 async function endTabs() {
-  await allQueued()
   const ownPanes = () => sessions().getWindowSessionTabs(null)
   for (const pane of ownPanes()) {
     const { sftpSessionId: id } = pane

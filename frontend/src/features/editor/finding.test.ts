@@ -55,8 +55,15 @@ test('"Replace" goes on behind what it has written', () => {
   expect(buffer.version().content).toBe('aa b aa')
 })
 
-test('an expression that would stop the window for minutes is given up', () => {
-  const pattern = Pattern.of({ search: '.*a.*a.*b', replace: '', caseSensitive: false, regexp })
-  const log = Text.of(Array(30_000).fill('a'.repeat(130)))
-  expect(pattern?.count(log, 1000)).toBe(undefined)
+test.each([
+  ['.*a.*a.*b', Array(30_000).fill('a'.repeat(130))],
+  ['"id":.*"titles"', ['{"id":1,"title":"a"},'.repeat(150_000)]],
+])('the expression %s would stop the window for minutes, and is given up', (search, lines) => {
+  const pattern = Pattern.of({ search, replace: '', caseSensitive: false, regexp: true })
+  expect(pattern?.count(Text.of(lines), 1000)).toBe(undefined)
+})
+
+test('an expression finds its matches in a single line of megabytes', () => {
+  const pattern = Pattern.of({ search: '"id":\\d+', replace: '', caseSensitive: false, regexp: true })
+  expect(pattern?.count(Text.of(['{"id":1,"title":"a"},'.repeat(150_000)]), 1_000_000)).toBe(150_000)
 })

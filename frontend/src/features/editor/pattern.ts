@@ -54,10 +54,24 @@ export class Pattern {
     const end = performance.now() + patience
     let count = 0
     for (const part of this.partsOf(text, 0, text.length)) {
+      if (!this.isQuickIn(part.text)) return undefined
       for (const _ of this.matchesIn(part, 0)) if (++count === most) return count
       if (performance.now() > end) return undefined
     }
     return count
+  }
+
+  /**
+   * Nothing ends a search within a line, and a JSON file can be a single line of megabytes. So ever longer beginnings of
+   * the line are tried first: where the time grows faster than the line, that shows long before its end.
+   */
+  private isQuickIn(line: string): boolean {
+    for (let length = 1000; length < line.length; length *= 2) {
+      const began = performance.now()
+      for (const _ of this.matchesIn({ from: 0, text: line.slice(0, length) }, 0));
+      if (performance.now() - began > patience / 5) return false
+    }
+    return true
   }
 
   private partsOf(text: Text, from: number, to: number): Iterable<Part> {

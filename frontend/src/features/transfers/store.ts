@@ -34,15 +34,17 @@ export function unfinishedCount(sessionId?: string): number {
 /** Some of what was asked for isn't in the back end's queue yet, and only this page knows of it. */
 export const isQueueing = (sessionId?: string) => unfinished(sessionId).requests.length > 0
 
-export const allQueued = () =>
+/** Resolves once all is queued, or after `patience` ms: a folder on a slow server can take minutes to be read. */
+export const allQueued = (patience: number) =>
   new Promise<void>(resolve => {
-    const check = () => {
-      if (isQueueing()) return
+    const end = () => {
       stop()
+      clearTimeout(timer)
       resolve()
     }
-    const stop = useRevision.subscribe(check)
-    check()
+    const timer = setTimeout(end, patience)
+    const stop = useRevision.subscribe(() => isQueueing() || end())
+    if (!isQueueing()) end()
   })
 
 /** Must run before a session closes: a paused job that was left behind would count as an active transfer for ever. */
