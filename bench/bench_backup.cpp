@@ -11,6 +11,7 @@
 #include "utils/log.h"
 #include "vault/backup/commands.h"
 #include "vault/backup/import.h"
+#include "vault/entries/manager.h"
 
 #include <cstdio>
 #include <fmt/format.h>
@@ -63,6 +64,7 @@ class Vault {
     accounts::LocalVaults& vaults_ = app_.manage<accounts::LocalVaults>(
         keys_, app_.manage<cache::DeviceCache>([] { return crypto::SecureBytes(32); }, folder.path()));
     [[maybe_unused]] teams::TeamKeyManagerState& teams_ = app_.manage<teams::TeamKeyManagerState>();
+    [[maybe_unused]] vault::VaultManagerState& entries_ = app_.manage<vault::VaultManagerState>();
     std::string user_ = vaults_.create({SecureString("12345678"), {}}).value().userId;
 };
 
