@@ -117,12 +117,20 @@ preflight::Outcome conflict_preflight(JobRun& run) {
     case ConflictPolicy::Ask: return question(run.job, source, own.modified, target, *found);
     case ConflictPolicy::Skip: return preflight::Skip{};
     case ConflictPolicy::Rename: return generate_rename_path(run, target);
-    case ConflictPolicy::OverwriteIfNewer:
-        if (!own.modified || !found->modified || *own.modified <= *found->modified)
-            return preflight::Skip{.half = seen && found->kind == Kind::regular && found->size < own.size
-                                               ? std::optional(found->size)
-                                               : std::nullopt};
+    case ConflictPolicy::OverwriteIfNewer: {
+        if (own.modified && found->modified && *own.modified > *found->modified)
+            break;
+        // Half a file that an interrupted job has left is newer than its source, and must not pass for the
+        // better file.
+        if (found->kind != Kind::regular || found->size >= own.size)
+            return preflight::Skip{};
+        const auto is_half = holds_half(run, found->size);
+        if (!is_half)
+            return preflight::Failed{is_half.error().display()};
+        if (!*is_half)
+            return preflight::Skip{};
         break;
+    }
     case ConflictPolicy::Overwrite: break;
     }
     if (found->kind == Kind::special)

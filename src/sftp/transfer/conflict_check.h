@@ -14,11 +14,7 @@ struct Proceed {
     bool may_be_one_file = false;          // the server may be this computer, or share a folder with it
 };
 
-struct Skip {
-    // How much is at the destination. Set when that may be the beginning of the source, which an interrupted
-    // job has left: such a half is newer than its source, and must not pass for the better file.
-    std::optional<std::uint64_t> half;
-};
+struct Skip {};
 
 struct Folder {}; // that couldn't be read when the transfer of the folder above it began
 

@@ -82,15 +82,11 @@ Ending check_and_execute(JobRun& run) {
         const auto queued = queue_folder(run);
         return queued ? Ending{JobStatus::Completed} : ending_of(job_id, queued.error());
     }
-    const auto* skip = std::get_if<preflight::Skip>(&outcome);
-    const auto is_half = skip && skip->half ? holds_half(run, *skip->half) : false;
-    if (!is_half)
-        return ending_of(job_id, is_half.error());
-    if (skip && !*is_half) {
+    if (std::holds_alternative<preflight::Skip>(outcome)) {
         log::info("[SFTP Queue] Job {} skipped (conflict policy)", job_id);
         return {JobStatus::Completed};
     }
-    const auto proceed = skip ? preflight::Proceed() : std::get<preflight::Proceed>(outcome);
+    const auto& proceed = std::get<preflight::Proceed>(outcome);
     if (proceed.may_be_one_file) {
         const auto are_equal = has_equal_ends(run);
         if (!are_equal)
