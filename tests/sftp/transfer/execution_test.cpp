@@ -217,10 +217,7 @@ TEST_P(EitherWay, AFileIsReplacedOnlyByAWholeOne) {
 TEST_P(EitherWay, ALostConnectionLeavesTheFileThatWasToBeReplaced) {
     put(from_ / "a", noise(40'000'000));
     put(to_ / "a", "old");
-    start_and_hold_midway(job("1", way_, "a", ConflictPolicy::Overwrite));
-    server_.real.kill();
-    go_on_->set();
-    EXPECT_EQ(outcome("1"), "failed: IO error: The connection to the server was lost");
+    start_and_lose_midway(job("1", way_, "a", ConflictPolicy::Overwrite));
     EXPECT_EQ(content_of(to_ / "a"), "old");
 
     ScriptedSftpServer again;
@@ -236,10 +233,7 @@ TEST_P(EitherWay, ALostConnectionLeavesTheFileThatWasToBeReplaced) {
 TEST_F(Transfers, WhatALostDownloadHasLeftBesideAnOldFileGoesWithTheJob) {
     put(there_ / "a", noise(40'000'000));
     put(here_ / "a", "old");
-    start_and_hold_midway(job("1", Download, "a", ConflictPolicy::Overwrite));
-    server_.real.kill();
-    go_on_->set();
-    EXPECT_EQ(outcome("1"), "failed: IO error: The connection to the server was lost");
+    start_and_lose_midway(job("1", Download, "a", ConflictPolicy::Overwrite));
     EXPECT_EQ(entries_in(here_.path()), 2);
     queue_.clear_finished_jobs("s");
     EXPECT_EQ(entries_in(here_.path()), 1);
@@ -248,10 +242,7 @@ TEST_F(Transfers, WhatALostDownloadHasLeftBesideAnOldFileGoesWithTheJob) {
 
 TEST_P(EitherWay, ALostConnectionFailsTheJobWithItsReason) {
     put(from_ / "a", noise(40'000'000));
-    start_and_hold_midway(job("1", way_, "a"));
-    server_.real.kill();
-    go_on_->set();
-    EXPECT_EQ(outcome("1"), "failed: IO error: The connection to the server was lost");
+    start_and_lose_midway(job("1", way_, "a"));
 
     const support::SftpServer again;
     open_session("new", again.client);
@@ -261,10 +252,7 @@ TEST_P(EitherWay, ALostConnectionFailsTheJobWithItsReason) {
 
 TEST_P(EitherWay, OnlyItsOwnHalfIsReplacedUnaskedAfterALostConnection) {
     put(from_ / "a", noise(40'000'000));
-    start_and_hold_midway(job("1", way_, "a"));
-    server_.real.kill();
-    go_on_->set();
-    EXPECT_EQ(outcome("1"), "failed: IO error: The connection to the server was lost");
+    start_and_lose_midway(job("1", way_, "a"));
     const support::SftpServer again;
     open_session("new", again.client);
 

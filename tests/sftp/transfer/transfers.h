@@ -175,6 +175,13 @@ class Transfers : public testing::Test {
         arrived->wait();
     }
 
+    void start_and_lose_midway(const TransferJob& job) {
+        start_and_hold_midway(job);
+        server_.real.kill();
+        go_on_->set();
+        EXPECT_EQ(outcome(job.jobId), "failed: IO error: The connection to the server was lost");
+    }
+
     TransferJob stored(const std::string& id) {
         const auto jobs = queue_.list_all_jobs();
         const auto found = std::ranges::find(jobs, id, &TransferJob::jobId);
