@@ -1,7 +1,6 @@
 // What only the window can do for an agent. The back end asks, and waits for one answer to each request.
-import type { StoreApi } from 'zustand'
 
-import { callCommand, errorText, listenEvent } from '@/bridge'
+import { callCommand, errorText, listenEvent, until } from '@/bridge'
 import type { HostQuestion } from '@/bridge/commands.gen'
 import { toast } from '@/ui/notices'
 
@@ -126,14 +125,3 @@ async function sessionOf(tabId: string): Promise<string> {
   await screen.sized
   return screen.sessionId
 }
-
-const until = <T>(store: Pick<StoreApi<T>, 'getState' | 'subscribe'>, holds: (state: T) => boolean) =>
-  new Promise<void>(resolve => {
-    const look = () => {
-      if (!holds(store.getState())) return
-      release()
-      resolve()
-    }
-    const release = store.subscribe(look)
-    look()
-  })

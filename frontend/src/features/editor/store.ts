@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 
-import { callCommand, emitEvent, errorText, listenEvent } from '@/bridge'
+import { callCommand, emitEvent, errorText, listenEvent, until } from '@/bridge'
 import type { SftpSessionInfo } from '@/bridge/commands.gen'
 import { reportFailure, toast } from '@/ui/notices'
 
@@ -218,15 +218,7 @@ const patience = 3000
 export function savesUnderWayIn(ids: readonly string[]): Promise<void> | undefined {
   const isSaving = () => ids.some(id => getFile(id)?.busy === 'saving')
   if (!isSaving()) return undefined
-  return new Promise(resolve => {
-    const end = () => {
-      stop()
-      clearTimeout(timer)
-      resolve()
-    }
-    const timer = setTimeout(end, patience)
-    const stop = useFileEditorStore.subscribe(() => isSaving() || end())
-  })
+  return until(useFileEditorStore, () => !isSaving(), patience)
 }
 
 export const dropQuestion = (id: string) => change(id, { question: undefined })

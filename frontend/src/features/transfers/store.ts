@@ -1,5 +1,5 @@
 // What the rest of the page asks of transfers.
-import { callCommand } from '@/bridge'
+import { callCommand, until } from '@/bridge'
 
 import { useAccount } from '../account/store'
 import { useSessionStore } from '../session/store'
@@ -35,17 +35,7 @@ export function unfinishedCount(sessionId?: string): number {
 export const isQueueing = (sessionId?: string) => unfinished(sessionId).requests.length > 0
 
 /** Resolves once all is queued, or after `patience` ms: a folder on a slow server can take minutes to be read. */
-export const allQueued = (patience: number) =>
-  new Promise<void>(resolve => {
-    const end = () => {
-      stop()
-      clearTimeout(timer)
-      resolve()
-    }
-    const timer = setTimeout(end, patience)
-    const stop = useRevision.subscribe(() => isQueueing() || end())
-    if (!isQueueing()) end()
-  })
+export const allQueued = (patience: number) => until(useRevision, () => !isQueueing(), patience)
 
 /** Must run before a session closes: a paused job that was left behind would count as an active transfer for ever. */
 export const cancelUnfinished = (sessionId?: string) => act('cancel', unfinished(sessionId))

@@ -2,7 +2,7 @@
 // asks all windows, and the one that had it answers.
 import { create } from 'zustand'
 
-import { emitEvent, emitEventTo, listenEvent, listenWindowEvent, shell } from '@/bridge'
+import { emitEvent, emitEventTo, listenEvent, listenWindowEvent, shell, until } from '@/bridge'
 
 import { useSessionStore } from '../session/store'
 import type { SessionState, Tab } from '../session/types'
@@ -56,21 +56,9 @@ export const parkedUnsavedCount = () => countUnsaved(useHandOver.getState())
 export const useHasParkedUnsaved = () => useHandOver(state => countUnsaved(state) > 0)
 
 /** Resolves once this page may go: all that it holds for others was taken, or nobody seems to want it. */
-export function handedOver(): Promise<void> {
-  return new Promise(resolve => {
-    let isLate = false
-    const check = () => {
-      if (isLate ? parkedUnsavedCount() > 0 : Object.keys(useHandOver.getState().parked).length > 0) return
-      stop()
-      resolve()
-    }
-    const stop = useHandOver.subscribe(check)
-    setTimeout(() => {
-      isLate = true
-      check()
-    }, timeout)
-    check()
-  })
+export async function handedOver(): Promise<void> {
+  await until(useHandOver, ({ parked }) => Object.keys(parked).length === 0, timeout)
+  await until(useHandOver, state => countUnsaved(state) === 0)
 }
 
 let following: Promise<void> | undefined
