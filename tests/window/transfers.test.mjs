@@ -16,7 +16,7 @@ import { after, afterEach, before, test } from 'node:test'
 import { xdotool } from './device.mjs'
 import { until } from './driver.mjs'
 import { fill, holds, startSides } from './file-sides.mjs'
-import { focusIsOn, focusOf, pointer, press, tabCalled } from './person.mjs'
+import { focusIsOn, pointer, press, tabCalled } from './person.mjs'
 import { onRow, openFiles, panelShows, rowsOf, transfer } from './transfer-panel.mjs'
 
 let sides, window, line, here, there
@@ -127,7 +127,7 @@ test('the second half of a double click decides about no other file', async () =
   await pointer.moveTo(window, '[role=alertdialog] footer button')
   pointer.click(1, 2)
   await window.sees('b exists already')
-  assert.equal(await focusOf(window), 'Keep both')
+  await focusIsOn(window, 'Keep both')
   press('Return')
   await panelShows(window, /^site Done/)
   assert.deepEqual(

@@ -11,6 +11,6 @@ onmessage = async ({
     await ready
     port!.postMessage({ output: client[step](input) })
   } catch (failure) {
-    port!.postMessage({ error: String(failure) })
+    port!.postMessage({ error: String(failure), isTrap: failure instanceof WebAssembly.RuntimeError })
   }
 }
