@@ -14,11 +14,9 @@ namespace velith::local_fs {
 
 namespace {
 
-constexpr std::size_t most_bytes = 1'048'576;
-
 std::string too_large(std::uint64_t size) {
     log::error("[LocalFS] local_read_text_file: File too large: {} bytes", size);
-    return fmt::format("File too large: {} bytes (max {} bytes)", size, most_bytes);
+    return fmt::format("File too large: {} bytes (max {} bytes)", size, longest_text);
 }
 
 Result<void, IoError> cut(int file, off_t length) {
@@ -77,7 +75,7 @@ Result<WipedString, std::string> read_text_file(const std::string& path) {
         log::error("[LocalFS] local_read_text_file: Failed to get metadata: {}", error.text);
         return Fail(worded(error, path, "File not found", "Failed to access file"));
     }
-    if (status.st_size > static_cast<off_t>(most_bytes))
+    if (status.st_size > static_cast<off_t>(longest_text))
         return Fail(too_large(static_cast<std::uint64_t>(status.st_size)));
     const auto failed = [](const std::string& text) {
         log::error("[LocalFS] local_read_text_file: Failed to read file: {}", text);
@@ -86,10 +84,10 @@ Result<WipedString, std::string> read_text_file(const std::string& path) {
     // Reading a pipe could wait for ever, and a device may never end. Reading a folder fails by itself.
     if (!S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode))
         return failed("not a regular file");
-    auto content = read_secret_file(*resolved, most_bytes + 1);
+    auto content = read_secret_file(*resolved, longest_text + 1);
     if (!content)
         return failed(content.error().text);
-    if (content->size() > most_bytes) // the file grows, or the system doesn't know its length
+    if (content->size() > longest_text) // the file grows, or the system doesn't know its length
         return Fail(too_large(content->size()));
     if (!text::is_utf8(*content)) {
         log::error("[LocalFS] local_read_text_file: Failed to read file: invalid UTF-8");

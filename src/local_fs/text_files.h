@@ -3,11 +3,15 @@
 #include "utils/result.h"
 #include "utils/secret.h"
 
+#include <cstddef>
 #include <optional>
 #include <string>
 
 // Reads and writes whole small text files, which may hold keys. A failure is the text that the page shows.
 namespace velith::local_fs {
+
+// In bytes. The editor opens texts up to this length, from this computer as from a server.
+inline constexpr std::size_t longest_text = 5 * 1024 * 1024;
 
 Result<WipedString, std::string> read_text_file(const std::string& path);
 // A secret goes into a new file that only the user may read, whatever the mode of the one it replaces.

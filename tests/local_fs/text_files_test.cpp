@@ -17,11 +17,11 @@ class LocalTextFiles : public test::LocalFilesTest {
 };
 
 TEST_F(LocalTextFiles, ReadUpToTheLimit) {
-    const std::string most(1'048'576, 'a');
+    const std::string most(5'242'880, 'a');
     put("most", most);
     EXPECT_EQ(read(path("most")), quoted(most));
     put("more", most + "a");
-    EXPECT_EQ(read(path("more")), quoted("File too large: 1048577 bytes (max 1048576 bytes)"));
+    EXPECT_EQ(read(path("more")), quoted("File too large: 5242881 bytes (max 5242880 bytes)"));
 }
 
 TEST_F(LocalTextFiles, ReadNothingButText) {

@@ -1,5 +1,6 @@
 #include "sftp/files/reading.h"
 
+#include "local_fs/text_files.h"
 #include "sftp/files/failure.h"
 #include "utils/text.h"
 
@@ -8,7 +9,6 @@ namespace velith::sftp {
 namespace {
 
 constexpr std::size_t mebibyte = 1024 * 1024;
-constexpr std::size_t longest_text = 5 * mebibyte;
 constexpr std::size_t searched_for_nul = 8192;
 constexpr std::size_t chunk_size = 64 * 1024;
 
@@ -29,7 +29,7 @@ Result<RemoteFile, AppError> open_regular(SftpClient& sftp, const std::string& p
 } // namespace
 
 Result<std::string, AppError> read_text_file(SftpClient& sftp, const std::string& path) {
-    auto file = TRY(open_regular(sftp, path, longest_text, "read_file", "Failed to open file"));
+    auto file = TRY(open_regular(sftp, path, local_fs::longest_text, "read_file", "Failed to open file"));
     std::string content;
     Bytes buffer(chunk_size);
     while (const auto size = TRY(step(file.read(buffer), "read_file", "Failed to read chunk"))) {
@@ -37,7 +37,7 @@ Result<std::string, AppError> read_text_file(SftpClient& sftp, const std::string
         if (content.size() < searched_for_nul &&
             chunk.substr(0, searched_for_nul - content.size()).contains('\0'))
             return Fail(AppError::InvalidInput("File appears to be binary and cannot be edited as text."));
-        if (content.size() + size > longest_text)
+        if (content.size() + size > local_fs::longest_text)
             return Fail(AppError::InvalidInput("File exceeds the 5 MB size limit for the built-in editor."));
         content += chunk;
     }
