@@ -15,7 +15,7 @@ import { after, afterEach, before, test } from 'node:test'
 
 import { xdotool } from './device.mjs'
 import { until } from './driver.mjs'
-import { fill, holds, startSides } from './file-sides.mjs'
+import { fill, holds, numbered, startSides } from './file-sides.mjs'
 import { focusIsOn, pointer, press, tabCalled } from './person.mjs'
 import { onRow, openFiles, panelShows, rowsOf, transfer } from './transfer-panel.mjs'
 
@@ -118,6 +118,33 @@ test('after the server was killed, a retry on the new session replaces the halve
   await until(session, now => now !== lost)
   await panelShows(window, /^down Done/, /^up Done/)
   halves.forEach(path => isWhole(path))
+})
+
+test('the panel lies neither over the last file nor over the way back to a server', async () => {
+  const some = Object.fromEntries(Array.from({ length: 7 }, (_, i) => [`up/${i}`, large]))
+  await begin(some, { 'up/': '', ...numbered(60, i => `file-${i}`) })
+  line.rate.up = slowly
+  await onRow(window, here, 'up', 'Return')
+  await here.isIn(`${local}/up`)
+  press('ctrl+a', 'ctrl+Return')
+  await until(
+    () => rowsOf(window),
+    ({ length }) => length > 3,
+  )
+  press('Tab', 'End')
+  await there.hasSelected(['file-159'])
+  await pointer.moveTo(window, there.row('file-159'), [0.9, 0.5])
+  pointer.clickWith('ctrl')
+  await there.hasSelected([])
+
+  const { target } = line
+  line.target = { port: 1 }
+  line.cut()
+  await window.click('button', 'Reconnect')
+  await window.sees('Could not connect to lab')
+  line.target = target
+  await window.click('button', 'Try again')
+  await there.isIn(remote)
 })
 
 test('the second half of a double click decides about no other file', async () => {

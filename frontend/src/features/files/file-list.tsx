@@ -21,6 +21,7 @@ import { open } from './actions'
 import type { Browser } from './browser'
 import { commandFor, folderCommands, rowCommands, type Pane } from './commands'
 import { followPress, useDrag } from './drag'
+import { keepClear } from '../transfers/clearance'
 import { FileRow, rowHeight } from './file-row'
 import { countOf } from '../sftp/format'
 import { handle, pressedKeys, selectionKeys } from './keys'
@@ -73,6 +74,8 @@ export function FileList({
     paddingEnd: freeSpace,
   })
 
+  useLayoutEffect(() => keepClear(scroller.current), [])
+
   // A list that comes back into view is scrolled to where it was.
   const grantedWish = useRef(scrollWish)
   useLayoutEffect(() => {
@@ -121,7 +124,7 @@ export function FileList({
         else browser.setState({ selected: new Set() })
       },
     }
-    const rowsInSight = Math.floor(scroller.current!.clientHeight / rowHeight)
+    const rowsInSight = Math.floor(heightInSight(scroller.current!) / rowHeight)
     handle(event, selectionKey(event, rowsInSight) ?? own[keys] ?? commandFor(rowCommands(pane), keys))
   }
 
@@ -129,7 +132,7 @@ export function FileList({
     <div
       ref={scroller}
       data-file-scroller
-      className="relative min-h-0 grow overflow-x-hidden overflow-y-scroll"
+      className="relative min-h-0 grow overflow-x-hidden overflow-y-scroll pb-(--covered)"
       onScroll={event => (browser.scroll.top = event.currentTarget.scrollTop)}
     >
       <ContextMenu entries={menu} onClosed={focus}>
@@ -193,11 +196,16 @@ export function FileList({
   )
 }
 
+/** Without the part that lies under the panel of transfers. */
+const heightInSight = (scroller: HTMLElement) =>
+  scroller.clientHeight - parseFloat(getComputedStyle(scroller).paddingBottom)
+
 /** Scrolls by as little as it takes to show the row. A row far away comes to the middle. */
 function scrollIntoSight(scroller: HTMLElement, rowTop: number) {
-  const { scrollTop, clientHeight } = scroller
-  const nearest = Math.min(rowTop - padding, Math.max(scrollTop, rowTop + rowHeight + padding - clientHeight))
-  scroller.scrollTop = Math.abs(nearest - scrollTop) > clientHeight ? rowTop - clientHeight / 2 : nearest
+  const { scrollTop } = scroller
+  const height = heightInSight(scroller)
+  const nearest = Math.min(rowTop - padding, Math.max(scrollTop, rowTop + rowHeight + padding - height))
+  scroller.scrollTop = Math.abs(nearest - scrollTop) > height ? rowTop - height / 2 : nearest
 }
 
 function NoRows({

@@ -11,9 +11,11 @@ import {
 } from 'react'
 import { create } from 'zustand'
 
+import { classes } from '@/ui/classes'
 import { focusHome, isDialogOpen, isInMenu } from '@/ui/focus'
 import { Segments } from '@/ui/segments'
 
+import { keepClear } from '../transfers/clearance'
 import type { Browser } from './browser'
 import { useDesktopDrops } from './drag'
 import { FilePane } from './file-pane'
@@ -127,7 +129,15 @@ export function TwoSides({
         )}
         {!isNarrow && <Divider area={area} share={share} />}
         {shows('server') && (
-          <div {...sideProps('server')} className="flex min-w-0 grow basis-0 overflow-y-auto outline-none">
+          <div
+            {...sideProps('server')}
+            ref={keepClear}
+            className={classes(
+              'flex min-w-0 grow basis-0 overflow-y-auto outline-none',
+              // A pane leaves the room for the panel of transfers in its list.
+              'not-has-[>section]:scroll-pb-(--covered) not-has-[>section]:pb-(--covered)',
+            )}
+          >
             {children(() => setActive('local'))}
           </div>
         )}

@@ -7,6 +7,7 @@ import { useMedia } from '@/ui/use-media'
 
 import { countOf, formatCount } from '../sftp/format'
 import { act, clearFinished, everything, offers } from './actions'
+import { usePanel } from './clearance'
 import { ledger, useRevision } from './ledger'
 import { ProgressBar, usePace } from './progress'
 import { rowsOf, tallyOf, type Row } from './rows'
@@ -83,6 +84,10 @@ function Panel({
 }) {
   const [openFolders, setOpenFolders] = useState<ReadonlySet<string>>(new Set())
   useOwnFocus(panel)
+  useLayoutEffect(() => {
+    usePanel.setState({ panel: panel.current })
+    return () => usePanel.setState({ panel: null })
+  }, [])
   const all = everything()
   const can = offers(all)
   const tally = tallyOf(all.jobs)
@@ -104,7 +109,7 @@ function Panel({
       data-toast-avoid
       // A press on one of its buttons leaves the keyboard where it is.
       onMouseDown={event => (event.target as Element).closest('.select-text') || event.preventDefault()}
-      className="fixed right-3 bottom-13 z-30 flex max-h-[min(420px,45vh)] w-90 flex-col overflow-hidden rounded-lg border border-foreground/10 bg-popover text-popover-foreground shadow-popover"
+      className="fixed right-3 bottom-13 z-30 flex max-h-[min(420px,45vh,100vh-340px)] w-90 flex-col overflow-hidden rounded-lg border border-foreground/10 bg-popover text-popover-foreground shadow-popover"
     >
       <header className="flex h-9 shrink-0 items-center gap-1 pr-2 pl-3">
         <div className="flex min-w-0 grow items-baseline gap-2" onClick={() => onFold(!isFolded)}>
