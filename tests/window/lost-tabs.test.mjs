@@ -5,7 +5,18 @@ import { after, before, test } from 'node:test'
 import { openWindow, until } from './driver.mjs'
 import { becomes, openFiles, paneOf } from './file-sides.mjs'
 import { startLine } from './line.mjs'
-import { connect, enter, focusIsOn, hasPrompt, pick, press, shows, storeHost, write } from './person.mjs'
+import {
+  connect,
+  enter,
+  findHost,
+  focusIsOn,
+  hasPrompt,
+  pick,
+  press,
+  shows,
+  storeHost,
+  write,
+} from './person.mjs'
 import { startServer } from './server.mjs'
 
 let window, server, line
@@ -67,11 +78,22 @@ test('one press brings back all tabs and panes that were lost, but not what had 
   await closeAll()
 })
 
+/** Whether "Reconnect" bears the sign of the Enter key. */
+const namesEnter = isExpected =>
+  until(
+    () => window.run(() => document.querySelector('[aria-keyshortcuts^=Enter] svg')?.checkVisibility()),
+    is => is === isExpected,
+  )
+
 test('Enter reconnects the files too, and in a terminal only after a pause', async () => {
   await openFiles(window)
   await paneOf(window, 'lab').hasKeys()
   line.cut()
-  await window.sees('The connection to the server was lost')
+  await namesEnter(true)
+  press('Tab') // to this computer's files, where Enter opens one
+  await namesEnter(false)
+  press('Tab')
+  await namesEnter(true)
   press('Return')
   await becomes(statuses, ['lab connected'])
   assert.equal((await tabs()).length, 1)
@@ -79,7 +101,7 @@ test('Enter reconnects the files too, and in a terminal only after a pause', asy
 
   await connect(window, 'lab')
   line.cut()
-  await window.appears('[aria-keyshortcuts=Enter]')
+  await namesEnter(true)
   enter('rm -r *')
   assert.deepEqual(await statuses(), ['lab disconnected'])
   await new Promise(resolve => setTimeout(resolve, 600))
@@ -112,7 +134,8 @@ test('a refused password is tried at one host, and at no other', async () => {
 
 test('a host that wants a new password says so, and takes it in a terminal', async () => {
   server.expirePassword()
-  await openFiles(window, 'web').catch(() => {})
+  await findHost(window, 'web')
+  press('ctrl+Return')
   await window.sees('This host wants a new password first. Open a terminal there, and it asks for one.')
   await pick(window, 'web')
   await shows(window, 'Current password')

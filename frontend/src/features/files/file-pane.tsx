@@ -92,7 +92,7 @@ export function FilePane({ browser, other, title, session, band, onReconnect, to
   return (
     <section
       aria-label={`Side of ${side.name}`}
-      className="@container relative flex size-full flex-col"
+      className="group/enter @container relative flex size-full flex-col"
       onKeyDown={keyDown}
       {...dropZone(browser)}
     >

@@ -1,9 +1,10 @@
-import { CornerDownLeft, Unplug } from 'lucide-react'
+import { Unplug } from 'lucide-react'
 
 import { Button } from '@/ui/button'
 import { reportFailure } from '@/ui/notices'
 
 import { ConnectionStages } from '../connecting/connection-stages'
+import { EnterMark } from '../connecting/enter-mark'
 import { useLogins } from '../connecting/logins'
 import { PasswordBand } from '../connecting/password-band'
 import { ReconnectAll } from '../connecting/reconnect-all'
@@ -94,7 +95,7 @@ function LostBand({
         onClick={onReconnect}
       >
         Reconnect
-        {takesEnter && <CornerDownLeft size={14} aria-hidden />}
+        {takesEnter && <EnterMark />}
       </Button>
     </div>
   )

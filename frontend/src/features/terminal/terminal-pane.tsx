@@ -1,4 +1,4 @@
-import { ClipboardPaste, Hand, Copy, CornerDownLeft, FolderOpen, Radio, Search, Unplug } from 'lucide-react'
+import { ClipboardPaste, Hand, Copy, FolderOpen, Radio, Search, Unplug } from 'lucide-react'
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 
 import { callCommand } from '@/bridge'
@@ -12,6 +12,7 @@ import { reportFailure } from '@/ui/notices'
 import { useAfter } from '@/ui/use-after'
 
 import { ConnectionStages } from '../connecting/connection-stages'
+import { EnterMark } from '../connecting/enter-mark'
 import { PasswordBand } from '../connecting/password-band'
 import { ReconnectAll } from '../connecting/reconnect-all'
 import { openFilesBeside } from '../files/connect'
@@ -44,7 +45,7 @@ export function TerminalPane({ tab, isFocused }: Props) {
   const hasText = screen !== undefined && (!isUnderWay || screen.hasEnded || screen.follows !== undefined)
   useKeepsFocus(isFocused, [screen])
   return (
-    <div className="flex size-full flex-col">
+    <div className="group/enter flex size-full flex-col">
       {tab.status === 'connected' && tab.sshSessionId && <AgentBand sessionId={tab.sshSessionId} />}
       {hearsOthers && (
         <Band look="warning" icon={Radio} action="Stop" onAction={() => toggleBroadcast(tab)}>
@@ -190,7 +191,7 @@ function Ended({ tab, screen }: { tab: Tab; screen: TerminalScreen | undefined }
         onClick={() => reconnect(tab)}
       >
         Reconnect
-        <CornerDownLeft size={14} className={takesEnter ? '' : 'opacity-40'} aria-hidden />
+        <EnterMark isEarly={!takesEnter} />
       </Button>
     </div>
   )
