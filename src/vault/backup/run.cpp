@@ -66,7 +66,11 @@ run_core(key_manager::KeyManagerState& account, teams::TeamKeyManagerState& team
          const backup::BackupContents& contents, std::int64_t now, Day today) {
     TRY(account.lock()->require_user(user_id));
     const auto config_file = TRY(config_path(data_folder, user_id));
-    const auto config = read_config(config_file);
+    auto config = read_config(config_file);
+    // Settings of earlier versions get this computer's name by being written anew. Without it the file would
+    // have the name that the account's other computers used too.
+    if (config.auto_ && !config.computer)
+        config = TRY(update_config(config_file, [](BackupConfig&) -> Result<void, Refusal> { return {}; }));
     if (!config.auto_)
         return Fail("Automatic backup is off");
     const AutoConfig& settings = *config.auto_;

@@ -67,7 +67,7 @@ Result<path, Refusal> config_path(const path& data_folder, std::string_view user
 }
 
 std::string series_of(const BackupConfig& config, std::string_view user_id) {
-    return config.computer ? fmt::format("{}-{}", user_id, *config.computer) : std::string(user_id);
+    return fmt::format("{}-{}", user_id, config.computer.value());
 }
 
 BackupConfig read_config(const path& file) {

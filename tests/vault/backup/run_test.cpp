@@ -132,6 +132,21 @@ TEST_F(DailyRun, LeavesTheFilesOfTheAccountsOtherComputers) {
     EXPECT_TRUE(std::ranges::includes(files(), of_the_other));
 }
 
+TEST_F(DailyRun, LeavesFilesWhoseNamesAllComputersUsedInEarlierVersions) {
+    ASSERT_EQ(run(1), "written 1");
+    const auto own = of_age(0);
+    auto settings = config();
+    settings.computer.reset();
+    settings.auto_->lastFile = file_name(user_, today);
+    replace_file(config_file(), json::to_pretty_text(settings)).value();
+    for (int age = 0; age < 40; ++age)
+        copy_file(own, folder_ / file_name(user_, today - days(age)));
+    const auto before = files();
+    contents_.entries[0].sortOrder = 1;
+    EXPECT_EQ(run(2), "written 2");
+    EXPECT_TRUE(std::ranges::includes(files(), before));
+}
+
 TEST_F(DailyRun, ChangesNothingUnlessItHasAWholeBackup) {
     ASSERT_EQ(run(1), "written 1");
     for (int age = 1; age < 40; ++age)
