@@ -248,6 +248,28 @@ test('a local file opens in a dialog that finds, replaces, takes back, and asks 
   await here.hasKeys()
 })
 
+test('an expression that would run for years is given up, and what was written can be saved', async () => {
+  const path = `${here.folder}/hard.txt`
+  writeFileSync(path, `${'a'.repeat(50)}b\n`)
+  press('F5')
+  await edit(here, 'hard.txt')
+  write('c')
+  press('ctrl+f')
+  await focusIsOn(window, 'Find')
+  await window.click('button', 'Regular expression')
+  await window.type('Find', '(a+)+$')
+  await window.sees('This takes too long to search')
+  await window.type('Find', '(a+)+b')
+  await window.sees('1 match')
+  await window.type('Replace with', '$1$1')
+  await window.click('button', 'Replace all')
+  await hasText(`c${'a'.repeat(100)}`)
+  press('ctrl+s')
+  await becomes(() => readFileSync(path, 'utf8'), `c${'a'.repeat(100)}\n`)
+  press('Escape', 'Escape')
+  await here.hasKeys()
+})
+
 test('a local file that another program has changed is overwritten only when one says so', async () => {
   const path = `${here.folder}/notes.txt`
   await edit(here, 'notes.txt')

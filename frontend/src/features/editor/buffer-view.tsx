@@ -1,7 +1,7 @@
-import { useEffect, useLayoutEffect, useRef, type KeyboardEvent } from 'react'
+import { useEffect, useLayoutEffect, useMemo, useRef, type KeyboardEvent } from 'react'
 
 import { FindBar, type FindRequest } from './find-bar'
-import { findNext, findPrevious } from './finding'
+import { Finder } from './finding'
 import type { TextBuffer } from './text-buffer'
 
 /** The text of a file, with the find bar above it while that is asked for. */
@@ -15,6 +15,7 @@ export default function BufferView({
   onFindClosed: () => void
 }) {
   const { view } = buffer
+  const finder = useMemo(() => new Finder(view), [view])
   const place = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => buffer.showIn(place.current!), [buffer])
   useEffect(() => view.focus(), [view])
@@ -29,12 +30,12 @@ export default function BufferView({
   const press = (event: KeyboardEvent) => {
     if (!finding) return
     if (event.key === 'Escape') closeFind()
-    if (event.key === 'F3') (event.shiftKey ? findPrevious : findNext)(view)
+    if (event.key === 'F3') void (event.shiftKey ? finder.previous() : finder.next())
   }
 
   return (
     <div className="flex min-h-0 grow flex-col" onKeyDown={press}>
-      {finding && <FindBar view={view} request={finding} onClose={closeFind} />}
+      {finding && <FindBar finder={finder} view={view} request={finding} onClose={closeFind} />}
       <div ref={place} className="min-h-0 grow" />
     </div>
   )

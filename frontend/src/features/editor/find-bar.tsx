@@ -8,7 +8,7 @@ import { TextInput } from '@/ui/field'
 import { counted } from '@/ui/words'
 
 import { keysOf } from '../settings/shortcuts'
-import { findNext, findPrevious, replaceAll, replaceNext, selectedMatch, setPattern } from './finding'
+import { mostCounted, type Finder } from './finding'
 import { Pattern } from './pattern'
 
 /** A new object each time that somebody asks to find, so that a bar that is open takes the focus again. */
@@ -16,15 +16,15 @@ export interface FindRequest {
   text: string
 }
 
-const mostCounted = 1000
-
 const historySteps: Record<string, typeof undo> = { 'Ctrl+Z': undo, 'Ctrl+Shift+Z': redo, 'Ctrl+Y': redo }
 
 export function FindBar({
+  finder,
   view,
   request,
   onClose,
 }: {
+  finder: Finder
   view: EditorView
   request: FindRequest
   onClose: () => void
@@ -34,39 +34,38 @@ export function FindBar({
   const [caseSensitive, setCaseSensitive] = useState(false)
   const [regexp, setRegexp] = useState(false)
   const [status, setStatus] = useState('')
+  const [isWaiting, setIsWaiting] = useState(false)
   const field = useRef<HTMLInputElement>(null)
   /** True until something is typed into a field: Ctrl+Z then means the replacement, and not the word from before it. */
   const [hasReplaced, setHasReplaced] = useState(false)
   const pattern = useMemo(
-    () => Pattern.of({ search, replace, caseSensitive, regexp }),
-    [search, replace, caseSensitive, regexp],
+    () => Pattern.of({ search, caseSensitive, regexp }),
+    [search, caseSensitive, regexp],
   )
 
   useEffect(() => {
     // A selected match is what the field has found: its text must not take the place of an expression.
-    if (request.text && !selectedMatch(view)) setSearch(request.text)
+    if (request.text && !finder.hasSelectedMatch()) setSearch(request.text)
     field.current?.focus()
     field.current?.select()
   }, [request])
   useEffect(() => {
-    const count = () => pattern?.count(view.state.doc, mostCounted + 1)
-    const tell = (count: number | undefined) => setStatus(pattern ? describeMatches(count) : '')
-    const found = count()
-    tell(found)
-    setPattern(view, found === undefined ? undefined : pattern, () => tell(count()))
-  }, [view, pattern])
-  useEffect(() => () => setPattern(view), [view])
-  // A longer word may still match where the shorter one did, so the search begins at the start of that match.
-  useEffect(() => findNext(view, view.state.selection.main.from), [search, caseSensitive, regexp])
+    if (!pattern) setStatus('')
+    void finder.lookFor(pattern, {
+      onCount: count => setStatus(describeMatches(count)),
+      onWait: setIsWaiting,
+    })
+  }, [finder, pattern])
+  useEffect(() => () => void finder.lookFor(), [finder])
 
   const onEnter = (plain: () => void) => (event: KeyboardEvent) => {
-    if (event.key === 'Enter') event.shiftKey ? findPrevious(view) : plain()
+    if (event.key === 'Enter') event.shiftKey ? void finder.previous() : plain()
   }
-  const replaceOne = () => {
-    if (replaceNext(view)) setHasReplaced(true)
+  const replaceOne = async () => {
+    if (await finder.replaceNext(replace)) setHasReplaced(true)
   }
-  const replaceEach = () => {
-    const count = replaceAll(view)
+  const replaceEach = async () => {
+    const count = await finder.replaceAll(replace)
     if (count === 0) return
     setHasReplaced(true)
     setStatus(`Replaced ${counted(count, 'match', 'matches')}`)
@@ -94,7 +93,7 @@ export function FindBar({
         placeholder="Find"
         value={search}
         onChange={event => setSearch(event.target.value)}
-        onKeyDown={onEnter(() => findNext(view))}
+        onKeyDown={onEnter(() => finder.next())}
         className="col-start-1 row-start-1"
       />
       <TextInput
@@ -136,20 +135,20 @@ export function FindBar({
           label="Previous match"
           shortcut="Shift+Enter"
           icon={ChevronUp}
-          onClick={() => findPrevious(view)}
+          onClick={() => finder.previous()}
         />
         <IconButton
           data-takes-escape
           label="Next match"
           shortcut="Enter"
           icon={ChevronDown}
-          onClick={() => findNext(view)}
+          onClick={() => finder.next()}
         />
         <span
           role="status"
           className="grow px-2 text-sm whitespace-nowrap text-muted-foreground tabular-nums"
         >
-          {search && !pattern ? 'No valid expression' : status}
+          {search && !pattern ? 'No valid expression' : isWaiting ? 'Searching…' : status}
         </span>
         <IconButton data-takes-escape label="Close find" shortcut="Escape" icon={X} onClick={onClose} />
       </div>

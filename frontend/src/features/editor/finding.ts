@@ -1,136 +1,177 @@
-// What the find bar does with the text of an editor.
-import { Compartment, Facet, RangeSetBuilder } from '@codemirror/state'
-import { Decoration, EditorView, ViewPlugin, type DecorationSet } from '@codemirror/view'
+import { Compartment, type EditorSelection, type EditorState, type Text } from '@codemirror/state'
+import { EditorView } from '@codemirror/view'
 
-import type { Match, Pattern } from './pattern'
+import { matchMarks, setMarks } from './match-marks'
+import type { Pattern } from './pattern'
+import { SearchedText, type Arguments, type Answer, type Step } from './searched-text'
+import { isSame, type Place } from './steps'
 
-const wanted = Facet.define<Pattern, Pattern | undefined>({ combine: ([pattern]) => pattern })
 const slot = new Compartment()
 
 /** The place in an editor's extensions for what is searched for. */
 export const finding = slot.of([])
 
-/** Marks the matches, which are what the functions below go to, until it is called without a pattern. */
-export const setPattern = (view: EditorView, pattern?: Pattern, onEdited = () => {}) =>
-  view.dispatch({
-    effects: slot.reconfigure(
-      pattern
-        ? [
-            wanted.of(pattern),
-            marks,
-            EditorView.updateListener.of(({ docChanged }) => docChanged && onEdited()),
-          ]
-        : [],
-    ),
-  })
-
-const matchesFrom = ({ state }: EditorView, from: number, to?: number): Iterable<Match> =>
-  state.facet(wanted)?.matches(state.doc, from, to) ?? []
-
-const isSelected = ({ state }: EditorView, { from, to }: Match) =>
-  from === state.selection.main.from && to === state.selection.main.to
-
-const plainMark = Decoration.mark({ class: 'cm-searchMatch' })
-const selectedMark = Decoration.mark({ class: 'cm-searchMatch cm-searchMatch-selected' })
-
-/** One line can be the whole file, so the search for marks begins at most this far before what is seen. */
-const leadIn = 2000
-
-function marksIn(view: EditorView): DecorationSet {
-  const marks = new RangeSetBuilder<Decoration>()
-  let end = 0
-  for (const { from, to } of view.visibleRanges) {
-    const start = Math.max(view.state.doc.lineAt(from).from, from - leadIn, end)
-    for (const match of matchesFrom(view, start, to)) {
-      if (match.from === match.to) continue
-      marks.add(match.from, match.to, isSelected(view, match) ? selectedMark : plainMark)
-      end = match.to
-    }
-  }
-  return marks.finish()
+/** What the find bar shows of a search. */
+export interface FindStatus {
+  /** Nothing when it takes too long and was given up. */
+  onCount: (count: number | undefined) => void
+  /** Whether it takes long enough to be noticed. */
+  onWait: (isWaiting: boolean) => void
 }
 
-const marks = ViewPlugin.define(
-  view => ({
-    marks: marksIn(view),
-    update(update) {
-      const { docChanged, selectionSet, viewportChanged, startState, state } = update
-      const isNew = startState.facet(wanted) !== state.facet(wanted)
-      if (docChanged || selectionSet || viewportChanged || isNew) this.marks = marksIn(update.view)
-    },
-  }),
-  { decorations: plugin => plugin.marks },
-)
+/** The search stops counting beyond this number. */
+export const mostCounted = 1000
 
-function select(view: EditorView, match: Match | undefined) {
-  if (!match) return
-  const selection = { anchor: match.from, head: match.to }
-  view.dispatch({ selection, scrollIntoView: true, userEvent: 'select.search' })
-}
-
-/** Selects the first match that begins there or later. After the last match comes the first of the text. */
-export function findNext(view: EditorView, place = view.state.selection.main.to) {
-  const first = (from: number) => {
-    // An empty match, like that of "^", would be found again and again.
-    for (const match of matchesFrom(view, from))
-      if (match.from !== match.to || !isSelected(view, match)) return match
-    return undefined
-  }
-  select(view, first(place) ?? first(0))
-}
-
-export function findPrevious(view: EditorView) {
-  let before: Match | undefined
-  let last: Match | undefined
-  for (const match of matchesFrom(view, 0)) {
-    if (match.to <= view.state.selection.main.from && !isSelected(view, match)) before = match
-    else if (before) break
-    last = match
-  }
-  select(view, before ?? last)
-}
-
-/** The match that is selected, if one is. */
-export function selectedMatch(view: EditorView): Match | undefined {
-  const [match] = matchesFrom(view, view.state.selection.main.from)
-  return match && isSelected(view, match) ? match : undefined
-}
-
-/** Replaces the selected match and goes to the next. False if no match was selected. */
-export function replaceNext(view: EditorView): boolean {
-  const match = selectedMatch(view)
-  if (match) {
-    const { from, to } = match
-    const insert = view.state.toText(match.replacement())
-    const selection = { anchor: from + insert.length }
-    view.dispatch({ changes: { from, to, insert }, selection, userEvent: 'input.replace' })
-  }
-  findNext(view)
-  return match !== undefined
-}
-
-/** Replaces every match in one step, which one undo takes back. Gives their number. */
-export function replaceAll(view: EditorView): number {
-  const { doc, selection } = view.state
-  const { from: top, to: bottom } = view.viewport
-  const isNearby = (place: number) =>
-    (place >= top && place <= bottom) || Math.abs(place - selection.main.head) < joined
-  const changes: { from: number; to: number; insert: string }[] = []
-  let count = 0
-  for (const { from, to, replacement } of matchesFrom(view, 0)) {
-    ++count
-    const last = changes.at(-1)
-    if (last && to - last.from < joined && !isNearby(last.from) && !isNearby(to)) {
-      last.insert += doc.sliceString(last.to, from) + replacement()
-      last.to = to
-    } else changes.push({ from, to, insert: replacement() })
-  }
-  view.dispatch({ changes, userEvent: 'input.replace.all' })
-  return count
-}
+const selected = ({ selection: { main } }: EditorState): Place => ({ from: main.from, to: main.to })
 
 /**
- * The editor needs seconds for many thousand changes, so those out of sight are joined to larger ones, up to this length.
- * Each one by itself keeps the cursor and the view at their places.
+ * Finds and replaces in the text of one editor. A search can take a while, so each step begins when the last one has ended,
+ * with the text and the selection of that moment.
  */
-const joined = 5000
+export class Finder {
+  private pattern: Pattern | undefined
+  private status: FindStatus | undefined
+  private readonly searched = new SearchedText()
+  private turns: Promise<unknown> = Promise.resolve()
+  private isRefreshing = false
+  private counted: Text | undefined
+  /** The selection, if the search has made it. */
+  private found: EditorSelection | undefined
+
+  constructor(private readonly view: EditorView) {}
+
+  /** Marks and counts the matches and selects the first one, until it is called without a pattern. */
+  lookFor(pattern?: Pattern, status?: FindStatus): Promise<void> {
+    this.pattern = pattern
+    this.status = status
+    this.counted = undefined
+    this.found = undefined
+    this.view.dispatch({ effects: slot.reconfigure(pattern ? [matchMarks, this.following] : []) })
+    return this.inTurn(async () => {
+      if (!this.pattern) this.searched.end()
+      if (!pattern) return
+      await this.refresh(pattern)
+      // A longer word may still match where the shorter one did, so the search begins at the start of that match.
+      if (pattern === this.pattern) await this.select(at => this.ask(pattern, 'next', at.from, at))
+    })
+  }
+
+  next(): Promise<void> {
+    const { pattern } = this
+    return this.inTurn(() => this.select(at => this.ask(pattern, 'next', at.to, at)))
+  }
+
+  previous(): Promise<void> {
+    const { pattern } = this
+    return this.inTurn(() => this.select(at => this.ask(pattern, 'previous', at)))
+  }
+
+  /** Whether the selected text is a match. */
+  hasSelectedMatch(): boolean {
+    const { state } = this.view
+    const seen = state.field(matchMarks, false) ?? []
+    return state.selection === this.found || seen.some(place => isSame(place, state.selection.main))
+  }
+
+  /** Replaces the selected match and goes to the next. False if no match was selected. */
+  replaceNext(template: string): Promise<boolean> {
+    const { pattern, view } = this
+    return this.inTurn(async () => {
+      const { state } = view
+      const { from, to } = selected(state)
+      const replacement = await this.ask(pattern, 'replacement', template, { from, to })
+      const isReplaced = typeof replacement === 'string' && this.isAsIn(state)
+      if (isReplaced) {
+        const insert = state.toText(replacement)
+        const selection = { anchor: from + insert.length }
+        view.dispatch({ changes: { from, to, insert }, selection, userEvent: 'input.replace' })
+      }
+      await this.select(at => this.ask(pattern, 'next', at.to, at))
+      return isReplaced
+    })
+  }
+
+  /** Replaces every match in one step, which one undo takes back. Gives their number. */
+  replaceAll(template: string): Promise<number> {
+    const { pattern, view } = this
+    return this.inTurn(async () => {
+      for (;;) {
+        const { state, viewport } = view
+        const seen = { from: viewport.from, to: viewport.to }
+        const found = await this.ask(pattern, 'replacements', template, seen, state.selection.main.head)
+        if (!found) return 0
+        if (view.state.doc !== state.doc) continue // somebody has written meanwhile
+        view.dispatch({ changes: found.changes, userEvent: 'input.replace.all' })
+        this.counted = view.state.doc // or the count of what is left would take the place of this one
+        return found.count
+      }
+    })
+  }
+
+  private inTurn<T>(step: () => Promise<T>): Promise<T> {
+    const turn = this.turns.then(step)
+    this.turns = turn.catch(() => {})
+    return turn
+  }
+
+  private readonly following = EditorView.updateListener.of(update => {
+    if (update.docChanged) this.searched.follow(update)
+    if (this.isRefreshing || !(update.docChanged || update.viewportChanged)) return
+    this.isRefreshing = true
+    void this.inTurn(async () => {
+      this.isRefreshing = false
+      if (this.pattern) await this.refresh(this.pattern)
+    })
+  })
+
+  private async refresh(pattern: Pattern) {
+    const { view } = this
+    const { doc } = view.state
+    if (doc !== this.counted && pattern === this.pattern) {
+      const count = await this.ask(pattern, 'count', mostCounted + 1)
+      if (count === undefined || pattern !== this.pattern) return
+      this.counted = doc
+      this.status?.onCount(count)
+    }
+    if (pattern !== this.pattern) return
+    const parts = view.visibleRanges.map(({ from, to }) => ({ from, to }))
+    const places = await this.ask(pattern, 'within', parts)
+    if (places && pattern === this.pattern && doc === view.state.doc)
+      view.dispatch({ effects: setMarks.of(places) })
+  }
+
+  private async select(find: (selected: Place) => Promise<Place | null | undefined>) {
+    const { view } = this
+    const { state } = view
+    const match = await find(selected(state))
+    // Whoever has gone on to write is not taken away from there.
+    if (!match || !this.isAsIn(state)) return
+    const selection = { anchor: match.from, head: match.to }
+    view.dispatch({ selection, scrollIntoView: true, userEvent: 'select.search' })
+    this.found = view.state.selection
+  }
+
+  private isAsIn({ doc, selection }: EditorState): boolean {
+    const { state } = this.view
+    return state.doc === doc && state.selection === selection
+  }
+
+  /** Gives nothing when the search takes too long. It is given up then. */
+  private async ask<S extends Step>(
+    pattern: Pattern | undefined,
+    step: S,
+    ...args: Arguments<S>
+  ): Promise<Answer<S> | undefined> {
+    if (!pattern) return undefined
+    const { status } = this
+    const timer = setTimeout(() => status?.onWait(true), 200)
+    const answer = await this.searched.ask(pattern, this.view.state.doc, step, args)
+    clearTimeout(timer)
+    status?.onWait(false)
+    if (answer === undefined && pattern === this.pattern) {
+      void this.lookFor()
+      status?.onCount(undefined)
+    }
+    return answer
+  }
+}

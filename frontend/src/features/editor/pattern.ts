@@ -1,9 +1,8 @@
 import type { Text } from '@codemirror/state'
 
-/** What the fields of the find bar say. */
+/** What somebody looks for. */
 export interface Query {
   search: string
-  replace: string
   caseSensitive: boolean
   regexp: boolean
 }
@@ -11,30 +10,31 @@ export interface Query {
 export interface Match {
   from: number
   to: number
-  /** What takes its place. */
-  replacement: () => string
+  /** What takes its place when this is to replace it. */
+  replacement: (template: string) => string
 }
 
 /** Finds what a query asks for, in texts of several megabytes while somebody types the word. */
 export class Pattern {
   private constructor(
+    readonly query: Query,
     private readonly expression: RegExp,
     private readonly spansLines: boolean,
-    private readonly replacementFor: (match: RegExpExecArray) => string,
   ) {}
 
   /** Gives nothing for an empty or invalid search. */
-  static of({ search, replace, caseSensitive, regexp }: Query): Pattern | undefined {
+  static of(query: Query): Pattern | undefined {
+    const { search, caseSensitive, regexp } = query
     const flags = caseSensitive ? 'gm' : 'gim'
     if (!search) return undefined
     if (!regexp) {
       const literal = new RegExp(search.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&'), `${flags}u`)
-      return new Pattern(literal, false, () => replace)
+      return new Pattern(query, literal, false)
     }
     // Without "u", an expression may have a lone brace, as in "server {", and escape any character.
     const expression = compile(search, `${flags}u`) ?? compile(search, flags)
     // An expression sees one line at a time, as in grep and sed, unless it names line ends: else "\s+" would join lines.
-    return expression && new Pattern(expression, /\\[nr]/.test(search), match => fill(replace, match))
+    return expression && new Pattern(query, expression, /\\[nr]/.test(search))
   }
 
   /** The matches that begin between these places, in their order. */
@@ -46,40 +46,12 @@ export class Pattern {
       }
   }
 
-  /**
-   * Stops counting at `most`. Gives nothing when it takes too long: with expressions like ".*a.*b" the time grows with the
-   * cube of a line's length, and a large log would stop the window for minutes.
-   */
-  count(text: Text, most: number): number | undefined {
-    const end = performance.now() + patience
-    let count = 0
-    for (const part of this.partsOf(text, 0, text.length)) {
-      if (!this.isQuickIn(part.text)) return undefined
-      for (const _ of this.matchesIn(part, 0)) if (++count === most) return count
-      if (performance.now() > end) return undefined
-    }
-    return count
-  }
-
-  /**
-   * Nothing ends a search within a line, and a JSON file can be a single line of megabytes. So ever longer beginnings of
-   * the line are tried first: where the time grows faster than the line, that shows long before its end.
-   */
-  private isQuickIn(line: string): boolean {
-    for (let length = 1000; length < line.length; length *= 2) {
-      const began = performance.now()
-      for (const _ of this.matchesIn({ from: 0, text: line.slice(0, length) }, 0));
-      if (performance.now() - began > patience / 5) return false
-    }
-    return true
-  }
-
   private partsOf(text: Text, from: number, to: number): Iterable<Part> {
     return this.spansLines ? wholeLines(text, from, to) : singleLines(text, from, to)
   }
 
   private *matchesIn(part: Part, from: number): Generator<Match> {
-    const { expression } = this
+    const { expression, query } = this
     let next = Math.max(0, from - part.from)
     for (;;) {
       expression.lastIndex = next // somebody else can have searched since the last match
@@ -88,13 +60,14 @@ export class Pattern {
       const start = part.from + match.index
       next = expression.lastIndex
       if (match[0] === '') next += part.text.codePointAt(match.index)! > 0xffff ? 2 : 1
-      yield { from: start, to: start + match[0].length, replacement: () => this.replacementFor(match) }
+      yield {
+        from: start,
+        to: start + match[0].length,
+        replacement: template => (query.regexp ? fill(template, match) : template),
+      }
     }
   }
 }
-
-/** In milliseconds. A search through the largest file takes some ten. */
-const patience = 500
 
 interface Part {
   from: number
