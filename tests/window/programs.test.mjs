@@ -144,6 +144,34 @@ test('a save that the server refuses stays, is told, and goes up on a retry, als
   await stopCopy()
 })
 
+test("a save doesn't replace what somebody else has changed on the server, unless one says so", async () => {
+  const { path, save, copy } = await openInEditor('shared.txt')
+  save('mine')
+  await becomes(() => textOf(path), 'mine')
+  await window.click('button', '1 open in other programs')
+  await window.sees('Saved ')
+  press('Escape')
+  writeFileSync(path, 'of a colleague')
+  const calls = await window.watchCalls()
+  const callsOf = async wanted => (await calls()).filter(([command]) => command === wanted).length
+  for (const [times, text] of [
+    [1, 'mine again'],
+    [2, 'and again'],
+  ]) {
+    save(text)
+    await becomes(() => callsOf('sftp_check_exists'), times)
+    await window.sees('It was changed there meanwhile.')
+  }
+  assert.equal(await callsOf('sftp_enqueue_upload'), 0)
+  await window.click('button', 'Overwrite')
+  await becomes(() => textOf(path), 'and again')
+  save('at last')
+  await becomes(() => textOf(path), 'at last')
+  assert.ok(existsSync(copy))
+  await window.click('button', '1 open in other programs')
+  await stopCopy()
+})
+
 test('a save that fills the disk of the server says what may have become of its file, and a smaller one arrives', async () => {
   const { save } = await openInEditor('full.txt', folder => line.moveToSmallDisk(folder))
   save('x'.repeat(100_000))

@@ -51,8 +51,11 @@ export default function CopiesDialog({ sessionId, onClose }: { sessionId: string
               </div>
               <SaveState save={save} />
               {save?.state === 'failed' && (
-                <Button variant="primary" onClick={andFocus(() => retry(watchId))}>
-                  Retry
+                <Button
+                  variant={save.isOutdated ? 'destructive' : 'primary'}
+                  onClick={andFocus(() => retry(watchId))}
+                >
+                  {save.isOutdated ? 'Overwrite' : 'Retry'}
                 </Button>
               )}
               <Button onClick={andFocus(() => void stopCopy(watchId).catch(reportFailure('Could not stop')))}>

@@ -7,6 +7,7 @@ import type { ActiveWatcher, FileWatcherChangedPayload } from '@/bridge/commands
 import { reportFailure, toast } from '@/ui/notices'
 
 import { openUserId, useAccount } from '../account/store'
+import { stampOf, type Stamp } from '../editor/places'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 import { tellOfLink } from '../sftp/links'
@@ -28,12 +29,24 @@ export interface Copy extends ActiveWatcher {
   /** The session that uploads its saves. After "Reconnect" that is the new one, and `sessionId` the lost one. */
   via: string
   /** How its last save stands; nothing before the first. */
-  save?: { state: 'uploading' } | { state: 'saved'; at: number } | { state: 'failed'; reason: string }
+  save?: { state: 'uploading' } | { state: 'saved'; at: number } | Failure
+  /**
+   * The stamp that the server's file had when the copy was last equal to it. Undefined when nobody knows, such as after
+   * an upload that broke off.
+   */
+  stamp?: Stamp | undefined
   /** Its program has ended: the row stays only for a save that isn't on the server. */
   hasEnded?: boolean
   startedAt?: number
   /** The link that was opened, where `remotePath` is the file that it leads to. */
   link?: string
+}
+
+interface Failure {
+  state: 'failed'
+  reason: string
+  /** The save would have replaced what somebody else has changed on the server. */
+  isOutdated?: boolean
 }
 
 /** The copies by the ids of their watchers. */
@@ -82,6 +95,7 @@ export async function openInProgram(via: string, remotePath: string, programPath
       copy => [copy.remotePath, copy.link].includes(remotePath) && !copy.hasEnded,
     )
     const { sessionId, remotePath: path } = unsent ?? { sessionId: via, remotePath }
+    const before = await currentStamp({ via, remotePath: path })
     const watcher = await askServer(
       via,
       callCommand('sftp_open_with_external', { sessionId, remotePath: path, programPath }),
@@ -89,7 +103,11 @@ export async function openInProgram(via: string, remotePath: string, programPath
     if (openUserId() !== user) return
     const link = watcher.remotePath === remotePath ? undefined : remotePath
     if (link && !getCopy(watcher.watchId)) tellOfLink(link, watcher.remotePath)
-    put({ via, startedAt: performance.now(), link, ...getCopy(watcher.watchId), ...watcher, hasEnded: false })
+    const stamp = link
+      ? await stampOf({ sessionId: via, path: watcher.remotePath }).catch(() => undefined)
+      : before
+    const known = { via, startedAt: performance.now(), link, stamp, ...getCopy(watcher.watchId) }
+    put({ ...known, ...watcher, hasEnded: false })
     if (endedEarly.delete(watcher.watchId)) onStopped(watcher.watchId)
   } catch (failure) {
     throw openUserId() === user ? failure : new AccountChangedError('opening a file')
@@ -110,28 +128,27 @@ export function send(watchId: string) {
 }
 
 /**
- * Uploads a copy again. A lost session is connected again first, and everything of it that isn't on the server goes up
- * then.
+ * Uploads a copy again, also over what somebody else has changed on the server, since the person was told of that. A lost
+ * session is connected again first, and everything of it that isn't on the server goes up then.
  */
 export function retry(watchId: string) {
-  const { via = '' } = getCopy(watchId) ?? {}
+  const { via = '', save } = getCopy(watchId) ?? {}
+  if (save?.state === 'failed' && save.isOutdated) change(watchId, { stamp: undefined })
   if (getSession(via)?.isLost) bringBack(via).catch(reportFailure('Could not reconnect'))
   else send(watchId)
 }
 
 async function sendUntilCurrent(watchId: string) {
   change(watchId, { save: { state: 'uploading' } })
-  let reason: string | undefined
+  let failure: Omit<Failure, 'state'> | undefined
   let copy = getCopy(watchId)
   do {
-    const { via: sessionId, localPath, remotePath } = copy!
-    const upload = uploadCopy({ sessionId, localPath, remotePath })
-    reason = await askServer(sessionId, upload).then(() => undefined, errorText)
+    failure = await sendOnce(copy!)
     copy = getCopy(watchId)
   } while (savedAgain.delete(watchId) && copy)
   uploads.delete(watchId)
   if (!copy) return
-  if (reason !== undefined) return noteUnsent(copy, reason)
+  if (failure) return noteUnsent(copy, failure)
 
   toast.dismiss(watchId)
   if (copy.hasEnded) forget(copy)
@@ -144,6 +161,22 @@ async function sendUntilCurrent(watchId: string) {
   }).catch(failure => console.error('[Programs] Could not announce the save:', failure))
 }
 
+const currentStamp = ({ via: sessionId, remotePath: path }: Pick<Copy, 'via' | 'remotePath'>) =>
+  stampOf({ sessionId, path }).catch(() => undefined)
+
+/** Uploads the copy, unless somebody else has changed the server's file meanwhile. Gives the reason if it failed. */
+async function sendOnce(copy: Copy) {
+  const { watchId, via: sessionId, localPath, remotePath, stamp } = copy
+  // Without an answer the upload is tried, and tells what is wrong.
+  const now = stamp && (await currentStamp(copy))
+  if (now && now !== stamp) return { reason: 'It was changed there meanwhile.', isOutdated: true }
+  const upload = uploadCopy({ sessionId, localPath, remotePath })
+  const reason = await askServer(sessionId, upload).then(() => undefined, errorText)
+  if (reason === undefined) change(watchId, { stamp: await currentStamp(copy) })
+  else if (mayHaveCutOff(reason)) change(watchId, { stamp: undefined })
+  return reason === undefined ? undefined : { reason }
+}
+
 /**
  * Whether the upload may have left half a file on the server. If it failed before it emptied the server's file, the
  * text says "Failed to".
@@ -151,15 +184,18 @@ async function sendUntilCurrent(watchId: string) {
 const mayHaveCutOff = (failure: string) => meansLost(failure) || /^IO error: (?!Failed to )/.test(failure)
 
 /** The person is in another program and takes the file for saved, so the notice stays until they come back. */
-function noteUnsent({ watchId, remotePath }: Copy, failure: string) {
-  const reason = mayHaveCutOff(failure) ? `${failure}. The server's file may be half written.` : failure
-  change(watchId, { save: { state: 'failed', reason } })
+function noteUnsent(
+  { watchId, remotePath }: Copy,
+  { reason: text, isOutdated = false }: Omit<Failure, 'state'>,
+) {
+  const reason = mayHaveCutOff(text) ? `${text}. The server's file may be half written.` : text
+  change(watchId, { save: { state: 'failed', reason, isOutdated } })
   toast.error(`Your save of ${nameOf(remotePath)} is not on the server`, {
     id: watchId,
     description: reason,
     duration: Infinity,
     action: {
-      label: 'Retry',
+      label: isOutdated ? 'Overwrite' : 'Retry',
       onClick(event) {
         event.preventDefault() // the notice goes when the save has arrived
         retry(watchId)
@@ -228,14 +264,17 @@ export function handOverCopies(oldId: string, newId: string) {
 export async function takeCopies(via: string) {
   await init()
   const watchers = await callCommand('sftp_list_file_watchers', { sessionId: via })
-  for (const watcher of watchers) put({ via, ...getCopy(watcher.watchId), ...watcher })
+  for (const watcher of watchers) {
+    const stamp = await currentStamp({ via, ...watcher })
+    put({ via, stamp, ...getCopy(watcher.watchId), ...watcher })
+  }
   const jobs = watchers.length > 0 ? await callCommand('sftp_list_jobs', { sessionId: via }) : []
   for (const copy of copiesVia(via)) {
     const job = jobs.findLast(({ localPath }) => localPath === copy.localPath)
     if (uploads.has(copy.watchId)) continue
     if (job && !isFinished(job)) send(copy.watchId)
     else if (job && job.status !== 'completed' && !copy.save)
-      noteUnsent(copy, job.errorMessage ?? 'The upload was cancelled.')
+      noteUnsent(copy, { reason: job.errorMessage ?? 'The upload was cancelled.' })
   }
   // On this event the back end reports the saves that were made while no page listened.
   await emitEvent('sftp://file-session-taken-over', via)
@@ -277,6 +316,12 @@ function onChanged({ watchId, sessionId, localPath, remotePath }: FileWatcherCha
   send(watchId)
 }
 
+/** The built-in editor has written the file, and its text into the copies. */
+async function onSaved(saved: { sessionId: string; remotePath: string }) {
+  const copies = copiesVia(saved.sessionId).filter(({ remotePath }) => remotePath === saved.remotePath)
+  for (const copy of copies) change(copy.watchId, { stamp: await currentStamp(copy) })
+}
+
 /** A program that has ended so soon can't have shown the file. One that passes it on to another isn't told as ended. */
 const atOnce = 3000
 
@@ -299,6 +344,7 @@ function init() {
   return (listening ??= Promise.all([
     listenEvent('sftp://file-watcher-changed', ({ payload }) => onChanged(payload)),
     listenEvent('sftp://file-watcher-stopped', ({ payload }) => onStopped(payload)),
+    listenEvent('sftp://file-saved', ({ payload }) => payload.originTabId && void onSaved(payload)),
   ]))
 }
 
