@@ -1,9 +1,11 @@
 // What somebody meets who comes back after a gap in the network, or with a password that no longer serves.
 import assert from 'node:assert/strict'
+import { mkdtempSync, rmdirSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { after, before, test } from 'node:test'
 
 import { openWindow, until } from './driver.mjs'
-import { becomes, openFiles, paneOf } from './file-sides.mjs'
+import { becomes, fill, openFiles, paneOf } from './file-sides.mjs'
 import { startLine } from './line.mjs'
 import {
   connect,
@@ -87,8 +89,13 @@ const namesEnter = isExpected =>
 
 test('Enter reconnects the files too, and in a terminal only after a pause', async () => {
   await openFiles(window)
-  await paneOf(window, 'lab').hasKeys()
+  const empty = mkdtempSync(`${tmpdir()}/empty-`)
+  fill(empty, { './': '' })
+  await paneOf(window, 'lab').goTo(empty)
+  await window.sees('This folder is empty')
   line.cut()
+  await window.sees('This folder was empty when it was last read')
+  rmdirSync(empty)
   await namesEnter(true)
   press('Tab') // to this computer's files, where Enter opens one
   await namesEnter(false)

@@ -162,7 +162,12 @@ export function FileList({
           }}
         >
           {rows.length === 0 && !naming && (
-            <NoRows browser={browser} takesDrops={pane.other !== undefined && !archive} focus={focus} />
+            <NoRows
+              browser={browser}
+              isLost={onReconnect !== undefined}
+              takesDrops={pane.other !== undefined && !archive}
+              focus={focus}
+            />
           )}
           {inSight.getVirtualItems().map(({ index }) => {
             const entry = rows[index]!
@@ -210,10 +215,13 @@ function scrollIntoSight(scroller: HTMLElement, rowTop: number) {
 
 function NoRows({
   browser,
+  isLost,
   takesDrops,
   focus,
 }: {
   browser: Browser
+  /** Without a session nothing can be read again, and the folder can have changed. */
+  isLost: boolean
   takesDrops: boolean
   focus: () => void
 }) {
@@ -231,20 +239,23 @@ function NoRows({
         title={`Could not read this ${archive ? 'archive' : 'folder'}`}
         text={failure}
         action={
-          <>
-            <Button onClick={andFocus(back.length > 0 ? browser.goBack : browser.goUp)}>Back</Button>
-            <Button variant="primary" onClick={andFocus(browser.readAgain)}>
-              Try again
-            </Button>
-          </>
+          !isLost && (
+            <>
+              <Button onClick={andFocus(back.length > 0 ? browser.goBack : browser.goUp)}>Back</Button>
+              <Button variant="primary" onClick={andFocus(browser.readAgain)}>
+                Try again
+              </Button>
+            </>
+          )
         }
       />
     )
   if (filter) return <EmptyState icon={Search} title={`Nothing matches "${filter}".`} />
+  const whenEmpty = isLost ? 'This folder was empty when it was last read' : 'This folder is empty'
   return (
     <EmptyState
       icon={FolderOpen}
-      title={entries.length > 0 ? 'Everything here is hidden' : 'This folder is empty'}
+      title={entries.length > 0 ? 'Everything here is hidden' : whenEmpty}
       text={
         <>
           {takesDrops && <span className="block">Drop files here</span>}
