@@ -1528,6 +1528,7 @@ export interface JobProgressPayload {
   transferredBytes: number
   totalBytes?: number
   checkedBytes?: number
+  keptBytes?: number
 }
 
 export interface JobStatusPayload {
@@ -2667,6 +2668,7 @@ export interface TransferJob {
   status: 'queued' | 'running' | 'paused' | 'completed' | 'failed' | 'cancelled' | 'conflict'
   totalBytes?: number
   transferredBytes: number
+  keptBytes?: number
   errorMessage?: string
   conflictPolicy?: 'overwrite' | 'overwriteIfNewer' | 'skip' | 'rename' | 'ask'
   parentBatchId?: string

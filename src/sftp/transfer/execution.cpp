@@ -349,8 +349,7 @@ Result<bool, AppError> upload(JobRun& run, std::optional<NoStatus> found_nothing
         run.note_half(0); // so that the next run can remove the file if this one can't
     else
         run.forget_half();
-    if (half > 0)
-        run.report_progress(half);
+    run.report_kept(half);
 
     Sha256 digest;
     std::uint64_t transferred = 0;
@@ -482,7 +481,6 @@ Result<void, AppError> execute_job_download(JobRun& run) {
         run.written_path = half->written_path;
         transferred = half->size;
         source.start_at(transferred);
-        run.report_progress(transferred);
         if (!run.writes_beside())
             run.set_owns_destination(true);
     } else {
@@ -490,6 +488,7 @@ Result<void, AppError> execute_job_download(JobRun& run) {
             ::unlink(half->written_path.c_str());
         target = TRY(create_download_target(run));
     }
+    run.report_kept(transferred);
     run.forget_half();
 
     bool is_disk_at_fault = false;

@@ -93,15 +93,26 @@ void JobRun::report_progress(std::uint64_t transferred) {
         const auto state = queue->lock();
         if (stalled.stop_requested())
             return;
-        if (auto* stored = state->find(job.jobId))
+        if (auto* stored = state->find(job.jobId)) {
             stored->record.transferredBytes = transferred;
+            stored->record.keptBytes = job.keptBytes;
+        }
     }
-    app.emit("sftp-job-progress-" + job.jobId, JobProgressPayload{transferred, job.totalBytes.value_or(0)});
+    app.emit("sftp-job-progress-" + job.jobId,
+             JobProgressPayload{transferred, job.totalBytes.value_or(0), {}, job.keptBytes});
+}
+
+void JobRun::report_kept(std::uint64_t size) {
+    job.keptBytes.reset();
+    if (size == 0)
+        return;
+    job.keptBytes = size;
+    report_progress(size);
 }
 
 void JobRun::report_check(std::uint64_t checked, std::uint64_t transferred) {
     app.emit("sftp-job-progress-" + job.jobId,
-             JobProgressPayload{transferred, job.totalBytes.value_or(0), checked});
+             JobProgressPayload{transferred, job.totalBytes.value_or(0), checked, job.keptBytes});
 }
 
 void JobRun::set_owns_destination(bool owns) {

@@ -29,6 +29,8 @@ struct JobRun {
     bool writes_beside() const;
 
     void report_progress(std::uint64_t transferred);
+    // Tells how many bytes an earlier run has transferred, behind which this one goes on.
+    void report_kept(std::uint64_t size);
     // How much of the copy was read back so far.
     void report_check(std::uint64_t checked, std::uint64_t transferred);
     void set_owns_destination(bool owns);

@@ -23,6 +23,7 @@ struct TransferJob {
     JobStatus status{};
     json::Omitted<std::uint64_t> totalBytes; // the source's size when the job was queued
     std::uint64_t transferredBytes = 0;
+    json::Omitted<std::uint64_t> keptBytes; // those of them that an earlier run had transferred
     json::Omitted<std::string> errorMessage;
     json::Omitted<ConflictPolicy> conflictPolicy;
     json::Omitted<std::string> parentBatchId;
@@ -30,7 +31,7 @@ struct TransferJob {
 };
 BOOST_DESCRIBE_STRUCT(TransferJob, (),
                       (jobId, sessionId, direction, localPath, remotePath, status, totalBytes,
-                       transferredBytes, errorMessage, conflictPolicy, parentBatchId, currentFile))
+                       transferredBytes, keptBytes, errorMessage, conflictPolicy, parentBatchId, currentFile))
 
 // What a folder's transfer leaves out: links, and what is neither a file nor a folder.
 struct LeftOut {
@@ -72,8 +73,9 @@ struct JobProgressPayload {
     std::uint64_t transferredBytes = 0;
     json::Omitted<std::uint64_t> totalBytes;
     json::Omitted<std::uint64_t> checkedBytes; // of an upload that is being read back
+    json::Omitted<std::uint64_t> keptBytes;    // as in TransferJob
 };
-BOOST_DESCRIBE_STRUCT(JobProgressPayload, (), (transferredBytes, totalBytes, checkedBytes))
+BOOST_DESCRIBE_STRUCT(JobProgressPayload, (), (transferredBytes, totalBytes, checkedBytes, keptBytes))
 
 // "sftp-job-status-{}"
 struct JobStatusPayload {

@@ -228,6 +228,8 @@ TEST_P(EitherWay, ALostConnectionLeavesTheFileThatWasToBeReplaced) {
     // Nothing between the compared ends of the half was asked for or sent again.
     for (const auto& request : again.requests(way_ == Upload ? PacketType::write : PacketType::read))
         EXPECT_FALSE(way_ == Upload ? offset_of(request) == 0 : offset_of(request) == 65'536);
+    EXPECT_GT(stored("2").keptBytes, 0);
+    EXPECT_LE(stored("2").keptBytes, stored("1").transferredBytes);
 }
 
 TEST_F(Transfers, WhatALostDownloadHasLeftBesideAnOldFileGoesWithTheJob) {

@@ -120,10 +120,10 @@ function takeList(sessionId: string, jobs: TransferJob[], batches: TransferBatch
 
   for (const listedJob of jobs) {
     if (ledger.replaced.has(listedJob.jobId) || isSaveOfProgram(listedJob)) continue
-    const { status, errorMessage, transferredBytes, ...rest } = listedJob
+    const { status, errorMessage, transferredBytes, keptBytes, ...rest } = listedJob
     const job = ledger.jobs.get(listedJob.jobId) ?? enter({ ...listedJob, status: 'queued' }, ledger.drops, 0)
     Object.assign(job, rest)
-    if (job.bytesHeard < asked) job.transferredBytes = transferredBytes
+    if (job.bytesHeard < asked) Object.assign(job, { transferredBytes, keptBytes })
     if (job.statusHeard < asked) setStatus(job, { status, errorMessage })
   }
 }
@@ -229,6 +229,7 @@ const listenTo = (job: Job) =>
       job.bytesHeard = ++ledger.clock
       job.transferredBytes = payload.transferredBytes
       job.checkedBytes = payload.checkedBytes
+      job.keptBytes = payload.keptBytes
       announceChange()
     }),
     listenEvent(`sftp-job-status-${job.jobId}`, ({ payload }) => {

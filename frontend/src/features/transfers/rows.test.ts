@@ -80,7 +80,7 @@ test('an open folder begins with the files that need somebody', () => {
   )
 })
 
-test('bytes that will be sent again count neither as done nor as moved', () => {
+test('bytes count as done while they are there, and as moved where this run has sent them', () => {
   const half = { transferredBytes: 1024 }
   const parts: Partial<Job>[] = [
     done,
@@ -88,8 +88,9 @@ test('bytes that will be sent again count neither as done nor as moved', () => {
     half,
     { ...half, status: 'running' },
     { ...half, status: 'failed' },
+    { ...half, status: 'running', keptBytes: 1000 },
   ]
-  expect(tallyOf(parts.map(job))).toMatchObject({ total: 10240, done: 5120, left: 3072, moved: 3072 })
+  expect(tallyOf(parts.map(job))).toMatchObject({ total: 12288, done: 6144, left: 4096, moved: 3096 })
 })
 
 test.each([

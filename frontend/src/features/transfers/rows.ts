@@ -24,7 +24,7 @@ export interface Tally extends Record<Status, number> {
   total: number
   done: number
   left: number
-  /** The bytes that were really transferred. `done` also counts the files that were skipped. */
+  /** The bytes that were really transferred. `done` also counts skipped files and what an earlier try has left. */
   moved: number
   /** The number of the oldest drop of files that has a running job, or 0 when no job runs. */
   runningDrop: number
@@ -62,7 +62,7 @@ export function tallyOf(jobs: Iterable<Job>): Tally {
     tally[job.status]++
     tally.files++
     tally.total += size
-    tally.moved += moved
+    tally.moved += Math.max(0, moved - (job.keptBytes ?? 0))
     tally.done += job.status === 'completed' ? size : moved
     if (isMoving(job)) tally.left += size - moved
     if (isSkipped(job)) tally.skipped++
