@@ -28,6 +28,7 @@ test.each([
   ['Failed to delete: IO error: Failed to read directory: No: such', 'Failed to read directory: No: such'],
   ['IO error: Permission denied', 'Permission denied'],
   ['Failed to connect: No route to host', 'No route to host'],
+  ['Failed to open SFTP session: SSH error: Connection failed: No route to host', 'No route to host'],
   [new Error('Failed to write a block: No space'), 'Failed to write a block: No space'],
 ])('below a title, %j reads "%s"', (failure, text) => expect(reasonOf(failure)).toBe(text))
 

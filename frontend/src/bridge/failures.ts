@@ -25,7 +25,7 @@ export function errorText(failure: unknown): string {
  */
 export function reasonOf(failure: unknown): string {
   return errorText(failure).replace(
-    /^(?:Failed to connect: |(?:Failed to [^:]+: )?(?:IO error|SSH error|Invalid input): )/,
+    /^(?:Failed to connect: |(?:Failed to [^:]+: )?(?:IO error|SSH error|Invalid input): (?:Connection failed: )?(?:Failed to create SFTP session: )?)/,
     '',
   )
 }
