@@ -238,6 +238,7 @@ test('a new password replaces the stored one only once it has worked', async () 
   await trust('Trust this server?')
   await window.click('checkbox', 'Save') // which the next question keeps
   await save('guess')
+  await window.sees('Only the sign-in is new here.')
   await trust('on this server?')
   await window.sees('The host refused this sign-in.')
   assert.equal(await stored(), 'old')

@@ -1,4 +1,4 @@
-import { ShieldAlert, ShieldQuestion } from 'lucide-react'
+import { ShieldAlert, ShieldCheck, ShieldQuestion } from 'lucide-react'
 
 import { callCommand } from '@/bridge'
 import { Button } from '@/ui/button'
@@ -65,6 +65,11 @@ export function HostKeyPrompt({ prompt }: { prompt: Prompt & { about: 'hostKey' 
         <p className="flex gap-2">
           <ShieldAlert size={16} className="mt-0.5 shrink-0 text-destructive-mark" aria-hidden />
           The server was set up anew, or someone is between you and it. Ask whoever runs it.
+        </p>
+      ) : kind === 'credential' && expected === fingerprint ? (
+        <p className="flex gap-2 text-muted-foreground">
+          <ShieldCheck size={16} className="mt-0.5 shrink-0" aria-hidden />
+          The server has the same key as before. Only the sign-in is new here.
         </p>
       ) : (
         <p className="flex gap-2 text-muted-foreground">
