@@ -44,6 +44,22 @@ test.each([
 })
 
 test.each([
+  ['is deleted alone', 'a\r\nb\r\n', [{ from: 3 }], 'a\r\nb'],
+  ['is deleted before a part of its line', 'a\nbc\n', [{ from: 4 }, { from: 3 }], 'a\nb'],
+  ['is deleted, and its line goes on', 'a\nb\n', [{ from: 3 }, { from: 3, insert: 'c' }], 'a\nbc\n'],
+  ['is deleted with the last lines', 'a\nb\n', [{ from: 1 }], 'a\n'],
+])('when the last line end %s, the file ends so', (_, content, edits, edited) => {
+  const buffer = new TextBuffer('/notes', content, () => {})
+  for (const edit of edits) buffer.view.dispatch({ changes: { ...edit, to: buffer.view.state.doc.length } })
+  for (let saves = 0; saves < 2; ++saves) {
+    const version = buffer.version()
+    expect(version.content).toBe(edited)
+    buffer.markSaved(version)
+    expect(buffer.savedContent()).toBe(edited)
+  }
+})
+
+test.each([
   ['/srv/app.sh', '# a'],
   ['/srv/app.env', 'a'],
 ])('the key for comments never reaches GTK, which would select all of %s', async (path, commented) => {

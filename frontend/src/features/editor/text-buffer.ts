@@ -58,6 +58,8 @@ export class TextBuffer {
   readonly view: EditorView
   form!: TextForm
   private saved = Text.empty
+  /** Somebody has deleted the line end at the end of the text, and nothing with it: saving doesn't put it back. */
+  private isEndCut = false
   private readonly language = new Compartment()
   /** What depends on the file's text, which another program can have changed when it is loaded again. */
   private readonly habits = new Compartment()
@@ -103,12 +105,14 @@ export class TextBuffer {
       ],
       annotations,
     })
+    this.isEndCut = false
     this.onDirty(false)
   }
 
   version(): Version {
     const { doc } = this.view.state
-    return { doc, content: putTogether(doc.toString(), this.form) }
+    const endsLastLine = this.form.endsLastLine && !this.isEndCut
+    return { doc, content: putTogether(doc.toString(), { ...this.form, endsLastLine }) }
   }
 
   /** The file as it was read or saved last. */
@@ -131,8 +135,9 @@ export class TextBuffer {
   }
 
   /** What was typed while that version was being written is still unsaved. */
-  markSaved({ doc }: Version) {
+  markSaved({ doc, content }: Version) {
     this.saved = doc
+    if (content && !content.endsWith('\n')) this.form = { ...this.form, endsLastLine: false }
     this.onDirty(!this.view.state.doc.eq(doc))
   }
 
@@ -175,8 +180,13 @@ export class TextBuffer {
       ]),
       editorTheme,
       EditorView.contentAttributes.of({ 'aria-label': 'Text of the file', 'data-pane-focus': '' }),
-      EditorView.updateListener.of(({ docChanged, state }) => {
-        if (docChanged) this.onDirty(!state.doc.eq(this.saved))
+      EditorView.updateListener.of(({ docChanged, changes, startState, state }) => {
+        if (!docChanged) return
+        changes.iterChanges((from, to, _, __, inserted) => {
+          if (to < startState.doc.length) return
+          this.isEndCut = inserted.length === 0 && (this.isEndCut || startState.sliceDoc(from) === '\n')
+        })
+        this.onDirty(!state.doc.eq(this.saved))
       }),
     ]
   }
