@@ -1,6 +1,7 @@
 // A server's word never decides who gets a key.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { setTimeout as pause } from 'node:timers/promises'
 
 import {
   act,
@@ -15,7 +16,7 @@ import {
   teamOn,
   versionOn,
 } from './people.mjs'
-import { cutOff, isPull, mend, namesOn } from './steps.mjs'
+import { addHost, cutOff, isPull, mend, namesOn } from './steps.mjs'
 
 const lie = (lie, { email }) => standIn.test('lie', { lie, email })
 const warningsOn = async person => {
@@ -282,4 +283,41 @@ test("a team's entry that a server has damaged opens again as soon as the server
   await a.restart()
   await a.sync()
   assert.deepEqual([namesOn(a), a.hosts.useHosts.getState().unreadable], [['web'], []])
+})
+
+test("while a server doesn't answer about a team's new key, entries can be changed", async t => {
+  const [a, b, c] = await newPeople(t, 3)
+  const { teamId } = await newTeam(a, b, c)
+  const answer = Promise.withResolvers()
+  // After 30 seconds the page gives up the request, and what had to wait for it goes on.
+  const isInTime = work => Promise.race([work.then(() => true), pause(15_000, false, { ref: false })])
+  const asked = (person, route) =>
+    new Promise(resolve => {
+      person.line.fault = ({ path }) => (path.endsWith(route) ? (resolve(), answer.promise) : undefined)
+    })
+  const rotating = asked(a, '/rotate')
+  const removal = act(a, 'removeMember', teamId, c.userId)
+  await rotating
+  assert.ok(await isInTime(addHost(a, 'made meanwhile')))
+
+  b.line.afterServer = request => {
+    if (request.path !== '/api/teams') return
+    const { teams, ...others } = JSON.parse(request.answer)
+    for (const { keyChain } of teams) keyChain.push({ ...keyChain.at(-1), tekVersion: 2 })
+    request.answer = JSON.stringify({ ...others, teams })
+  }
+  const joining = asked(b, '/join-data')
+  const loading = b.teamLoading
+    .teamsOf(runOf(b))
+    .loadTeams()
+    .catch(() => {})
+  await joining
+  assert.ok(await isInTime(addHost(b, 'mine')))
+
+  answer.resolve()
+  b.line.afterServer = () => {}
+  await Promise.all([removal, loading])
+  await catchUp(a, b)
+  assert.deepEqual([await versionOn(a, teamId), await versionOn(b, teamId)], [2, 2])
+  assert.deepEqual(namesOn(b), ['made meanwhile', 'mine', 'web'])
 })

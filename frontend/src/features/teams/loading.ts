@@ -179,22 +179,23 @@ export class Teams {
     return verified
   }
 
-  #take(served: Served, before: StoredTeam | undefined): Promise<StoredTeam> {
+  async #take(served: Served, before: StoredTeam | undefined): Promise<StoredTeam> {
     const { run } = this
+    const { id, wrap, keyChain, encryptedPayload, payloadNonce } = served
+    if (!wrap || !Array.isArray(keyChain)) throw unreadable
+    let team = {
+      id,
+      wrap,
+      keyChain,
+      encryptedPayload,
+      payloadNonce,
+      role: readRole(served.role),
+      policy: readPolicy(served.policy),
+    }
+    // The server is asked before the records are locked: while it doesn't answer, nobody could change an entry.
+    if (wrap.tekVersion < headOf(keyChain)?.tekVersion)
+      team = { ...team, ...(await takeKey(run, id, { anchor: wrap })) }
     return withRecordsAlone(async () => {
-      const { id, wrap, keyChain, encryptedPayload, payloadNonce } = served
-      if (!wrap || !Array.isArray(keyChain)) throw unreadable
-      let team = {
-        id,
-        wrap,
-        keyChain,
-        encryptedPayload,
-        payloadNonce,
-        role: readRole(served.role),
-        policy: readPolicy(served.policy),
-      }
-      if (wrap.tekVersion < headOf(keyChain)?.tekVersion)
-        team = { ...team, ...(await takeKey(run, id, { anchor: wrap })) }
       const wasLoaded = await callCommand('tm_is_team_loaded', { teamId: id })
       const name = await openTeam(team)
       await storeTeam(run, team, before)

@@ -6,7 +6,7 @@ import { withRecordsAlone } from '../records/lock'
 import { hasCode } from '../server/request'
 import type { SyncRun } from '../sync/run'
 import { noteEmails, prepareKeys, type PersonKeys } from '../transparency/own-keys'
-import { reopenStoredTeam, storeTeam } from './keys'
+import { openTeam, reopenStoredTeam, storeTeam } from './keys'
 import type { StoredTeam } from './cache'
 import type { KeyChain } from './chain'
 import { teamPath } from './invitations'
@@ -35,9 +35,9 @@ async function rotateOnce(run: SyncRun, team: StoredTeam) {
   )
   await noteEmails(run, members)
 
-  // The back end uses the new key before the server has accepted it. Until then no record may be sealed with it, so
-  // nothing else may change records.
-  await withRecordsAlone(async () => {
+  // The back end uses the new key at once, but the server may refuse it. So the team has its present key again before
+  // anybody can seal a record. While the server is asked, records aren't locked: it may take its time.
+  const rotated = await withRecordsAlone(async () => {
     const rotated = await callCommand('tm_rotate_team_tek', {
       input: {
         teamId,
@@ -51,20 +51,20 @@ async function rotateOnce(run: SyncRun, team: StoredTeam) {
         inviterPrivateKeyNonce: own.privateKeyNonce,
       },
     })
-    try {
-      await run.ask(teamPath(teamId, '/rotate'), { ...rotated, stamp })
-    } catch (failure) {
-      if (run.isCurrent) await reopenStoredTeam(team)
-      throw failure
-    }
-    const { tekVersion, encryptedTek, tekNonce, keyLink } = rotated
-    const next = {
-      ...team,
-      wrap: { encryptedTek, tekNonce, tekVersion },
-      encryptedPayload: rotated.encryptedPayload,
-      payloadNonce: rotated.payloadNonce,
-      keyChain: [...keyChain, keyLink],
-    }
+    await reopenStoredTeam(team)
+    return rotated
+  })
+  await run.ask(teamPath(teamId, '/rotate'), { ...rotated, stamp })
+  const { tekVersion, encryptedTek, tekNonce, keyLink } = rotated
+  const next = {
+    ...team,
+    wrap: { encryptedTek, tekNonce, tekVersion },
+    encryptedPayload: rotated.encryptedPayload,
+    payloadNonce: rotated.payloadNonce,
+    keyChain: [...keyChain, keyLink],
+  }
+  await withRecordsAlone(async () => {
+    await openTeam(next)
     await storeTeam(run, next, team)
   })
 }
