@@ -37,11 +37,13 @@ bool is_wanted(const Kind& kind, const Record& record, const std::string& owner)
             cache::is_lookup_hash(record.hostnameHash));
 }
 
-// Whether the server's record is this row, or a later version of it that can be opened.
+// Whether the server's record is this row, or a later version of it that can be opened. The same content is
+// the same version whatever its stamp: a server could else lower the stamps in each answer, and have copies
+// made without end.
 bool follows(const Kind& kind, const Record& record, const Row& row, const Opens& opens) {
-    if (record.syncedAt.value_or(0) < *row.syncedAt)
-        return false;
-    return has_same_content(record, row) ? is_in_same_vault(record, row) : opens(kind.entity_type, record);
+    if (has_same_content(record, row))
+        return is_in_same_vault(record, row);
+    return record.syncedAt.value_or(0) >= *row.syncedAt && opens(kind.entity_type, record);
 }
 
 } // namespace

@@ -156,6 +156,26 @@ test('what a server has lost or set back is kept aside, and what it refuses can 
   assert.deepEqual([(await a.sync()).deviceOnly, namesOn(a)], [1, ['huge', 'yesterday']])
 })
 
+test('a server that turns an entry back and forth has each version kept aside once', async t => {
+  const [a] = await devicesOfOneAccount(t, 1)
+  const id = await addHost(a, 'old')
+  await addHost(a, 'same')
+  await syncInTurn(a)
+  await a.hosts.updateHost(id, { name: 'new' })
+  await syncInTurn(a)
+  const answers = a.line.requests.filter(request => isPull(request) && request.status === 200).slice(-2)
+  const served = answers.map(({ answer }) => JSON.parse(answer))
+  let count = 0
+  a.line.fault = request => {
+    if (!isPull(request)) return
+    const snapshot = served[count++ % 2]
+    for (const host of snapshot.hosts) Object.assign(host, { syncedAt: 1000 - count, sortOrder: count })
+    return { status: 200, body: JSON.stringify({ ...snapshot, cursor: snapshot.cursor + count }) }
+  }
+  await syncInTurn(a, a, a, a, a, a)
+  assert.deepEqual((await keptNamesOn(a)).sort(), ['new', 'old'])
+})
+
 test("a damaged record, or one that is not the account's, takes the place of none that opens", async t => {
   const [a] = await devicesOfOneAccount(t, 1)
   const torn = await addHost(a, 'torn')

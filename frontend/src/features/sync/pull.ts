@@ -68,7 +68,10 @@ export async function apply(run: SyncRun, snapshot: Snapshot): Promise<void> {
   useSyncStatus.setState({ unreadable: snapshot.unreadable })
 }
 
-/** Copies the rows of the account ?1 that meet the condition to the kept copies, each version once. */
+/**
+ * Copies the rows of the account ?1 that meet the condition to the kept copies, each version once. Only its content
+ * tells a version from others: the server can change everything else in each answer.
+ */
 export const parking = (
   table: RecordTable,
   reason: 'conflict' | 'server_behind',
@@ -77,5 +80,5 @@ export const parking = (
 ) =>
   `INSERT INTO sync_quarantine ("cacheOwnerUserId", "userId", "operation", "entityType", "entityId", "payload", "reason", "createdAt", "quarantinedAt", "updatedAt")
    SELECT ?1, ?1, 'put', '${kinds[table].entityType}', "id", ${recordJson(table)}, '${reason}', "updatedAt", ${now}, ${now}
-   FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND ${condition} AND ${recordJson(table)} NOT IN
-   (SELECT "payload" FROM sync_quarantine WHERE "cacheOwnerUserId" = ?1 AND "entityId" = ${table}."id" AND "payload" IS NOT NULL AND "status" <> 'moving')`
+   FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND ${condition} AND "encryptedPayload" NOT IN
+   (SELECT json_extract("payload", '$.encryptedPayload') FROM sync_quarantine WHERE "cacheOwnerUserId" = ?1 AND "entityId" = ${table}."id" AND json_extract("payload", '$.encryptedPayload') IS NOT NULL AND "status" <> 'moving')`
