@@ -74,8 +74,10 @@ Result<ServerDekWrap, Refusal> fetch_server_dek_wrap(const shell::App& app, cons
     if (!token)
         return Fail(not_checked);
 
-    auto response = cloud_proxy::get_client().send(
-        {.url = TRY(Url::parse(url)), .headers = {{"Authorization", "Bearer " + token->reveal()}}});
+    auto response =
+        cloud_proxy::get_client().send({.url = TRY(Url::parse(url)),
+                                        .headers = {{"Authorization", "Bearer " + token->reveal()}},
+                                        .timeout = std::chrono::seconds(30)});
     if (!response) {
         log::warn("[KeyManager] fetch_server_dek_wrap: request failed: {}", response.error());
         return Fail(not_checked);

@@ -158,8 +158,8 @@ struct Response::Transfer {
         set(CURLOPT_QUICK_EXIT, 1L); // else a silent name server holds up whoever cancels
         if (limits.connecting)
             set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(limits.connecting->count()));
-        if (limits.whole)
-            set(CURLOPT_TIMEOUT_MS, static_cast<long>(limits.whole->count()));
+        if (const auto whole = request.timeout ? request.timeout : limits.whole)
+            set(CURLOPT_TIMEOUT_MS, static_cast<long>(whole->count()));
         if (refused_option != CURLE_OK)
             return Fail(std::string(curl_easy_strerror(refused_option)));
         curl_multi_add_handle(line.multi.get(), easy.get());

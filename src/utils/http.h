@@ -31,6 +31,8 @@ struct Request {
     Url url;
     Headers headers = {};
     WipedString body = {};
+    std::optional<std::chrono::milliseconds> timeout =
+        {}; // in place of the client's limit for a whole request
 };
 
 // How long a request may take: no limit where there is no value.

@@ -196,6 +196,19 @@ TEST_F(ProxyCommands, HandOnAnswersAsTextWithoutCredentials) {
     EXPECT_TRUE(fetch(server_.url("/api/account")).ends_with(R"("body":"a�"})"));
 }
 
+TEST_F(ProxyCommands, EndAnAnswerThatComesWithoutEnd) {
+    std::atomic<int> left = 1000;
+    const test::HttpServer dripping([&](const std::string&, const test::HttpServer::Send& send) {
+        send("HTTP/1.1 200 OK\r\nContent-Length: 1000\r\n\r\n");
+        for (; left > 0; --left, std::this_thread::sleep_for(10ms))
+            send("a");
+        return false;
+    });
+    const auto answer = fetch(dripping.url("/api/health"), {{"timeout", 100}});
+    EXPECT_GT(left.exchange(0), 0);
+    EXPECT_TRUE(answer.starts_with("Failed to read response: ")) << answer;
+}
+
 TEST_F(ProxyCommands, ReachTheCloudOfATestBuildOnThisMachine) {
     auto app = shell::App::without_windows({.identifier = "com.morbask.velith.test"});
     app.manage<key_manager::KeyManagerState>(scope_).lock()->set_session(test::vault_key(), "u1", 1);

@@ -49,7 +49,7 @@ export interface Commands {
   cache_try_restore_local_session_for_user: { args: { userId: string }; answer: LocalSessionRestoreResult }
   cache_wipe_local_data: { args: { userId?: string | null }; answer: boolean }
   close_detached_window: { args: {}; answer: null }
-  cloud_fetch: { args: { url: string; method: string; headers: Record<string, string>; body?: string | null; userId?: string | null; persistBodyToken?: boolean | null }; answer: ProxyResponse }
+  cloud_fetch: { args: { url: string; method: string; headers: Record<string, string>; body?: string | null; userId?: string | null; persistBodyToken?: boolean | null; timeout?: number | null }; answer: ProxyResponse }
   create_detached_window: { args: { tabId: string; backgroundColor?: string | null }; answer: string }
   create_detached_window_at_position: { args: { input: DetachedWindowInput }; answer: null }
   device_attest: { args: { server: string; expectedUserId: string }; answer: DeviceAttestResult }
@@ -163,7 +163,7 @@ export interface Commands {
   sek_clear_session: { args: { userId: string }; answer: null }
   sek_disable_auto_unlock: { args: { userId: string }; answer: null }
   sek_store_session: { args: { userId: string }; answer: SekSessionResult }
-  selfhosted_fetch: { args: { url: string; method: string; headers: Record<string, string>; body?: string | null; userId?: string | null; persistBodyToken?: boolean | null }; answer: ProxyResponse }
+  selfhosted_fetch: { args: { url: string; method: string; headers: Record<string, string>; body?: string | null; userId?: string | null; persistBodyToken?: boolean | null; timeout?: number | null }; answer: ProxyResponse }
   session_close_pane: { args: { tabId: string }; answer: null }
   session_close_tab: { args: { tabId: string }; answer: null }
   session_close_window: { args: { windowId: string }; answer: null }
@@ -266,7 +266,7 @@ export interface Commands {
   sync_changed_rows: { args: { userId: string; unreadable: string[] }; answer: TableChanges | null }
   sync_merge: { args: { userId: string; verifiedTeams: string[]; refusedTeams: string[] }; answer: MergeOutcome }
   sync_note_rows: { args: { userId: string }; answer: null }
-  sync_pull: { args: { url: string; userId: string }; answer: ProxyResponse }
+  sync_pull: { args: { url: string; userId: string; timeout?: number | null }; answer: ProxyResponse }
   system_monospaced_fonts: { args: {}; answer: string[] }
   system_os_label: { args: {}; answer: string }
   take_keys: { args: {}; answer: null }

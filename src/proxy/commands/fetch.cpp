@@ -30,6 +30,7 @@ struct Fetch {
     UserId requested;
     UserId signed_in;
     bool persist_body_token;
+    Timeout timeout;
     bool is_health_probe = false;
 };
 
@@ -71,12 +72,14 @@ Result<ProxyResponse, std::string> forward(const shell::App& app, const http::Cl
     if (!http::is_token(fetch.method))
         return Fail(std::string("Invalid method: invalid HTTP method"));
 
-    ParsedResponse answer(TRY(exchange(
-        client, log_tag,
-        {.method = fetch.method,
-         .url = TRY(keychain::parse_url(fetch.url)),
-         .headers = build_auth_headers(fetch.headers, token),
-         .body = TRY(resolve_session_handle(fetch.url, origin, std::move(fetch.body))).value_or("")})));
+    ParsedResponse answer(TRY(
+        exchange(client, log_tag,
+                 {.method = fetch.method,
+                  .url = TRY(keychain::parse_url(fetch.url)),
+                  .headers = build_auth_headers(fetch.headers, token),
+                  .body = TRY(resolve_session_handle(fetch.url, origin, std::move(fetch.body))).value_or(""),
+                  .timeout = fetch.timeout ? std::optional(std::chrono::milliseconds(*fetch.timeout))
+                                           : std::nullopt})));
 
     if (fetch.is_health_probe) {
         drop_body_session_token(answer);
@@ -90,24 +93,24 @@ Result<ProxyResponse, std::string> forward(const shell::App& app, const http::Cl
     return std::move(answer).finish();
 }
 
-Result<ProxyResponse, std::string> cloud_fetch(const shell::App& app, const shell::Window& window,
-                                               KeyManagerState& keys, const std::string& url,
-                                               const std::string& method, const Headers& headers,
-                                               std::optional<WipedString> body, const UserId& user_id,
-                                               std::optional<bool> persist_body_token) {
+Result<ProxyResponse, std::string>
+cloud_fetch(const shell::App& app, const shell::Window& window, KeyManagerState& keys, const std::string& url,
+            const std::string& method, const Headers& headers, std::optional<WipedString> body,
+            const UserId& user_id, std::optional<bool> persist_body_token, const Timeout& timeout) {
     TRY(keychain::is_allowed_cloud_target(url, app.paths().identifier));
     TRY(check_window_route(window.label(), method, url));
     TRY(refuse_caller_authorization(headers));
     return forward(app, get_client(), "cloud_proxy",
                    {url, ascii_upper(method), headers, std::move(body), user_id, signed_in_now(keys),
-                    persist_body_token.value_or(false)});
+                    persist_body_token.value_or(false), timeout});
 }
 
 Result<ProxyResponse, std::string> selfhosted_fetch(const shell::App& app, const shell::Window& window,
                                                     KeyManagerState& keys, const std::string& url,
                                                     const std::string& given_method, const Headers& headers,
                                                     std::optional<WipedString> body, const UserId& user_id,
-                                                    std::optional<bool> persist_body_token) {
+                                                    std::optional<bool> persist_body_token,
+                                                    const Timeout& timeout) {
     const auto method = ascii_upper(given_method);
     TRY(check_window_route(window.label(), method, url));
     const auto signed_in = signed_in_now(keys);
@@ -117,16 +120,17 @@ Result<ProxyResponse, std::string> selfhosted_fetch(const shell::App& app, const
         return Fail(std::string("selfhosted_fetch does not accept a caller-supplied Authorization header"));
     return forward(app, http_proxy::get_client(), "http_proxy",
                    {url, method, headers, std::move(body), user_id, signed_in,
-                    persist_body_token.value_or(false), target == http_proxy::Target::health_probe});
+                    persist_body_token.value_or(false), timeout, target == http_proxy::Target::health_probe});
 }
 
 } // namespace
 
 Result<ProxyResponse, std::string> get_for_page(const shell::App& app, const shell::Window& window,
                                                 KeyManagerState& keys, const std::string& url,
-                                                const UserId& user_id) {
+                                                const UserId& user_id, const Timeout& timeout) {
     const bool is_cloud = keychain::is_allowed_cloud_target(url, app.paths().identifier).has_value();
-    return (is_cloud ? cloud_fetch : selfhosted_fetch)(app, window, keys, url, "GET", {}, {}, user_id, {});
+    return (is_cloud ? cloud_fetch : selfhosted_fetch)(app, window, keys, url, "GET", {}, {}, user_id, {},
+                                                       timeout);
 }
 
 void register_fetch_commands(shell::Commands& commands) {

@@ -37,9 +37,10 @@ void warn_of_unreadable(const ServedVault& vault) {
 
 // Answers as the fetch commands do, but keeps the records. A body that is no whole vault becomes empty.
 Result<ProxyResponse, Text> sync_pull(const shell::App& app, const shell::Window& window, SyncState& sync,
-                                      KeyManagerState& keys, const Text& url, const Text& user_id) {
+                                      KeyManagerState& keys, const Text& url, const Text& user_id,
+                                      const cloud_proxy::Timeout& timeout) {
     const auto pull = ++sync.pulls;
-    auto response = TRY(cloud_proxy::get_for_page(app, window, keys, url, user_id));
+    auto response = TRY(cloud_proxy::get_for_page(app, window, keys, url, user_id, timeout));
     if (response.status != 200)
         return response;
     auto vault = read_served_vault(std::exchange(response.body, {}));

@@ -89,8 +89,10 @@ export async function request(path: string, options: RequestOptions = {}): Promi
 
   const { epoch } = useServerStore.getState()
   const url = server.url + path
+  // The back end gives up a little later, so that it is this page that says why.
+  const latest = timeout + 1000
   const sending = isPull
-    ? callCommand('sync_pull', { url, userId: userId! })
+    ? callCommand('sync_pull', { url, userId: userId!, timeout: latest })
     : callCommand(server.mode === 'cloud' ? 'cloud_fetch' : 'selfhosted_fetch', {
         url,
         method,
@@ -98,6 +100,7 @@ export async function request(path: string, options: RequestOptions = {}): Promi
         body: JSON.stringify(body),
         userId,
         persistBodyToken,
+        timeout: latest,
       })
   const sent = sending.catch(failure => {
     const [, reason] = /^(?:Request failed|Failed to read response): (.*)/s.exec(errorText(failure)) ?? []

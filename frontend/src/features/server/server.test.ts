@@ -59,7 +59,10 @@ test('nothing is sent for a local account, unless it is moving, nor without a se
   useSettingsStore.setState({ serverMode: 'cloud' })
   await expect(request('/api/sync')).rejects.toThrow(UnreachableError)
   expect(calls).toMatchObject([
-    { command: 'selfhosted_fetch', args: { url: 'https://own.example/api/sync', userId: 'u1' } },
+    {
+      command: 'selfhosted_fetch',
+      args: { url: 'https://own.example/api/sync', userId: 'u1', timeout: 31_000 },
+    },
   ])
 })
 
