@@ -7,6 +7,7 @@
 #include <unicode/ucasemap.h>
 #include <unicode/uchar.h>
 #include <unicode/uidna.h>
+#include <unicode/uspoof.h>
 
 namespace velith::text {
 
@@ -143,6 +144,18 @@ std::string lower(std::string_view text) {
                                     fault);
     });
     return lowered.value_or(std::string(text));
+}
+
+std::string look(std::string_view text) {
+    static const USpoofChecker* checker = [] {
+        UErrorCode fault = U_ZERO_ERROR;
+        return uspoof_open(&fault);
+    }();
+    const auto skeleton = call_icu(text.size() + 16, [&](char* result, std::int32_t size, UErrorCode* fault) {
+        return uspoof_getSkeletonUTF8(checker, 0, text.data(), static_cast<std::int32_t>(text.size()), result,
+                                      size, fault);
+    });
+    return lower(skeleton.value_or(std::string(text)));
 }
 
 std::optional<std::string> domain_to_ascii(std::string_view name) {

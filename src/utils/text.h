@@ -41,6 +41,8 @@ std::vector<std::string_view> split(std::string_view text, char separator);
 std::string ascii_lower(std::string_view text);
 // By all of Unicode's rules, for any language.
 std::string lower(std::string_view text);
+// The same for texts that look alike: "PersonaI" with a capital I is "personal", whatever the case.
+std::string look(std::string_view text);
 bool equal_ignoring_ascii_case(std::string_view a, std::string_view b);
 
 bool is_utf8(std::string_view text);

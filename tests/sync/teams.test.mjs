@@ -92,6 +92,8 @@ test("a teammate's host lies in nobody's own folder, and a team can't pass for o
   for (const [name, shown] of [
     ['Personal', 'Personal (team)'],
     ['\u200bPERSONAL ', 'Personal (team)'],
+    ['Persona\u0406', 'Personal (team)'],
+    ['PersonaI', 'Personal (team)'],
     ['\u200b', 'Unnamed team'],
     ['Personal trainers', 'Personal trainers'],
   ]) {
@@ -99,6 +101,14 @@ test("a teammate's host lies in nobody's own folder, and a team can't pass for o
     await catchUp(b)
     assert.equal(teamOn(b, teamId).name, shown)
   }
+
+  const trap = await act(a, 'createTeam', 'PersonaI trainers')
+  await act(a, 'invite', trap, b.email, 'maintainer')
+  await act(b, 'acceptInvitation', trap)
+  const names = () => b.teamStore.useTeamStore.getState().teams.map(({ name }) => name)
+  assert.deepEqual(new Set(names().map(name => name.slice(-3))), new Set(['(1)', '(2)']))
+  await act(b, 'removeMember', trap, b.userId)
+  assert.deepEqual(names(), ['Personal trainers'])
 })
 
 test('a team learns of connections to its own hosts alone', async t => {

@@ -284,6 +284,7 @@ export interface Commands {
   tm_is_team_loaded: { args: { teamId: string }; answer: boolean }
   tm_load_team_and_get_name: { args: { teamId: string; encryptedTek: string; tekNonce: string; tekVersion: number; role: string; encryptedPayload: string; payloadNonce: string; keyChain: (TeamKeyLinkArgument | LinkStub)[] }; answer: string }
   tm_load_team_key: { args: { teamId: string; encryptedTek: string; tekNonce: string; tekVersion: number; role: string; keyChain: (TeamKeyLinkArgument | LinkStub)[] }; answer: ChainVerification }
+  tm_looks_of_names: { args: { names: string[] }; answer: string[] }
   tm_pin_team_chain: { args: { teamId: string; keyChain: (TeamKeyLinkArgument | LinkStub)[]; expectedUserId: string }; answer: ChainVerification }
   tm_retire_team_key: { args: { teamId: string; encryptedTek: string; tekNonce: string; tekVersion: number; keyChain: (TeamKeyLinkArgument | LinkStub)[] }; answer: boolean }
   tm_rotate_team_tek: { args: { input: RotateTeamTekInput }; answer: RotateTeamTekResult }

@@ -6,6 +6,9 @@
 #include "teams/loaded_key.h"
 #include "teams/team_payload.h"
 #include "utils/log.h"
+#include "utils/text.h"
+
+#include <algorithm>
 
 namespace velith::teams {
 
@@ -111,6 +114,13 @@ Result<bool, Refusal> tm_is_team_loaded(TeamKeyManagerState& teams, const Text& 
     return teams.lock()->find(team_id) != nullptr;
 }
 
+// Gives each name's look, which is the same for names that can't be told apart.
+Result<std::vector<Text>, Refusal> tm_looks_of_names(const std::vector<Text>& names) {
+    std::vector<Text> looks;
+    std::ranges::transform(names, std::back_inserter(looks), text::look);
+    return looks;
+}
+
 struct TeamKeyStatus {
     std::string teamId;
     bool isLoaded = false;
@@ -153,6 +163,7 @@ void register_commands(shell::Commands& commands) {
     commands.add("tm_load_team_and_get_name", tm_load_team_and_get_name);
     commands.add("tm_retire_team_key", tm_retire_team_key);
     commands.add("tm_is_team_loaded", tm_is_team_loaded);
+    commands.add("tm_looks_of_names", tm_looks_of_names);
     commands.add("tm_get_team_status", tm_get_team_status);
     commands.add("tm_get_loaded_teams", tm_get_loaded_teams);
     commands.add("tm_set_team_role", tm_set_team_role);

@@ -77,7 +77,7 @@ export default function TeamPage({ teamId }: { teamId: string }) {
         <NameDialog
           title="Rename team"
           action="Rename"
-          name={team.name}
+          name={team.givenName}
           onSave={name => renameTeam(currentRun(), teamId, name)}
           onClose={close}
         />

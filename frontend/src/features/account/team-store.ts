@@ -18,7 +18,11 @@ export interface Policy {
 
 export interface Team {
   id: string
+  /** As it is shown: where names look alike, a number tells them apart. */
   name: string
+  givenName: string
+  /** The same for names that look alike. */
+  look?: string
   role: Role
   /** Nothing is allowed while it isn't known. */
   policy?: Policy

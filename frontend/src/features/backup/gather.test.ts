@@ -53,6 +53,7 @@ beforeEach(() => {
     teams: ['open', 'closed', 'keyless'].map(id => ({
       id,
       name: `Team ${id}`,
+      givenName: `Team ${id}`,
       role: id === 'closed' ? 'maintainer' : 'admin',
       policy: { egressToPersonalMinRole: 'admin' } as Policy,
     })),

@@ -8,7 +8,7 @@ import type { Known } from './known'
 import { planFrom, type Plan, type Wish } from './plan'
 
 const team = (id: string, more: Partial<Team> = {}, policy: Partial<Policy> = {}): Team => ({
-  ...{ id, name: id.toUpperCase(), role: 'maintainer' },
+  ...{ id, name: id.toUpperCase(), givenName: id.toUpperCase(), role: 'maintainer' },
   policy: {
     ...{ sessionLogs: true, hardwareKeysOnly: false, agents: null, egressToPersonalMinRole: 'maintainer' },
     ...policy,

@@ -26,9 +26,18 @@ const unnamed = 'Unnamed team'
 /** Anybody can invite anybody, also thousands of times. */
 const mostInvitations = 100
 
+/** Teams whose names look alike are all numbered. None can pass for another one and get the passwords meant for that. */
 export function showTeams(teams: Team[]) {
+  const alike = Map.groupBy(teams, ({ id, look }) => look ?? id)
+  const nameIn = (group: Team[], { id, givenName }: Team) => {
+    const ids = group.map(team => team.id).sort()
+    return ids.length > 1 ? `${givenName} (${ids.indexOf(id) + 1})` : givenName
+  }
+  const named = [...alike.values()].flatMap(group =>
+    group.map(team => ({ ...team, name: nameIn(group, team) })),
+  )
   useTeamStore.setState(({ currentTeamId }) => ({
-    teams: teams.toSorted((a, b) => byName(a.name, b.name)),
+    teams: named.sort((a, b) => byName(a.name, b.name)),
     currentTeamId: teams.some(({ id }) => id === currentTeamId) ? currentTeamId : null,
   }))
 }
@@ -37,18 +46,17 @@ export function showTeams(teams: Team[]) {
  * An admin chooses the team's name. Called like one's own vault, the team could be taken for it, and get passwords that
  * are meant for nobody else.
  */
-function distinctName(name: string): string {
-  const seen = name.normalize('NFKC').replace(/[\p{DI}\s]+/gu, '')
-  if (!seen) return unnamed
-  return seen.toLowerCase() === personalName.toLowerCase() ? `${personalName} (team)` : name
+async function distinctName(name: string): Promise<Pick<Team, 'givenName' | 'look'>> {
+  const letters = name.normalize('NFKC').replace(/[\p{DI}\s]+/gu, '')
+  if (!letters) return { givenName: unnamed }
+  const [look, ownLook] = await callCommand('tm_looks_of_names', { names: [letters, personalName] })
+  return { givenName: look === ownLook ? `${personalName} (team)` : name, look }
 }
 
-export const shownAs = ({ id, role, policy }: StoredTeam, name = unnamed): Team => ({
-  id,
-  name: distinctName(name),
-  role,
-  policy,
-})
+export async function shownAs({ id, role, policy }: StoredTeam, name = ''): Promise<Team> {
+  const { givenName, look } = await distinctName(name)
+  return { id, name: givenName, givenName, look, role, policy }
+}
 
 const noteChain = ({ id, keyChain }: StoredTeam) =>
   useTeamDetails.setState(({ chains }) => ({ chains: { ...chains, [id]: keyChain } }))
@@ -61,10 +69,10 @@ export async function loadTeamsFromCache(userId: string): Promise<void> {
       const name = await reopenStoredTeam(team)
       // Pins the chain again: velith may have ended after it stored the team, and before it pinned the chain.
       await pinChain(userId, team)
-      teams.push(shownAs(team, name))
+      teams.push(await shownAs(team, name))
       noteChain(team)
     } catch (failure) {
-      teams.push({ ...shownAs(team), refusal: errorText(failure) })
+      teams.push({ ...(await shownAs(team)), refusal: errorText(failure) })
     }
   }
   const state = await callCommand('cache_load_local_user_state', { userId }).catch(() => null)
@@ -160,7 +168,10 @@ export class Teams {
         run.check()
         const refusal = refusalIn(failure)
         console.warn('[Teams] A team was refused:', team.id, failure)
-        this.#show({ ...(teamOf(team.id) ?? { id: team.id, name: unnamed, role: 'viewer' }), refusal })
+        this.#show({
+          ...(teamOf(team.id) ?? { id: team.id, name: unnamed, givenName: unnamed, role: 'viewer' }),
+          refusal,
+        })
       }
     }
     // A team without an id may be any of the stored ones, so none is dropped then.
@@ -200,7 +211,7 @@ export class Teams {
       const name = await openTeam(team)
       await storeTeam(run, team, before)
       if (!wasLoaded) await reopenTeamRows(run, id)
-      this.#show(shownAs(team, name))
+      this.#show(await shownAs(team, name))
       noteChain(team)
       // If the answer to the last try to replace the team's key was lost, this shows that the server has the new one.
       // The next try then needs no pause.
@@ -231,7 +242,8 @@ export class Teams {
 
   #show(team: Team) {
     this.run.check()
-    if (JSON.stringify(team) !== JSON.stringify(teamOf(team.id)))
+    const unnumbered = (team?: Team) => JSON.stringify({ ...team, name: '' })
+    if (unnumbered(team) !== unnumbered(teamOf(team.id)))
       showTeams([...useTeamStore.getState().teams.filter(({ id }) => id !== team.id), team])
   }
 }
