@@ -28,9 +28,9 @@ export default function BufferView({
   useEffect(() => void view.contentDOM.toggleAttribute('data-takes-escape', !!finding), [view, finding])
 
   const press = (event: KeyboardEvent) => {
-    if (!finding) return
-    if (event.key === 'Escape') closeFind()
-    if (event.key === 'F3') void (event.shiftKey ? finder.previous() : finder.next())
+    if (finding && event.key === 'Escape') closeFind()
+    const pattern = finding ? undefined : finder.last
+    if (event.key === 'F3') void (event.shiftKey ? finder.previous(pattern) : finder.next(pattern))
   }
 
   return (

@@ -76,6 +76,17 @@ test('the search goes round in both directions, also over matches of no length',
   expect(places).toEqual([4, 0, 4, 2])
 })
 
+test('once the find bar has closed, its last search can go on', async () => {
+  const { finder, view } = await open('a1 a2 a3', { search: 'a\\d', regexp })
+  await finder.lookFor()
+  const found: string[] = []
+  for (const step of ['next', 'next', 'previous'] as const) {
+    await finder[step](finder.last)
+    found.push(view.state.sliceDoc(view.state.selection.main.from, view.state.selection.main.to))
+  }
+  expect(found).toEqual(['a2', 'a3', 'a2'])
+})
+
 test('"Replace" goes on behind what it has written', async () => {
   const { buffer, finder } = await open('a b a', { search: 'a' })
   await Promise.all([finder.replaceNext('aa'), finder.replaceNext('aa')])

@@ -30,6 +30,8 @@ const selected = ({ selection: { main } }: EditorState): Place => ({ from: main.
  */
 export class Finder {
   private pattern: Pattern | undefined
+  /** What was searched for last, also once the find bar has closed. */
+  last: Pattern | undefined
   private status: FindStatus | undefined
   private readonly searched = new SearchedText()
   private turns: Promise<unknown> = Promise.resolve()
@@ -43,6 +45,7 @@ export class Finder {
   /** Marks and counts the matches and selects the first one, until it is called without a pattern. */
   lookFor(pattern?: Pattern, status?: FindStatus): Promise<void> {
     this.pattern = pattern
+    this.last = pattern ?? this.last
     this.status = status
     this.counted = undefined
     this.found = undefined
@@ -56,14 +59,19 @@ export class Finder {
     })
   }
 
-  next(): Promise<void> {
-    const { pattern } = this
-    return this.inTurn(() => this.select(at => this.ask(pattern, 'next', at.to, at)))
+  next(pattern = this.pattern): Promise<void> {
+    return this.goTo(at => this.ask(pattern, 'next', at.to, at))
   }
 
-  previous(): Promise<void> {
-    const { pattern } = this
-    return this.inTurn(() => this.select(at => this.ask(pattern, 'previous', at)))
+  previous(pattern = this.pattern): Promise<void> {
+    return this.goTo(at => this.ask(pattern, 'previous', at))
+  }
+
+  private goTo(find: (selected: Place) => Promise<Place | null | undefined>) {
+    return this.inTurn(async () => {
+      await this.select(find)
+      if (!this.pattern) this.searched.end()
+    })
   }
 
   /** Whether the selected text is a match. */
@@ -168,6 +176,7 @@ export class Finder {
     const answer = await this.searched.ask(pattern, this.view.state.doc, step, args)
     clearTimeout(timer)
     status?.onWait(false)
+    if (answer === undefined && pattern === this.last) this.last = undefined
     if (answer === undefined && pattern === this.pattern) {
       void this.lookFor()
       status?.onCount(undefined)
