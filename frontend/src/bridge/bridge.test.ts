@@ -29,6 +29,7 @@ test.each([
   ['IO error: Permission denied', 'Permission denied'],
   ['Failed to connect: No route to host', 'No route to host'],
   ['Failed to open SFTP session: SSH error: Connection failed: No route to host', 'No route to host'],
+  ['SSH error: Connection failed: Failed to create SFTP session: It is full', 'It is full'],
   [new Error('Failed to write a block: No space'), 'Failed to write a block: No space'],
 ])('below a title, %j reads "%s"', (failure, text) => expect(reasonOf(failure)).toBe(text))
 
