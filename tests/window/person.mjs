@@ -108,6 +108,25 @@ export async function storeHost(window, server, name, more = {}) {
   return window.storeRecord('cache_encrypted_host', host)
 }
 
+/** As a change that comes from another device or a teammate while the page shows. */
+export async function changeElsewhere(window, hostId, changes) {
+  const change = async (hostId, updatesJson) => {
+    const personalWorkspaceId = await velith.call('km_get_user_id')
+    const { encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad } = await velith.call(
+      'host_update_and_encrypt',
+      { hostId, updatesJson, personalWorkspaceId },
+    )
+    await velith.call('cache_execute_sql', {
+      sql: 'UPDATE cache_encrypted_host SET encryptedCek = ?2, cekNonce = ?3, encryptedPayload = ?4, payloadNonce = ?5, payloadAad = ?6 WHERE id = ?1',
+      params: [hostId, encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad],
+      method: 'run',
+    })
+    const payload = { type: 'host', ids: [hostId], label: 'another', isFromElsewhere: true }
+    await velith.call('plugin:event|emit', { event: 'records-changed', payload })
+  }
+  await window.run(change, hostId, JSON.stringify(changes))
+}
+
 /** Opens the host's terminal in a new tab, or in the pane that these keys make. */
 export async function connect(window, name, keys) {
   await pick(window, name, keys)

@@ -3,10 +3,12 @@ import { once } from 'node:events'
 import { connect as dial, createServer } from 'node:net'
 import { after, before, test } from 'node:test'
 
+import { connectAgent, letAgentsIn, shareHost } from './agent-client.mjs'
 import { freePort, openWindow, until } from './driver.mjs'
 import { startLine } from './line.mjs'
 import { rowAt } from './lists.mjs'
 import {
+  changeElsewhere,
   changeSetting,
   connect,
   enter,
@@ -64,25 +66,6 @@ const forwards = (...ids) =>
     targetHost: '127.0.0.1',
     targetPort: ports.taken,
   }))
-
-/** As a change that comes from another device or a teammate while the page shows. */
-async function changeElsewhere(hostId, changes) {
-  const change = async (hostId, updatesJson) => {
-    const personalWorkspaceId = await velith.call('km_get_user_id')
-    const { encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad } = await velith.call(
-      'host_update_and_encrypt',
-      { hostId, updatesJson, personalWorkspaceId },
-    )
-    await velith.call('cache_execute_sql', {
-      sql: 'UPDATE cache_encrypted_host SET encryptedCek = ?2, cekNonce = ?3, encryptedPayload = ?4, payloadNonce = ?5, payloadAad = ?6 WHERE id = ?1',
-      params: [hostId, encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad],
-      method: 'run',
-    })
-    const payload = { type: 'host', ids: [hostId], label: 'another', isFromElsewhere: true }
-    await velith.call('plugin:event|emit', { event: 'records-changed', payload })
-  }
-  await window.run(change, hostId, JSON.stringify(changes))
-}
 
 const answerAt = port =>
   new Promise(resolve => {
@@ -155,10 +138,34 @@ test('a sticky forward lives as long as the last terminal of its host', async ()
   await isShut(ports.sticky)
 })
 
+test("an agent's terminal starts no sticky forward, and keeps none", async t => {
+  const agent = await connectAgent(await letAgentsIn(window))
+  t.after(() => agent.client.close())
+  await shareHost(window, office, { commands: 'ask', files: 'none', rules: [] })
+  const { terminal_id } = JSON.parse(await agent.use('open_terminal', { server: office }))
+  await stripIs(window, 'office')
+  await pick(window, 'office')
+  await hasPrompt(window, 'office (1)')
+  await leads(ports.sticky)
+  assert.equal(await button(), 'Port forwarding, 1 port')
+  await window.click('button', 'Port forwarding, 1 port')
+  await window.click('button', `Stop port ${ports.sticky}`)
+  await isShut(ports.sticky)
+  await window.click('button', `Start port ${ports.sticky}`)
+  await leads(ports.sticky)
+  await closePopover()
+  press('ctrl+shift+w')
+  await stripIs(window, 'office*')
+  await isShut(ports.sticky)
+  await agent.use('close_terminal', { terminal_id })
+  await window.click('button', 'Close office')
+  await stripIs(window)
+})
+
 test('a sticky forward that somebody else has changed starts at a press, and by itself from then on', async () => {
   const [sticky] = forwards('sticky')
   const moveTo = localPort =>
-    changeElsewhere(office, { portForwards: [{ ...sticky, localPort }, ...forwards('lasting')] })
+    changeElsewhere(window, office, { portForwards: [{ ...sticky, localPort }, ...forwards('lasting')] })
   await moveTo(ports.moved)
   await window.reload()
   await window.sees('anna@127.0.0.1')

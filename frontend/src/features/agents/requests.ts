@@ -11,6 +11,7 @@ import { chosenIdentity, useLogins } from '../connecting/logins'
 import { routeOf } from '../hosts/route'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
+import { agentTabs, belongsToAgent } from '../session/agent-tabs'
 import { useSessionStore } from '../session/store'
 import { activateTab, closePane, closeTabs } from '../session/tab-actions'
 import type { Tab } from '../session/types'
@@ -69,6 +70,7 @@ async function openTerminal(request: HostQuestion) {
   const isTaken = await answer(request, async host => {
     confirmRoute(host)
     tabId = (await sessions().createTabBehind(hostTab('ssh', host))).id
+    agentTabs.set(tabId, undefined)
     closeOldest()
     await terminalConnector.connect(tabId, host)
     const asked = useLogins.getState().asked[tabId]
@@ -79,8 +81,9 @@ async function openTerminal(request: HostQuestion) {
     return { sessionId: await Promise.race([sessionOf(tabId), tooLate()]) }
   })
   const tab = sessions().getTab(tabId)
-  if (isTaken) opened.set(tabId, tab?.sshSessionId)
-  else if (tab) close(tab)
+  if (isTaken && tab?.sshSessionId) agentTabs.set(tabId, tab.sshSessionId)
+  else agentTabs.delete(tabId)
+  if (!isTaken && tab) close(tab)
 }
 
 function close(tab: Tab) {
@@ -90,16 +93,15 @@ function close(tab: Tab) {
 
 /** How many tabs of agents' ended terminals stay open: one agent could open and close terminals without end. */
 const mostEnded = 20
-/** The sessions of agents' terminals, by their tabs. */
-const opened = new Map<string, string | null | undefined>()
 
 function closeOldest() {
   const { getTab, getActiveTab } = sessions()
   const ended: Tab[] = []
-  for (const [id, sessionId] of opened) {
+  for (const [id, sessionId] of agentTabs) {
+    if (!sessionId) continue
     const tab = getTab(id)
     // Somebody has connected this tab anew since, and may still want to read it.
-    if (!tab || tab.sshSessionId !== sessionId) opened.delete(id)
+    if (!tab || !belongsToAgent(tab)) agentTabs.delete(id)
     else if (tab.status === 'disconnected' && id !== getActiveTab()?.id) ended.push(tab)
   }
   ended.slice(0, -mostEnded).forEach(close)
@@ -107,7 +109,7 @@ function closeOldest() {
 
 /** Forgets a terminal that somebody has taken over, so that its tab stays open after its session has ended. */
 function handOver(sessionId: string) {
-  for (const [id, its] of opened) if (its === sessionId) opened.delete(id)
+  for (const [id, its] of agentTabs) if (its === sessionId) agentTabs.delete(id)
 }
 
 const tooLate = () =>

@@ -30,6 +30,7 @@ import {
 } from '../connecting/logins'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
+import { belongsToAgent } from '../session/agent-tabs'
 import { useSessionStore } from '../session/store'
 import { forwardRoutes, setStickyRoutes, stickyForwardsOf, stickyRoutesOf } from '../hosts/host-choices'
 
@@ -128,11 +129,16 @@ export function changedForwards(host: Host): ForwardSpec[] {
 const noteRoutes = (host: Host, forwards: ForwardSpec[]) =>
   setStickyRoutes(host.id, { ...stickyRoutesOf(host.id), ...forwardRoutes(forwards) })
 
+/**
+ * Those that a person has. An agent may open terminals without a question, and forwards that start with them would let
+ * it reach what is behind the host.
+ */
 const terminalsOf = (host: Host) =>
   useSessionStore
     .getState()
     .getTabs()
     .filter(({ type, hostId, status }) => type === 'ssh' && hostId === host.id && status === 'connected')
+    .filter(tab => !belongsToAgent(tab))
     .flatMap(({ sshSessionId }) => sshSessionId ?? [])
 
 /** Forwards that stick to terminals can only run while there is a terminal of their host. */
