@@ -13,7 +13,8 @@ namespace {
 using namespace std::chrono_literals;
 using Time = std::chrono::steady_clock;
 
-constexpr int permits = 4;
+constexpr std::size_t permits = 8;
+constexpr std::size_t permits_of_agent = 4;
 constexpr auto channel_timeout = 30s;
 constexpr char closing[] = "The connection is closing.";
 
@@ -90,24 +91,27 @@ bool AgentConnection::retire_if_idle(std::chrono::milliseconds time) {
     return use->is_closing;
 }
 
-Result<AgentConnection::Permit, std::string> AgentConnection::take_permit(const std::stop_token& stop,
-                                                                          Deadline latest) {
+Result<AgentConnection::Permit, std::string>
+AgentConnection::take_permit(const std::string& agent_id, const std::stop_token& stop, Deadline latest) {
     auto use = use_.lock();
-    const auto is_over = [](const Use& now) { return now.permits_taken < permits || now.is_closing; };
+    const auto is_over = [&](const Use& now) {
+        const auto& taken = now.permits_taken;
+        return now.is_closing || (taken.size() < permits && taken.count(agent_id) < permits_of_agent);
+    };
     const bool is_in_time = use_.wait(use, stop, latest, is_over);
     if (use->is_closing || stop.stop_requested())
         return Fail(closing);
     if (!is_in_time)
         return Fail(began_too_late);
-    ++use->permits_taken;
-    return Permit(*this);
+    use->permits_taken.insert(agent_id);
+    return Permit(*this, agent_id);
 }
 
 AgentConnection::Permit::~Permit() {
     if (!owner_)
         return;
     const auto use = owner_->use_.lock();
-    --use->permits_taken;
+    use->permits_taken.erase(use->permits_taken.find(agent_id_));
     owner_->use_.notify();
 }
 

@@ -15,17 +15,21 @@ inline constexpr char began_too_late[] =
 // The agents' own SSH connection to one host. All agents and all their calls share it.
 class AgentConnection : public std::enable_shared_from_this<AgentConnection> {
   public:
-    // Every operation on the connection holds a permit while it runs. There are four.
+    // Every operation on the connection holds a permit while it runs. There are four for each agent, so that
+    // none keeps the others from working, and eight in all: servers allow ten channels, and files take two.
     class Permit {
       public:
-        explicit Permit(AgentConnection& owner) : owner_(&owner) {}
+        Permit(AgentConnection& owner, std::string agent_id)
+            : owner_(&owner), agent_id_(std::move(agent_id)) {}
 
-        Permit(Permit&& other) noexcept : owner_(std::exchange(other.owner_, nullptr)) {}
+        Permit(Permit&& other) noexcept
+            : owner_(std::exchange(other.owner_, nullptr)), agent_id_(std::move(other.agent_id_)) {}
 
         ~Permit();
 
       private:
         AgentConnection* owner_;
+        std::string agent_id_;
     };
 
     // Connects without the user: a host key that isn't confirmed and a login that needs a touch of a security
@@ -55,8 +59,9 @@ class AgentConnection : public std::enable_shared_from_this<AgentConnection> {
 
     using Deadline = std::optional<std::chrono::steady_clock::time_point>;
 
-    // Waits while all four permits are taken.
-    Result<Permit, std::string> take_permit(const std::stop_token& stop, Deadline latest);
+    // Waits while the agent has none left.
+    Result<Permit, std::string> take_permit(const std::string& agent_id, const std::stop_token& stop,
+                                            Deadline latest);
     // A command that fails or runs out of time is no failure here.
     Result<ExecOutput, std::string> exec(const Permit&, const std::string& command,
                                          std::chrono::milliseconds timeout, const std::stop_token& stop);
@@ -83,7 +88,7 @@ class AgentConnection : public std::enable_shared_from_this<AgentConnection> {
   private:
     struct Use {
         std::chrono::milliseconds last;
-        int permits_taken = 0;
+        std::multiset<std::string> permits_taken = {}; // the agents that hold them
         int leases = 0;
         bool is_closing = false;
     };

@@ -139,7 +139,7 @@ Result<Connections::Connection, std::string> Mandate::connection() const {
 }
 
 Result<AgentConnection::Permit, std::string> Mandate::begin_on(AgentConnection& connection) const {
-    auto permit = connection.take_permit(stop, latest_start());
+    auto permit = connection.take_permit(agent.key_id, stop, latest_start());
     TRY(recheck());
     // The clock of the waits stands still while the computer sleeps, so the time is compared once more.
     if (const auto latest = latest_start(); latest && *latest <= std::chrono::steady_clock::now())

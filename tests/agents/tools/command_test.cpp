@@ -268,6 +268,11 @@ TEST_F(SlowCommands, TakeTurnsAndAreCheckedAgainWhenTheirsComes) {
     for (const auto* name : {"a", "b", "c", "d"})
         start_held(name);
     const auto other = new_agent();
+    std::vector<std::future<std::string>> others;
+    for (const std::string name : {"e", "f", "g", "h"}) {
+        others.push_back(begin(other, "run_command", {{"server", "web"}, {"command", held(name)}}));
+        ASSERT_TRUE(comes_true([&] { return exists(name); })) << "one agent holds up another";
+    }
     const auto fifth = run("touch fifth");
     const auto revoked = use(other, "run_command", {{"server", "web"}, {"command", "touch ran"}});
     EXPECT_TRUE(fifth.starts_with("status: running"));
