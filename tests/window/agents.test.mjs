@@ -180,9 +180,23 @@ test('the keyboard alone lets an agent in and shares a folder with it', async ()
 
 test('a command, a write and sudo wait for their answers, and stand in the activity', async () => {
   let result = run('id  -un')
-  await answer('Always allow id -un on every server in Production', 'Always allow this')
+  await questionShows('all agents may run it on every server in Production')
+  assert.equal(await window.has('[role=alertdialog] mark'), false, 'nothing is hidden')
+  await answer('id  -un', 'Always allow this')
   assert.match(await result, /stdout:\nanna\n/)
   assert.match(await run('id -un'), /stdout:\nanna\n/)
+
+  result = run(`touch on-web ${'and-on-no-other-server '.repeat(100)}`)
+  await questionShows('all agents may run it on')
+  await focusIsOn(window, 'Deny')
+  const reachIsInSight = () => {
+    const reach = document.querySelector('[role=alertdialog] strong')
+    const { x, y } = reach.getBoundingClientRect()
+    return reach.contains(document.elementFromPoint(x + 2, y + 2))
+  }
+  assert.ok(await window.run(reachIsInSight), 'a long command hides where it would be allowed')
+  press('Escape')
+  assert.equal(await result, '!The user denied this in velith.')
 
   result = run('touch a\u200bb')
   await questionShows('Shop agent wants to run a command')

@@ -17,7 +17,8 @@ const mostMarks = 1000
 /** The text in pieces, of which every second one is a marker. */
 function piecesOf(text: string, marker: RegExp): string[] {
   const pieces = text.split(marker, 2 * mostMarks)
-  return [...pieces, text.slice(pieces.join('').length)]
+  const rest = text.slice(pieces.join('').length)
+  return rest ? [...pieces, rest] : pieces
 }
 
 /** Characters stand in the order in which a shell gets them, also those of scripts that run from the right. */

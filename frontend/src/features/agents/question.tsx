@@ -5,7 +5,6 @@ import { callCommand } from '@/bridge'
 import type { AgentsSnapshot, ApprovalRequest } from '@/bridge/commands.gen'
 import { memberOf } from '@/bridge/readers'
 import { Button } from '@/ui/button'
-import { classes } from '@/ui/classes'
 import { Field, PasswordInput } from '@/ui/field'
 import { RootMark } from '@/ui/root-mark'
 import { useDialogState } from '@/ui/use-dialog-state'
@@ -14,7 +13,7 @@ import { counted } from '@/ui/words'
 import { addressText } from '../hosts/address'
 import { PromptDialog } from '../prompts/prompt-dialog'
 import { useSessionStore } from '../session/store'
-import { AgentText, exactLook } from './agent-text'
+import { AgentText } from './agent-text'
 import { RevokeDialog } from './revoke-dialog'
 import { closeQuestion, useAgents } from './store'
 
@@ -118,10 +117,10 @@ function Asking({ state, request }: { state: AgentsSnapshot; request: ApprovalRe
           Agents must ask for everything until you confirm it: right-click the server › AI agent.
         </Warning>
       )}
+      {/* Doesn't repeat the command: a long one would push the rest of this out of sight. */}
       {rule && (
-        <p id={wideningId} className="text-sm text-muted-foreground wrap-anywhere">
-          Always allow <code className={classes(exactLook, 'text-foreground')}>{rule}</code> on{' '}
-          {reachOf(state, request)}
+        <p id={wideningId} className="shrink-0 text-sm text-muted-foreground wrap-anywhere">
+          If you always allow it, all agents may run it on {reachOf(state, request)}
         </p>
       )}
       {wantsPassword && canSetTraps(state, request.hostId) && (
