@@ -8,6 +8,7 @@ import { openWindow, until } from './driver.mjs'
 import { becomes, fill, openFiles, paneOf } from './file-sides.mjs'
 import { startLine } from './line.mjs'
 import {
+  changeElsewhere,
   connect,
   enter,
   findHost,
@@ -21,14 +22,14 @@ import {
 } from './person.mjs'
 import { startServer } from './server.mjs'
 
-let window, server, line
+let window, server, line, lab
 
 before(async () => {
   server = await startServer()
   line = await startLine(server)
   window = await openWindow()
   await window.openVault()
-  await storeHost(window, line, 'lab')
+  lab = await storeHost(window, line, 'lab')
   const login = { authType: 'password', password: 'secret', sshKeyId: undefined }
   for (const name of ['web', 'shop']) await storeHost(window, line, name, login)
   await window.reload()
@@ -114,6 +115,25 @@ test('Enter reconnects the files too, and in a terminal only after a pause', asy
   await new Promise(resolve => setTimeout(resolve, 600))
   press('Return')
   await becomes(statuses, ['lab connected'])
+  await closeAll()
+})
+
+test('a terminal that comes back to another address says so, and files stay where they were', async () => {
+  await openFiles(window)
+  await pick(window, 'lab')
+  await hasPrompt(window, 'lab (1)')
+  await pick(window, 'lab')
+  await hasPrompt(window, 'lab (2)')
+  line.cut()
+  await becomes(statuses, ['lab (1) disconnected', 'lab (2) disconnected', 'lab disconnected'])
+  await changeElsewhere(window, lab, { port: server.port })
+  press('ctrl+shift+r')
+  await becomes(statuses, ['lab (1) connected', 'lab (2) connected', 'lab error'])
+  const notice = `Connected to 127.0.0.1:${server.port} now, no longer to 127.0.0.1:${line.port}, since lab was edited.`
+  await window.sees(notice)
+  await window.click('button', 'Dismiss')
+  await window.seesNoMore(notice)
+  await changeElsewhere(window, lab, { port: line.port })
   await closeAll()
 })
 

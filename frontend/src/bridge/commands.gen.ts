@@ -2508,7 +2508,8 @@ export interface TabMetadata {
   page: string | null
   hostIcon: string | null
   followedSessionId: string | null
-  passwordNotice: string | null
+  destination: string | null
+  connectionNotice: string | null
 }
 
 export interface TabMetadataArgument {
@@ -2527,7 +2528,8 @@ export interface TabMetadataArgument {
   page?: string | null
   hostIcon?: string | null
   followedSessionId?: string | null
-  passwordNotice?: string | null
+  destination?: string | null
+  connectionNotice?: string | null
 }
 
 export interface TabMoved {

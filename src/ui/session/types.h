@@ -83,12 +83,13 @@ struct TabMetadata {
     std::optional<std::string> page;
     std::optional<std::string> hostIcon;
     std::optional<std::string> followedSessionId;
-    std::optional<std::string> passwordNotice;
+    std::optional<std::string> destination;
+    std::optional<std::string> connectionNotice;
 };
 BOOST_DESCRIBE_STRUCT(TabMetadata, (),
                       (hostname, username, port, errorMessage, remoteHome, currentDirectory,
                        localCurrentDirectory, privilegeMode, elevatedVia, remotePath, fileSessionId,
-                       settingsSection, page, hostIcon, followedSessionId, passwordNotice))
+                       settingsSection, page, hostIcon, followedSessionId, destination, connectionNotice))
 
 struct Tab {
     std::string id;

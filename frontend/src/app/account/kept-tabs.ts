@@ -47,8 +47,9 @@ async function openTab({ name, root, panes }: KeptTab) {
     const pane = panes.find(({ id }) => id === tabId)
     const host = useHosts.getState().hosts.get(pane?.hostId ?? '')
     if (!host || (pane?.type !== 'ssh' && pane?.type !== 'sftp')) return undefined
-    const { currentDirectory, localCurrentDirectory } = pane.metadata
-    return { ...hostTab(pane.type, host), status: 'error' as const, currentDirectory, localCurrentDirectory }
+    const { currentDirectory, localCurrentDirectory, destination } = pane.metadata
+    const folders = { currentDirectory, localCurrentDirectory }
+    return { ...hostTab(pane.type, host), status: 'error' as const, ...folders, destination }
   }
   /** The panes without those whose host is gone, and without those that showed no host. */
   const usable = (node: PaneNode): PaneNode | undefined => {

@@ -1,6 +1,7 @@
 import { errorText } from '@/bridge'
 
 import { iconIdOf } from '../hosts/icon-id'
+import { destinationText } from '../hosts/route'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { useConnectionStore, type JumpStep } from '../session/connections'
@@ -117,7 +118,7 @@ async function connectTab(kind: SessionKind, tabId: string, host: Host, login?: 
   try {
     await updateTab(tabId, {
       status: 'connecting',
-      metadata: { errorMessage: null, passwordNotice: null, hostIcon: iconIdOf(host) },
+      metadata: { errorMessage: null, connectionNotice: null, hostIcon: iconIdOf(host) },
     })
     ensureMandatoryUpdateGateAllows(kind.type === 'ssh' ? 'SSH session' : 'SFTP session')
     if (login) await identityFor(login)
@@ -136,11 +137,12 @@ async function connectTab(kind: SessionKind, tabId: string, host: Host, login?: 
         step: step => noteStep(tabId, step),
         passwordServed(text) {
           notices.push(text)
-          updateTab(tabId, { metadata: { passwordNotice: notices.join(' ') } }).catch(ignore)
+          updateTab(tabId, { metadata: { connectionNotice: notices.join(' ') } }).catch(ignore)
         },
       },
     )
     if (!isWanted()) return
+    noteDestination(tabId, host.id, notices)
     recordUse(host, identityId)
     saveLogins(login)
   } catch (failure) {
@@ -150,6 +152,22 @@ async function connectTab(kind: SessionKind, tabId: string, host: Host, login?: 
     const errorMessage = wasGivenUp(text) ? null : text
     await updateTab(tabId, { status: 'error', metadata: { errorMessage } }).catch(ignore)
   }
+}
+
+/**
+ * Tells when the tab leads elsewhere than its last session did. Somebody else can have changed the host meanwhile, and
+ * the person would take another machine for the one that they have worked on.
+ */
+function noteDestination(tabId: string, hostId: string, notices: readonly string[]) {
+  const { getTab, updateTab } = useSessionStore.getState()
+  const { hosts } = useHosts.getState()
+  const host = hosts.get(hostId)
+  const before = getTab(tabId)?.metadata.destination
+  const destination = host && destinationText(host, hosts)
+  if (!destination || destination === before) return
+  const moved = `Connected to ${destination} now, no longer to ${before}, since ${host.name} was edited.`
+  const connectionNotice = [...(before ? [moved] : []), ...notices].join(' ') || null
+  updateTab(tabId, { metadata: { destination, connectionNotice } }).catch(ignore)
 }
 
 function noteStep(tabId: string, step: JumpStep) {

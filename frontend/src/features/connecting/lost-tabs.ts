@@ -15,6 +15,9 @@ import { useLogins } from './logins'
 /** With this begins what a terminal says whose shell has ended by itself. Its connection wasn't lost. */
 export const ownEnd = 'Session ended'
 
+/** So says a file tab that can't be reconnected, since what is open there belongs to the host's former address. */
+export const hasMoved = 'has another address now'
+
 /**
  * The tabs and panes of this window that the network has cut off, or that it has kept from connecting. Those in sight
  * come first.
@@ -26,7 +29,8 @@ export function lostTabs(): Tab[] {
   const others = getWindowSessionTabs(currentWindowId).filter(tab => !inSight.includes(tab))
   return [...inSight, ...others].filter(({ id, type, status, metadata: { errorMessage } }) => {
     if (id in useLogins.getState().asked || isClosing(id)) return false
-    if (status === 'error') return errorMessage !== null && !isAboutLogin(errorMessage)
+    if (status === 'error')
+      return errorMessage !== null && !isAboutLogin(errorMessage) && !errorMessage.includes(hasMoved)
     return status === 'disconnected' && (type === 'sftp' || !(errorMessage ?? ownEnd).startsWith(ownEnd))
   })
 }
@@ -67,6 +71,7 @@ export async function reconnectAll() {
     if (!status || status === 'connected') return
     const asked = useLogins.getState().asked[tab.id]
     const failure = metadata?.errorMessage ?? ''
+    if (failure.includes(hasMoved)) return
     isOver ||= asked ? asked.wasRefused : !failure || isAboutLogin(failure)
     unreached.add((asked?.host ?? hostOfFailure(hosts.get(tab.hostId!)!, failure)).id)
   }

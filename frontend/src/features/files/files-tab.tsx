@@ -6,7 +6,7 @@ import { reportFailure } from '@/ui/notices'
 import { ConnectionStages } from '../connecting/connection-stages'
 import { EnterMark } from '../connecting/enter-mark'
 import { useLogins } from '../connecting/logins'
-import { PasswordBand } from '../connecting/password-band'
+import { ConnectionBand } from '../connecting/connection-band'
 import { ReconnectAll } from '../connecting/reconnect-all'
 import { HostIcon } from '../hosts/host-icon'
 import { useHosts } from '../hosts/store'
@@ -44,7 +44,11 @@ export function FilesTab({ tab, isFocused }: { tab: Tab; isFocused: boolean }) {
               title={<ServerTitle session={session} />}
               session={session}
               band={
-                session.isLost ? <LostBand takesEnter onReconnect={reconnect} /> : <PasswordBand tab={tab} />
+                session.isLost ? (
+                  <LostBand takesEnter onReconnect={reconnect} />
+                ) : (
+                  <ConnectionBand tab={tab} />
+                )
               }
               onReconnect={session.isLost ? reconnect : undefined}
               toOtherSide={toOtherSide}

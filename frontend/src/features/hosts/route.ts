@@ -1,3 +1,4 @@
+import { addressText } from './address'
 import { longestRoute } from './machine'
 import type { Host } from './types'
 
@@ -15,3 +16,10 @@ export function routeOf(target: Host, hosts: ReadonlyMap<string, Host>): string[
   }
   return route
 }
+
+/** The addresses that a connection passes, the target's last. */
+export const destinationText = (target: Host, hosts: ReadonlyMap<string, Host>): string =>
+  routeOf(target, hosts)
+    .flatMap(id => hosts.get(id) ?? [])
+    .map(({ host, port }) => addressText({ host, port, username: '' }))
+    .join(' › ')

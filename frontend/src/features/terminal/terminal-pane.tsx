@@ -12,8 +12,8 @@ import { reportFailure } from '@/ui/notices'
 import { useAfter } from '@/ui/use-after'
 
 import { ConnectionStages } from '../connecting/connection-stages'
+import { ConnectionBand } from '../connecting/connection-band'
 import { EnterMark } from '../connecting/enter-mark'
-import { PasswordBand } from '../connecting/password-band'
 import { ReconnectAll } from '../connecting/reconnect-all'
 import { openFilesBeside } from '../files/connect'
 import { useHosts } from '../hosts/store'
@@ -40,6 +40,7 @@ interface Props {
 /** A terminal in every state that it can be in. The text of a session that has ended stays until the tab closes. */
 export function TerminalPane({ tab, isFocused }: Props) {
   const screen = useScreen(tab.sshSessionId)
+  const agent = useAgentOf(tab.sshSessionId ?? '')
   const hearsOthers = useSessionStore(store => isInBroadcast(tab, store.getPaneRoot(tab.id)))
   const isUnderWay = tab.status === 'connecting' || tab.status === 'error'
   const hasText = screen !== undefined && (!isUnderWay || screen.hasEnded || screen.follows !== undefined)
@@ -52,8 +53,8 @@ export function TerminalPane({ tab, isFocused }: Props) {
           What you type goes to all panes
         </Band>
       )}
-      <PasswordBand tab={tab} />
-      {tab.status === 'connected' && tab.hostId && <ForwardBand hostId={tab.hostId} />}
+      <ConnectionBand tab={tab} />
+      {tab.status === 'connected' && tab.hostId && !agent && <ForwardBand hostId={tab.hostId} />}
       {hasText && <Surface tab={tab} screen={screen} isFocused={isFocused} isUnderWay={isUnderWay} />}
       <div
         className={classes(
