@@ -79,7 +79,8 @@ class TunnelManager {
     Result<bool, std::string> connect(const Host& host, const StartRequest& request);
     Result<void, std::string> install(const Host& host, OpenedHost opened);
     void supervise(const Host& host);
-    void reconnect(const Host& host);
+    // Goes on with the pause of that number, and counts the tries.
+    void reconnect(const Host& host, std::size_t& tries);
     bool try_again(const Host& host, bool is_last);
 
     Persistence persistence_;

@@ -6,6 +6,7 @@ namespace velith::ssh::tunnel {
 // As long as the host has forwards: waits for the end of its connection and brings it back.
 void TunnelManager::supervise(const Host& host) {
     const auto stop = host->end();
+    std::size_t tries = 0; // since a connection has lasted
     for (;;) {
         std::shared_ptr<SshConnection> connection;
         {
@@ -14,8 +15,12 @@ void TunnelManager::supervise(const Host& host) {
                 return;
             connection = inner->connection->host;
         }
+        const auto since = std::chrono::steady_clock::now();
         if (!connection->wait_for_end(stop))
             return;
+        // A server can let velith sign in and hang up again and again, and each time it would get the login.
+        if (std::chrono::steady_clock::now() - since >= persistence_.pauses.back())
+            tries = 0;
         std::unique_ptr<jump::HostConnection> lost;
         {
             const auto inner = host->inner.lock();
@@ -27,15 +32,15 @@ void TunnelManager::supervise(const Host& host) {
         lost.reset();
         log::info("[Tunnel] The connection of host {} went; reconnecting", host->id);
         announce();
-        reconnect(host);
+        reconnect(host, tries);
     }
 }
 
-void TunnelManager::reconnect(const Host& host) {
+void TunnelManager::reconnect(const Host& host, std::size_t& tries) {
     const auto give_up = std::chrono::steady_clock::now() + persistence_.timeout;
     const auto& pauses = persistence_.pauses;
-    for (std::size_t tries = 0;; ++tries) {
-        if (!tasks::wait_for(host->end(), pauses[std::min(tries, pauses.size() - 1)]))
+    for (;;) {
+        if (!tasks::wait_for(host->end(), pauses[std::min(tries++, pauses.size() - 1)]))
             return;
         if (try_again(host, std::chrono::steady_clock::now() >= give_up))
             return;

@@ -80,6 +80,21 @@ class Tunnels : public testing::Test, protected ConnectingProgram {
                                 host_id, host_id, forwards, more));
     }
 
+    // Another manager, with one forward of "h1".
+    TunnelManager& start_with(Persistence persistence, Opener open, Reopener reopen) {
+        auto app = kept_app();
+        auto& tunnels = app.manage<TunnelManager>(std::move(persistence));
+        const auto epoch = sessions_.owner_epoch();
+        tunnels.reset_for_owner(epoch);
+        EXPECT_TRUE(
+            tunnels.start({.host_id = "h1",
+                           .forwards = {{"f", {}, static_cast<std::uint16_t>(free_port()), "web", 80}},
+                           .owner_epoch = epoch,
+                           .open = std::move(open),
+                           .reopen = std::move(reopen)}));
+        return tunnels;
+    }
+
     // Waits until the list of all forwards has the text in it.
     bool shows(std::string_view text) {
         auto changes = changes_.lock();

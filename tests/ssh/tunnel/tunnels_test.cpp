@@ -188,19 +188,35 @@ TEST_F(Tunnels, ComeBackOnlyToTheMachineTheyWereOpenedTo) {
 }
 
 TEST_F(Tunnels, GiveUpAHostThatStaysAway) {
-    auto app = kept_app();
-    auto& hurried = app.manage<TunnelManager>(Persistence{.pauses = {0ms, 10ms}, .timeout = 50ms});
     const auto epoch = sessions_.owner_epoch();
-    hurried.reset_for_owner(epoch);
-    ASSERT_TRUE(hurried.start({.host_id = "h1",
-                               .forwards = {{"f", {}, static_cast<std::uint16_t>(free_port()), "web", 80}},
-                               .owner_epoch = epoch,
-                               .open = open_interactive(app_, "h1", {"h1"}, epoch),
-                               .reopen = reopener(app_, {"h1"}, epoch)}));
+    auto& hurried = start_with({.pauses = {0ms, 10ms}, .timeout = 50ms},
+                               open_interactive(app_, "h1", {"h1"}, epoch), reopener(app_, {"h1"}, epoch));
     server_.kill();
     EXPECT_TRUE(comes_true([&] { return hurried.snapshot().at(0).state == TunnelState::lost; }));
     EXPECT_TRUE(hurried.snapshot().at(0).error.value().starts_with("Failed to connect: "));
     hurried.stop_host("h1");
+}
+
+TEST_F(Tunnels, DoNotComeBackAgainAndAgainToAHostThatHangsUpAtOnce) {
+    std::atomic<int> tries = 0;
+    const auto hung_up = [&](Result<OpenedHost, jump::ConnectFailure> opened) {
+        ++tries;
+        EXPECT_TRUE(opened);
+        if (opened)
+            opened->connection.host->close();
+        return opened;
+    };
+    const auto epoch = sessions_.owner_epoch();
+    auto& patient = start_with(
+        {.pauses = {0ms, 0ms, 1h}, .timeout = 1h},
+        [&, open = open_interactive(app_, "h1", {"h1"}, epoch)](auto& stop) { return hung_up(open(stop)); },
+        [&, reopen = reopener(app_, {"h1"}, epoch)](auto& lost, auto& stop) {
+            return hung_up(reopen(lost, stop));
+        });
+    EXPECT_TRUE(comes_true([&] { return tries == 3; }));
+    std::this_thread::sleep_for(300ms);
+    EXPECT_EQ(tries, 3);
+    patient.stop_host("h1");
 }
 
 TEST_F(Tunnels, StayWithTheSuccessorOfTheirTerminal) {
