@@ -8,7 +8,17 @@ import { dragToVault } from './desktop.mjs'
 import { windowIds, xdotool } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 import { dialogIsGone, fromRowMenu, rowsAre } from './lists.mjs'
-import { changeSetting, connect, enter, findHost, hasPrompt, press, shows, storeHost } from './person.mjs'
+import {
+  changeSetting,
+  connect,
+  enter,
+  findHost,
+  focusIsIn,
+  hasPrompt,
+  press,
+  shows,
+  storeHost,
+} from './person.mjs'
 import { addHost, chooseServer, signUp } from './server-account.mjs'
 import { startServer } from './server.mjs'
 import { startRelay, trustArgument } from './stand-in.mjs'
@@ -59,6 +69,7 @@ const colleagueHas = (...names) =>
   })
 
 test("a new team is filled from one's own vault, without the sign-in until one says so", async () => {
+  await focusIsIn(window, '[role=listbox]')
   press('shift+F10')
   await window.find('menuitem', 'Duplicate')
   assert.ok(!(await window.run(() => document.querySelector('[role=menu]').innerText.includes(' to…'))))
@@ -105,6 +116,7 @@ test('a moved host keeps its terminal, which finds it again, and whose log ends 
   await window.click('checkbox', withSignIn)
   await window.sees('1 host. Both members of Ops can read it.')
   await window.click('button', 'Move')
+  await window.sees('1 host is in Ops now') // an earlier notice can still be there, with the same button
   await window.click('button', 'Show')
   await rowsAre(window, 'db', 'web*')
   await logIs('stopped')
@@ -152,6 +164,7 @@ test('a key is copied from the vault page, and an identity moved, and both are s
     await window.click('menuitem', item)
     await window.sees(`${goes}. Both members of Ops can read it.`)
     await window.click('button', item.split(' ')[0])
+    await window.sees(`${goes} is in Ops now`)
     await window.click('button', 'Show')
     await rowsAre(window, ...there)
     await switchTo('Personal')

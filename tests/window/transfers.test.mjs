@@ -151,14 +151,17 @@ test('the second half of a double click decides about no other file', async () =
   await begin({ 'site/a': 'new', 'site/b': 'new' }, { 'site/a': 'old', 'site/b': 'old' })
   await transfer(window, here, 'site')
   await focusIsOn(window, 'Keep both')
+  // Two files go up at once, and either can be the first that is asked about.
+  const [, first] = /(a|b) exists already/.exec(await window.sees('exists already'))
+  const second = first === 'a' ? 'b' : 'a'
   await pointer.moveTo(window, '[role=alertdialog] footer button')
   pointer.click(1, 2)
-  await window.sees('b exists already')
+  await window.sees(`${second} exists already`)
   await focusIsOn(window, 'Keep both')
   press('Return')
   await panelShows(window, /^site Done/)
   assert.deepEqual(
-    ['a', 'b', 'b (1)'].map(name => read(`${remote}/site/${name}`)),
+    [first, second, `${second} (1)`].map(name => read(`${remote}/site/${name}`)),
     ['new', 'old', 'new'],
   )
 })
