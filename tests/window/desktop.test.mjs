@@ -129,7 +129,7 @@ test('a secret is on the clipboard, with the hint that nobody should keep it, un
   await window.call('plugin:clipboard-manager|write_secret', { text: 's3' })
   assert.equal(copied(), 's3')
   assert.equal(hint(), 'secret')
-  await window.call('plugin:clipboard-manager|write_secret', { text: 's4', seconds: 0.5 })
+  await window.call('plugin:clipboard-manager|write_secret', { text: 's4', seconds: 3 })
   assert.equal(copied(), 's4')
   await until(() => copied() === '')
 

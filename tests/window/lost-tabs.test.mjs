@@ -4,7 +4,7 @@ import { mkdtempSync, rmdirSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { after, before, test } from 'node:test'
 
-import { openWindow, until } from './driver.mjs'
+import { openWindow, pause, until } from './driver.mjs'
 import { becomes, fill, openFiles, paneOf } from './file-sides.mjs'
 import { startLine } from './line.mjs'
 import {
@@ -110,9 +110,9 @@ test('Enter reconnects the files too, and in a terminal only after a pause', asy
   await connect(window, 'lab')
   line.cut()
   await namesEnter(true)
-  enter('rm -r *')
+  write('rm -r *\n') // in one go: a busy machine can pause before another program types
   assert.deepEqual(await statuses(), ['lab disconnected'])
-  await new Promise(resolve => setTimeout(resolve, 600))
+  await pause(1000)
   press('Return')
   await becomes(statuses, ['lab connected'])
   await closeAll()

@@ -97,15 +97,15 @@ test('a typed character draws its line anew, not the whole terminal', async () =
   const watcher = spawn(`${process.env.BUILD_FOLDER}/tests/window/watch_drawing`, [id])
   const areas = []
   createInterface(watcher.stdout).on('line', line => areas.push(line.split(' ').map(Number)))
+  await until(() => areas.length > 0) // it watches
   // After two seconds without any change, the web view draws the window whole once.
   write('echo drawn-$((3*3))')
   press('Return')
   await shows(window, 'drawn-9')
-  watcher.kill()
-  assert.ok(
-    areas.some(([wide, high]) => wide > width / 2 && high < 2 * row),
-    areas.join('\n'),
-  )
+  await until(
+    () => areas,
+    areas => areas.some(([wide, high]) => wide > width / 2 && high < 2 * row),
+  ).finally(() => watcher.kill())
 })
 
 test('what has scrolled away is found, and goes to the clipboard', async () => {
