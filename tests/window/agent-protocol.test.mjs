@@ -118,7 +118,11 @@ test('all that agents hold ends with the account', async () => {
 
   assert.equal(await window.call('km_logout'), null)
   await Promise.all(calls)
-  assert.equal(await fetch(access.url).catch(failure => failure.cause.code), 'ECONNREFUSED')
+  // A connection that was kept open can end only as it is used again.
+  await until(
+    () => fetch(access.url).catch(failure => failure.cause.code),
+    answer => answer === 'ECONNREFUSED',
+  )
   await until(() => goodbyes() === 3)
   assert.match(await window.call('agents_get_state'), /^velith is locked or signed out/)
 })

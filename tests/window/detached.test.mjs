@@ -163,7 +163,8 @@ test('a tab and a pane move to another window and back with the keyboard alone, 
   await shows(other, 'y'.repeat(20))
   press('ctrl+u')
   await takesKeys(other, 'two')
-  assert.doesNotMatch((await screensOf(main)).join(), /x|y/, 'they were not meant for the shell beside it')
+  const typed = /[$#] *[xy]/ // behind the prompt, which names this computer
+  assert.doesNotMatch((await screensOf(main)).join(), typed, 'they were not meant for the shell beside it')
 
   press('ctrl+shift+o')
   await hasTheFocus(main)
@@ -327,6 +328,7 @@ test('a folder that a slow server still lists does not keep the main window from
   await openFiles({ window: main, here, there }, 'far')
   farLine.rate.down = 30_000
   await transfer(main, there, 'large')
+  await panelShows(main, /^large/)
   await closeAnyway(main, '1 unfinished transfer will be cancelled.')
   await windowsShow(1)
   farLine.rate.down = Infinity

@@ -266,6 +266,7 @@ test('an expression that would run for years is given up, and what was written c
   await hasText(`c${'a'.repeat(100)}`)
   press('ctrl+s')
   await becomes(() => readFileSync(path, 'utf8'), `c${'a'.repeat(100)}\n`)
+  await window.vanishes('[role=dialog] [aria-label="Unsaved changes"]')
   press('Escape', 'Escape')
   await here.hasKeys()
 })

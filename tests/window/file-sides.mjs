@@ -66,6 +66,7 @@ export function paneOf(window, name, folder) {
       const made = `${folder}/case-${++folders}`
       fill(made, files)
       prepare(made)
+      await window.appears(list)
       await window.run(list => document.querySelector(list).focus(), list)
       await pane.goTo(made)
       return made

@@ -7,6 +7,7 @@ import { becomes, chooseItem, fill, openFiles, paneOf, sessionIsClosed, startSid
 import {
   changeSetting,
   enter,
+  findHost,
   focusIsOn,
   hasPrompt,
   pick,
@@ -201,10 +202,7 @@ test('closing asks while a transfer is unfinished, and leaves none behind', asyn
 test('a page that is loaded again ends the attempt that it had begun', async () => {
   await becomes(line.open, 0)
   line.hold()
-  press('ctrl+shift+t')
-  await focusIsOn(window, 'Find a host')
-  write('lab')
-  await until(() => window.run(() => document.activeElement.value === 'lab'))
+  await findHost(window, 'lab')
   press('ctrl+Return')
   await becomes(line.open, 1)
 

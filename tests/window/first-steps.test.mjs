@@ -28,8 +28,11 @@ test('where the keyring has no default one, the screen has the command that make
   const command = await window.run(() => document.querySelector('code').innerText)
   run('dbus-update-activation-environment', ['DISPLAY']) // for the keyring's question
   const made = once(spawn('sh', ['-c', command], { stdio: 'inherit' }), 'exit')
-  await until(() => output('xdotool', 'search', '--onlyvisible', '--class', 'gcr-prompter'))
-  await until(() => !output('xdotool', 'getactivewindow', 'getwindowname').includes('velith'))
+  // While the focus goes from one window to the other, keys reach nobody.
+  await until(() => {
+    const questions = output('xdotool', 'search', '--onlyvisible', '--class', 'gcr-prompter').split('\n')
+    return questions.filter(Boolean).includes(output('xdotool', 'getactivewindow'))
+  })
   write('a long password')
   press('Tab')
   enter('a long password')

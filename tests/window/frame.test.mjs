@@ -4,9 +4,9 @@ import { after, before, test } from 'node:test'
 
 import { copied, copy } from './desktop.mjs'
 import { data, windowIds, xdotool } from './device.mjs'
-import { openWindow, until } from './driver.mjs'
+import { openWindow, pause, until } from './driver.mjs'
 import { dialogIsGone, valueOf } from './lists.mjs'
-import { changeSetting, pointer, press, write } from './person.mjs'
+import { changeSetting, focusIsIn, pointer, press, write } from './person.mjs'
 
 const stored = name => JSON.parse(readFileSync(`${data}/${name}.local.json`, 'utf8'))
 
@@ -162,6 +162,8 @@ test('an open dialog leaves the frame of the window alone', async () => {
 })
 
 test('a click on a button of the window leaves the keyboard where it was', async () => {
+  const height = () => window.run(() => innerHeight)
+  const usual = await height()
   await clickOn('[aria-label="Search hosts"]')
   await clickOn('[aria-label=Maximize]')
   write('ab')
@@ -170,7 +172,9 @@ test('a click on a button of the window leaves the keyboard where it was', async
     text => text === 'ab',
   )
   press('Escape')
+  await until(height, now => now > usual)
   await clickOn('[aria-label=Maximize]')
+  await until(height, now => now === usual)
 })
 
 test('empty places of the title bar move the window, and a double press there maximises and restores it', async () => {
@@ -199,6 +203,7 @@ test('empty places of the title bar move the window, and a double press there ma
 /** Opens the menu of a text field and gives what can be chosen in it. */
 async function openEditMenu(selector) {
   await clickOn(selector, 3)
+  await focusIsIn(window, '[role=menu]')
   return until(
     () =>
       window.run(() =>
@@ -293,7 +298,11 @@ test('the wheel scrolls at the speed of the settings', async () => {
       )
     })
     pointer.click(5)
-    const top = () => window.run(() => document.querySelector('[role=radiogroup]').parentElement.scrollTop)
+    // A busy machine can take its time from one frame to the next.
+    const top = async () => (
+      await pause(200),
+      window.run(() => document.querySelector('[role=radiogroup]').parentElement.scrollTop)
+    )
     let last = -1
     return until(top, now => (now > 0 && now === last) || void (last = now))
   }

@@ -147,7 +147,7 @@ test("an agent's terminal starts no sticky forward, and keeps none", async t => 
   await pick(window, 'office')
   await hasPrompt(window, 'office (1)')
   await leads(ports.sticky)
-  assert.equal(await button(), 'Port forwarding, 1 port')
+  await until(button, name => name === 'Port forwarding, 1 port')
   await window.click('button', 'Port forwarding, 1 port')
   await window.click('button', `Stop port ${ports.sticky}`)
   await isShut(ports.sticky)

@@ -17,7 +17,7 @@ import {
   storeHost,
 } from './person.mjs'
 import { startServer } from './server.mjs'
-import { pane } from './windows.mjs'
+import { pane, tab } from './windows.mjs'
 
 test('every key arrives, and in its order, however fast they come', async t => {
   const server = await startServer()
@@ -52,6 +52,7 @@ test('a busy page gets keys and clicks in their order', async t => {
   await openShells(window, server, 'left')
   await storeHost(window, server, 'right')
   await window.reload()
+  await window.appears(tab('left'))
   press('alt+1')
   await connect(window, 'right', 'ctrl+shift+d')
 
