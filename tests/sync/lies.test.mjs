@@ -179,6 +179,27 @@ test('a server whose teams never fit its entries is told of, and not asked witho
   assert.equal((await a.sync()).failure, '')
 })
 
+test('thousands of teams that a server invents are not listed, and those of the account stay', async t => {
+  const [a] = await newPeople(t, 1)
+  const { teamId } = await newTeam(a)
+  a.line.afterServer = request => {
+    if (request.path !== '/api/teams') return
+    const { teams, ...others } = JSON.parse(request.answer)
+    const invented = Array.from({ length: 5000 }, (_, i) => ({ id: `invented ${i}`, role: 'owner' }))
+    request.answer = JSON.stringify({ ...others, teams: [...invented, ...teams] })
+  }
+  await a.restart()
+  await catchUp(a)
+  assert.equal(teamOn(a, teamId).refusal, undefined)
+  assert.ok(a.teamStore.useTeamStore.getState().teams.length < 100)
+  a.line.afterServer = () => {}
+  await catchUp(a)
+  assert.deepEqual(
+    a.teamStore.useTeamStore.getState().teams.map(({ id }) => id),
+    [teamId],
+  )
+})
+
 test('a team stays, though the server names a status for its member that nobody knows', async t => {
   const [a, b] = await newPeople(t, 2)
   const { teamId } = await newTeam(a, b)

@@ -149,7 +149,21 @@ function within<T>(timeout: number, work: Promise<T>): Promise<T> {
   return Promise.race([work, late.promise]).finally(() => clearTimeout(timer))
 }
 
+/**
+ * The window stands still while it reads an answer. Those about a team of 100,000 entries have half as many values; with
+ * tens of millions a server could stop the window for minutes.
+ */
+const mostValues = 1_000_000
+
+function hasTooManyValues(text: string): boolean {
+  let comma = -1
+  for (let count = 0; count < mostValues; ++count)
+    if ((comma = text.indexOf(',', comma + 1)) < 0) return false
+  return true
+}
+
 function parse(text: string): unknown {
+  if (hasTooManyValues(text)) return undefined
   try {
     const body: unknown = JSON.parse(text)
     return isReadable(body) ? body : undefined
@@ -167,6 +181,11 @@ function isReadable(value: unknown, levels = 64): boolean {
   if (typeof value !== 'object' || value === null) return true
   if (levels === 0) return false
   const members = value as Record<string, unknown>
+  // A list takes a hundred times as long with "for … in".
+  if (Array.isArray(value)) {
+    for (let i = 0; i < value.length; ++i) if (!isReadable(value[i], levels - 1)) value[i] = null
+    return true
+  }
   // "for … in" needs no list of the members: an answer about a large team has hundreds of thousands.
   for (const name in members)
     if (!name.isWellFormed()) delete members[name]

@@ -86,6 +86,13 @@ test("a page in a server's place is neither a success nor the end of a session",
   expect(await getSession('u1')).toBeNull()
 })
 
+test('an answer over which the window would stand still is not read', async () => {
+  answering(200, `[${'[],'.repeat(10)}0]`)
+  expect(await ask('/api/shares')).toHaveLength(11)
+  answering(200, `[${'[],'.repeat(2_000_000)}0]`)
+  await expect(ask('/api/shares')).rejects.toThrow("can't be read")
+})
+
 test('terms that are due are noted only for the account that asked', async () => {
   answering(403, '{"error":"TERMS_ACCEPTANCE_REQUIRED"}')
   const late = request('/api/sync')

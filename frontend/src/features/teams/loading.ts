@@ -26,6 +26,12 @@ const unnamed = 'Unnamed team'
 /** Anybody can invite anybody, also thousands of times. */
 const mostInvitations = 100
 
+/**
+ * How many teams that this device has never opened are shown as refused. A server can name thousands, and the window
+ * would stand still while they are listed.
+ */
+const mostStrange = 20
+
 /** Teams whose names look alike are all numbered. None can pass for another one and get the passwords meant for that. */
 export function showTeams(teams: Team[]) {
   const alike = Map.groupBy(teams, ({ id, look }) => look ?? id)
@@ -160,13 +166,16 @@ export class Teams {
     const accepted = served.filter(({ inviteStatus }) => inviteStatus !== 'pending')
 
     const verified = []
+    let strange = 0
     for (const team of accepted) {
       const before = stored.find(({ id }) => id === team.id)
+      if (!before && strange === mostStrange) continue
       try {
         verified.push(await this.#take(team, before))
       } catch (failure) {
         run.check()
         const refusal = refusalIn(failure)
+        if (!before) ++strange
         console.warn('[Teams] A team was refused:', team.id, failure)
         this.#show({
           ...(teamOf(team.id) ?? { id: team.id, name: unnamed, givenName: unnamed, role: 'viewer' }),
