@@ -96,6 +96,7 @@ export function stop() {
 
 function tellOfNewColleague() {
   toast.info('Someone in your organization set up velith', {
+    id: 'new-colleague', // several become one notice
     description: 'You can add them to teams now.',
     action: { label: 'Open', onClick: () => void openSettingsAt('organization') },
   })

@@ -16,6 +16,7 @@ const notReadable = "The server's record of this share can't be read."
 
 /** Anybody can offer anybody an entry, also thousands of them. */
 const mostInvitations = 100
+/** At each refresh, of each kind. */
 const mostNotices = 3
 
 export class Shares {
@@ -139,12 +140,13 @@ export class Shares {
     // A share without an id may be any of the stored ones, so none is dropped then.
     if (!unreadable.includes(''))
       for (const row of stored) if (!listed.has(row.shareId)) await dropShare(run, row)
+    let notices = 0
     for (const share of received.filter(share => share.status === 'active' && !isStored(share, stored)))
       await takeShare(run, share).catch(failure => {
         run.check()
         // A refusal by the back end is a plain text. Anything else is a failure of the connection.
         if (typeof failure !== 'string') throw failure
-        if (this.#isNews(share.id + failure))
+        if (this.#isNews(share.id + failure) && ++notices <= mostNotices)
           toast.error(`An entry that ${shownText(share.owner.email, 100)} shares was refused`, {
             description: errorText(failure),
           })

@@ -3,7 +3,7 @@ import { callCommand, type Commands } from '@/bridge'
 import { toast } from '@/ui/notices'
 import { byName } from '@/ui/words'
 
-import { canWrite, vaultName } from '../account/team-store'
+import { canWrite } from '../account/team-store'
 import { upsertFingerprint } from '../fingerprints/store'
 import { folderTable } from '../hosts/store'
 import { kinds, tableOf, type EntityType } from '../records/kinds'
@@ -17,6 +17,7 @@ import {
   statement,
   updating,
   type Envelope,
+  type SealedRow,
 } from '../records/records'
 import { restoringElsewhere } from './restoring'
 import { changeRows } from './rows'
@@ -78,8 +79,11 @@ const settling = (copy: KeptCopy) =>
         Date.now(),
       )
 
-/** Writes the copy as a new change, over the present row or as a new one. */
-export async function restoreCopy(run: SyncRun, copy: KeptCopy): Promise<void> {
+/**
+ * Writes the copy as a new change, over the present row or as a new one. `agreed` is what `newReadersOf` gave when the
+ * person was asked: a teammate may have moved the entry on since, to people who weren't named.
+ */
+export async function restoreCopy(run: SyncRun, copy: KeptCopy, agreed?: string | null): Promise<void> {
   // Fails for a copy that doesn't open: it must not replace a row that does.
   const inspected = await inspect(copy)
   const record: ServerRecord & Envelope = JSON.parse(copy.payload)
@@ -104,6 +108,8 @@ export async function restoreCopy(run: SyncRun, copy: KeptCopy): Promise<void> {
   await changeRows(run, async () => {
     const [present] = await findAll(table, [record.id])
     requireRight((present ?? record).teamId)
+    if (agreed !== undefined && newReaders(record, present) !== agreed)
+      throw new Error('This entry was moved to another vault meanwhile. Try again.')
     const { teamId = null } = record
     const restoring = async () => {
       if (present && present.teamId !== teamId) return restoringElsewhere(table, record, present)
@@ -118,12 +124,13 @@ export async function restoreCopy(run: SyncRun, copy: KeptCopy): Promise<void> {
   })
 }
 
-/** The team whose members will see a restored copy, when that is another vault than it was made in. */
-export async function newReadersOf({ entityType, entityId, payload }: KeptCopy): Promise<string | undefined> {
+const newReaders = (copy: Pick<ServerRecord, 'teamId'>, present: SealedRow | undefined) =>
+  present?.teamId && present.teamId !== copy.teamId ? present.teamId : null
+
+/** The id of the team whose members will see a restored copy, when that is another vault than it was made in. */
+export async function newReadersOf({ entityType, entityId, payload }: KeptCopy): Promise<string | null> {
   const [present] = await findAll(tableOf(entityType), [entityId])
-  return present?.teamId && present.teamId !== JSON.parse(payload).teamId
-    ? vaultName(present.teamId)
-    : undefined
+  return newReaders(JSON.parse(payload), present)
 }
 
 const neverSynced = `"cacheOwnerUserId" = ?1 AND "id" = ?2 AND "syncedAt" IS NULL

@@ -9,7 +9,7 @@ import { timeAgo } from '@/ui/time'
 import { useDialogState } from '@/ui/use-dialog-state'
 import { counted } from '@/ui/words'
 
-import { mayLackKey } from '../account/team-store'
+import { mayLackKey, vaultName } from '../account/team-store'
 import { currentRun, syncNow } from './engine'
 import {
   discardCopy,
@@ -80,16 +80,17 @@ function Copy({ copy }: { copy: KeptCopy }) {
     [copy],
   )
   const name = inspected ? nameOf(inspected) : nouns[copy.entityType]
-  const decide = async (how: typeof restoreCopy) => {
+  const decide = async (how: typeof discardCopy) => {
     const run = currentRun()
     await how(run, copy)
     await recount(run)
     void syncNow()
   }
+  const restoreFor = (readers: string | null) => decide((run, copy) => restoreCopy(run, copy, readers))
   const restore = async () => {
     const newReaders = await newReadersOf(copy)
     if (newReaders) ask({ newReaders })
-    else await decide(restoreCopy)
+    else await restoreFor(null)
   }
   const close = () => ask(undefined)
   return (
@@ -135,7 +136,7 @@ function Copy({ copy }: { copy: KeptCopy }) {
         <ConfirmDialog
           title={
             <>
-              Restore <bdi>{name}</bdi> in <bdi>{asked.newReaders}</bdi>?
+              Restore <bdi>{name}</bdi> in <bdi>{vaultName(asked.newReaders)}</bdi>?
             </>
           }
           description={
@@ -144,7 +145,7 @@ function Copy({ copy }: { copy: KeptCopy }) {
               : 'It has moved there, so everybody in that team can use this version.'
           }
           action="Restore"
-          onConfirm={() => decide(restoreCopy)}
+          onConfirm={() => restoreFor(asked.newReaders)}
           onClose={close}
         />
       )}

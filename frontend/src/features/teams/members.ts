@@ -7,7 +7,7 @@ import { eachOf, storingMetadata } from '../records/records'
 import type { SyncRun } from '../sync/run'
 import { noteEmails, prepareKeys, withNames, type PersonKeys } from '../transparency/own-keys'
 import { namesKey, readRole } from './cache'
-import { headOf, type KeyChain } from './chain'
+import { headOf, lists, type KeyChain } from './chain'
 import { teamPath } from './invitations'
 
 export type SafetyNumber = Commands['km_safety_numbers']['answer'][number]
@@ -49,7 +49,9 @@ const requestFor = ({ userId, served }: Member) => ({
 })
 
 export async function loadMembers(run: SyncRun, teamId: string, chain: KeyChain): Promise<Member[]> {
-  const served = readMembers(await run.ask(teamPath(teamId, '/members'))).map(withNames)
+  const served = readMembers(await run.ask(teamPath(teamId, '/members')))
+    .filter(({ userId }) => lists(headOf(chain), userId))
+    .map(withNames)
   await noteEmails(run, served)
   const names = served.map(({ userId, email, name, role, inviteStatus }): Named => {
     return { userId, email, name, role, inviteStatus }
