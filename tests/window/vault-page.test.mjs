@@ -96,6 +96,9 @@ test('a chosen file needs its passphrase, and brings the certificate beside it',
 })
 
 test('a file that is dropped on the page is offered as a key', async () => {
+  writeFileSync(`${home}/log`, 'x'.repeat(2_000_000))
+  await dropFile(window, `${home}/log`)
+  await window.sees('This file is too long for a key.')
   const fingerprint = makeKeyFile('dropped')
   await dropFile(window, `${home}/dropped`)
   await keyIsRead()

@@ -30,6 +30,9 @@ const isOffered = (source: Source) =>
     ? mayCall('ssh_import_key')
     : source !== 'security-key' || mayCall('fido2_generate_key')
 
+/** Much more than any key has. The field would need seconds for the text of a large log. */
+const longestKey = 100_000
+
 /** Makes a key or takes one that is there already. */
 export function NewKeyDialog({
   dropped,
@@ -62,7 +65,9 @@ export function NewKeyDialog({
       const path = await choice
       if (typeof path !== 'string' || !mayCall('ssh_import_key')) return
       setSource('existing')
-      setGiven({ text: await callCommand('local_read_text_file', { path }), path })
+      const text = await callCommand('local_read_text_file', { path })
+      if (text.length > longestKey) throw new Error('This file is too long for a key.')
+      setGiven({ text, path })
     } catch (failure) {
       setGiven({ text: '', error: errorText(failure) })
     }
