@@ -1,5 +1,6 @@
 import { LanguageDescription, StreamLanguage, type StreamParser } from '@codemirror/language'
 import { languages } from '@codemirror/language-data'
+import type { Text } from '@codemirror/state'
 
 /** Files that are at home on servers and that the list of languages doesn't know by name. */
 const serverFiles: [RegExp, string][] = [
@@ -32,11 +33,33 @@ function boundLines(language: StreamLanguage<unknown>) {
   }
 }
 
-/** The time to colour Markdown grows with the square of a paragraph's length, so longer files stay without colours. */
-const longestMarkdown = 100_000
+/** The time to colour a paragraph of Markdown grows with the square of its length. */
+const longestParagraph = 10_000
 
-export const canHaveColours = (path: string, length: number) =>
-  length <= longestMarkdown || languageOf(path)?.name !== 'Markdown'
+interface MarkdownParser {
+  parseInline(text: string, offset: number): unknown[]
+}
+
+/** Leaves what is in longer paragraphs without colours. */
+function boundParagraphs(parser: MarkdownParser) {
+  if (bounded.has(parser)) return
+  bounded.add(parser)
+  const parse = parser.parseInline
+  parser.parseInline = (text, offset) =>
+    text.length <= longestParagraph ? parse.call(parser, text, offset) : []
+}
+
+/** In other languages a line can be a single word, which is read anew after each key. Five million characters take seconds. */
+const longestLineOfWords = 500_000
+
+/** Whether the text can have colours without holding up whoever types into it. */
+export function canHaveColours(path: string, text: Text): boolean {
+  const isMarkdown = languageOf(path)?.name === 'Markdown'
+  if (isMarkdown && text.length > 100_000) return false
+  const longest = isMarkdown ? longestParagraph : longestLineOfWords
+  for (const line of text.iterLines()) if (line.length > longest) return false
+  return true
+}
 
 /**
  * Gives what colours and indents the text, without what else comes with a language: that closes tags by itself, and
@@ -44,6 +67,9 @@ export const canHaveColours = (path: string, length: number) =>
  */
 export async function loadGrammar(path: string) {
   const grammar = await languageOf(path)?.load()
-  if (grammar?.language instanceof StreamLanguage) boundLines(grammar.language)
-  return grammar?.language
+  if (!grammar) return undefined
+  const { language } = grammar
+  if (language instanceof StreamLanguage) boundLines(language)
+  if ('parseInline' in language.parser) boundParagraphs(language.parser as unknown as MarkdownParser)
+  return language
 }

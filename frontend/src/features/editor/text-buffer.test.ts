@@ -1,5 +1,6 @@
 import { undo } from '@codemirror/commands'
 import { language } from '@codemirror/language'
+import { Text } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { expect, test, vi } from 'vitest'
 
@@ -129,12 +130,22 @@ test.each(['/srv/CMakeLists.txt', '/root/.bashrc'])(
 )
 
 test.each([
-  ['/srv/README.md', 100_000, true],
-  ['/srv/README.md', 100_001, false],
-  ['/srv/main.py', 5_000_000, true],
-])('%s of %d characters has colours: %s', (path, length, has) =>
-  expect(canHaveColours(path, length)).toBe(has),
+  ['/srv/README.md', 1000, 99, true],
+  ['/srv/README.md', 1100, 99, false],
+  ['/srv/README.md', 1, 20_000, false],
+  ['/srv/main.py', 50_000, 99, true],
+  ['/srv/app.min.js', 2, 400_000, true],
+  ['/srv/dump.sql', 2, 600_000, false],
+])('%s with %d lines of %d characters has colours: %s', (path, lines, length, has) =>
+  expect(canHaveColours(path, Text.of(Array(lines).fill('a'.repeat(length))))).toBe(has),
 )
+
+test('a long paragraph of Markdown holds up nobody', async () => {
+  const { parser } = (await loadGrammar('/srv/README.md'))!
+  const namesIn = (line: string, lines: number) => parser.parse(`${line}\n`.repeat(lines)).toString()
+  expect(namesIn('*a* [b](c)', 10)).toContain('Emphasis')
+  expect(namesIn('*a* [b](c)', 2000)).toBe('Document(Paragraph)')
+})
 
 test.each([
   ['all:\n\tcc a.c\n', '\t'],

@@ -79,7 +79,7 @@ export class TextBuffer {
       .then(grammar => {
         if (!grammar) return
         this.grammar = grammar
-        this.view.dispatch({ effects: this.language.reconfigure(this.colours(this.view.state.doc.length)) })
+        this.view.dispatch({ effects: this.language.reconfigure(this.colours(this.view.state.doc)) })
       })
       .catch(failure => console.error('[Editor] Could not load the language:', failure))
   }
@@ -97,7 +97,7 @@ export class TextBuffer {
     this.view.dispatch({
       changes: difference(this.view.state.doc.toString(), text),
       effects: [
-        this.language.reconfigure(this.colours(text.length)),
+        this.language.reconfigure(this.colours(this.saved)),
         this.habits.reconfigure([
           form.lineEnding === 'mixed' ? EditorState.lineSeparator.of('\n') : [],
           indentUnit.of(/(^|\/)(GNUm|M|m)akefile$|\.mk$/.test(this.path) ? '\t' : indentationOf(text)),
@@ -154,8 +154,8 @@ export class TextBuffer {
     }
   }
 
-  private colours(length: number): Extension {
-    return canHaveColours(this.path, length) ? this.grammar : []
+  private colours(text: Text): Extension {
+    return canHaveColours(this.path, text) ? this.grammar : []
   }
 
   private extensions(): Extension {
