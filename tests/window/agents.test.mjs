@@ -563,3 +563,22 @@ test('where a server leads is confirmed only as the person has read it', async (
   await dialogIsGone(window)
   assert.equal((await state()).resolved[id].leadsElsewhere, undefined)
 })
+
+test("one no is enough for all questions of an agent's terminals, which name the agent", async t => {
+  const stranger = await startServer()
+  t.after(stranger.stop)
+  const login = { authType: 'password', password: 'secret', sshKeyId: undefined }
+  const id = await storeHost(window, stranger, 'stranger', login)
+  await window.reload()
+  await shareHost(window, id, { commands: 'ask' })
+  const { client, use } = await connectAgent(await letAgentsIn(window, 'Pest'))
+  const open = () => use('open_terminal', { server: id })
+  const both = Promise.all([open(), open()])
+  await questionShows('For the AI agent Pest')
+  await focusIsOn(window, 'Cancel')
+  press('Escape')
+  for (const answer of await both) assert.match(answer, /^!The terminal was closed/)
+  assert.match(await open(), /^!The user has just said no/)
+  assert.equal(await window.has('[role=alertdialog]'), false)
+  await client.close()
+})

@@ -11,7 +11,7 @@ import { chosenIdentity, useLogins } from '../connecting/logins'
 import { routeOf } from '../hosts/route'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
-import { agentTabs, belongsToAgent } from '../session/agent-tabs'
+import { agentOf, agentTabs } from '../session/agent-tabs'
 import { useSessionStore } from '../session/store'
 import { activateTab, closePane, closeTabs } from '../session/tab-actions'
 import type { Tab } from '../session/types'
@@ -65,25 +65,47 @@ function confirmRoute(host: Host) {
   return null
 }
 
+/**
+ * How long an agent opens no terminal, in milliseconds, once somebody has said no to what one of its terminals needed.
+ * Its questions would otherwise come again and again, and keep them from the settings.
+ */
+const pauseAfterNo = 60_000
+/** When that was, by the agents' names. */
+const refusedAt = new Map<string, number>()
+
 async function openTerminal(request: HostQuestion) {
+  const { agentName } = request
   let tabId = ''
   const isTaken = await answer(request, async host => {
     confirmRoute(host)
+    if (Date.now() - (refusedAt.get(agentName) ?? 0) < pauseAfterNo)
+      throw new Error('The user has just said no to one of your terminals. Ask them before you try again.')
     tabId = (await sessions().createTabBehind(hostTab('ssh', host))).id
-    agentTabs.set(tabId, undefined)
+    agentTabs.set(tabId, { agentName })
     closeOldest()
     await terminalConnector.connect(tabId, host)
     const asked = useLogins.getState().asked[tabId]
     if (asked)
-      toast.info(`${request.agentName} waits for your sign-in to ${asked.host.name}`, {
+      toast.info(`${agentName} waits for your sign-in to ${asked.host.name}`, {
         action: { label: 'Show', onClick: () => activateTab(tabId) },
       })
     return { sessionId: await Promise.race([sessionOf(tabId), tooLate()]) }
   })
   const tab = sessions().getTab(tabId)
-  if (isTaken && tab?.sshSessionId) agentTabs.set(tabId, tab.sshSessionId)
+  if (isTaken && tab?.sshSessionId) agentTabs.set(tabId, { agentName, sessionId: tab.sshSessionId })
   else agentTabs.delete(tabId)
-  if (!isTaken && tab) close(tab)
+  if (isTaken || !tabId) return
+  if (!tab || (tab.status === 'error' && !tab.metadata.errorMessage)) refuse(agentName)
+  if (tab) close(tab)
+}
+
+/** Somebody has said no, or closed the tab. They needn't do so for each terminal that the agent is opening. */
+function refuse(agentName: string) {
+  refusedAt.set(agentName, Date.now())
+  for (const [id, agent] of agentTabs) {
+    const tab = sessions().getTab(id)
+    if (tab && agent.agentName === agentName && !agent.sessionId) close(tab)
+  }
 }
 
 function close(tab: Tab) {
@@ -97,11 +119,11 @@ const mostEnded = 20
 function closeOldest() {
   const { getTab, getActiveTab } = sessions()
   const ended: Tab[] = []
-  for (const [id, sessionId] of agentTabs) {
+  for (const [id, { sessionId }] of agentTabs) {
     if (!sessionId) continue
     const tab = getTab(id)
     // Somebody has connected this tab anew since, and may still want to read it.
-    if (!tab || !belongsToAgent(tab)) agentTabs.delete(id)
+    if (!tab || !agentOf(tab)) agentTabs.delete(id)
     else if (tab.status === 'disconnected' && id !== getActiveTab()?.id) ended.push(tab)
   }
   ended.slice(0, -mostEnded).forEach(close)
@@ -109,7 +131,7 @@ function closeOldest() {
 
 /** Forgets a terminal that somebody has taken over, so that its tab stays open after its session has ended. */
 function handOver(sessionId: string) {
-  for (const [id, its] of agentTabs) if (its === sessionId) agentTabs.delete(id)
+  for (const [id, agent] of agentTabs) if (agent.sessionId === sessionId) agentTabs.delete(id)
 }
 
 const tooLate = () =>

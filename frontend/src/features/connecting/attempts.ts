@@ -6,8 +6,9 @@ import { upsertFingerprint } from '../fingerprints/store'
 import { routeOf } from '../hosts/route'
 import { placeHosts, updateHost, useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
-import { ask, dropPromptsOf } from '../prompts/store'
+import { ask as askPerson, dropPromptsOf, type Question as Prompted } from '../prompts/store'
 import { recordEntryUse, useVault } from '../records/vault-store'
+import { agentOfConnection } from '../session/agent-tabs'
 import { chosenOnRoute, type Login, type Question } from './logins'
 import { canWrite, teamIdsWhere } from '../account/team-store'
 
@@ -38,8 +39,8 @@ export async function attend<T>(
   tell: { step?: (step: JumpProgress) => void; passwordServed?: (text: string) => void },
 ): Promise<T> {
   let hostName = host.name
-  const askAboutKey = ({ payload: key }: { payload: HostKeyQuestion }) =>
-    ask(connectionId, { about: 'hostKey', key })
+  const ask = (question: Prompted) => askPerson(connectionId, question, agentOfConnection(connectionId))
+  const askAboutKey = ({ payload: key }: { payload: HostKeyQuestion }) => ask({ about: 'hostKey', key })
   const listeners = [
     listenEvent('ssh-jump-progress', ({ payload: step }) => {
       if (step.connectionId !== connectionId) return
@@ -53,10 +54,10 @@ export async function attend<T>(
     listenEvent(`ssh-fingerprint-question-${connectionId}`, askAboutKey),
     listenEvent(`ssh-fingerprint-mismatch-${connectionId}`, askAboutKey),
     listenEvent('fido2-pin-required', ({ payload: pin }) => {
-      if (pin.sessionId === connectionId) ask(connectionId, { about: 'pin', hostName, pin })
+      if (pin.sessionId === connectionId) ask({ about: 'pin', hostName, pin })
     }),
     listenEvent('fido2-touch-required', ({ payload: touch }) => {
-      if (touch.sessionId === connectionId) ask(connectionId, { about: 'touch', hostName, touch })
+      if (touch.sessionId === connectionId) ask({ about: 'touch', hostName, touch })
     }),
     ...routeOf(host, useHosts.getState().hosts).flatMap(id => [
       listenEvent(`ssh-fingerprint-saved-${id}`, ({ payload }) => void storeTrustedKey(payload)),

@@ -6,6 +6,7 @@ import { reportFailure } from '@/ui/notices'
 
 import { addressText } from '../hosts/address'
 import { useVault } from '../records/vault-store'
+import { AskingAgent } from './asking-agent'
 import { PromptDialog } from './prompt-dialog'
 import { dropPrompt, type Prompt } from './store'
 
@@ -52,6 +53,7 @@ export function HostKeyPrompt({ prompt }: { prompt: Prompt & { about: 'hostKey' 
           {hop && `jump host ${hop.index} of ${hop.count}`}
         </span>
       }
+      note={<AskingAgent prompt={prompt} />}
       onCancel={() => answer(false)}
       accept={
         <Button variant={isChanged ? 'destructive' : 'primary'} onClick={() => answer(true)}>

@@ -7,6 +7,7 @@ import { Field, PasswordInput } from '@/ui/field'
 import { reportFailure } from '@/ui/notices'
 
 import { pinFault, triesLeft } from '../vault/pin'
+import { AskingAgent } from './asking-agent'
 import { PromptDialog } from './prompt-dialog'
 import { dropPrompt, type Prompt } from './store'
 
@@ -25,6 +26,7 @@ export function PinPrompt({ prompt }: { prompt: Prompt & { about: 'pin' } }) {
     <PromptDialog
       title="Enter the PIN of your security key"
       description={<Purpose deviceName={deviceName} hostName={prompt.hostName} />}
+      note={<AskingAgent prompt={prompt} />}
       field={field}
       onCancel={() => answer(null)}
       // A PIN that can't be right is refused here: the prompt would be gone by the time that the back end refuses it.
@@ -52,6 +54,7 @@ export function TouchPrompt({ prompt }: { prompt: Prompt & { about: 'touch' } })
     <PromptDialog
       title="Touch your security key"
       description={<Purpose deviceName={touch.deviceName} hostName={hostName} />}
+      note={<AskingAgent prompt={prompt} />}
       onCancel={cancel}
     >
       <p className="flex gap-2">

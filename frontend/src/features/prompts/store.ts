@@ -7,7 +7,12 @@ export type Question =
   | { about: 'pin'; hostName: string; pin: PinQuestion }
   | { about: 'touch'; hostName: string; touch: TouchRequest }
 
-export type Prompt = Question & { number: number; connectionId: string }
+export type Prompt = Question & {
+  number: number
+  connectionId: string
+  /** The agent for whose terminal the connection is made. */
+  agentName?: string | undefined
+}
 
 /** What connections ask the person, the oldest question first. The window shows one at a time. */
 export const usePrompts = create<{ prompts: Prompt[] }>(() => ({ prompts: [] }))
@@ -20,8 +25,8 @@ const dropWhere = (isGone: (prompt: Prompt) => boolean) =>
   usePrompts.setState(({ prompts }) => ({ prompts: prompts.filter(prompt => !isGone(prompt)) }))
 
 /** Adds a question. A connection asks one thing at a time, so an older question of it goes. */
-export function ask(connectionId: string, question: Question) {
-  const prompt = { ...question, connectionId, number: ++lastNumber }
+export function ask(connectionId: string, question: Question, agentName?: string) {
+  const prompt = { ...question, connectionId, agentName, number: ++lastNumber }
   usePrompts.setState(({ prompts }) => ({
     prompts: [...prompts.filter(other => other.connectionId !== connectionId), prompt],
   }))

@@ -1,8 +1,26 @@
+import { useSessionStore } from './store'
 import type { Tab } from './types'
 
-/** The tabs that agents have opened, with the session that the agent has there: none until it has connected. */
-export const agentTabs = new Map<string, string | undefined>()
+interface AgentTab {
+  agentName: string
+  /** None until the terminal has connected. */
+  sessionId?: string
+}
 
-/** Whether an agent has the tab's terminal, and not a person who took it over or connected the tab anew. */
-export const belongsToAgent = ({ id, sshSessionId }: Tab) =>
-  agentTabs.has(id) && (agentTabs.get(id) ?? sshSessionId) === sshSessionId
+/** The tabs that agents have opened, by their ids. */
+export const agentTabs = new Map<string, AgentTab>()
+
+/** The agent that has the tab's terminal. None once a person has taken it over or connected the tab anew. */
+export function agentOf({ id, sshSessionId }: Tab): AgentTab | undefined {
+  const agent = agentTabs.get(id)
+  return agent && (agent.sessionId ?? sshSessionId) === sshSessionId ? agent : undefined
+}
+
+/** The name of the agent for whose terminal this connection is made. */
+export function agentOfConnection(connectionId: string): string | undefined {
+  const tab = useSessionStore
+    .getState()
+    .getTabs()
+    .find(({ sshSessionId }) => sshSessionId === connectionId)
+  return tab && agentOf(tab)?.agentName
+}

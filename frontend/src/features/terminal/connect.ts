@@ -5,7 +5,7 @@ import { connectorOf, hostTab, type Attempt } from '../connecting/connector'
 import { iconIdOf } from '../hosts/icon-id'
 import { updateHost } from '../hosts/store'
 import type { Host } from '../hosts/types'
-import { belongsToAgent } from '../session/agent-tabs'
+import { agentOf } from '../session/agent-tabs'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 import { sessionLogOf } from '../hosts/host-choices'
@@ -67,7 +67,7 @@ async function open({ tabId, host, input, isWanted }: Attempt): Promise<void> {
   showEnd(tabId, screen)
   if (screen.hasEnded) return
   const tab = sessions().getTab(tabId)
-  if (tab && !belongsToAgent(tab)) startStickyForwards(host, sessionId)
+  if (tab && !agentOf(tab)) startStickyForwards(host, sessionId)
   void detectSystem(host, tabId, sessionId)
 }
 

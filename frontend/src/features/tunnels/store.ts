@@ -30,7 +30,7 @@ import {
 } from '../connecting/logins'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
-import { belongsToAgent } from '../session/agent-tabs'
+import { agentOf } from '../session/agent-tabs'
 import { useSessionStore } from '../session/store'
 import { forwardRoutes, setStickyRoutes, stickyForwardsOf, stickyRoutesOf } from '../hosts/host-choices'
 
@@ -138,7 +138,7 @@ const terminalsOf = (host: Host) =>
     .getState()
     .getTabs()
     .filter(({ type, hostId, status }) => type === 'ssh' && hostId === host.id && status === 'connected')
-    .filter(tab => !belongsToAgent(tab))
+    .filter(tab => !agentOf(tab))
     .flatMap(({ sshSessionId }) => sshSessionId ?? [])
 
 /** Forwards that stick to terminals can only run while there is a terminal of their host. */
