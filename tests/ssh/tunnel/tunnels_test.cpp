@@ -198,24 +198,28 @@ TEST_F(Tunnels, GiveUpAHostThatStaysAway) {
 }
 
 TEST_F(Tunnels, DoNotComeBackAgainAndAgainToAHostThatHangsUpAtOnce) {
-    std::atomic<int> tries = 0;
-    const auto hung_up = [&](Result<OpenedHost, jump::ConnectFailure> opened) {
-        ++tries;
+    std::atomic<int> begun = 0, hung_up = 0;
+    const auto connect_with = [&](const auto& open) {
+        ++begun;
+        Result<OpenedHost, jump::ConnectFailure> opened = open();
         EXPECT_TRUE(opened);
         if (opened)
             opened->connection.host->close();
+        ++hung_up;
         return opened;
     };
     const auto epoch = sessions_.owner_epoch();
     auto& patient = start_with(
         {.pauses = {0ms, 0ms, 1h}, .timeout = 1h},
-        [&, open = open_interactive(app_, "h1", {"h1"}, epoch)](auto& stop) { return hung_up(open(stop)); },
+        [&, open = open_interactive(app_, "h1", {"h1"}, epoch)](auto& stop) {
+            return connect_with([&] { return open(stop); });
+        },
         [&, reopen = reopener(app_, {"h1"}, epoch)](auto& lost, auto& stop) {
-            return hung_up(reopen(lost, stop));
+            return connect_with([&] { return reopen(lost, stop); });
         });
-    EXPECT_TRUE(comes_true([&] { return tries == 3; }));
+    EXPECT_TRUE(comes_true([&] { return hung_up == 3; }));
     std::this_thread::sleep_for(300ms);
-    EXPECT_EQ(tries, 3);
+    EXPECT_EQ(begun, 3);
     patient.stop_host("h1");
 }
 
