@@ -15,8 +15,8 @@ import { useLogins } from './logins'
 /** With this begins what a terminal says whose shell has ended by itself. Its connection wasn't lost. */
 export const ownEnd = 'Session ended'
 
-/** So says a file tab that can't be reconnected, since what is open there belongs to the host's former address. */
-export const hasMoved = 'has another address now'
+/** So ends what a file tab says that can't be reconnected, since its host means another machine by now. */
+export const needsNewTab = 'Open its files in a new tab.'
 
 /**
  * The tabs and panes of this window that the network has cut off, or that it has kept from connecting. Those in sight
@@ -30,7 +30,7 @@ export function lostTabs(): Tab[] {
   return [...inSight, ...others].filter(({ id, type, status, metadata: { errorMessage } }) => {
     if (id in useLogins.getState().asked || isClosing(id)) return false
     if (status === 'error')
-      return errorMessage !== null && !isAboutLogin(errorMessage) && !errorMessage.includes(hasMoved)
+      return errorMessage !== null && !isAboutLogin(errorMessage) && !errorMessage.includes(needsNewTab)
     return status === 'disconnected' && (type === 'sftp' || !(errorMessage ?? ownEnd).startsWith(ownEnd))
   })
 }
@@ -71,7 +71,7 @@ export async function reconnectAll() {
     if (!status || status === 'connected') return
     const asked = useLogins.getState().asked[tab.id]
     const failure = metadata?.errorMessage ?? ''
-    if (failure.includes(hasMoved)) return
+    if (failure.includes(needsNewTab)) return
     isOver ||= asked ? asked.wasRefused : !failure || isAboutLogin(failure)
     unreached.add((asked?.host ?? hostOfFailure(hosts.get(tab.hostId!)!, failure)).id)
   }

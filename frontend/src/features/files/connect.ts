@@ -4,7 +4,7 @@ import { reportFailure, toast } from '@/ui/notices'
 
 import { useAccount } from '../account/store'
 import { connectorOf, hostTab, type Attempt } from '../connecting/connector'
-import { hasMoved } from '../connecting/lost-tabs'
+import { needsNewTab } from '../connecting/lost-tabs'
 import { followSession as editorsFollow } from '../editor/store'
 import { addressText } from '../hosts/address'
 import type { Host } from '../hosts/types'
@@ -62,7 +62,7 @@ async function openSession({ tabId, host, input }: Attempt): Promise<SftpSession
   closeSession(info.sessionId)
   const before = addressText({ host: hostname, port: port ?? 22, username: '' })
   throw new Error(
-    `${host.name} ${hasMoved}, and what is open here belongs to ${before}. Open its files in a new tab.`,
+    `${host.name} has another address now, and what is open here belongs to ${before}. ${needsNewTab}`,
   )
 }
 
