@@ -39,12 +39,16 @@ export const useReconnecting = create(() => ({ isReconnecting: false }))
 
 /** After this time, in ms, a host that can't be reached no longer holds up the tabs of other hosts. */
 const patience = 5000
+/** The same for a host that doesn't answer to the sign-in. An honest one can take this long. */
+const patienceWithSignIn = 30_000
 
 /** Resolves when the attempt has ended, or doesn't get through to its host. */
 async function mayBePassed(tabId: string, attempt: Promise<void>) {
   let hasEnded = false
   void attempt.then(() => (hasEnded = true))
-  const isSigningIn = () => useConnectionStore.getState().getJumpRoute(tabId)?.at(-1)?.stage === 'verified'
+  const end = Date.now() + patienceWithSignIn
+  const isSigningIn = () =>
+    Date.now() < end && useConnectionStore.getState().getJumpRoute(tabId)?.at(-1)?.stage === 'verified'
   do await Promise.race([attempt, new Promise(resolve => setTimeout(resolve, patience))])
   while (!hasEnded && (isSigningIn() || usePrompts.getState().prompts.length > 0))
 }
