@@ -348,6 +348,16 @@ test("an agent's terminal opens behind what shows, and can be taken over", async
   await answer('expr 6 + 36⏎', 'Allow once')
   assert.match(await sent, /^Sent/)
   await shows(window, '42')
+  // Together these make a command that none of them shows, so each question shows what is there.
+  for (const [input, there] of [
+    [{ text: 'touch kept-copy' }, '$'],
+    [{ text: '\x7f'.repeat(5) }, '$ touch kept-copy'],
+    [{ key: 'ctrl_c' }, '$ touch kept'],
+  ]) {
+    const typed = agent.use('terminal_send', { terminal_id: first, ...input })
+    await answer(`${there}\nKeys\n`, 'Allow once')
+    assert.match(await typed, /^Sent/)
+  }
   await hasPrompt(window, 'web') // the menu opens at the cursor, and not while that moves
   press('Menu')
   await chooseItem(window, 'Take over')

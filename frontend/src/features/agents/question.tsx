@@ -16,6 +16,7 @@ import { useSessionStore } from '../session/store'
 import { AgentText } from './agent-text'
 import { RevokeDialog } from './revoke-dialog'
 import { closeQuestion, useAgents } from './store'
+import { TerminalLine } from './terminal-line'
 
 const kinds: Record<ApprovalRequest['kind'], { wish: string; detail: string }> = {
   command: { wish: 'wants to run a command', detail: 'Command' },
@@ -99,7 +100,7 @@ function Asking({ state, request }: { state: AgentsSnapshot; request: ApprovalRe
         )
       }
     >
-      {request.terminalId && <TabName id={request.terminalId} />}
+      {request.terminalId && <TabOfKeys id={request.terminalId} />}
       <AgentText
         label={(action && purposes[action]) ?? kinds[kind].detail}
         text={detail}
@@ -145,22 +146,28 @@ function Asking({ state, request }: { state: AgentsSnapshot; request: ApprovalRe
   )
 }
 
-/** Names the tab of the terminal: an agent can have several on one server, and one of them can be a root shell. */
-function TabName({ id }: { id: string }) {
+/**
+ * Names the tab of the terminal, and shows what is there: an agent can have several on one server, and one of them can be
+ * a root shell.
+ */
+function TabOfKeys({ id }: { id: string }) {
   const sessionId = useAgents(({ state }) => state?.terminals.find(one => one.terminalId === id)?.sessionId)
   const tab = useSessionStore(({ getTabs }) => getTabs().find(tab => tab.sshSessionId === sessionId))
   const root = useSessionStore(({ getPaneRoot }) => tab && getPaneRoot(tab.id))
   if (!tab) return null
   return (
-    <p>
-      Into the tab <bdi className="font-medium">{tab.title}</bdi>
-      {root?.panes?.name && (
-        <>
-          {' '}
-          in <bdi className="font-medium">{root.panes.name}</bdi>
-        </>
-      )}
-    </p>
+    <>
+      <p>
+        Into the tab <bdi className="font-medium">{tab.title}</bdi>
+        {root?.panes?.name && (
+          <>
+            {' '}
+            in <bdi className="font-medium">{root.panes.name}</bdi>
+          </>
+        )}
+      </p>
+      <TerminalLine sessionId={sessionId!} />
+    </>
   )
 }
 
