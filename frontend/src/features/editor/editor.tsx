@@ -10,7 +10,7 @@ import { isFocusLost } from '@/ui/focus'
 import { nameOf } from '../sftp/paths'
 import { keysOf } from '../settings/shortcuts'
 import type { FindRequest } from './find-bar'
-import { whyNotEditable } from './places'
+import { whyNotEditable } from '../sftp/places'
 import { load, save, type EditorFile } from './store'
 
 // The editor's code is large and few starts need it.

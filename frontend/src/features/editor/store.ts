@@ -14,7 +14,7 @@ import { bringForward } from '../session/moving'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 import { useSettingsStore } from '../settings/settings-store'
-import { changeSince, readText, stampOf, writeText, type Place, type Stamp } from './places'
+import { changeSince, readText, stampOf, writeText, type Place, type Stamp } from '../sftp/places'
 import { editorWindowId } from './separation'
 import type { PackedText, TextBuffer } from './text-buffer'
 

@@ -7,7 +7,7 @@ import type { ActiveWatcher, FileWatcherChangedPayload } from '@/bridge/commands
 import { reportFailure, toast } from '@/ui/notices'
 
 import { openUserId, useAccount } from '../account/store'
-import { stampOf, type Stamp } from '../editor/places'
+import { stampOf, type Stamp } from '../sftp/places'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 import { tellOfLink } from '../sftp/links'

@@ -1,7 +1,7 @@
 import { callCommand, errorText } from '@/bridge'
 
-import { parentOf } from '../sftp/paths'
-import { meansLost } from '../sftp/store'
+import { parentOf } from './paths'
+import { meansLost } from './store'
 
 /** Where a file lies: on this computer when it names no session. */
 export interface Place {
