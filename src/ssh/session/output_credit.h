@@ -10,9 +10,16 @@ namespace velith::ssh {
 
 // How much of a terminal's output its page has been sent, but hasn't acknowledged as drawn. A host prints
 // faster than any page draws, so reading waits for the page, unless that has never acknowledged anything.
+// Terminals that print much at the same time share one window: all output goes to the page in one queue,
+// where the echo of a key would otherwise wait behind a whole window of each.
 class OutputCredit {
   public:
     static constexpr std::uint64_t window = 1024 * 1024;
+
+    OutputCredit() = default;
+    OutputCredit(const OutputCredit&) = delete;
+
+    ~OutputCredit() { clear(); }
 
     // How long the reader waits for a page that has fallen behind.
     std::atomic<std::chrono::milliseconds> timeout{std::chrono::seconds(2)};
@@ -31,9 +38,13 @@ class OutputCredit {
     struct State {
         std::uint64_t unacknowledged = 0;
         bool is_acknowledging = false;
+        bool has_share = false;
 
-        void lower(std::uint64_t bytes) { unacknowledged -= std::min(bytes, unacknowledged); }
+        // Also takes a share of the window, or gives it back.
+        void set(std::uint64_t bytes);
     };
+
+    static std::atomic<std::uint64_t> shares_; // how many terminals have one
 
     Watched<State> state_{Rank::output_credit};
 };

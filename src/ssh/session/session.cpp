@@ -73,6 +73,7 @@ ConnectionLoss SshSession::loss() const {
 
 bool SshSession::finish(const SessionEnd& end) {
     release_.request_stop(); // nobody can send any more
+    credit_.clear();
     const auto record = record_->lock();
     if (record->state == State::replaced)
         return false;

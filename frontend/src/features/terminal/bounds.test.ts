@@ -42,6 +42,20 @@ test('between the parts of a piece that takes long the page has its turn', async
   expect(term.buffer.active.getLine(2999)!.translateToString(true)).toBe('字')
 })
 
+test('terminals that print at once take turns, and none loses anything', async () => {
+  const lines = Array.from({ length: 3000 }, (_, i) => `line ${i}`)
+  const floods = Array.from({ length: 5 }, start)
+  let now = performance.now()
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 100))
+  const areWritten = floods.map(({ write }) => write(lines.join('\r\n')))
+  const other = start()
+  await other.write('here')
+  expect(Math.max(...floods.map(({ term }) => term.buffer.active.length))).toBeLessThan(2000)
+  await Promise.all(areWritten)
+  clock.mockRestore()
+  for (const { textOf } of floods) expect(lines.map((_, row) => textOf(row))).toEqual(lines)
+})
+
 const marks = (count: number) => '\u0301'.repeat(count)
 
 test.each([

@@ -1,5 +1,7 @@
 import type { IMarker, Terminal } from '@xterm/xterm'
 
+import { turns } from './turns'
+
 /** The parts of xterm.js that these bounds need and that its public interface hides. */
 interface Core {
   buffer: Buffer
@@ -15,6 +17,7 @@ interface Core {
     setHyperlink(data: string): boolean
   }
   _oscLinkService: LinkService
+  _writeBuffer: { _innerWrite(lastTime: number, answer?: boolean): void }
 }
 
 interface Parameters {
@@ -60,7 +63,6 @@ const mostLinesOfLink = 16
 const longestAddress = 8192
 /** Enough for a number and a value for each of the 256 colours. */
 const mostColourParts = 512
-const longestTurn = 50
 /** How many bytes are handled at a time: even when each of them asks for much, that takes less than a moment. */
 const sliceSize = 2048
 
@@ -70,7 +72,7 @@ const sliceSize = 2048
  */
 export function boundOutput(term: Terminal) {
   const core = (term as unknown as { _core: Core })._core
-  boundTurns(core)
+  boundTurns(term, core)
   boundRepeatCounts(core)
   boundMarks(core)
   boundLinks(core)
@@ -82,17 +84,25 @@ export function boundOutput(term: Terminal) {
  * A few bytes can ask for as much work as a screen full of text, and xterm.js carries out a whole piece of output in one
  * go. Here the page draws and hears its user in between when a piece takes long.
  */
-function boundTurns({ _inputHandler: handler }: Core) {
+function boundTurns(term: Terminal, { _inputHandler: handler, _writeBuffer: output }: Core) {
   const parse = handler.parse
   let done = 0
+  const importance = () =>
+    term.element?.contains(document.activeElement) ? 2 : term.element?.isConnected ? 1 : 0
   handler.parse = (piece, answer) => {
-    for (const start = performance.now(); done < piece.length;) {
+    const wait = () => {
+      turns.wait({ work: () => output._innerWrite(0, answer), importance })
+      return new Promise<never>(() => {}) // until then xterm.js does nothing with the output
+    }
+    if (!turns.begin()) return wait()
+    while (done < piece.length) {
       const waiting = parse.call(handler, piece.slice(done, done + sliceSize), answer)
       if (waiting) return waiting // xterm.js comes back with the same piece, and goes on within the slice
       done += sliceSize
-      if (done < piece.length && performance.now() - start > longestTurn) return Promise.resolve(true)
+      if (done < piece.length && turns.isOver()) return wait()
     }
     done = 0
+    turns.end()
   }
 }
 

@@ -12,22 +12,24 @@ function start() {
 test('what shows counts as taken once it is in the terminal, in its order, wherever it was cut', async () => {
   const { term, taken, output } = start()
   const bytes = new TextEncoder().encode('a\x1b[31mü\x1b[0mc')
-  for (const byte of bytes) output.add(Uint8Array.of(byte), false)
+  for (const byte of bytes) output.add(Uint8Array.of(byte))
   expect(taken.bytes).toBe(0)
   await vi.waitUntil(() => taken.bytes === bytes.length, 60_000)
   expect(term.buffer.active.getLine(0)!.translateToString(true)).toBe('aüc')
 })
 
-test('what is hidden counts at once, until too much of it waits', async () => {
-  const { taken, output } = start()
-  for (let i = 0; i < 6; ++i) output.add(new Uint8Array(1_000_000), true)
-  expect(taken.bytes).toBe(4_000_000)
+test('while the terminal is busy, nothing counts as taken, however much waits', async () => {
+  const { term, taken, output } = start()
+  const isFree = new Promise<void>(done => term.write('busy', done))
+  for (let i = 0; i < 6; ++i) output.add(new Uint8Array(1_000_000))
+  expect(taken.bytes).toBe(0)
+  await isFree
   await vi.waitUntil(() => taken.bytes === 6_000_000, 60_000)
 })
 
 test('the end of a flood does not wait for more', async () => {
   const { term, output } = start()
-  output.add(new Uint8Array(300_000), false)
-  output.add(new TextEncoder().encode('end'), false)
+  output.add(new Uint8Array(300_000))
+  output.add(new TextEncoder().encode('end'))
   await vi.waitUntil(() => term.buffer.active.getLine(0)!.translateToString(true) === 'end', 60_000)
 })

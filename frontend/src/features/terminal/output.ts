@@ -1,11 +1,5 @@
 import type { Terminal } from '@xterm/xterm'
 
-/**
- * The back end is told at once that a hidden terminal has taken its output, so that it sends more. Once this many bytes
- * wait in the page's memory, it is told only when the terminal really gets them.
- */
-const mostWaiting = 4_000_000
-
 /** This many bytes between two frames are a flood, which nobody can read as it goes by. */
 const leastFlood = 100_000
 /** About as many bytes as a session sends before it hears that some were taken. */
@@ -33,7 +27,7 @@ export function joined(pieces: readonly Uint8Array[]): Uint8Array {
 export class Output {
   #waiting: Uint8Array[] = []
   #size = 0
-  /** How many of the waiting bytes the back end doesn't count as taken yet. It is told when the terminal gets them. */
+  /** How many of the waiting bytes the back end doesn't count as taken yet. */
   #owed = 0
   #gathering: ReturnType<typeof setTimeout> | undefined
 
@@ -42,26 +36,31 @@ export class Output {
     private readonly onTaken: (bytes: number) => void,
   ) {}
 
-  add(bytes: Uint8Array, isHidden: boolean) {
-    if (isHidden && this.#size < mostWaiting) this.onTaken(bytes.length)
-    else this.#owed += bytes.length
+  add(bytes: Uint8Array) {
+    this.#owed += bytes.length
     this.#size += bytes.length
     if (this.#waiting.push(bytes) === 1) this.term.write('', () => this.#takeTurn())
     else if (this.#gathering && this.#size >= fullPiece) this.#handOver()
   }
 
   #takeTurn() {
-    if (this.#size < leastFlood || this.#size >= fullPiece) this.#handOver()
-    else this.#gathering = setTimeout(() => this.#handOver(), longestGathering)
+    if (this.#size < leastFlood || this.#size >= fullPiece) return this.#handOver()
+    this.#tellTaken()
+    this.#gathering = setTimeout(() => this.#handOver(), longestGathering)
   }
 
   #handOver() {
     clearTimeout(this.#gathering)
     this.#gathering = undefined
     const piece = joined(this.#waiting.splice(0))
-    // The back end is told first that these bytes are taken: so it sends more while the terminal works on this piece.
-    if (this.#owed > 0) this.onTaken(this.#owed)
-    this.#size = this.#owed = 0
+    this.#tellTaken()
+    this.#size = 0
     this.term.write(piece)
+  }
+
+  /** Comes before the terminal works on the bytes, so that the back end sends more meanwhile. */
+  #tellTaken() {
+    if (this.#owed > 0) this.onTaken(this.#owed)
+    this.#owed = 0
   }
 }

@@ -158,7 +158,7 @@ export class TerminalScreen {
   }
 
   #draw(bytes: Uint8Array) {
-    if (this.#history !== 'awaited') this.#output.add(bytes, !this.#widget.element.isConnected)
+    if (this.#history !== 'awaited') this.#output.add(bytes)
   }
 
   #acknowledge(bytes: number) {
