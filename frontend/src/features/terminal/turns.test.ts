@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 
+import { nextTurn } from '@/bridge'
+
 import { turns } from './turns'
 
 test('every second turn is for the terminal that has the keyboard, and each of the others gets on', async () => {
@@ -21,4 +23,18 @@ test('every second turn is for the terminal that has the keyboard, and each of t
   expect(turns.begin()).toBe(false) // nobody passes those who wait
   await Promise.all(all)
   expect(order.join(' ')).toBe('keyboard a keyboard b keyboard shown keyboard a shown b a b')
+})
+
+test('no two terminals work without a turn of the page in between', async () => {
+  const order: string[] = []
+  let isOver = false
+  const work = (name: string) =>
+    new Promise<void>(done => turns.wait({ importance: () => 0, work: () => done(void order.push(name)) }))
+  const page = async () => {
+    for (; !isOver; await nextTurn()) order.push('page')
+  }
+  void page()
+  await Promise.all(['a', 'b', 'c', 'd'].map(work))
+  isOver = true
+  expect(order.join(' ')).toMatch(/^(page )+a (page )+b (page )+c (page )+d/)
 })
