@@ -155,6 +155,16 @@ test('a selection of several lines is pasted with its line feeds', async () => {
   await until(() => copied('primary') === 'one\ntwo')
 })
 
+test('a long line is selected whole, and the web view lays out none of its letters for that', async () => {
+  enter("clear; printf 'a%.0s' {1..200000}; echo; echo printed-$((4*4))")
+  await shows(window, 'printed-16')
+  await pointer.moveTo(window, '.xterm-rows > div', [0.5, 0.5])
+  pointer.click(1, 2)
+  await until(() => copied('primary') === 'a'.repeat(200_000))
+  const width = await window.run(() => document.querySelector('.xterm-helper-textarea').scrollWidth)
+  assert.ok(width < 1000, `${width} px`)
+})
+
 test('Ctrl and a click open an address that stands in the text, a click alone opens nothing', async () => {
   enter('clear; echo http://lab.lan/one; echo http://lab.lan/two?b=1, and more')
   await shows(window, '\nhttp://lab.lan/two')

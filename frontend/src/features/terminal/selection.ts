@@ -11,3 +11,20 @@ export function forgetSelection(term: Terminal) {
       (term as unknown as Internals)._core._renderService._renderer.value?._selectionRenderModel.clear()
   })
 }
+
+const longText = 10_000
+
+/**
+ * xterm.js puts selected text into its hidden field, from where other programs get it. The web view would lay out its
+ * letters there, which takes seconds for a line of millions.
+ */
+export function selectLongText(term: Terminal) {
+  const field = term.textarea!
+  const select = field.select
+  field.select = () => {
+    field.style.fontSize = field.value.length > longText ? '0' : ''
+    select.call(field)
+  }
+  // An input method shows its words beside letters of the usual size.
+  field.addEventListener('input', () => (field.style.fontSize = ''))
+}

@@ -15,7 +15,7 @@ import { address, tooltipOf } from './links'
 import { boundMeasuring, measureExactly } from './measuring'
 import './screen.css'
 import { LineSearch } from './search'
-import { forgetSelection } from './selection'
+import { forgetSelection, selectLongText } from './selection'
 import { scrollPrograms } from './wheel'
 
 /** The text of a terminal and what draws it. A session that is connected anew goes on in the same one. */
@@ -52,6 +52,7 @@ export class Widget {
     boundMeasuring(this.term)
     // A dialog that comes unasked leaves the focus here until the keys pause. Until then Escape goes to the shell.
     Object.assign(this.term.textarea!.dataset, { paneFocus: '', takesEscape: '' })
+    selectLongText(this.term)
     takeOverPasting(this.term)
     takeOverComposition(this.term)
   }
