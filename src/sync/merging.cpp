@@ -66,6 +66,18 @@ Merged merge(ServedVault served, const Tables& tables, const Trust& trust, std::
         std::erase_if(records, [&](const Record& record) {
             return !vault_of(record).empty() && !trust.verified.contains(*record.teamId);
         });
+        // What can't be opened takes the place of no version that can, and doesn't come in as a new entry: no
+        // backup could be made, and backups are what helps against a server that loses or withholds entries.
+        std::erase_if(records, [&](const Record& record) {
+            const Row* row = tables[i].find(record.id);
+            const bool is_own = vault_of(record).empty() && is_wanted(kind, record, trust.owner);
+            const bool is_known = row && has_same_content(record, *row) && is_in_same_vault(record, *row);
+            if (!is_own || is_known || opens(kind.entity_type, record))
+                return false;
+            kept.insert(record.id);
+            ++merged.unreadable;
+            return true;
+        });
         std::ranges::sort(records, {}, &Record::id);
         const auto find_served = [&](const Row& row) -> Record* {
             const auto found = std::ranges::lower_bound(records, row.id, {}, &Record::id);

@@ -22,11 +22,12 @@ BOOST_DESCRIBE_STRUCT(RowName, (), (table, id))
 struct Merged {
     // Holds only the records that differ from the cache's rows. All others are among the ids to keep.
     cache::FullSyncSnapshotPayload snapshot;
-    // The rows that the server has lost, or has only in an older or damaged version. A server that was set
+    // The rows that the server has lost, or has only in an older version. A server that was set
     // back to an old backup lacks the newest ones, so copies of them are kept aside before the snapshot
     // replaces them.
     std::vector<RowName> behind;
-    bool is_complete = false; // the cache will hold just what the server has
+    std::size_t unreadable = 0; // the account's own records that can't be opened
+    bool is_complete = false;   // the cache will hold just what the server has
 };
 
 // Whether the record of that type can be opened.

@@ -8,7 +8,7 @@ import { test } from 'node:test'
 
 import { newDevice, password } from './device.mjs'
 import { catchUp, join, newPeople, newTeam, standIn } from './people.mjs'
-import { addHost, cutOff, hostsOf, mend, namesOn, syncInTurn } from './steps.mjs'
+import { addHost, cutOff, hostsOf, isPull, mend, namesOn, syncInTurn } from './steps.mjs'
 
 function newFolder(context) {
   const folder = mkdtempSync(pathOf(tmpdir(), 'imports-'))
@@ -32,6 +32,16 @@ test('backups take the password of the account, and what comes back of them reac
   const { contents, count } = await seal(password)
   assert.equal(count, 1)
   writeFileSync(`${folder}/exported`, contents)
+
+  // A server could else have backups fail for good, and then lose the entries.
+  a.line.afterServer = request => {
+    if (!isPull(request) || request.status !== 200) return
+    const { hosts, ...others } = JSON.parse(request.answer)
+    request.answer = JSON.stringify({ ...others, hosts: [...hosts, { ...hosts[0], id: 'invented' }] })
+  }
+  await a.restart()
+  assert.equal((await a.sync()).unreadable, 1)
+  a.line.afterServer = () => {}
 
   await a.automaticBackup.turnOn(a.userId, folder, passwords)
   const { fileName } = await a.automaticBackup.runAutoBackup(a.userId)

@@ -199,8 +199,9 @@ test("a damaged record, or one that is not the account's, takes the place of non
   }
   await addHost(a, 'new')
   await syncInTurn(a)
-  assert.deepEqual(namesOn(a), ['new'])
-  assert.deepEqual((await keptNamesOn(a)).sort(), ['foreign', 'misplaced', 'torn'])
+  assert.equal(a.status.useSyncStatus.getState().unreadable, 2)
+  assert.deepEqual(namesOn(a), ['misplaced', 'new', 'torn'])
+  assert.deepEqual(await keptNamesOn(a), ['foreign'])
   assert.equal(a.hosts.useHosts.getState().folders.size, 1)
 
   a.line.afterServer = () => {}
@@ -237,7 +238,7 @@ test('a malformed record costs only itself, and the rest of the vault goes on sy
     request.answer = JSON.stringify(snapshot)
   }
   const { failure, unreadable } = await b.sync()
-  assert.deepEqual([failure, unreadable, namesOn(b)], ['', malformed.length + 5, ['good', 'known']])
+  assert.deepEqual([failure, unreadable, namesOn(b)], ['', malformed.length + 6, ['good', 'known']])
 
   b.line.afterServer = () => {}
   assert.equal((await b.sync()).unreadable, 0)

@@ -1755,6 +1755,7 @@ export interface MatchBlock {
 
 export interface MergeOutcome {
   behind: RowName[]
+  unreadable: number
   isComplete: boolean
 }
 

@@ -2,6 +2,7 @@
 
 #include "accounts/snapshot.h"
 #include "cache/store/page_answer.h"
+#include "crypto/workspace_binding.h"
 #include "proxy/commands/commands.h"
 #include "sync/merging.h"
 #include "utils/log.h"
@@ -59,9 +60,10 @@ Result<ProxyResponse, Text> sync_pull(const shell::App& app, const shell::Window
 // What the page has to know before it has the merged vault applied.
 struct MergeOutcome {
     std::vector<RowName> behind; // the rows to copy aside before
+    std::size_t unreadable = 0;  // how many entries couldn't be opened
     bool isComplete = false;
 };
-BOOST_DESCRIBE_STRUCT(MergeOutcome, (), (behind, isComplete))
+BOOST_DESCRIBE_STRUCT(MergeOutcome, (), (behind, unreadable, isComplete))
 
 // Compares the vault that was pulled last with the rows that were noted last.
 Result<MergeOutcome, Text> sync_merge(SyncState& sync, KeyManagerState& account, TeamKeyManagerState& teams,
@@ -78,6 +80,11 @@ Result<MergeOutcome, Text> sync_merge(SyncState& sync, KeyManagerState& account,
                 "SELECT DISTINCT entityId FROM sync_queue WHERE cacheOwnerUserId = ?1", user_id));
         }));
     const auto opens = [&](std::string_view entity_type, const Record& record) {
+        const bool is_in_workspace =
+            (!record.teamId || record.teamId->empty()) && entity_type != "fingerprint";
+        if (is_in_workspace && !crypto::verify_personal_workspace_binding(
+                                   record.payloadAad, record.id, record.personalWorkspaceId, user_id))
+            return false;
         const auto keys = account.lock();
         return vault::inspect_parked_payload(
                    {Text(entity_type), record.id, json::to_text(record), std::nullopt}, keys->session(),
@@ -90,7 +97,7 @@ Result<MergeOutcome, Text> sync_merge(SyncState& sync, KeyManagerState& account,
                          {refused_teams.begin(), refused_teams.end()}},
                         {waiting.begin(), waiting.end()}, opens);
     sync.merged = std::make_shared<cache::FullSyncSnapshotPayload>(std::move(merged.snapshot));
-    return MergeOutcome{std::move(merged.behind), merged.is_complete};
+    return MergeOutcome{std::move(merged.behind), merged.unreadable, merged.is_complete};
 }
 
 Result<std::vector<cache::FullSyncSnapshotTeamKey>, CacheError> read_team_keys(Database& database,

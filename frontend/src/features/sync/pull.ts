@@ -44,7 +44,7 @@ export async function apply(run: SyncRun, snapshot: Snapshot): Promise<void> {
   const { teams } = useTeamStore.getState()
   const idsWhere = (isRefused: boolean) =>
     teams.flatMap(({ id, refusal }) => (Boolean(refusal) === isRefused ? id : []))
-  const { behind, isComplete } = await callCommand('sync_merge', {
+  const { behind, unreadable, isComplete } = await callCommand('sync_merge', {
     userId,
     verifiedTeams: idsWhere(false),
     refusedTeams: idsWhere(true),
@@ -65,7 +65,7 @@ export async function apply(run: SyncRun, snapshot: Snapshot): Promise<void> {
   })
   run.cursor = isComplete ? snapshot.cursor : undefined
   run.settings = snapshot.settings
-  useSyncStatus.setState({ unreadable: snapshot.unreadable })
+  useSyncStatus.setState({ unreadable: snapshot.unreadable + unreadable })
 }
 
 /**
