@@ -89,7 +89,7 @@ function Forward({
           onChange={event => change({ name: event.target.value })}
         />
         <Checkbox checked={forward.sticks} onChange={sticks => change({ sticks })}>
-          Only while a terminal is open
+          Starts and ends with the terminal
         </Checkbox>
         <IconButton label="Remove the forward" icon={X} onClick={onRemove} />
       </div>

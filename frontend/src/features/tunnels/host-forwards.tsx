@@ -32,7 +32,7 @@ const marks = {
   stopped: 'disconnected',
 } as const
 
-const stickyNote = 'Only while a terminal is open'
+const stickyNote = 'Starts and ends with the terminal'
 
 /** A host with all its forwards, those that run and those that could. */
 export function HostForwards({ hostId }: { hostId: string }) {
