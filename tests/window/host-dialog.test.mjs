@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 
-import { openWindow, until } from './driver.mjs'
+import { openWindow, pause, until } from './driver.mjs'
 import { dialogIsGone, fill, rowsAre, searchHost, valueOf } from './lists.mjs'
 import { enter, focusIsOn, hasPrompt, pointer, press, settingOf, write } from './person.mjs'
 import { startServer } from './server.mjs'
@@ -42,6 +42,17 @@ async function edit(name) {
   press('Down', 'F2')
   await focusIsOn(window, 'Name')
 }
+
+test('a double click opens a dialog, and only a later press beside it closes it', async () => {
+  const button = 'section[aria-label=Hosts] header > button:last-child'
+  await pointer.moveTo(window, button)
+  pointer.click(1, 2)
+  await focusIsOn(window, 'Name')
+  await pause(500)
+  assert.ok(await window.has('[role=dialog]'))
+  pointer.click()
+  await dialogIsGone(window)
+})
 
 test('a host is added with all that lies behind "More", once, and not before its faults are mended', async () => {
   await window.click('button', 'New host')

@@ -1,6 +1,6 @@
 import { X } from 'lucide-react'
 import { Dialog as Primitive } from 'radix-ui'
-import { useRef, useState, type ComponentProps, type FormEvent, type ReactNode } from 'react'
+import { useEffect, useRef, useState, type ComponentProps, type FormEvent, type ReactNode } from 'react'
 
 import { IconButton } from './button'
 import { classes } from './classes'
@@ -21,6 +21,9 @@ type WindowProps = {
   children?: ReactNode
 } & Pick<ComponentProps<typeof Primitive.Content>, 'role' | 'aria-describedby' | 'onOpenAutoFocus'>
 
+/** In milliseconds. Whoever opens a dialog by a double click presses beside it this soon. */
+const doubleClick = 400
+
 const textFields = 'textarea, input:not([type=checkbox], [type=radio])'
 
 /** A window in the window, below the title bar. Whoever fills it gives it a `DialogTitle` and a `DialogClose`. */
@@ -39,6 +42,8 @@ export function DialogWindow({
   const wasOpen = useRef(false)
   if (open && !wasOpen.current) opener.current = focusOwner()
   wasOpen.current = open
+  const openedAt = useRef(0)
+  useEffect(() => void (openedAt.current = performance.now()), [open])
   const ownPresses = useOwnPresses(open && takesPresses, takesKeys)
   // Whether a press beside the dialog is only to close an open menu. Read before the press, which takes that menu away.
   const closesMenu = useRef(false)
@@ -80,7 +85,8 @@ export function DialogWindow({
           // may have been meant to bring the window to the front, so it doesn't close a form that has been changed.
           onPointerDownOutside={event => {
             const isBeside = (event.target as Element).matches('.dialog-backdrop')
-            if (changedForm.current || closesMenu.current || !isBeside) event.preventDefault()
+            const isMeant = event.detail.originalEvent.timeStamp - openedAt.current > doubleClick
+            if (changedForm.current || closesMenu.current || !isBeside || !isMeant) event.preventDefault()
           }}
           className={classes(
             'dialog fixed top-[calc(50%+var(--header-height)/2)] left-1/2 z-50 flex max-h-[calc(100vh-var(--header-height)-32px)] max-w-[calc(100vw-32px)] -translate-1/2 rounded-lg border border-border bg-card text-card-foreground shadow-dialog outline-none',
