@@ -180,8 +180,14 @@ test('a question can wait, and one answer serves the rest of a folder', async ()
 
   press('F6')
   await focusIsOn(window, 'Transfers')
+  // Whoever asks for the question gets it at once. One that comes by itself waits for longer, which here never ends.
+  await window.run(() => {
+    globalThis.timeout = setTimeout
+    globalThis.setTimeout = (run, time) => timeout(run, time < 500 ? time : 1e9)
+  })
   press('Return')
   await focusIsOn(window, 'Keep both')
+  await window.run(() => void (globalThis.setTimeout = timeout))
   await window.sees('a exists already')
   assert.match(await window.run(() => document.querySelector('[aria-label=Arriving]').innerText), /Newer/)
   press('Return')

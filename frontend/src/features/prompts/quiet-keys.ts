@@ -13,9 +13,10 @@ const isText = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent) =>
 /**
  * True once no key has been pressed for a moment: keys that come later are meant for what has appeared. False again when
  * somebody types text where none can be entered: they haven't noticed that the focus has moved, and mean the terminal.
+ * True from the start for what somebody expects.
  */
-export function useQuietKeys(): boolean {
-  const [isQuiet, setQuiet] = useState(false)
+export function useQuietKeys(isExpected = false): boolean {
+  const [isQuiet, setQuiet] = useState(isExpected)
   const isTyping = useRef(false)
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined

@@ -13,13 +13,15 @@ let abandonedAt = -Infinity
 
 /**
  * For a question that comes unasked: whether somebody can have read it by now. `noteAnswer` is to be called with every
- * answer: whoever has just answered expects the next question, so that one takes an answer at once.
+ * answer: whoever has just answered expects the next question, so that one takes an answer at once, as does one that
+ * `isExpected`.
  */
-export function useReadingTime(question: unknown) {
+export function useReadingTime(question: unknown, isExpected = false) {
   const [read, setRead] = useState<{ question: unknown }>()
   const isAnswered = useRef(false)
   useEffect(() => {
-    const wait = isAnswered.current ? 0 : performance.now() - abandonedAt < atOnce ? replaced : arrival
+    const wait =
+      isAnswered.current || isExpected ? 0 : performance.now() - abandonedAt < atOnce ? replaced : arrival
     isAnswered.current = false
     const timer = setTimeout(() => setRead({ question }), wait)
     return () => {

@@ -137,7 +137,10 @@ export async function answer(job: Job, policy: Policy, forTheRest: boolean) {
 
 /** Puts off all questions, also those still to come in the same folders: else closing one would only bring the next. */
 export function putOffQuestions() {
-  for (const job of ledger.jobs.values()) if (job.status === 'conflict') ledger.putOff.add(groupOf(job))
+  for (const job of ledger.jobs.values()) {
+    job.isExpected = false
+    if (job.status === 'conflict') ledger.putOff.add(groupOf(job))
+  }
   announceNow()
 }
 
@@ -147,6 +150,7 @@ export function turnTo(jobs: readonly Job[]) {
   const groups = new Set(jobs.map(groupOf))
   for (const job of ledger.jobs.values())
     if (groups.has(groupOf(job))) job.isPutOff = job.status === 'conflict' && !chosen.has(job)
+  for (const job of jobs) job.isExpected = job.status === 'conflict'
   for (const group of groups) ledger.putOff.delete(group)
   announceNow()
 }

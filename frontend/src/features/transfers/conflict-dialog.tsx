@@ -17,8 +17,8 @@ import { groupOf, isFinished, type Job, type Policy } from './types'
 
 /** Asks about files that exist already, one at a time and the oldest first. */
 export function ConflictDialog({ oldest }: { oldest: Job }) {
-  // The dialog comes unasked, and must not take keys that were meant for a terminal.
-  const isQuiet = useQuietKeys()
+  // A dialog that comes unasked must not take keys that were meant for a terminal.
+  const isQuiet = useQuietKeys(oldest.isExpected)
   // The last question stays until the next is there, so that the dialog doesn't blink.
   const [shown, setShown] = useState<{ job: Job; question: JobConflictPayload }>()
   // What somebody is looking at isn't swapped for an older question that comes late.
@@ -45,7 +45,7 @@ function Question({ job, question: { source, target } }: { job: Job; question: J
   const [forTheRest, setForTheRest] = useState(false)
   const [error, setError] = useState('')
   const keepBoth = useRef<HTMLButtonElement>(null)
-  const { isReadable, noteAnswer } = useReadingTime(job)
+  const { isReadable, noteAnswer } = useReadingTime(job, job.isExpected)
   useEffect(() => {
     if (isReadable) keepBoth.current?.focus()
   }, [job, isReadable])

@@ -16,6 +16,8 @@ export interface Job extends TransferJob {
   answer?: Policy
   /** The job's question waits until somebody turns to it. */
   isPutOff?: boolean
+  /** Somebody has turned to the job's question, and expects it. */
+  isExpected?: boolean
   /**
    * When the page last heard of status and bytes, by `ledger.clock`: a list that was asked for earlier can be older.
    */
