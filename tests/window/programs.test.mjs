@@ -119,6 +119,13 @@ test('saves arrive also from a window that the started program has only passed t
   save('mine')
   await becomes(() => textOf(path), 'mine')
   await window.call('plugin:store|delete', { store: 'file-associations.json', key: 'md' })
+  await there.hasKeys()
+  press('ctrl+shift+w')
+  await window.sees(
+    "list.md may still be open in another program. What you save there later won't reach the server.",
+  )
+  await focusIsOn(window, 'Cancel')
+  press('Return')
   await window.click('button', '1 open in other programs')
   await stopCopy()
 })

@@ -2,7 +2,7 @@
 import { counted, listed } from '@/ui/words'
 
 import { getFile, type EditorFile } from '@/features/editor/store'
-import { unsentCopies, type Copy } from '@/features/programs/copies'
+import { copiesVia, isUnsent, type Copy } from '@/features/programs/copies'
 import { isWorking } from '@/features/records/work'
 import type { Tab } from '@/features/session/types'
 import { nameOf } from '@/features/sftp/paths'
@@ -67,7 +67,8 @@ export function lossesOf(panes: readonly Tab[], { isLocking = false } = {}): str
   return describe(
     { transfers, files: panes.flatMap(({ id }) => getFile(id) ?? []) },
     describeSaves(
-      panes.flatMap(({ sftpSessionId: id }) => (id ? unsentCopies(id) : [])),
+      // An editor's tab can have the same session, and ends no copies.
+      panes.flatMap(({ type, sftpSessionId: id }) => (type === 'sftp' && id ? copiesVia(id) : [])),
       isLocking,
     ),
     isLocking ? describeWork() : '',
@@ -78,16 +79,23 @@ export const describeWork = () =>
   isWorking() ? 'An import or a backup is not finished yet and may be lost.' : ''
 
 /**
- * Names the files that were saved in other programs and aren't on the server. Their copies stay on this computer until
- * the vault is closed.
+ * Names the files that were saved in other programs and aren't on the server, whose copies stay on this computer until
+ * the vault is closed, and those that may still be open there.
  */
 export function describeSaves(copies: readonly Copy[], isLocking = false): string {
-  if (copies.length === 0) return ''
-  const names = listed(copies.map(({ remotePath }) => nameOf(remotePath)))
+  const unsent = copies.filter(isUnsent)
+  const open = copies.filter(copy => !isUnsent(copy))
+  const namesOf = (copies: readonly Copy[]) => listed(copies.map(({ remotePath }) => nameOf(remotePath)))
   const fate = isLocking
     ? ' and will be lost'
-    : `. It stays in ${listed(copies.map(({ localPath }) => localPath))}`
-  return `What you saved of ${names} is not on the server${fate}.`
+    : `. It stays in ${listed(unsent.map(({ localPath }) => localPath))}`
+  return [
+    unsent.length > 0 && `What you saved of ${namesOf(unsent)} is not on the server${fate}.`,
+    open.length > 0 &&
+      `${namesOf(open)} may still be open in another program. What you save there later won't reach the server.`,
+  ]
+    .filter(Boolean)
+    .join(' ')
 }
 
 /** `others` counts the unsaved texts whose names aren't known here. */

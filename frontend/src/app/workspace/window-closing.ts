@@ -2,7 +2,7 @@
 import { isWindowOpen, mainWindow } from '@/bridge'
 
 import { savesUnderWayIn, unsavedFiles, useFileEditorStore } from '@/features/editor/store'
-import { unsentCopies } from '@/features/programs/copies'
+import { allCopies } from '@/features/programs/copies'
 import { bringForward } from '@/features/session/moving'
 import { useSessionStore } from '@/features/session/store'
 import { allQueued, isQueueing, unfinishedCount } from '@/features/transfers/store'
@@ -45,7 +45,7 @@ async function questionAboutWindow(isLast: boolean): Promise<Question | undefine
       files: unsavedFiles(),
       others: handsOver ? 0 : parkedUnsavedCount(),
     },
-    describeSaves(unsentCopies()),
+    describeSaves(allCopies()),
     describeWork(),
   )
   const tabs = isLast ? getTabs() : getWindowSessionTabs(id)

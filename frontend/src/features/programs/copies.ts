@@ -52,10 +52,10 @@ interface Failure {
 /** The copies by the ids of their watchers. */
 export const useCopies = create<{ copies: Readonly<Record<string, Copy>> }>(() => ({ copies: {} }))
 
-const allCopies = () => Object.values(useCopies.getState().copies)
+export const allCopies = () => Object.values(useCopies.getState().copies)
 const getCopy = (watchId: string): Copy | undefined => useCopies.getState().copies[watchId]
 
-const isUnsent = ({ save }: Copy) => save?.state === 'uploading' || save?.state === 'failed'
+export const isUnsent = ({ save }: Copy) => save?.state === 'uploading' || save?.state === 'failed'
 
 /** The copies whose last save isn't on the server, of one session or of all. */
 export const unsentCopies = (sessionId?: string) =>
