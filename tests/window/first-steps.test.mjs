@@ -143,6 +143,11 @@ test('a locked vault shows nothing and opens again, with its tabs and panes', as
   await window.sees('zebra-host-77')
   assert.deepEqual((await until(panes, panes => panes.length === 2)).sort(), before.sort())
   assert.equal(await path(), '/hosts')
+
+  press('alt+1')
+  await window.sees('The vault was locked meanwhile.')
+  await window.find('button', 'Reconnect all 2')
+  press('ctrl+shift+o')
 })
 
 test('what is typed on the list searches, and a host can be deleted', async () => {

@@ -3,8 +3,10 @@
 import { reportFailure } from '@/ui/notices'
 
 import { hostTab } from '@/features/connecting/connector'
+import { hasEndedByItself } from '@/features/connecting/lost-tabs'
 import { useHosts } from '@/features/hosts/store'
 import { paneTabIds, rootOf } from '@/features/session/pane-tree'
+import { vaultWasLocked } from '@/features/session/status-mark'
 import { useSessionStore } from '@/features/session/store'
 import type { PaneNode, Tab } from '@/features/session/types'
 
@@ -49,7 +51,10 @@ async function openTab({ name, root, panes }: KeptTab) {
     if (!host || (pane?.type !== 'ssh' && pane?.type !== 'sftp')) return undefined
     const { currentDirectory, localCurrentDirectory, destination } = pane.metadata
     const folders = { currentDirectory, localCurrentDirectory }
-    return { ...hostTab(pane.type, host), status: 'error' as const, ...folders, destination }
+    // What had failed before keeps its reason, and what had ended by itself isn't to come back with "Reconnect all".
+    const reason = hasEndedByItself(pane) ? null : vaultWasLocked
+    const errorMessage = pane.status === 'error' ? pane.metadata.errorMessage : reason
+    return { ...hostTab(pane.type, host), status: 'error' as const, errorMessage, ...folders, destination }
   }
   /** The panes without those whose host is gone, and without those that showed no host. */
   const usable = (node: PaneNode): PaneNode | undefined => {

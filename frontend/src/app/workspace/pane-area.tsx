@@ -28,7 +28,7 @@ import {
 } from '@/features/session/pane-geometry'
 import { paneEntries } from '@/features/session/pane-menu'
 import { paneTabIds, rootOf } from '@/features/session/pane-tree'
-import { hasConnection, StatusMark, statusWords } from '@/features/session/status-mark'
+import { hasConnection, StatusMark, statusOf, statusWords } from '@/features/session/status-mark'
 import { useSessionStore } from '@/features/session/store'
 import { canBePane, closePane, splitPane, toggleBroadcast } from '@/features/session/tab-actions'
 import type { Tab, TabType } from '@/features/session/types'
@@ -160,10 +160,10 @@ function PaneHeader({ pane, isFocused }: { pane: Tab; isFocused: boolean }) {
         onMouseDown={event => event.preventDefault()}
         className="flex h-full min-w-0 grow cursor-grab items-center gap-2 pl-2"
       >
-        {hasConnection(pane) && <StatusMark status={pane.status} />}
+        {hasConnection(pane) && <StatusMark status={statusOf(pane)} />}
         <CutText className={classes(isFocused && 'font-medium')}>{pane.title}</CutText>
         {hasConnection(pane) && pane.status !== 'connected' && (
-          <span className="text-muted-foreground">{statusWords[pane.status]}</span>
+          <span className="text-muted-foreground">{statusWords[statusOf(pane)]}</span>
         )}
         <LogMark sessionId={pane.sshSessionId} />
       </div>

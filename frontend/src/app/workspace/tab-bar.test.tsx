@@ -14,6 +14,7 @@ const drawn = vi.hoisted(() => [] as string[])
 vi.mock('@/features/session/status-mark', () => ({
   hasConnection: () => true,
   statusWords: {},
+  statusOf: ({ status }: { status: string }) => status,
   StatusMark: ({ status }: { status: string }) => void drawn.push(status),
 }))
 

@@ -20,7 +20,7 @@ import { useFocusedPane } from '@/features/session/focus'
 import { moveEntries } from '@/features/session/move-menu'
 import { layoutEntries } from '@/features/session/pane-menu'
 import { idOf, paneTabIds } from '@/features/session/pane-tree'
-import { hasConnection, StatusMark, statusWords } from '@/features/session/status-mark'
+import { hasConnection, StatusMark, statusOf, statusWords } from '@/features/session/status-mark'
 import { useSessionStore } from '@/features/session/store'
 import {
   activateTab,
@@ -56,7 +56,7 @@ export const TabButton = memo(function TabButton({
   const isUnsaved = useFileEditorStore(({ files }) => files[tab.id]?.isDirty)
   const notes = [
     panes > 1 && `${panes} panes`,
-    hasConnection(pane) && statusWords[pane.status],
+    hasConnection(pane) && statusWords[statusOf(pane)],
     isUnsaved && 'unsaved',
   ]
 
@@ -134,7 +134,7 @@ export const TabButton = memo(function TabButton({
             </span>
           )}
           {panes === 1 && <LogMark sessionId={pane.sshSessionId} />}
-          {hasConnection(pane) && <StatusMark status={pane.status} />}
+          {hasConnection(pane) && <StatusMark status={statusOf(pane)} />}
           {isUnsaved && <UnsavedDot />}
           <button
             type="button"

@@ -10,7 +10,7 @@ import { Popover } from '@/ui/popover'
 
 import { wordsOf } from '@/features/hosts/search'
 import { useFocusedPane } from '@/features/session/focus'
-import { hasConnection, StatusMark } from '@/features/session/status-mark'
+import { hasConnection, StatusMark, statusOf } from '@/features/session/status-mark'
 import { useSessionStore } from '@/features/session/store'
 import { activateTab, panesOf } from '@/features/session/tab-actions'
 import type { Tab } from '@/features/session/types'
@@ -79,7 +79,7 @@ function Row({ tab, onClick }: { tab: Tab; onClick: () => void }) {
     <div className="flex h-full items-center gap-2 px-2" onClick={onClick}>
       <TabIcon tab={pane} />
       <CutText className="grow">{tab.panes?.name ?? pane.title}</CutText>
-      {hasConnection(pane) && <StatusMark status={pane.status} />}
+      {hasConnection(pane) && <StatusMark status={statusOf(pane)} />}
     </div>
   )
 }

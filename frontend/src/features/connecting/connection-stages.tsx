@@ -15,6 +15,7 @@ import type { Host } from '../hosts/types'
 import { usePrompts } from '../prompts/store'
 import { useConnectionStore } from '../session/connections'
 import { useKeepsFocus } from '../session/focus'
+import { vaultWasLocked } from '../session/status-mark'
 import { closePane } from '../session/tab-actions'
 import type { Tab } from '../session/types'
 import { hostOfFailure, needsOtherIdentity } from './attempts'
@@ -102,6 +103,7 @@ function Connecting({ tab, host }: { tab: Tab; host: Host | undefined }) {
 function Failed({ tab, host, connector }: { tab: Tab; host: Host | undefined; connector: Connector }) {
   const [isEditing, setEditing] = useState(false)
   const { errorMessage } = tab.metadata
+  const hasFailed = errorMessage !== null && errorMessage !== vaultWasLocked
   const remedy =
     host && needsOtherIdentity(errorMessage ?? '')
       ? {
@@ -112,10 +114,10 @@ function Failed({ tab, host, connector }: { tab: Tab; host: Host | undefined; co
   return (
     <>
       <EmptyState
-        icon={errorMessage ? CircleAlert : Unplug}
+        icon={hasFailed ? CircleAlert : Unplug}
         title={
           <>
-            {errorMessage ? 'Could not connect to' : 'Not connected to'} <bdi>{host?.name ?? tab.title}</bdi>
+            {hasFailed ? 'Could not connect to' : 'Not connected to'} <bdi>{host?.name ?? tab.title}</bdi>
           </>
         }
         text={errorMessage && <bdi>{reasonOf(errorMessage)}</bdi>}

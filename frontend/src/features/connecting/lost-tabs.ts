@@ -15,6 +15,9 @@ import { useLogins } from './logins'
 /** With this begins what a terminal says whose shell has ended by itself. Its connection wasn't lost. */
 export const ownEnd = 'Session ended'
 
+export const hasEndedByItself = ({ type, status, metadata: { errorMessage } }: Tab) =>
+  status === 'disconnected' && type !== 'sftp' && (errorMessage ?? ownEnd).startsWith(ownEnd)
+
 /** So ends what a file tab says that can't be reconnected, since its host means another machine by now. */
 export const needsNewTab = 'Open its files in a new tab.'
 
@@ -27,11 +30,12 @@ export function lostTabs(): Tab[] {
   const active = getActiveTab()
   const inSight = active ? panesOf(active) : []
   const others = getWindowSessionTabs(currentWindowId).filter(tab => !inSight.includes(tab))
-  return [...inSight, ...others].filter(({ id, type, status, metadata: { errorMessage } }) => {
-    if (id in useLogins.getState().asked || isClosing(id)) return false
-    if (status === 'error')
+  return [...inSight, ...others].filter(tab => {
+    const { errorMessage } = tab.metadata
+    if (tab.id in useLogins.getState().asked || isClosing(tab.id)) return false
+    if (tab.status === 'error')
       return errorMessage !== null && !isAboutLogin(errorMessage) && !errorMessage.includes(needsNewTab)
-    return status === 'disconnected' && (type === 'sftp' || !(errorMessage ?? ownEnd).startsWith(ownEnd))
+    return tab.status === 'disconnected' && !hasEndedByItself(tab)
   })
 }
 

@@ -18,6 +18,12 @@ const looks = {
   error: 'scale-90 rotate-45 bg-destructive-mark',
 }
 
+/** The reason why a tab isn't connected that came back with its vault, though nothing has failed. */
+export const vaultWasLocked = 'The vault was locked meanwhile.'
+
+export const statusOf = ({ status, metadata }: Tab): Tab['status'] =>
+  metadata.errorMessage === vaultWasLocked && status === 'error' ? 'disconnected' : status
+
 export const hasConnection = ({ type }: Tab) => type === 'ssh' || type === 'sftp'
 
 export const StatusMark = ({ status }: Pick<Tab, 'status'>) => (
