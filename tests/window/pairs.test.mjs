@@ -5,7 +5,7 @@ import { after, before, test } from 'node:test'
 import { becomes, openFiles, startSides } from './file-sides.mjs'
 import { enter, focusIsOn, press } from './person.mjs'
 import { makeProgram, saveProgramFor, textOf } from './programs.mjs'
-import { closeWindow } from './windows.mjs'
+import { closeAnyway } from './windows.mjs'
 
 let window, line, there, stop
 before(async () => {
@@ -31,7 +31,7 @@ test("quitting leaves neither the copy of root's file in another program nor a s
   await window.click('button', '1 open in other programs')
   await window.sees('Saved ')
 
-  await closeWindow(window)
+  await closeAnyway(window, 'a.conf may still be open in another program.')
   await becomes(() => existsSync(copy), false)
   await becomes(line.rootServers, [])
   await becomes(line.open, 0)
