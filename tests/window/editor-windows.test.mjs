@@ -13,6 +13,7 @@ import { makeProgram, saveProgramFor, textOf } from './programs.mjs'
 import { fromAccountMenu } from './server-account.mjs'
 import { onRow, openFiles, panelShows, transfer } from './transfer-panel.mjs'
 import {
+  closeAnyway,
   closeWindow,
   detachedPageOf,
   hasTheFocus,
@@ -200,7 +201,7 @@ test('files that are open in other programs go along with their file tab', async
     (await calls[page]()).filter(([command]) => command === 'sftp_enqueue_upload').length
   assert.equal(await uploads('main'), 0)
   assert.equal(await uploads('other'), 2)
-  await closeWindow(other)
+  await closeAnyway(other, 'a.conf may still be open in another program.')
   await modelHasWindows(main, 1)
   await until(() => !existsSync(copy))
   await until(() => line.open() === 0)
