@@ -1,7 +1,7 @@
 // A real agent, the real page and a person at its keyboard.
 import assert from 'node:assert/strict'
 import { execFile } from 'node:child_process'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 import { promisify } from 'node:util'
 
@@ -348,16 +348,33 @@ test("an agent's terminal opens behind what shows, and can be taken over", async
   await answer('expr 6 + 36⏎', 'Allow once')
   assert.match(await sent, /^Sent/)
   await shows(window, '42')
+  const mark = `/tmp/print-${process.pid}`
   // Together these make a command that none of them shows, so each question shows what is there.
   for (const [input, there] of [
     [{ text: 'touch kept-copy' }, '$'],
     [{ text: '\x7f'.repeat(5) }, '$ touch kept-copy'],
     [{ key: 'ctrl_c' }, '$ touch kept'],
+    [{ text: 'cat >/dev/null\n' }, '$'],
+    [{ text: 'a\u202egnp.exe\n' }, 'null'],
+    [{ key: 'ctrl_c' }, 'a⇄gnp.exe'],
+    [{ text: `until test -e ${mark}; do sleep .1; done; printf %0900d 7\n` }, '$'],
   ]) {
     const typed = agent.use('terminal_send', { terminal_id: first, ...input })
     await answer(`${there}\nKeys\n`, 'Allow once')
     assert.match(await typed, /^Sent/)
   }
+  const typed = agent.use('terminal_send', { terminal_id: first, key: 'ctrl_c' })
+  await questionShows('printf %0900d 7\nKeys\n')
+  await focusIsOn(window, 'Deny')
+  const placeOfButtons = () =>
+    window.run(() => document.querySelector('[role=alertdialog] footer').getBoundingClientRect().y)
+  const place = await placeOfButtons()
+  writeFileSync(mark, '')
+  await questionShows('0007')
+  assert.equal(await placeOfButtons(), place, 'what a terminal prints moves the buttons')
+  rmSync(mark)
+  await answer('0007', 'Allow once')
+  assert.match(await typed, /^Sent/)
   await hasPrompt(window, 'web') // the menu opens at the cursor, and not while that moves
   press('Menu')
   await chooseItem(window, 'Take over')
@@ -379,6 +396,11 @@ test("an agent's terminal can be taken over in a window of its own", async () =>
   const other = await detachedPageOf(window, 'web (2)')
   await hasTheFocus(other)
   await other.sees('Shop agent is using this terminal')
+  const typed = agent.use('terminal_send', { terminal_id, key: 'enter' })
+  await questionShows('This tab is in another window')
+  for (const { id } of (await state()).approvals)
+    await window.call('agents_answer_approval', { id, answer: 'deny' })
+  assert.match(await typed, /denied/)
   await other.click('button', 'Take over')
   await other.seesNoMore('is using this terminal')
   assert.match(await agent.use('terminal_read', { terminal_id }), isLost)

@@ -33,25 +33,31 @@ export function AgentText({
   label,
   text,
   isKeys = false,
+  isLive = false,
   className,
 }: {
   label: string
   text: string
   isKeys?: boolean
+  /** For a text that can change at any time: the box keeps its height, and the newest lines stay in sight. */
+  isLive?: boolean
   className?: string
 }) {
   const box = useRef<HTMLPreElement>(null)
   const [overflows, setOverflows] = useState(false)
   useLayoutEffect(() => {
     const element = box.current!
-    const observer = new ResizeObserver(() => setOverflows(element.scrollHeight > element.clientHeight + 1))
+    const observer = new ResizeObserver(() => {
+      setOverflows(element.scrollHeight > element.clientHeight + 1)
+      if (isLive) element.scrollTop = element.scrollHeight
+    })
     observer.observe(element)
     return () => observer.disconnect()
-  }, [])
+  }, [text, isLive])
   const lines = text.split('\n').length
   const isShort = lines === 1 && text.length < 60
   return (
-    <div className={classes('flex flex-col gap-1', isShort ? 'shrink-0' : 'min-h-14', className)}>
+    <div className={classes('flex flex-col gap-1', isShort || isLive ? 'shrink-0' : 'min-h-14', className)}>
       <div className="flex shrink-0 justify-between gap-4 text-sm">
         <span className="text-muted-foreground">{label}</span>
         {overflows && (
@@ -66,6 +72,7 @@ export function AgentText({
         className={classes(
           exactLook,
           'min-h-8.5 overflow-y-auto rounded-md border border-input bg-muted px-2 py-1.5 text-base whitespace-break-spaces wrap-anywhere select-text',
+          isLive && 'h-20',
         )}
       >
         {piecesOf(text, markers[isKeys ? 'keys' : 'text']).map((part, index) =>

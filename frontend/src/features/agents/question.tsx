@@ -154,6 +154,9 @@ function TabOfKeys({ id }: { id: string }) {
   const sessionId = useAgents(({ state }) => state?.terminals.find(one => one.terminalId === id)?.sessionId)
   const tab = useSessionStore(({ getTabs }) => getTabs().find(tab => tab.sshSessionId === sessionId))
   const root = useSessionStore(({ getPaneRoot }) => tab && getPaneRoot(tab.id))
+  const isHere = useSessionStore(
+    ({ getWindowOf, getCurrentWindow }) => root && getWindowOf(root.id) === getCurrentWindow(),
+  )
   if (!tab) return null
   return (
     <>
@@ -166,7 +169,13 @@ function TabOfKeys({ id }: { id: string }) {
           </>
         )}
       </p>
-      <TerminalLine sessionId={sessionId!} />
+      {isHere ? (
+        <TerminalLine sessionId={sessionId!} />
+      ) : (
+        <Warning>
+          This tab is in another window. Look there first: the keys can complete what is typed already.
+        </Warning>
+      )}
     </>
   )
 }

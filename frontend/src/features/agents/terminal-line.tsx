@@ -1,6 +1,8 @@
 import type { IBuffer } from '@xterm/xterm'
 import { useEffect, useState } from 'react'
 
+import { shownText } from '@/ui/shown-text'
+
 import { useScreens } from '../terminal/screens'
 import { AgentText } from './agent-text'
 
@@ -24,7 +26,7 @@ export function TerminalLine({ sessionId }: { sessionId: string }) {
     const timer = setInterval(read, pause)
     return () => clearInterval(timer)
   }, [term])
-  return text && <AgentText label="The terminal shows" text={text} />
+  return <AgentText label="The terminal shows" text={shownText(text, Infinity)} isLive />
 }
 
 function linesAtCursor(buffer: IBuffer): string {
