@@ -144,6 +144,8 @@ test("an agent's terminal starts no sticky forward, and keeps none", async t => 
   await shareHost(window, office, { commands: 'ask', files: 'none', rules: [] })
   const { terminal_id } = JSON.parse(await agent.use('open_terminal', { server: office }))
   await stripIs(window, 'office')
+  await window.reload()
+  await stripIs(window, 'office')
   await pick(window, 'office')
   await hasPrompt(window, 'office (1)')
   await leads(ports.sticky)

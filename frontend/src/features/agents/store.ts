@@ -3,6 +3,7 @@ import { create } from 'zustand'
 import { callCommand, errorText, listenEvent, paced, type Release } from '@/bridge'
 import type { AgentsSnapshot } from '@/bridge/commands.gen'
 
+import { recallAgentTabs } from '../session/agent-tabs'
 import { tellTakenPort } from './taken-port'
 
 export interface ShareTarget {
@@ -38,7 +39,11 @@ export const readState = paced(async () => {
   try {
     const state = await callCommand('agents_get_state')
     if (during !== following) return
-    if (!useAgents.getState().state) tellTakenPort(state)
+    if (!useAgents.getState().state) {
+      tellTakenPort(state)
+      await recallAgentTabs(state.terminals)
+      if (during !== following) return
+    }
     show(state)
   } catch (failure) {
     if (during === following) useAgents.setState({ error: errorText(failure) })

@@ -7,7 +7,14 @@ import { followState, readState, useAgents } from './store'
 
 test('who may have got the keys of agents is told at a start or an unlock, once for each port', async () => {
   const warn = vi.spyOn(toast, 'warning')
-  const taken = { enabled: true, port: 1, keys: [{}], listenError: 'Port 1 is taken', approvals: [] }
+  const taken = {
+    enabled: true,
+    port: 1,
+    keys: [{}],
+    listenError: 'Port 1 is taken',
+    approvals: [],
+    terminals: [],
+  }
   const starts: [state: object, notices: number][] = [
     [{ ...taken, listenError: undefined }, 0],
     [{ ...taken, keys: [] }, 0],

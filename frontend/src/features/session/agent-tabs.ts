@@ -1,3 +1,5 @@
+import type { TerminalInfo } from '@/bridge/commands.gen'
+
 import { useSessionStore } from './store'
 import type { Tab } from './types'
 
@@ -9,6 +11,16 @@ interface AgentTab {
 
 /** The tabs that agents have opened, by their ids. */
 export const agentTabs = new Map<string, AgentTab>()
+
+/** Notes the agents' tabs again in a page that was loaded anew. */
+export async function recallAgentTabs(terminals: readonly TerminalInfo[]) {
+  const { initialize, getTabs } = useSessionStore.getState()
+  await initialize()
+  for (const { sessionId, agentName, takenOver } of terminals) {
+    const tab = getTabs().find(({ sshSessionId }) => sshSessionId === sessionId)
+    if (tab && !takenOver) agentTabs.set(tab.id, { agentName, sessionId })
+  }
+}
 
 /** The agent that has the tab's terminal. None once a person has taken it over or connected the tab anew. */
 export function agentOf({ id, sshSessionId }: Tab): AgentTab | undefined {
