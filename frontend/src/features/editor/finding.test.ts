@@ -133,3 +133,12 @@ test('whoever types on during a search hears of the new word alone', async () =>
   await lookFor('\\d\\d')
   expect(heard).toEqual([['\\d\\d', 1]])
 })
+
+test('a search that has failed ends none of those after it', async () => {
+  const { finder, counts } = await open('a'.repeat(1_000_000), { search: '.+', regexp })
+  expect(await finder.replaceAll('$&'.repeat(1000))).toBe(0) // no text can be that long
+  const onCount = (count?: number) => counts.push(count)
+  for (const end = performance.now() + 1000; performance.now() < end;)
+    await finder.lookFor(Pattern.of({ search: 'a+', caseSensitive: false, regexp }), { onCount, onWait() {} })
+  expect(counts.filter(count => count !== 1)).toEqual([undefined])
+})

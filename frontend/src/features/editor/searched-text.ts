@@ -38,6 +38,7 @@ export class SearchedText {
     return new Promise(resolve => {
       let timer = 0
       const giveUp = () => {
+        clearTimeout(timer) // or it would end the thread of a later question
         this.end()
         resolve(undefined)
       }
