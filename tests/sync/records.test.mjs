@@ -174,6 +174,17 @@ test('a server that turns an entry back and forth has each version kept aside on
   }
   await syncInTurn(a, a, a, a, a, a)
   assert.deepEqual((await keptNamesOn(a)).sort(), ['new', 'old'])
+
+  // One that was restored is lost again with the next turn, unless it is kept again.
+  const turnBack = a.line.fault
+  mend(a)
+  await syncInTurn(a)
+  await decide(a, 'restoreCopy', (await copiesOn(a))[(await keptNamesOn(a)).indexOf('new')])
+  await syncInTurn(a)
+  assert.deepEqual([namesOn(a), await keptNamesOn(a)], [['new', 'same'], ['old']])
+  a.line.fault = turnBack
+  await syncInTurn(a, a)
+  assert.deepEqual((await keptNamesOn(a)).sort(), ['new', 'old'])
 })
 
 test("a damaged record, or one that is not the account's, takes the place of none that opens", async t => {

@@ -6,7 +6,7 @@ import { kinds, recordJson, type RecordTable } from '../records/kinds'
 import { statement } from '../records/records'
 import { UnreachableError } from '../server/request'
 import type { SyncRun } from './run'
-import { useSyncStatus } from './status'
+import { isUndecided, useSyncStatus } from './status'
 import { ask, failureOf, type ServerRecord } from './wire'
 
 /** What the page knows of the server's vault. */
@@ -69,8 +69,8 @@ export async function apply(run: SyncRun, snapshot: Snapshot): Promise<void> {
 }
 
 /**
- * Copies the rows of the account ?1 that meet the condition to the kept copies, each version once. Only its content
- * tells a version from others: the server can change everything else in each answer.
+ * Copies the rows of the account ?1 that meet the condition to the kept copies, each version once until somebody decides
+ * about it. Only its content tells a version from others: the server can change everything else in each answer.
  */
 export const parking = (
   table: RecordTable,
@@ -81,4 +81,4 @@ export const parking = (
   `INSERT INTO sync_quarantine ("cacheOwnerUserId", "userId", "operation", "entityType", "entityId", "payload", "reason", "createdAt", "quarantinedAt", "updatedAt")
    SELECT ?1, ?1, 'put', '${kinds[table].entityType}', "id", ${recordJson(table)}, '${reason}', "updatedAt", ${now}, ${now}
    FROM ${table} WHERE "cacheOwnerUserId" = ?1 AND ${condition} AND "encryptedPayload" NOT IN
-   (SELECT json_extract("payload", '$.encryptedPayload') FROM sync_quarantine WHERE "cacheOwnerUserId" = ?1 AND "entityId" = ${table}."id" AND json_extract("payload", '$.encryptedPayload') IS NOT NULL AND "status" <> 'moving')`
+   (SELECT json_extract("payload", '$.encryptedPayload') FROM sync_quarantine WHERE "cacheOwnerUserId" = ?1 AND "entityId" = ${table}."id" AND json_extract("payload", '$.encryptedPayload') IS NOT NULL AND ${isUndecided})`
