@@ -170,8 +170,19 @@ test("a save doesn't replace what somebody else has changed on the server, unles
     await window.sees('It was changed there meanwhile.')
   }
   assert.equal(await callsOf('sftp_enqueue_upload'), 0)
+  await window.reload()
+  await window.sees('It was changed there meanwhile.')
+  assert.equal(await textOf(path), 'of a colleague')
   await window.click('button', 'Overwrite')
   await becomes(() => textOf(path), 'and again')
+  await window.seesNoMore('is not on the server')
+
+  // Whoever opens the file again sees what has changed.
+  writeFileSync(path, 'of a colleague again')
+  await there.hasKeys()
+  press('Return')
+  const { text } = await editor.started()
+  await becomes(text, 'of a colleague again')
   save('at last')
   await becomes(() => textOf(path), 'at last')
   assert.ok(existsSync(copy))
@@ -235,7 +246,11 @@ test('after a lost line the copy stays, and its saves go up through the new sess
   line.cut()
   save('meanwhile')
   await window.sees("The server's file may be half written.")
+  writeFileSync(path, 'of a colleague')
   await window.click('button', 'Retry') // which connects anew first
+  await window.sees('It was changed there meanwhile.')
+  assert.equal(await textOf(path), 'of a colleague')
+  await window.click('button', 'Overwrite')
   await becomes(() => textOf(path), 'meanwhile')
   save('afterwards')
   await becomes(() => textOf(path), 'afterwards')

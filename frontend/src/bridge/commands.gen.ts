@@ -216,6 +216,7 @@ export interface Commands {
   sftp_list_programs: { args: { remotePath: string }; answer: InstalledProgram[] }
   sftp_list_transfer_batches: { args: { sessionId: string }; answer: TransferBatch[] }
   sftp_mkdir: { args: { sessionId: string; path: string }; answer: null }
+  sftp_note_file_stamp: { args: { watchId: string; stamp?: string | null }; answer: null }
   sftp_open_session: { args: { input: SftpOpenSessionInput }; answer: SftpSessionInfo }
   sftp_open_with_external: { args: { sessionId: string; remotePath: string; programPath: string }; answer: ActiveWatcher }
   sftp_pause_job: { args: { jobId: string }; answer: null }
@@ -585,6 +586,7 @@ export interface ActiveWatcher {
   remotePath: string
   localPath: string
   programPath: string
+  stamp: string | null
 }
 
 export interface ActivityEntry {

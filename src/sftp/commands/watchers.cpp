@@ -63,6 +63,12 @@ Result<std::vector<ActiveWatcher>, Refusal> sftp_list_file_watchers(FileWatcherM
     return watchers.list_for_session(session_id);
 }
 
+Result<void, Refusal> sftp_note_file_stamp(FileWatcherManager& watchers, const std::string& watch_id,
+                                           const std::optional<std::string>& stamp) {
+    watchers.note_stamp(watch_id, stamp);
+    return {};
+}
+
 Result<void, Refusal> sftp_stop_file_watcher(FileWatcherManager& watchers, const std::string& watch_id) {
     watchers.stop_watch(watch_id);
     return {};
@@ -72,6 +78,7 @@ Result<void, Refusal> sftp_stop_file_watcher(FileWatcherManager& watchers, const
 
 void register_watcher_commands(shell::Commands& commands) {
     commands.add("sftp_list_programs", sftp_list_programs);
+    commands.add("sftp_note_file_stamp", sftp_note_file_stamp);
     commands.add("sftp_open_with_external", sftp_open_with_external);
     commands.add("sftp_write_watched_file", sftp_write_watched_file);
     commands.add("sftp_list_file_watchers", sftp_list_file_watchers);

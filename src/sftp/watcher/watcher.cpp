@@ -20,6 +20,7 @@ struct FileWatcherManager::Watcher {
     const ActiveWatcher info;
     const fs::path copy;
     SaveWatcher::Id saves = 0;
+    std::optional<std::string> stamp;                 // under the lock of the table
     std::atomic<bool> is_unanswered = false;          // a save was reported, and no upload has begun since
     std::atomic<bool> has_ended = false;              // its program, and nobody has saved since
     Guarded<std::monostate> turn{Rank::watched_file}; // held while the copy is written or its watch ended
@@ -224,12 +225,18 @@ void FileWatcherManager::repeat_unanswered_reports(const shell::App& app,
         }
 }
 
+void FileWatcherManager::note_stamp(const std::string& watch_id, std::optional<std::string> stamp) {
+    const auto table = shared_->table.lock();
+    if (const auto found = table->watchers.find(watch_id); found != table->watchers.end())
+        found->second->stamp = std::move(stamp);
+}
+
 std::vector<ActiveWatcher> FileWatcherManager::list_for_session(const std::string& session_id) {
     std::vector<ActiveWatcher> found;
     const auto table = shared_->table.lock();
     for (const auto& [id, watcher] : table->watchers)
-        if (watcher->info.sessionId == session_id && !watcher->has_ended)
-            found.push_back(watcher->info);
+        if (watcher->info.sessionId == session_id && (!watcher->has_ended || watcher->is_unanswered))
+            found.emplace_back(watcher->info).stamp = watcher->stamp;
     return found;
 }
 

@@ -13,8 +13,11 @@ struct ActiveWatcher {
     std::string remotePath;
     std::string localPath;
     std::string programPath;
+    // How the server's file was when the copy was last equal to it, in the page's words. Nothing when nobody
+    // knows.
+    std::optional<std::string> stamp = {};
 };
-BOOST_DESCRIBE_STRUCT(ActiveWatcher, (), (watchId, sessionId, remotePath, localPath, programPath))
+BOOST_DESCRIBE_STRUCT(ActiveWatcher, (), (watchId, sessionId, remotePath, localPath, programPath, stamp))
 
 // "sftp://file-watcher-changed". The page answers it with an upload.
 struct FileWatcherChangedPayload {
@@ -56,7 +59,11 @@ class FileWatcherManager {
     // "sftp://file-session-taken-over", and gets the report again.
     void listen_for_pages(shell::App app);
 
-    // The files that seem to be open still. One whose program has ended counts again from its next save on.
+    // For the pages that come later: they must not upload a save over what somebody else has changed.
+    void note_stamp(const std::string& watch_id, std::optional<std::string> stamp);
+
+    // The files that seem to be open still, and those with a save that no page has uploaded. One whose
+    // program has ended counts again from its next save on.
     std::vector<ActiveWatcher> list_for_session(const std::string& session_id);
     std::size_t watcher_count();
 

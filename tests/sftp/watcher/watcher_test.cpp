@@ -354,11 +354,16 @@ TEST_F(OwnEditor, ReportsASaveToTheNextPageWhenNoneHasAnswered) {
 
     start_doing(R"(printf two >"$1"; exit)");
     expect_heard("[one][one][two][stopped]");
-    EXPECT_EQ(call("sftp_list_file_watchers", R"("sessionId":"s")"), "[]");
+    // The next page must know whether somebody else has changed the server's file since.
+    call("sftp_note_file_stamp", fmt::format(R"("watchId":"{}","stamp":"then")", open_.watchId));
+    open_.stamp = "then";
+    const auto list = [&] { return call("sftp_list_file_watchers", R"("sessionId":"s")"); };
+    EXPECT_EQ(list(), "[" + json::to_text(open_) + "]");
     next_page();
     EXPECT_EQ(heard(), "[one][one][two][stopped][two][stopped]");
     EXPECT_EQ(upload(), JobStatus::Completed);
     EXPECT_EQ(content_of("notes"), "two");
+    EXPECT_EQ(list(), "[]");
     next_page();
     EXPECT_EQ(heard(), "[one][one][two][stopped][two][stopped]");
 }

@@ -30,11 +30,6 @@ export interface Copy extends ActiveWatcher {
   via: string
   /** How its last save stands; nothing before the first. */
   save?: { state: 'uploading' } | { state: 'saved'; at: number } | Failure
-  /**
-   * The stamp that the server's file had when the copy was last equal to it. Undefined when nobody knows, such as after
-   * an upload that broke off.
-   */
-  stamp?: Stamp | undefined
   /** Its program has ended: the row stays only for a save that isn't on the server. */
   hasEnded?: boolean
   startedAt?: number
@@ -71,6 +66,14 @@ function change(watchId: string, part: Partial<Copy>) {
   if (copy) put({ ...copy, ...part })
 }
 
+/** Notes how the server's file is while the copy is equal to it. The back end tells the pages that come later. */
+async function noteStamp(watchId: string, stamp: Stamp) {
+  change(watchId, { stamp })
+  await callCommand('sftp_note_file_stamp', { watchId, stamp }).catch(failure =>
+    console.error('[Programs] Could not note how the file is on the server:', failure),
+  )
+}
+
 /** Forgets a copy. A lost session was kept open for its copies only, so it is closed with the last of them. */
 function forget({ watchId, sessionId, via }: Copy) {
   useCopies.setState(({ copies: { [watchId]: _, ...copies } }) => ({ copies }))
@@ -103,11 +106,11 @@ export async function openInProgram(via: string, remotePath: string, programPath
     if (openUserId() !== user) return
     const link = watcher.remotePath === remotePath ? undefined : remotePath
     if (link && !getCopy(watcher.watchId)) tellOfLink(link, watcher.remotePath)
-    const stamp = link
-      ? await stampOf({ sessionId: via, path: watcher.remotePath }).catch(() => undefined)
-      : before
-    const known = { via, startedAt: performance.now(), link, stamp, ...getCopy(watcher.watchId) }
-    put({ ...known, ...watcher, hasEnded: false })
+    const stamp = link ? await currentStamp({ via, remotePath: watcher.remotePath }) : before
+    const known = getCopy(watcher.watchId)
+    put({ via, startedAt: performance.now(), link, ...known, ...watcher, stamp, hasEnded: false })
+    // A copy with a save of its own was opened as it is. Any other has the server's text now.
+    await noteStamp(watcher.watchId, known && isUnsent(known) ? known.stamp : stamp)
     if (endedEarly.delete(watcher.watchId)) onStopped(watcher.watchId)
   } catch (failure) {
     throw openUserId() === user ? failure : new AccountChangedError('opening a file')
@@ -133,7 +136,7 @@ export function send(watchId: string) {
  */
 export function retry(watchId: string) {
   const { via = '', save } = getCopy(watchId) ?? {}
-  if (save?.state === 'failed' && save.isOutdated) change(watchId, { stamp: undefined })
+  if (save?.state === 'failed' && save.isOutdated) change(watchId, { stamp: null })
   if (getSession(via)?.isLost) bringBack(via).catch(reportFailure('Could not reconnect'))
   else send(watchId)
 }
@@ -162,7 +165,7 @@ async function sendUntilCurrent(watchId: string) {
 }
 
 const currentStamp = ({ via: sessionId, remotePath: path }: Pick<Copy, 'via' | 'remotePath'>) =>
-  stampOf({ sessionId, path }).catch(() => undefined)
+  stampOf({ sessionId, path }).catch(() => null)
 
 /** Uploads the copy, unless somebody else has changed the server's file meanwhile. Gives the reason if it failed. */
 async function sendOnce(copy: Copy) {
@@ -170,11 +173,13 @@ async function sendOnce(copy: Copy) {
   // Without an answer the upload is tried, and tells what is wrong.
   const now = stamp && (await currentStamp(copy))
   if (now && now !== stamp) return { reason: 'It was changed there meanwhile.', isOutdated: true }
+  await noteStamp(watchId, null) // a page that is loaded meanwhile can't know how much has arrived
   const upload = uploadCopy({ sessionId, localPath, remotePath })
   const reason = await askServer(sessionId, upload).then(() => undefined, errorText)
-  if (reason === undefined) change(watchId, { stamp: await currentStamp(copy) })
-  else if (mayHaveCutOff(reason)) change(watchId, { stamp: undefined })
-  return reason === undefined ? undefined : { reason }
+  if (reason === undefined) return void (await noteStamp(watchId, await currentStamp(copy)))
+  // If the connection was lost before, the server's file is as it was, or as somebody else has changed it since.
+  if (!now || !mayHaveCutOff(reason)) await noteStamp(watchId, stamp)
+  return { reason }
 }
 
 /**
@@ -264,10 +269,7 @@ export function handOverCopies(oldId: string, newId: string) {
 export async function takeCopies(via: string) {
   await init()
   const watchers = await callCommand('sftp_list_file_watchers', { sessionId: via })
-  for (const watcher of watchers) {
-    const stamp = await currentStamp({ via, ...watcher })
-    put({ via, stamp, ...getCopy(watcher.watchId), ...watcher })
-  }
+  for (const watcher of watchers) put({ via, ...getCopy(watcher.watchId), ...watcher })
   const jobs = watchers.length > 0 ? await callCommand('sftp_list_jobs', { sessionId: via }) : []
   for (const copy of copiesVia(via)) {
     const job = jobs.findLast(({ localPath }) => localPath === copy.localPath)
@@ -311,15 +313,16 @@ function onChanged({ watchId, sessionId, localPath, remotePath }: FileWatcherCha
   if (!getCopy(watchId)) {
     const place = placeOf(sessionId)
     if (!openUserId() || !(place ? place === 'here' : isMainWindow())) return
-    put({ watchId, sessionId, localPath, remotePath, programPath: '', via: sessionId })
+    put({ watchId, sessionId, localPath, remotePath, programPath: '', stamp: null, via: sessionId })
   }
   send(watchId)
 }
 
-/** The built-in editor has written the file, and its text into the copies. */
+/** The built-in editor has written the file, and its text into the copies that have no save of their own. */
 async function onSaved(saved: { sessionId: string; remotePath: string }) {
-  const copies = copiesVia(saved.sessionId).filter(({ remotePath }) => remotePath === saved.remotePath)
-  for (const copy of copies) change(copy.watchId, { stamp: await currentStamp(copy) })
+  for (const copy of copiesVia(saved.sessionId))
+    if (copy.remotePath === saved.remotePath && !isUnsent(copy))
+      await noteStamp(copy.watchId, await currentStamp(copy))
 }
 
 /** A program that has ended so soon can't have shown the file. One that passes it on to another isn't told as ended. */
