@@ -16,7 +16,7 @@ import {
   teamOn,
   versionOn,
 } from './people.mjs'
-import { addHost, cutOff, isPull, mend, namesOn } from './steps.mjs'
+import { addHost, cutOff, hostsOf, isPull, mend, namesOn } from './steps.mjs'
 
 const lie = (lie, { email }) => standIn.test('lie', { lie, email })
 const warningsOn = async person => {
@@ -320,6 +320,8 @@ test("while a server doesn't answer about a team's new key, entries can be chang
   const removal = act(a, 'removeMember', teamId, c.userId)
   await rotating
   assert.ok(await isInTime(addHost(a, 'made meanwhile')))
+  const { id } = hostsOf(a).find(({ name }) => name === 'web')
+  assert.ok(await isInTime(a.hosts.updateHost(id, { name: 'renamed meanwhile' })))
 
   b.line.afterServer = request => {
     if (request.path !== '/api/teams') return
@@ -340,5 +342,5 @@ test("while a server doesn't answer about a team's new key, entries can be chang
   await Promise.all([removal, loading])
   await catchUp(a, b)
   assert.deepEqual([await versionOn(a, teamId), await versionOn(b, teamId)], [2, 2])
-  assert.deepEqual(namesOn(b), ['made meanwhile', 'mine', 'web'])
+  assert.deepEqual(namesOn(b), ['made meanwhile', 'mine', 'renamed meanwhile'])
 })
