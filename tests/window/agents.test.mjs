@@ -357,6 +357,8 @@ test("an agent's terminal opens behind what shows, and can be taken over", async
     [{ text: 'cat >/dev/null\n' }, '$'],
     [{ text: 'a\u202egnp.exe\n' }, 'null'],
     [{ key: 'ctrl_c' }, 'a⇄gnp.exe'],
+    [{ text: `touch kept;${' '.repeat(200)}ls` }, '$'],
+    [{ key: 'ctrl_c' }, '$ touch kept;⟨200 blanks⟩ls'],
     [{ text: `until test -e ${mark}; do sleep .1; done; printf %0900d 7\n` }, '$'],
   ]) {
     const typed = agent.use('terminal_send', { terminal_id: first, ...input })

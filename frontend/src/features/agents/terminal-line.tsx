@@ -12,6 +12,8 @@ const pause = 200
 const linesAbove = 2
 /** A program can print megabytes without a line feed. */
 const mostRows = 300
+/** So many blanks are counted, as in what the agent sends: they would push the start of a command out of sight. */
+const longBlank = / {65,}/g
 
 /**
  * The line in which an agent's keys would arrive, as it is now. It can hold what the agent has typed before, and "Enter"
@@ -26,7 +28,8 @@ export function TerminalLine({ sessionId }: { sessionId: string }) {
     const timer = setInterval(read, pause)
     return () => clearInterval(timer)
   }, [term])
-  return <AgentText label="The terminal shows" text={shownText(text, Infinity)} isLive />
+  const shown = shownText(text, Infinity).replace(longBlank, ({ length }) => `⟨${length} blanks⟩`)
+  return <AgentText label="The terminal shows" text={shown} isLive />
 }
 
 function linesAtCursor(buffer: IBuffer): string {
