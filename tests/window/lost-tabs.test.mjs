@@ -18,6 +18,7 @@ import {
   press,
   shows,
   storeHost,
+  stripIs,
   write,
 } from './person.mjs'
 import { startServer } from './server.mjs'
@@ -30,6 +31,7 @@ before(async () => {
   window = await openWindow()
   await window.openVault()
   lab = await storeHost(window, line, 'lab')
+  await storeHost(window, server, 'steady')
   const login = { authType: 'password', password: 'secret', sshKeyId: undefined }
   for (const name of ['web', 'shop']) await storeHost(window, line, name, login)
   await window.reload()
@@ -78,6 +80,18 @@ test('one press brings back all tabs and panes that were lost, but not what had 
     lost.map(status => (status.startsWith('lab (') ? status.replace('disconnected', 'connected') : status)),
   )
   assert.equal(line.connections, connections + 3)
+  await closeAll()
+})
+
+test('a tab tells of a lost pane, whichever pane has the keyboard', async () => {
+  await connect(window, 'lab')
+  await pick(window, 'steady', 'ctrl+shift+d')
+  await hasPrompt(window, 'steady')
+  await stripIs(window, 'steady, 2 panes*')
+  line.cut()
+  await stripIs(window, 'steady, 2 panes, 1 ended*')
+  press('ctrl+shift+Left')
+  await stripIs(window, 'lab, 2 panes, 1 ended*')
   await closeAll()
 })
 

@@ -20,7 +20,7 @@ import { useFocusedPane } from '@/features/session/focus'
 import { moveEntries } from '@/features/session/move-menu'
 import { layoutEntries } from '@/features/session/pane-menu'
 import { idOf, paneTabIds } from '@/features/session/pane-tree'
-import { hasConnection, StatusMark, statusOf, statusWords } from '@/features/session/status-mark'
+import { StatusMark, useTabStatus } from '@/features/session/status-mark'
 import { useSessionStore } from '@/features/session/store'
 import {
   activateTab,
@@ -32,7 +32,7 @@ import {
 import type { Tab } from '@/features/session/types'
 
 /**
- * A tab of the strip. If it has panes, it shows the status of the focused one, and its title unless the tab has a name.
+ * A tab of the strip. If it has panes, it shows the title of the focused one, unless the tab has a name.
  */
 export const TabButton = memo(function TabButton({
   tab,
@@ -53,12 +53,9 @@ export const TabButton = memo(function TabButton({
   const button = useRef<HTMLDivElement>(null)
   const panes = paneTabIds(tab).length
   const title = tab.panes?.name ?? pane.title
+  const status = useTabStatus(tab)
   const isUnsaved = useFileEditorStore(({ files }) => files[tab.id]?.isDirty)
-  const notes = [
-    panes > 1 && `${panes} panes`,
-    hasConnection(pane) && statusWords[statusOf(pane)],
-    isUnsaved && 'unsaved',
-  ]
+  const notes = [panes > 1 && `${panes} panes`, status?.words, isUnsaved && 'unsaved']
 
   useInSight(button, isActive)
 
@@ -134,7 +131,7 @@ export const TabButton = memo(function TabButton({
             </span>
           )}
           {panes === 1 && <LogMark sessionId={pane.sshSessionId} />}
-          {hasConnection(pane) && <StatusMark status={statusOf(pane)} />}
+          {status && <StatusMark status={status.status} />}
           {isUnsaved && <UnsavedDot />}
           <button
             type="button"

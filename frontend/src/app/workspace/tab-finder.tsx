@@ -10,7 +10,7 @@ import { Popover } from '@/ui/popover'
 
 import { wordsOf } from '@/features/hosts/search'
 import { useFocusedPane } from '@/features/session/focus'
-import { hasConnection, StatusMark, statusOf } from '@/features/session/status-mark'
+import { StatusMark, useTabStatus } from '@/features/session/status-mark'
 import { useSessionStore } from '@/features/session/store'
 import { activateTab, panesOf } from '@/features/session/tab-actions'
 import type { Tab } from '@/features/session/types'
@@ -75,11 +75,12 @@ function Tabs({ tabs, onOpen }: { tabs: readonly Tab[]; onOpen: () => void }) {
 function Row({ tab, onClick }: { tab: Tab; onClick: () => void }) {
   const paneId = useFocusedPane(tab)
   const pane = useSessionStore(store => store.getTab(paneId)) ?? tab
+  const status = useTabStatus(tab)
   return (
     <div className="flex h-full items-center gap-2 px-2" onClick={onClick}>
       <TabIcon tab={pane} />
       <CutText className="grow">{tab.panes?.name ?? pane.title}</CutText>
-      {hasConnection(pane) && <StatusMark status={statusOf(pane)} />}
+      {status && <StatusMark status={status.status} />}
     </div>
   )
 }

@@ -1,5 +1,9 @@
+import { useShallow } from 'zustand/react/shallow'
+
 import { classes } from '@/ui/classes'
 
+import { paneTabIds } from './pane-tree'
+import { useSessionStore } from './store'
 import type { Tab } from './types'
 
 export const statusWords = {
@@ -25,6 +29,31 @@ export const statusOf = ({ status, metadata }: Tab): Tab['status'] =>
   metadata.errorMessage === vaultWasLocked && status === 'error' ? 'disconnected' : status
 
 export const hasConnection = ({ type }: Tab) => type === 'ssh' || type === 'sftp'
+
+/** What needs somebody most comes first. */
+const byNeed = ['error', 'disconnected', 'connecting', 'connected'] as const
+
+/**
+ * What the strip tells of a tab with its panes: the status that needs somebody most, whichever pane has the keyboard,
+ * and in words how many panes aren't connected. Undefined when no pane has a connection.
+ */
+export function useTabStatus(tab: Tab): { status: Tab['status']; words: string } | undefined {
+  const statuses = useSessionStore(
+    useShallow(store =>
+      paneTabIds(tab)
+        .flatMap(id => store.getTab(id) ?? [])
+        .filter(hasConnection)
+        .map(statusOf),
+    ),
+  )
+  const [status, ...others] = byNeed.filter(status => statuses.includes(status))
+  if (!status) return undefined
+  if (others.length === 0) return { status, words: statusWords[status] }
+  const counts = [status, ...others]
+    .filter(status => status !== 'connected')
+    .map(status => `${statuses.filter(other => other === status).length} ${statusWords[status]}`)
+  return { status, words: counts.join(', ') }
+}
 
 export const StatusMark = ({ status }: Pick<Tab, 'status'>) => (
   <span aria-hidden className={classes('size-2 shrink-0', looks[status])} />
