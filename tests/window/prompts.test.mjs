@@ -239,10 +239,18 @@ test('a new password replaces the stored one only once it has worked', async () 
   await window.click('checkbox', 'Save') // which the next question keeps
   await save('guess')
   await window.sees('Only the sign-in is new here.')
+  await focusIsOn(window, 'Cancel')
+  press('Return')
+  await window.click('button', 'Try again')
   await trust('on this server?')
   await window.sees('The host refused this sign-in.')
   assert.equal(await stored(), 'old')
+  lines.stale.target = { port: 1 }
   await save('secret')
+  await window.sees('Could not connect to stale')
+  assert.equal(await stored(), 'old')
+  lines.stale.target = server
+  await window.click('button', 'Try again')
   await hasPrompt(window, 'stale')
   await until(stored, password => password === 'secret')
   await closeTab()

@@ -22,7 +22,8 @@ import {
   chosenIdentity,
   firstWithoutLogin,
   forgetLogin,
-  identityFor,
+  loadLogin,
+  loginToRetry,
   saveLogins,
   type Login,
 } from './logins'
@@ -72,7 +73,7 @@ export function connectorOf(kind: SessionKind) {
     async reconnect(tab: Tab): Promise<void> {
       const host = tab.hostId ? useHosts.getState().hosts.get(tab.hostId) : undefined
       if (!host) throw new Error('The host of this tab is no longer in the vault')
-      await connect(tab.id, host)
+      await connectTab(kind, tab.id, host, loginToRetry(tab.id))
     },
 
     /**
@@ -121,7 +122,7 @@ async function connectTab(kind: SessionKind, tabId: string, host: Host, login?: 
       metadata: { errorMessage: null, connectionNotice: null, hostIcon: iconIdOf(host) },
     })
     ensureMandatoryUpdateGateAllows(kind.type === 'ssh' ? 'SSH session' : 'SFTP session')
-    if (login) await identityFor(login)
+    if (login) login = await loadLogin(tabId, login)
     const lacking = await firstWithoutLogin(host)
     if (!isWanted()) return
     if (lacking) return await askForLogin(tabId, { host: lacking, target: host, login })

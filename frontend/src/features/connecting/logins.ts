@@ -90,7 +90,30 @@ export async function questionFor({ host, target, login, refusal }: Question): P
 /** The logins that were typed for all hosts of one attempt. */
 const allTyped = (login: Login | undefined) => (login ? [login, ...login.others] : [])
 
+/**
+ * The typed logins that are to be kept and haven't worked yet, by the ids of their tabs. An attempt can be cancelled or
+ * fail before the host has judged its login, and the next one goes on with it.
+ */
+const untried = new Map<string, Login>()
+
+/** What was typed for the tab's last attempt, unless its host has changed since: then the person is asked again. */
+export function loginToRetry(tabId: string): Login | undefined {
+  const login = untried.get(tabId)
+  return allTyped(login).every(({ host }) => isUnchanged(host)) ? login : undefined
+}
+
+/** Has the login serve the next attempt of the tab. Gives it with the entry that was made for it, if there is one. */
+export async function loadLogin(tabId: string, typed: Login): Promise<Login> {
+  untried.delete(tabId)
+  const identityId = await identityFor(typed)
+  const login = typed.keep && !typed.storedIn ? { ...typed, identityId } : typed
+  const [first, ...others] = allTyped(login).filter(({ keep }) => keep)
+  if (first) untried.set(tabId, { ...first, others })
+  return login
+}
+
 export async function askForLogin(tabId: string, about: Question) {
+  untried.delete(tabId)
   const question = await questionFor(about)
   useLogins.setState(({ asked }) => ({ asked: { ...asked, [tabId]: question } }))
 }
@@ -146,13 +169,16 @@ export async function chosenOnRoute(host: Host, identityId: string | undefined) 
   }
 }
 
+const isUnchanged = ({ id, loginDigest }: Host) =>
+  useHosts.getState().hosts.get(id)?.loginDigest === loginDigest
+
 /**
  * Fails when the host's address or login has changed since somebody typed or chose a login for it: that must not go
  * elsewhere.
  */
-function requireUnchanged({ id, name, loginDigest }: Host) {
-  if (useHosts.getState().hosts.get(id)?.loginDigest !== loginDigest)
-    throw new Error(`The address or login of "${name}" was changed meanwhile. Try again.`)
+function requireUnchanged(host: Host) {
+  if (!isUnchanged(host))
+    throw new Error(`The address or login of "${host.name}" was changed meanwhile. Try again.`)
 }
 
 const identityOf = ({ host, username, password, key }: Login) => ({
@@ -266,7 +292,9 @@ export function forgetUnusedLogins(targetId: string) {
   for (const id of target ? routeOf(target, hosts) : [targetId]) forgetUnusedLogin(id)
 }
 
-useSessionStore.subscribe((_, before) => {
+useSessionStore.subscribe(({ getTab }, before) => {
+  for (const tabId of untried.keys())
+    if ((getTab(tabId)?.status ?? 'connected') === 'connected') untried.delete(tabId)
   for (const hostId of forNow.keys()) if (hasTab(before.state, hostId)) forgetUnusedLogin(hostId)
 })
 
@@ -279,5 +307,7 @@ useHosts.subscribe(({ hosts }) => {
 
 // With the account, the back end has also dropped the identities in `forNow`.
 useAccount.subscribe((now, before) => {
-  if (now.account?.userId !== before.account?.userId) forNow.clear()
+  if (now.account?.userId === before.account?.userId) return
+  forNow.clear()
+  untried.clear()
 })
