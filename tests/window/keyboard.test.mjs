@@ -125,5 +125,5 @@ test('the vault is locked over its terminals and opened again', async () => {
   await focusIsOn(window, 'Password')
   enter('12345678')
   await focusIsOn(window, 'Hosts')
-  await stripIs(window, 'lab, 2 panes, failed') // to be connected again
+  await stripIs(window, 'lab, 2 panes, ended') // to be connected again
 })
