@@ -18,12 +18,16 @@ class Pace {
     // that waits each time a packet arrives.
     static constexpr std::size_t most_nearby = 512 * 1024;
     static constexpr std::chrono::milliseconds tolerated_delay{250};
+    static constexpr std::size_t round_size = 4096;
 
     std::size_t amount() const { return amount_; }
 
     // The size of one request. At least two fit in flight, so that one is sent while the answer to the other
-    // comes back.
-    std::size_t piece(std::size_t longest) const { return std::min(longest, amount_ / 2); }
+    // comes back. Some files of the system, such as /proc/self/pagemap, can only be read in whole entries, so
+    // the size is a round one.
+    std::size_t piece(std::size_t longest) const {
+        return std::min(longest, amount_ / 2 / round_size * round_size);
+    }
 
     // Notes that a request was answered. `under_way` is the number of bytes that were in flight when it was
     // sent, its own included: the connection has carried that much in the time it took.
