@@ -17,7 +17,7 @@ import { chooseFile } from './desktop.mjs'
 import { becomes, openFiles, sessionIsClosed, startSides } from './file-sides.mjs'
 import { startLine } from './line.mjs'
 import { dialogIsGone } from './lists.mjs'
-import { changeSetting, focusIsOn, openSettings, press, tabCalled, write } from './person.mjs'
+import { changeSetting, focusIsOn, openSettings, press, stripOf, tabCalled, write } from './person.mjs'
 import { makeProgram, saveProgramFor, textOf } from './programs.mjs'
 import { fromAccountMenu } from './server-account.mjs'
 import { rowsOf } from './transfer-panel.mjs'
@@ -305,6 +305,22 @@ test('a file that the built-in editor refuses is offered to programs, and one th
     [['txt', editor.path]],
   )
   press('Escape')
+})
+
+test('a file that is too large for the built-in editor is offered to programs at once, without a tab', async () => {
+  await there.show({ 'big.log': 'a'.repeat(5 * 1024 * 1024 + 1) })
+  await there.shows(['big.log'])
+  const tabs = await stripOf(window)
+  for (const key of ['Return', 'F4', 'shift+F4']) {
+    press(key)
+    await window.sees('It is too large for the built-in editor, which opens up to 5 MB.')
+    await window.find('button', 'Choose program…')
+    assert.equal(await window.has('[aria-label="Built-in editor"]'), false)
+    assert.deepEqual(await stripOf(window), tabs)
+    press('Escape')
+    await dialogIsGone(window)
+    await there.hasKeys()
+  }
 })
 
 test('locking names the save that it would cost, and leaves no copy', async () => {

@@ -8,18 +8,20 @@ import { openInProgram } from '../programs/copies'
 import { download, upload } from '../transfers/store'
 import { isArchive, whyNotReadable } from './archive-names'
 import type { Browser, Naming } from './browser'
+import type { Pane } from './commands'
 import { countOf, formatCount } from '../sftp/format'
 import { joinPath, liesIn, nameOf, parentOf } from '../sftp/paths'
 import type { Entry, Side } from './side'
 import { readAgain } from '../sftp/store'
 
-export async function open(browser: Browser, entry: Entry) {
+export async function open(pane: Pane, entry: Entry) {
+  const { browser } = pane
   const { name, path, isDir } = entry
   const { side, path: folder, archive, tools } = browser.getState()
   if (archive && !isDir) return void toast.info(`Extract the archive to open ${name}`, { id: 'member' })
   try {
     const isFolder = isDir || (await side.leadsToFolder(path))
-    if (!isFolder && !isArchive(entry)) return await openInItsProgram(browser, path)
+    if (!isFolder && !isArchive(entry)) return await openInItsProgram(pane, entry)
     const lack = !isFolder && whyNotReadable(tools, name)
     if (lack) throw new Error(lack)
     if (browser.getState().path === folder) await (isFolder ? browser.go(path) : browser.enterArchive(path))
@@ -28,23 +30,37 @@ export async function open(browser: Browser, entry: Entry) {
   }
 }
 
-async function openInItsProgram(browser: Browser, path: string) {
-  const { side } = browser.getState()
-  const { sessionId } = side
+async function openInItsProgram(pane: Pane, entry: Entry) {
+  const { browser } = pane
+  const { path } = entry
+  const { sessionId } = browser.getState().side
   const program = sessionId && (await savedProgram(path))
   if (program)
     await browser.showingWork(`Opening ${nameOf(path)}`, () => openInProgram(sessionId, path, program))
-  else edit(side, path)
+  else edit(pane, entry)
 }
 
 export const canEdit = ({ sessionId }: Side) => sessionId !== undefined || mayCall('local_write_text_file')
 
-export function edit(side: Side, path: string) {
+/** The back end reads no larger file of a server for the built-in editor. */
+const mostEdited = 5 * 1024 * 1024
+
+export const isTooLargeToEdit = ({ size = 0 }: Entry) => size > mostEdited
+
+export function edit(pane: Pane, entry: Entry) {
+  const { side } = pane.browser.getState()
   const { sessionId } = side
-  if (sessionId) openFile({ sessionId, remotePath: path })
+  const { path } = entry
+  if (sessionId && isTooLargeToEdit(entry)) chooseProgram(pane, entry)
+  else if (sessionId) openFile({ sessionId, remotePath: path })
   else if (canEdit(side)) openLocalFile(path)
   else toast.info('Files of this computer can be edited in the main window')
 }
+
+export const chooseProgram = ({ ask }: Pane, entry: Entry) =>
+  void savedProgram(entry.path)
+    .then(saved => ask({ kind: 'program', entry, saved }))
+    .catch(reportFailure('Could not read the saved programs'))
 
 /** The name of the action that brings entries from one side to the other. There is none between two servers. */
 export function wayBetween(from: Side, to: Side): 'Move' | 'Upload' | 'Download' | undefined {

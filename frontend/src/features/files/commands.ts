@@ -22,11 +22,11 @@ import {
 import type { MenuEntries, MenuItem } from '@/ui/menu'
 import { reportFailure } from '@/ui/notices'
 
-import { savedProgram } from '../programs/associations'
 import { copiesVia } from '../programs/copies'
 import { changeSetting, useSettingsStore } from '../settings/settings-store'
 import {
   canEdit,
+  chooseProgram,
   copyPaths,
   downloadTo,
   edit,
@@ -44,7 +44,7 @@ import type { Entry } from './side'
 
 export type Question =
   | { kind: 'delete' | 'permissions' | 'archive'; entries: readonly Entry[] }
-  | { kind: 'program'; path: string; saved: string | undefined }
+  | { kind: 'program'; entry: Entry; saved: string | undefined }
   | { kind: 'password' }
   | { kind: 'copies' }
 
@@ -104,7 +104,7 @@ export function rowCommands(pane: Pane): MenuEntries {
     label: 'Open',
     icon: FolderOpen,
     shortcut: 'Enter',
-    onSelect: () => void open(browser, entry),
+    onSelect: () => void open(pane, entry),
   }
   const copyPath = {
     label: 'Copy path',
@@ -125,17 +125,14 @@ export function rowCommands(pane: Pane): MenuEntries {
         label: 'Edit',
         icon: FilePen,
         shortcut: 'F4',
-        onSelect: () => edit(side, entry.path),
+        onSelect: () => edit(pane, entry),
       },
     !entry.isDir &&
       sessionId !== undefined && {
         label: 'Open with…',
         icon: AppWindow,
         shortcut: 'Shift+F4',
-        onSelect: () =>
-          savedProgram(entry.path)
-            .then(saved => ask({ kind: 'program', path: entry.path, saved }))
-            .catch(reportFailure('Could not read the saved programs')),
+        onSelect: () => chooseProgram(pane, entry),
       },
     'line',
     transferCommand(pane),

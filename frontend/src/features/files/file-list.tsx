@@ -154,7 +154,7 @@ export function FileList({
           onPointerDown={pointerDown}
           onDoubleClick={event => {
             const row = rows[placeOf(event)]
-            if (row && !leaving.has(row.path) && !event.ctrlKey && !event.shiftKey) void open(browser, row)
+            if (row && !leaving.has(row.path) && !event.ctrlKey && !event.shiftKey) void open(pane, row)
           }}
           onContextMenu={event => {
             const commands = placeOf(event) >= 0 ? rowCommands(pane) : []

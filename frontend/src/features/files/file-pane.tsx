@@ -11,7 +11,7 @@ import { useAfter } from '@/ui/use-after'
 
 import { useCopies } from '../programs/copies'
 import { getSession, type FileSession } from '../sftp/store'
-import { edit } from './actions'
+import { edit, isTooLargeToEdit } from './actions'
 import type { Browser } from './browser'
 import { commandFor, folderCommands, type Pane, type Question } from './commands'
 import { DeleteDialog } from './delete-dialog'
@@ -141,7 +141,7 @@ export function FilePane({ browser, other, title, session, band, onReconnect, to
       <PaneFoot pane={pane} focusList={focus} />
       <DragLabel source={browser} />
       <Suspense>
-        {question && <Asked question={question} browser={browser} onClose={() => ask(undefined)} />}
+        {question && <Asked question={question} pane={pane} onClose={() => ask(undefined)} />}
       </Suspense>
     </section>
   )
@@ -154,15 +154,8 @@ function selectAllOf(field: HTMLInputElement | null) {
 
 const LateSpinner = () => useAfter(200) && <Spinner size={14} />
 
-function Asked({
-  question,
-  browser,
-  onClose,
-}: {
-  question: Question
-  browser: Browser
-  onClose: () => void
-}) {
+function Asked({ question, pane, onClose }: { question: Question; pane: Pane; onClose: () => void }) {
+  const { browser } = pane
   const { side } = browser.getState()
   const sessionId = side.sessionId!
   switch (question.kind) {
@@ -183,15 +176,19 @@ function Asked({
       )
     case 'copies':
       return <CopiesDialog sessionId={sessionId} onClose={onClose} />
-    case 'program':
+    case 'program': {
+      const { entry, saved } = question
+      const isTooLarge = isTooLargeToEdit(entry)
       return (
         <OpenWithDialog
           sessionId={sessionId}
-          path={question.path}
-          saved={question.saved}
-          onBuiltIn={() => edit(side, question.path)}
+          path={entry.path}
+          saved={saved}
+          note={isTooLarge && 'It is too large for the built-in editor, which opens up to 5 MB.'}
+          onBuiltIn={isTooLarge ? undefined : () => edit(pane, entry)}
           onClose={onClose}
         />
       )
+    }
   }
 }

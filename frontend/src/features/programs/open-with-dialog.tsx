@@ -19,6 +19,7 @@ export default function OpenWithDialog({
   sessionId,
   path,
   saved,
+  note,
   onBuiltIn,
   onClose,
 }: {
@@ -26,7 +27,8 @@ export default function OpenWithDialog({
   path: string
   /** The program that was saved for the file's ending. */
   saved: string | undefined
-  /** Missing where the built-in editor has refused the file. */
+  note?: string | false
+  /** Missing where the built-in editor refuses the file. */
   onBuiltIn?: () => void
   onClose: () => void
 }) {
@@ -79,7 +81,12 @@ export default function OpenWithDialog({
       open
       onOpenChange={onClose}
       title="Open with"
-      description={<bdi className="block truncate">{nameOf(path)}</bdi>}
+      description={
+        <>
+          <bdi className="block truncate">{nameOf(path)}</bdi>
+          {note}
+        </>
+      }
       error={error}
       buttons={
         <>
