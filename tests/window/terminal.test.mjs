@@ -111,8 +111,15 @@ test('a typed character draws its line anew, not the whole terminal', async () =
 test('what has scrolled away is found, and goes to the clipboard', async () => {
   press('ctrl+shift+f')
   await focusIsOn(window, 'Find')
+  await window.run(() => {
+    globalThis.counts = []
+    const count = document.querySelector('[role=search] output')
+    const parts = { childList: true, characterData: true, subtree: true }
+    new MutationObserver(() => counts.push(count.textContent)).observe(count, parts)
+  })
   write('19750')
   await window.sees('10 of 10')
+  assert.ok(!(await window.run(() => counts)).includes('No match')) // not for a moment, before it has searched
   await shows(window, '197509')
   press('Return', 'Return', 'shift+Return')
   await window.sees('9 of 10')

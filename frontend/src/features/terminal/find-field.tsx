@@ -1,5 +1,5 @@
 import { CaseSensitive, ChevronDown, ChevronUp, X } from 'lucide-react'
-import { useEffect, useState, type Ref } from 'react'
+import { useEffect, useLayoutEffect, useState, type Ref } from 'react'
 import { flushSync } from 'react-dom'
 
 import { IconButton } from '@/ui/button'
@@ -57,7 +57,8 @@ export function FindField({
     find()
   }
 
-  useEffect(() => {
+  // This runs before the field is drawn, which would else show the last search's count beside the new text.
+  useLayoutEffect(() => {
     const results = search.onDidChangeResults(found => {
       setResults(found)
       const line = term.getSelectionPosition()?.start.y
