@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 
 import { drag } from './desktop.mjs'
-import { run } from './device.mjs'
+import { output, run, xdotool } from './device.mjs'
 import { openWindow, until } from './driver.mjs'
 import { answer, rowAt, rowsAre, valueOf } from './lists.mjs'
 import { changeSetting, focusIsIn, focusIsOn, pointer, press, write } from './person.mjs'
@@ -123,11 +123,21 @@ test('a folder is made and renamed, and as a favourite it stands in the sidebar'
 
 test('several rows are dragged into a folder, and one back onto the breadcrumb', async () => {
   const isOver = () => window.has('[data-drop]')
+  // What is dragged shows in a window of its own. At the pointer it would cover the name of the folder.
+  const hangsBelow = () => {
+    const [, picture] =
+      output('xwininfo', '-root', '-tree').match(/"velith-automation": \(\) .*\+(\d+)$/m) ?? []
+    const [, pointer] = xdotool('getmouselocation').match(/y:(\d+)/)
+    return picture - pointer > 10
+  }
   await listHasFocus()
   press('End', 'shift+Up')
   await rowsAre(window, 'Lab', 'Prod', 'gate', 'web2*', 'web10*')
   await pointer.moveTo(window, rowAt(5))
-  await drag(() => pointer.moveTo(window, rowAt(1)), isOver)
+  await drag(
+    () => pointer.moveTo(window, rowAt(1)),
+    async () => (await isOver()) && hangsBelow(),
+  )
   await rowsAre(window, 'Lab', 'Prod', 'gate*')
 
   await window.click('link', 'Lab')

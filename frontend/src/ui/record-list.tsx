@@ -12,8 +12,10 @@ import {
 
 import { IconButton } from './button'
 import { classes } from './classes'
+import { showDragLabel } from './drag-label'
 import { focusHome } from './focus'
 import { ContextMenu, type MenuEntries } from './menu'
+import { counted } from './words'
 
 const rowHeight = 40
 
@@ -185,6 +187,8 @@ export function RecordList<T>(props: Props<T>) {
               onDragStart={event => {
                 event.dataTransfer.setData('application/x-velith-rows', name) // without data no drag begins
                 event.dataTransfer.effectAllowed = 'move'
+                const title = event.currentTarget.querySelector('bdi')?.textContent ?? ''
+                showDragLabel(event, selected.size > 1 ? counted(selected.size, 'item') : title)
                 onDrag?.(true)
               }}
               onDragEnd={() => onDrag?.(false)}
