@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readFileSync, statSync } from 'node:fs'
+import { createServer } from 'node:net'
 import { after, before, test } from 'node:test'
 
 import { chooseFile, copied } from './desktop.mjs'
@@ -102,13 +103,17 @@ test('secrets that were copied or selected are gone once the vault is locked', a
 })
 
 test('a host is added, and can not be read from the disk', async () => {
+  // It never says a word, so that its tabs are still connecting when the vault is locked.
+  const silent = createServer().listen(0, '127.0.0.1').unref()
+  await once(silent, 'listening')
   await window.click('button', 'New host')
   await window.type('Name', 'zebra-host-77')
-  await window.type('Address', '10.0.0.5')
+  await window.type('Address', '127.0.0.1')
+  await window.type('Port', `${silent.address().port}`)
   await window.type('User', 'root')
   await window.type('Password', 'Quagga!4711')
   await window.click('button', 'Add host')
-  await window.sees('root@10.0.0.5')
+  await window.sees('root@127.0.0.1')
   const bytes = execFileSync('cat', [`${data}/cache.db`, `${data}/cache.db-wal`], { encoding: 'latin1' })
   for (const text of ['zebra-host-77', 'Quagga!4711']) assert.ok(!bytes.includes(text), text)
 })
