@@ -27,6 +27,15 @@ test('while the terminal is busy, nothing counts as taken, however much waits', 
   await vi.waitUntil(() => taken.bytes === 6_000_000, 60_000)
 })
 
+test('in a hidden page output counts at once, until too much of it waits', async () => {
+  const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
+  const { taken, output } = start()
+  for (let i = 0; i < 6; ++i) output.add(new Uint8Array(1_000_000))
+  expect(taken.bytes).toBe(4_000_000)
+  await vi.waitUntil(() => taken.bytes === 6_000_000, 60_000)
+  hidden.mockRestore()
+})
+
 test('the end of a flood does not wait for more', async () => {
   const { term, output } = start()
   output.add(new Uint8Array(300_000))

@@ -5,6 +5,11 @@ const leastFlood = 100_000
 /** About as many bytes as a session sends before it hears that some were taken. */
 const fullPiece = 1_000_000
 const longestGathering = 40
+/**
+ * In a hidden page xterm.js takes output about once a second. Nobody waits there for the echo of a key, so the back end
+ * is told at once that the page has taken the output, until this many bytes wait in its memory.
+ */
+const mostWaiting = 4_000_000
 
 /**
  * Makes one piece of many: xterm.js lets the page draw between two pieces, and that takes as long as printing many
@@ -37,14 +42,15 @@ export class Output {
   ) {}
 
   add(bytes: Uint8Array) {
-    this.#owed += bytes.length
+    if (document.hidden && this.#size < mostWaiting) this.onTaken(bytes.length)
+    else this.#owed += bytes.length
     this.#size += bytes.length
     if (this.#waiting.push(bytes) === 1) this.term.write('', () => this.#takeTurn())
     else if (this.#gathering && this.#size >= fullPiece) this.#handOver()
   }
 
   #takeTurn() {
-    if (this.#size < leastFlood || this.#size >= fullPiece) return this.#handOver()
+    if (this.#size < leastFlood || this.#size >= fullPiece || document.hidden) return this.#handOver()
     this.#tellTaken()
     this.#gathering = setTimeout(() => this.#handOver(), longestGathering)
   }
