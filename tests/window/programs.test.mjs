@@ -119,6 +119,12 @@ test('saves arrive also from a window that the started program has only passed t
   save('mine')
   await becomes(() => textOf(path), 'mine')
   await window.call('plugin:store|delete', { store: 'file-associations.json', key: 'md' })
+  // The page learns a moment later than the server that the save has arrived.
+  await window.click('button', '1 open in other programs')
+  await window.sees('Saved ')
+  press('Escape')
+  await dialogIsGone(window)
+  await window.run(list => document.querySelector(list).focus(), there.list)
   await there.hasKeys()
   press('ctrl+shift+w')
   await window.sees(

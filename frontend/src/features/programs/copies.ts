@@ -99,6 +99,7 @@ export async function openInProgram(via: string, remotePath: string, programPath
     )
     const { sessionId, remotePath: path } = unsent ?? { sessionId: via, remotePath }
     const before = await currentStamp({ via, remotePath: path })
+    const { copies } = useCopies.getState()
     const watcher = await askServer(
       via,
       callCommand('sftp_open_with_external', { sessionId, remotePath: path, programPath }),
@@ -108,9 +109,12 @@ export async function openInProgram(via: string, remotePath: string, programPath
     if (link && !getCopy(watcher.watchId)) tellOfLink(link, watcher.remotePath)
     const stamp = link ? await currentStamp({ via, remotePath: watcher.remotePath }) : before
     const known = getCopy(watcher.watchId)
-    put({ via, startedAt: performance.now(), link, ...known, ...watcher, stamp, hasEnded: false })
-    // A copy with a save of its own was opened as it is. Any other has the server's text now.
-    await noteStamp(watcher.watchId, known && isUnsent(known) ? known.stamp : stamp)
+    // A copy with a save of its own was opened as it is, and a quick program may have saved already. Any other copy has
+    // the server's text now.
+    const hasSaved = known && (isUnsent(known) || known !== copies[watcher.watchId])
+    const isNow = { stamp: hasSaved ? known.stamp : stamp, hasEnded: false }
+    put({ via, startedAt: performance.now(), link, ...known, ...watcher, ...isNow })
+    if (!hasSaved) await noteStamp(watcher.watchId, stamp)
     if (endedEarly.delete(watcher.watchId)) onStopped(watcher.watchId)
   } catch (failure) {
     throw openUserId() === user ? failure : new AccountChangedError('opening a file')
