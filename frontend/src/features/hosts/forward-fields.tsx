@@ -7,6 +7,7 @@ import { ErrorLine } from '@/ui/error-line'
 import { Field, FieldGroup, TextInput } from '@/ui/field'
 import type { LeftFields } from '@/ui/use-left-fields'
 
+import { stickyNote } from './host-choices'
 import { forwardFaults, newForward, type ForwardDraft } from './host-draft'
 import type { DraftProps } from './sign-in-fields'
 
@@ -89,7 +90,7 @@ function Forward({
           onChange={event => change({ name: event.target.value })}
         />
         <Checkbox checked={forward.sticks} onChange={sticks => change({ sticks })}>
-          Starts and ends with the terminal
+          {stickyNote}
         </Checkbox>
         <IconButton label="Remove the forward" icon={X} onClick={onRemove} />
       </div>

@@ -19,6 +19,9 @@ export async function setSessionLog(hostId: string, choice: 'on' | 'off' | undef
   await changeSetting('hostSessionLogs', withChoice(hostSessionLogs, hostId, choice))
 }
 
+/** What is said of a forward that sticks to its host's terminals. */
+export const stickyNote = 'Starts and ends with the terminal'
+
 /** The ids of the forwards that run only while a terminal is open. */
 export const stickyForwardsOf = (hostId: string) =>
   choiceOf(useSettingsStore.getState().tunnelStickToSessionByUser, hostId) ?? []

@@ -8,6 +8,7 @@ import { CutText } from '@/ui/cut-text'
 import { ErrorLine } from '@/ui/error-line'
 import { Tooltip } from '@/ui/tooltip'
 
+import { stickyNote } from '../hosts/host-choices'
 import { useHosts } from '../hosts/store'
 import { StatusMark } from '../session/status-mark'
 import {
@@ -31,8 +32,6 @@ const marks = {
   failed: 'error',
   stopped: 'disconnected',
 } as const
-
-const stickyNote = 'Starts and ends with the terminal'
 
 /** A host with all its forwards, those that run and those that could. */
 export function HostForwards({ hostId }: { hostId: string }) {
