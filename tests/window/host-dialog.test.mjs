@@ -132,6 +132,7 @@ test('a stored password is dots until the eye asks for it, and stays through an 
 })
 
 const besideDialog = async () => {
+  await pause(500) // sooner, it could be the second half of the double click that has opened the dialog
   await pointer.moveTo(window, '.dialog-backdrop', [0.02, 0.5])
   pointer.click()
 }

@@ -42,12 +42,15 @@ export class SearchedText {
         this.end()
         resolve(undefined)
       }
-      // The engine refuses some expressions only when it runs them.
+      // The engine refuses some expressions only when it runs them. A thread that was given up can still be heard, while
+      // the next one works on a later question.
       worker.onerror = ({ message }) => {
+        if (worker !== this.worker) return
         console.warn('[Editor] The search failed:', message)
         giveUp()
       }
       worker.onmessage = ({ data }: MessageEvent<Reply>) => {
+        if (worker !== this.worker) return
         clearTimeout(timer)
         if ('answer' in data) resolve(data.answer as Answer<S>)
         // After a pause of the page itself, an answer that has come in time may be heard only after the first timer.
