@@ -107,7 +107,7 @@ test('a host is added with all that lies behind "More", once, and not before its
   const user = await window.call('km_get_user_id')
   assert.deepEqual(await settingOf(window, 'tunnelStickToSessionByUser'), { [user]: { [id]: [forwardId] } })
   assert.deepEqual(await settingOf(window, 'stickyForwardRoutes'), {
-    [user]: { [id]: { [forwardId]: '8080:db:5432' } },
+    [user]: { [id]: { [forwardId]: '8080:db:5432', '@': '::1:2222' } },
   })
   assert.deepEqual(await settingOf(window, 'hostSessionLogs'), { [user]: { [id]: 'off' } })
 })

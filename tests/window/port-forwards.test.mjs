@@ -190,6 +190,16 @@ test('a sticky forward that somebody else has changed starts at a press, and by 
   await connect(window, 'office')
   await leads(ports.moved)
   await close()
+
+  const other = await startLine(server)
+  await changeElsewhere(window, office, { port: other.port })
+  await connect(window, 'office')
+  await window.sees(`its host was changed elsewhere to 127.0.0.1:${other.port}: ${ports.moved} →`)
+  assert.equal(await answerAt(ports.moved), '')
+  await window.click('button', 'Start')
+  await leads(ports.moved)
+  await close()
+  await changeElsewhere(window, office, { port: line.port })
 })
 
 test('a host that has come back with another key is lost until somebody reconnects it', async t => {

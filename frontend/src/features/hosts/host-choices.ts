@@ -33,19 +33,24 @@ export async function setStickyForwards(hostId: string, ids: string[], routes: F
   await changeSetting('tunnelStickToSessionByUser', withChoice(all, hostId, ids.length > 0 ? ids : undefined))
 }
 
-/** Where forwards lead, by their ids. */
+/** Where forwards lead, by their ids, and the address of their host as `ofHost`. */
 export type ForwardRoutes = Record<string, string>
+
+/** Another machine at the host's address would get all that is sent through its forwards. No forward has this id. */
+export const ofHost = '@'
 
 /** In the notation of OpenSSH. */
 export const forwardRoutes = (
+  { host, port }: { host: string; port: number },
   forwards: readonly Pick<PortForward, 'id' | 'localPort' | 'targetHost' | 'targetPort'>[],
 ): ForwardRoutes =>
-  Object.fromEntries(
-    forwards.map(({ id, localPort, targetHost, targetPort }) => [
+  Object.fromEntries([
+    ...forwards.map(({ id, localPort, targetHost, targetPort }) => [
       id,
       `${localPort}:${targetHost}:${targetPort}`,
     ]),
-  )
+    ...(forwards.length > 0 ? [[ofHost, `${host}:${port}`]] : []),
+  ])
 
 /**
  * Where the forwards that start with terminals led when the person last chose or started them. By this one sees whether

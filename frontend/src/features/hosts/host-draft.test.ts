@@ -11,6 +11,7 @@ import {
   type ForwardDraft,
 } from './host-draft'
 import { forwardsIn } from './stored-forwards'
+import { ofHost } from './host-choices'
 import type { Host } from './types'
 
 const forward = {
@@ -58,7 +59,11 @@ test.each<[string, string[], Partial<ForwardDraft>, Record<string, string>, Reco
 ])('saving a host chooses where a forward leads for %s', (_, sticky, edit, chosen, now) => {
   const before = draftOf(host, sticky, undefined)
   const after = { ...before, forwards: before.forwards.map(forward => ({ ...forward, ...edit })) }
-  expect(chosenRoutes(before, after, chosen)).toEqual(now)
+  const from = { ...chosen, [ofHost]: 'old:22' }
+  const kept = sticky.length > 0 ? 'old:22' : 'web.example:22'
+  expect(chosenRoutes(before, after, from)).toEqual({ ...now, ...(now.f && { [ofHost]: kept }) })
+  const moved = { ...after, host: ' new ' }
+  expect(chosenRoutes(before, moved, from)).toEqual({ ...now, ...(now.f && { [ofHost]: 'new:22' }) })
 })
 
 test.each<[string, unknown, boolean]>([

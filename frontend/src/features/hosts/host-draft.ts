@@ -158,12 +158,15 @@ const forwardOf = ({ stored, id, name, localPort, targetHost, targetPort }: Forw
 
 /**
  * The routes to store as the person's choice, for the forwards that start with terminals. A forward that wasn't edited
- * in this dialog keeps the route chosen before: renaming a host doesn't approve what somebody else changed in its
- * forwards.
+ * in this dialog keeps the route chosen before, and so does the host's address: renaming a host doesn't approve what
+ * somebody else changed in it.
  */
 export function chosenRoutes(before: Draft, after: Draft, chosen: ForwardRoutes): ForwardRoutes {
-  const routesIn = ({ forwards }: Draft) =>
-    forwardRoutes(forwards.filter(({ sticks }) => sticks).map(forwardOf))
+  const routesIn = ({ host, port, forwards }: Draft) =>
+    forwardRoutes(
+      { host: host.trim(), port: Number(port) },
+      forwards.filter(({ sticks }) => sticks).map(forwardOf),
+    )
   const old = routesIn(before)
   return Object.fromEntries(
     Object.entries(routesIn(after)).map(([id, route]) => [

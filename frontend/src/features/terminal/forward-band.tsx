@@ -12,21 +12,25 @@ import { changedForwards, routeText, startForwards } from '../tunnels/store'
 export function ForwardBand({ hostId }: { hostId: string }) {
   const host = useHosts(({ hosts }) => hosts.get(hostId))
   useSettingsStore() // holds which forwards are to start with terminals
-  const changed = host ? changedForwards(host) : []
+  const changed = host ? changedForwards(host) : { forwards: [] }
   // Somebody else can change a forward once more just before the person presses "Start". So the band keeps to what they
   // read until it is started or goes, and starts only that.
-  const [forwards, setForwards] = useState(changed)
-  if ((changed.length === 0) !== (forwards.length === 0)) setForwards(changed)
+  const [read, setRead] = useState(changed)
+  const { forwards, newAddress } = read
+  if ((changed.forwards.length === 0) !== (forwards.length === 0)) setRead(changed)
   if (!host || forwards.length === 0) return null
+  const start = () => {
+    // The forwards can only lead through the host as it is by now.
+    if (changed.newAddress !== newAddress) return setRead(changed)
+    void startForwards(host, forwards).then(() => setRead({ forwards: [] }))
+  }
+  const reason = newAddress
+    ? `since its host was changed elsewhere to ${newAddress}`
+    : 'since it was changed elsewhere'
   return (
-    <Band
-      look="quiet"
-      icon={ArrowRightLeft}
-      action="Start"
-      onAction={() => void startForwards(host, forwards).then(() => setForwards([]))}
-    >
+    <Band look="quiet" icon={ArrowRightLeft} action="Start" onAction={start}>
       <CutText className="block">
-        {`Port forward not started, since it was changed elsewhere: ${forwards.map(routeText).join(', ')}`}
+        {`Port forward not started, ${reason}: ${forwards.map(routeText).join(', ')}`}
       </CutText>
     </Band>
   )

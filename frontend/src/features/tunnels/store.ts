@@ -28,11 +28,18 @@ import {
   type Login,
   type Question,
 } from '../connecting/logins'
+import { addressText } from '../hosts/address'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { agentOf } from '../session/agent-tabs'
 import { useSessionStore } from '../session/store'
-import { forwardRoutes, setStickyRoutes, stickyForwardsOf, stickyRoutesOf } from '../hosts/host-choices'
+import {
+  forwardRoutes,
+  ofHost,
+  setStickyRoutes,
+  stickyForwardsOf,
+  stickyRoutesOf,
+} from '../hosts/host-choices'
 
 /** How the last start of a host's forwards went. The back end forgets those that did not start. */
 export interface Outcome {
@@ -118,16 +125,21 @@ export const routeText = ({ localPort, targetHost, targetPort }: ForwardSpec) =>
 
 export const isSticky = (host: Host, { id }: ForwardSpec) => stickyForwardsOf(host.id).includes(id)
 
-/** The forwards that somebody else has changed since this person chose them to start with terminals. */
-export function changedForwards(host: Host): ForwardSpec[] {
+/**
+ * The forwards that lead elsewhere than when this person chose them to start with terminals, since somebody else has
+ * changed them or their host's address. In the latter case these are all of them, and `newAddress` is set.
+ */
+export function changedForwards(host: Host): { forwards: ForwardSpec[]; newAddress?: string } {
   const forwards = forwardsOf(host).filter(forward => isSticky(host, forward))
-  const now = forwardRoutes(forwards)
+  const now = forwardRoutes(host, forwards)
   const chosen = stickyRoutesOf(host.id)
-  return forwards.filter(({ id }) => (memberOf(chosen, id) ?? now[id]) !== now[id])
+  const hasChanged = (key: string) => (memberOf(chosen, key) ?? now[key]) !== now[key]
+  if (hasChanged(ofHost)) return { forwards, newAddress: addressText({ ...host, username: '' }) }
+  return { forwards: forwards.filter(({ id }) => hasChanged(id)) }
 }
 
 const noteRoutes = (host: Host, forwards: ForwardSpec[]) =>
-  setStickyRoutes(host.id, { ...stickyRoutesOf(host.id), ...forwardRoutes(forwards) })
+  setStickyRoutes(host.id, { ...stickyRoutesOf(host.id), ...forwardRoutes(host, forwards) })
 
 /**
  * Those that a person has. An agent may open terminals without a question, and forwards that start with them would let
@@ -161,7 +173,7 @@ export async function startForwards(host: Host, forwards = forwardsOf(host)) {
  * somebody else has changed since doesn't start: a band above the terminal offers to start it.
  */
 export function startStickyForwards(host: Host, sessionId: string) {
-  const changed = new Set(changedForwards(host).map(({ id }) => id))
+  const changed = new Set(changedForwards(host).forwards.map(({ id }) => id))
   const forwards = forwardsOf(host).filter(forward => isSticky(host, forward) && !changed.has(forward.id))
   if (forwards.length === 0) return
   void noteRoutes(host, forwards) // a forward that was chosen in an earlier version has no stored route
