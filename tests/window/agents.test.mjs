@@ -576,6 +576,32 @@ test('a question names the login that the person has chosen for the server', asy
   await client.close()
 })
 
+test('agents work as another user than usual only once somebody has signed in for them', async () => {
+  const bare = await storeHost(window, server, 'bare', { authType: 'none' })
+  await window.reload()
+  const signInAs = async user => {
+    await window.type('User', user)
+    await window.type('Password', 'secret')
+    await window.click('button', 'Connect')
+  }
+  await pick(window, 'bare')
+  await signInAs('root')
+  await window.click('button', 'Trust and connect')
+  await hasPrompt(window, 'bare')
+
+  await shareHost(window, bare)
+  const { client, use } = await connectAgent(await letAgentsIn(window, 'Climber'))
+  const whoAmI = () => use('run_command', { server: bare, command: 'id -un' })
+  assert.match(await whoAmI(), /^!The user has not signed in to "bare" for agents/)
+  const opened = use('open_terminal', { server: bare })
+  await window.click('button', 'Show')
+  await window.sees('The AI agent Climber has opened this tab')
+  await signInAs('root')
+  assert.match(JSON.parse(await opened).screen, /#$/)
+  assert.match(await whoAmI(), /stdout:\nroot\n/)
+  await client.close()
+})
+
 test('where a server leads is confirmed only as the person has read it', async () => {
   const login = { host: '10.0.0.1', port: 22, username: 'anna', authType: 'none' }
   const gate = await window.storeRecord('cache_encrypted_host', { name: 'gate', ...login })

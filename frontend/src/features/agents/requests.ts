@@ -7,7 +7,7 @@ import { toast } from '@/ui/notices'
 import { isShared, teamOf } from '../account/team-store'
 import { connectInput } from '../connecting/attempts'
 import { hostTab } from '../connecting/connector'
-import { chosenIdentity, useLogins } from '../connecting/logins'
+import { chosenIdentity, firstWithoutLogin, useLogins } from '../connecting/logins'
 import { routeOf } from '../hosts/route'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
@@ -53,7 +53,12 @@ function hostOf(id: string): Host {
 
 async function prepareHost(host: Host) {
   confirmRoute(host)
-  const input = await connectInput(host, '', await chosenIdentity(host))
+  const lacking = await firstWithoutLogin(host, true)
+  if (lacking)
+    throw new Error(
+      `The user has not signed in to "${lacking.name}" for agents. Use open_terminal, which asks them.`,
+    )
+  const input = await connectInput(host, '', await chosenIdentity(host, true))
   const { overrideIdentityId, jumpOverrideIdentityIds, loginDigests, hardwareKeyTeamIds } = input
   return { overrideIdentityId, jumpOverrideIdentityIds, loginDigests, hardwareKeyTeamIds }
 }

@@ -1,4 +1,4 @@
-import { Check, Circle, CircleAlert, Unplug } from 'lucide-react'
+import { Check, Circle, CircleAlert, TriangleAlert, Unplug } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 
 import { reasonOf } from '@/bridge'
@@ -13,6 +13,7 @@ import { routeOf } from '../hosts/route'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { usePrompts } from '../prompts/store'
+import { agentOpening } from '../session/agent-tabs'
 import { useConnectionStore } from '../session/connections'
 import { useKeepsFocus } from '../session/focus'
 import { vaultWasLocked } from '../session/status-mark'
@@ -43,6 +44,7 @@ export function ConnectionStages({
   if (asked)
     return (
       <Stage title="Sign in to" name={asked.host.name}>
+        <OpeningAgent tabId={tab.id} />
         <LoginCard
           asked={asked}
           onSignIn={login => void connector.signIn(tab.id, login)}
@@ -63,6 +65,21 @@ const Stage = ({ title, name, children }: { title: string; name: string; childre
     {children}
   </div>
 )
+
+/** Somebody who finds the tab would take it for their own, and sign an agent in. */
+function OpeningAgent({ tabId }: { tabId: string }) {
+  const name = agentOpening(tabId)
+  if (!name) return null
+  return (
+    <p className="flex gap-2 wrap-anywhere">
+      <TriangleAlert size={16} className="mt-0.5 shrink-0 text-warning-mark" aria-hidden />
+      <span>
+        The AI agent <bdi className="font-medium">{name}</bdi> has opened this tab. If you sign in, agents
+        work on the server as the user that you enter.
+      </span>
+    </p>
+  )
+}
 
 const stageWords = { connecting: 'connecting', verified: 'signing in', signedIn: 'signed in' }
 

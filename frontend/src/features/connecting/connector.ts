@@ -4,6 +4,7 @@ import { iconIdOf } from '../hosts/icon-id'
 import { destinationText } from '../hosts/route'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
+import { agentOpening } from '../session/agent-tabs'
 import { useConnectionStore, type JumpStep } from '../session/connections'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
@@ -123,11 +124,12 @@ async function connectTab(kind: SessionKind, tabId: string, host: Host, login?: 
     })
     ensureMandatoryUpdateGateAllows(kind.type === 'ssh' ? 'SSH session' : 'SFTP session')
     if (login) login = await loadLogin(tabId, login)
-    const lacking = await firstWithoutLogin(host)
+    const isForAgent = agentOpening(tabId) !== undefined
+    const lacking = await firstWithoutLogin(host, isForAgent)
     if (!isWanted()) return
     if (lacking) return await askForLogin(tabId, { host: lacking, target: host, login })
 
-    const identityId = await chosenIdentity(host)
+    const identityId = await chosenIdentity(host, isForAgent)
     const chosen = (input = await connectInput(host, connectionId, identityId))
     const notices: string[] = []
     await attend(

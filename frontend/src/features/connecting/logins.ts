@@ -10,6 +10,7 @@ import { hostTable, updateHost, useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { withRecords } from '../records/lock'
 import { find, pickSealed, seal } from '../records/records'
+import { agentOpening } from '../session/agent-tabs'
 import { useSessionStore } from '../session/store'
 import type { SessionState } from '../session/types'
 import { createEntry, kindOf, updateEntry, usableEntry, useVault, type Entry } from '../records/vault-store'
@@ -70,8 +71,7 @@ export async function questionFor({ host, target, login, refusal }: Question): P
   if (refusal) await forgetForNow(host.id)
   const logins = allTyped(login)
   const typed = logins.find(login => login.host.id === host.id)
-  const identityId = (await rememberedLogin(host)) ?? ownIdentity(host)
-  const identity = identityId ? useVault.getState().entries.get(identityId) : undefined
+  const identity = await usualIdentity(host)
   const key = refusal && (typed?.key ?? keyOf(host, refusal.identityId))
   const storedIn = identity ?? (needsLogin(host) ? undefined : 'host')
   return {
@@ -105,7 +105,7 @@ export function loginToRetry(tabId: string): Login | undefined {
 /** Has the login serve the next attempt of the tab. Gives it with the entry that was made for it, if there is one. */
 export async function loadLogin(tabId: string, typed: Login): Promise<Login> {
   untried.delete(tabId)
-  const identityId = await identityFor(typed)
+  const identityId = await identityFor(typed, agentOpening(tabId) !== undefined)
   const login = typed.keep && !typed.storedIn ? { ...typed, identityId } : typed
   const [first, ...others] = allTyped(login).filter(({ keep }) => keep)
   if (first) untried.set(tabId, { ...first, others })
@@ -132,18 +132,30 @@ function keyOf(host: Host, identityId = ownIdentity(host)): Entry | undefined {
   return host.authType === 'fido2Key' ? usableEntry(host, host.fido2KeyId) : undefined
 }
 
-/** The identity that signs in to the host in place of what its record says. */
-export async function chosenIdentity(host: Host): Promise<string | undefined> {
+/**
+ * The identity that signs in to the host in place of what its record says. Agents get none that somebody has typed for
+ * now in a tab of their own, unless it is for the host's usual user: whoever lets agents do something as that user hasn't
+ * let them do it as root.
+ */
+export async function chosenIdentity(host: Host, isForAgent = false): Promise<string | undefined> {
   const typed = forNow.get(host.id)
-  return typed && typed.loginDigest === host.loginDigest ? typed.identityId : rememberedLogin(host)
+  if (!typed || typed.loginDigest !== host.loginDigest) return rememberedLogin(host)
+  const mayServe = !isForAgent || typed.isForAgents || typed.username === (await usualUser(host))
+  return mayServe ? typed.identityId : rememberedLogin(host)
 }
 
+const usualIdentity = async (host: Host) =>
+  useVault.getState().entries.get((await rememberedLogin(host)) ?? ownIdentity(host) ?? '')
+
+const usualUser = async (host: Host) => (await usualIdentity(host))?.username || host.username
+
 /** The first host on the way for which there is no login: neither stored, nor remembered, nor typed. */
-export async function firstWithoutLogin(target: Host): Promise<Host | undefined> {
+export async function firstWithoutLogin(target: Host, isForAgent = false): Promise<Host | undefined> {
   const { hosts } = useHosts.getState()
   for (const id of routeOf(target, hosts)) {
     const host = hosts.get(id)
-    if (host && needsLogin(host) && !(await chosenIdentity(host))) return host
+    const isForThem = isForAgent && id === target.id
+    if (host && needsLogin(host) && !(await chosenIdentity(host, isForThem))) return host
   }
   return undefined
 }
@@ -198,7 +210,7 @@ async function ownKey(host: Host): Promise<Entry | undefined> {
 }
 
 /** Gives the identity that signs in. What isn't to be remembered lives in the back end alone. */
-export async function identityFor(login: Login): Promise<string> {
+export async function identityFor(login: Login, isForAgents = false): Promise<string> {
   const { host, keep, storedIn } = login
   requireUnchanged(host)
   await forgetForNow(host.id)
@@ -216,7 +228,10 @@ export async function identityFor(login: Login): Promise<string> {
       encryptedEntry: { id, ...pickSealed(sealed), teamId: null, personalWorkspaceId: currentUserId() },
     })
   }
-  forNow.set(host.id, { identityId: id, loginDigest: host.loginDigest })
+  const username = login.identityId
+    ? useVault.getState().entries.get(login.identityId)?.username
+    : login.username
+  forNow.set(host.id, { identityId: id, loginDigest: host.loginDigest, username, isForAgents })
   return id
 }
 
@@ -257,7 +272,15 @@ function saveLogin(login: Login) {
  * The identities that sign in to hosts for now, without being remembered, by the hosts' ids. One holds as long as there
  * is a tab of its host, or of one that is reached through it, and the host's address and login stay the same.
  */
-const forNow = new Map<string, { identityId: string; loginDigest: string }>()
+const forNow = new Map<string, LoginForNow>()
+
+interface LoginForNow {
+  identityId: string
+  loginDigest: string
+  username: string | undefined
+  /** Whether it was typed for an agent's terminal. */
+  isForAgents: boolean
+}
 
 /**
  * The id of an identity that was typed for this host and isn't stored. It is always the same for a host: by this id the

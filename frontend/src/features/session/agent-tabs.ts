@@ -28,6 +28,12 @@ export function agentOf({ id, sshSessionId }: Tab): AgentTab | undefined {
   return agent && (agent.sessionId ?? sshSessionId) === sshSessionId ? agent : undefined
 }
 
+/** The name of the agent for which the tab is connecting for the first time. */
+export function agentOpening(tabId: string): string | undefined {
+  const agent = agentTabs.get(tabId)
+  return agent && !agent.sessionId ? agent.agentName : undefined
+}
+
 /** The name of the agent for whose terminal this connection is made. */
 export function agentOfConnection(connectionId: string): string | undefined {
   const tab = useSessionStore
