@@ -25,7 +25,7 @@ Result<Call, std::string> run_command(AgentsRuntime& runtime, const AgentIdentit
             const auto permit = TRY(mandate.begin_on(*connection));
             const auto output = TRY(connection->exec(permit, mandate.action.text, timeout, mandate.stop));
             if (mandate.stop.stop_requested())
-                return Fail("velith ended this command: the agent has lost its access.");
+                return Fail("The agent lost its access while this ran. velith asked the server to end it.");
             return ActionReport{output.render(timeout), output.exit_code,
                                 output.timed_out ? std::optional("Timed out") : std::nullopt};
         },

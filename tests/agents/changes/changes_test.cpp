@@ -358,8 +358,9 @@ TEST_F(Changes, OfAKeyEndTheWorkOfItsAgentAlone) {
     agent_ = new_agent();
     auto running = start_held("first");
     call("agents_revoke_key", {{"id", revoked.key_id}});
-    EXPECT_EQ(lost.get(), "!velith ended this command: the agent has lost its access.");
-    EXPECT_EQ(last_entry(), "command failed: velith ended this command: the agent has lost its access.");
+    EXPECT_EQ(lost.get(), "!The agent lost its access while this ran. velith asked the server to end it.");
+    EXPECT_EQ(last_entry(),
+              "command failed: The agent lost its access while this ran. velith asked the server to end it.");
     at_home("touch first.end");
     EXPECT_EQ(running.get(), nothing_printed);
 }
@@ -372,7 +373,8 @@ TEST_F(Changes, OfTheAccountEndItsCommands) {
     EXPECT_TRUE(hangs_up(1));
     EXPECT_EQ(call("agents_list_activity"), "[]");
     sign_in("u1");
-    EXPECT_EQ(last_entry(), "command failed: velith ended this command: the agent has lost its access.");
+    EXPECT_EQ(last_entry(),
+              "command failed: The agent lost its access while this ran. velith asked the server to end it.");
 }
 
 } // namespace
