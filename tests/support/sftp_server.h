@@ -71,9 +71,11 @@ inline std::shared_ptr<sftp::SftpClient> start_sftp_client(std::unique_ptr<Strea
     return *client;
 }
 
-// A round trip behind all that was asked so far. After it the server has seen those requests, and the client
-// has noted when they left and what was answered.
+// Round trips behind all that was asked so far. After them the server has seen those requests, and the client
+// has noted when they left and what was answered. The first answer can come before it has noted the former,
+// but it does so before it sends another request.
 inline void settle(sftp::SftpClient& client) {
+    client.real_path("/").value();
     client.real_path("/").value();
 }
 
