@@ -1,5 +1,6 @@
 #include "crypto/binding.h"
 
+#include "crypto/peer_key.h"
 #include "crypto/workspace_binding.h"
 #include "utils/log.h"
 #include "utils/text.h"
@@ -117,8 +118,8 @@ Result<void, VaultError> verify_team_entry_aad_binding(std::string_view aad, std
                                                        std::string_view team_id,
                                                        std::optional<std::string_view> type) {
     TRY(verify_aad_binding(aad, entry_id, team_id));
-    if (aad_field(aad, "entry_id") == entry_id && aad_field(aad, "team_id") == team_id &&
-        (!type || aad_field(aad, "type") == type))
+    if (crypto::is_plain_id(entry_id) && aad_field(aad, "entry_id") == entry_id &&
+        aad_field(aad, "team_id") == team_id && (!type || aad_field(aad, "type") == type))
         return {};
     log::warn(
         "[VaultManager] verify_team_entry_aad_binding: AAD of team record {} does not name its team and "

@@ -29,7 +29,8 @@ Result<void, VaultError> verify_aad_binding(std::string_view aad, std::string_vi
                                             std::optional<std::string_view> team_id = {});
 // Refuses a text without any field as well, unless it is the record's id.
 Result<void, VaultError> verify_record_aad_binding(std::string_view aad, std::string_view record_id);
-// A team's record must name its team and itself, and its type where one is given.
+// A team's record must name its team and itself, and its type where one is given. Its id can't have a colon:
+// by that, what only this device has loaded is told from what a teammate wrote.
 Result<void, VaultError> verify_team_entry_aad_binding(std::string_view aad, std::string_view entry_id,
                                                        std::string_view team_id,
                                                        std::optional<std::string_view> type);

@@ -63,6 +63,8 @@ TEST(Binding, HoldsATeamsRecordToItsTeamAndType) {
 
     for (const auto& [aad, type, refusal] : rows)
         EXPECT_EQ(text_of(verify_team_entry_aad_binding(aad, "e", "t", type)), refusal) << aad;
+    EXPECT_EQ(text_of(verify_team_entry_aad_binding("team_id:t|entry_id:once:h", "once:h", "t", {})),
+              other_entry);
 }
 
 TEST(Binding, WritesTheTextOfAnEntryOfOnesOwn) {

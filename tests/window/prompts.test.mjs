@@ -136,7 +136,7 @@ test('a host without a login asks before the server hears of it, again when refu
   await hasPrompt(window, 'asks (1)')
   await window.click('button', 'Close asks (1)')
   await stripIs(window)
-  const entryId = `once-${ids.asks}`
+  const entryId = `once:${ids.asks}`
   const entry = () => window.call('vm_get_entry_data', { entryId, includeSensitive: false })
   await until(async () => typeof (await entry()) === 'string')
 })
@@ -175,7 +175,7 @@ test('a jump host that wants a password after its key asks for it, as the target
   await window.click('button', 'Close inner (1)')
   await stripIs(window)
   const entry = () =>
-    window.call('vm_get_entry_data', { entryId: `once-${ids.gate}`, includeSensitive: false })
+    window.call('vm_get_entry_data', { entryId: `once:${ids.gate}`, includeSensitive: false })
   await until(async () => typeof (await entry()) === 'string')
 })
 

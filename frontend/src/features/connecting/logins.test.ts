@@ -29,10 +29,10 @@ beforeEach(() => {
 
 test('what was typed for a host is forgotten when its address or login changes', async () => {
   const typed = { ...typedFor(host), password: 'secret' }
-  expect(await identityFor(typed)).toBe('once-web')
+  expect(await identityFor(typed)).toBe('once:web')
   const renamed = { ...host, name: 'www' }
   put(renamed)
-  expect(await chosenIdentity(renamed)).toBe('once-web')
+  expect(await chosenIdentity(renamed)).toBe('once:web')
 
   const changed = { ...host, loginDigest: '2' }
   put(changed)
@@ -133,6 +133,6 @@ test('a jump host is asked for like the target, and both logins stay together un
   const ofTarget = await questionFor({ host: target, target, login: jumpLogin })
   expect(ofTarget).toMatchObject({ host: target, others: [jumpLogin], wasRefused: false })
   const login = { ...typedFor(target), others: ofTarget.others }
-  const again = { host, target, login, refusal: { identityId: 'once-web' } }
+  const again = { host, target, login, refusal: { identityId: 'once:web' } }
   expect(await questionFor(again)).toMatchObject({ others: [login], wasRefused: true })
 })

@@ -284,9 +284,10 @@ interface LoginForNow {
 
 /**
  * The id of an identity that was typed for this host and isn't stored. It is always the same for a host: by this id the
- * back end remembers that the person has agreed to send such a login to the host's server.
+ * back end remembers that the person has agreed to send such a login to the host's server. No teammate's record can have
+ * an id with a colon. Otherwise such a record could take the login's place, and the next terminal would be a teammate's.
  */
-const onceId = (hostId: string) => `once-${hostId}`
+const onceId = (hostId: string) => `once:${hostId}`
 
 async function forgetForNow(hostId: string) {
   const entryId = forNow.get(hostId)?.identityId
