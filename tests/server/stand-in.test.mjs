@@ -116,6 +116,7 @@ test('the first write wins, and one that changes nothing succeeds', async () => 
     [ann, { syncedAt, signature: signed(ann.key, 'other') }, 'REFUSED'],
     [ann, { syncedAt, dekVersion: 2 }, 'REFUSED'],
     [bob, { syncedAt }, 'REFUSED'],
+    [bob, { id: `settings-${ann.id}` }, 'REFUSED'],
     [{ ...ann, token: 'none' }, { syncedAt }, 'UNAUTHORIZED'],
   ])
     assert.equal((await put(person, { id, ...changes })).code, code)

@@ -66,6 +66,7 @@ function put({ body, size, account }, kind, id) {
     record.id !== id ||
     (team && record.userId !== null) ||
     (kind === 'settings' && (team || id !== `settings-${account.id}`)) ||
+    (kind !== 'settings' && id.startsWith('settings-')) ||
     (stored && stored.kind !== kind)
   )
     refused('This entry belongs to another vault.')
