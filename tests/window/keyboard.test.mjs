@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 
+import { connectAgent, letAgentsIn, shareHost } from './agent-client.mjs'
 import { openWindow, until } from './driver.mjs'
 import { dialogIsGone } from './lists.mjs'
 import { enter, focusIsOn, focusOf, hasPrompt, press, shows, step, stripIs, write } from './person.mjs'
@@ -107,7 +108,13 @@ test('it is split, walked through, searched and closed', async () => {
   await stripIs(window, 'lab (1), 2 panes*')
 })
 
-test('the vault is locked over its terminals and opened again', async () => {
+test("the vault is locked over its terminals and opened again, without an agent's", async () => {
+  const [{ hostId }] = Object.values((await window.call('session_get_state')).tabs)
+  const { client, use } = await connectAgent(await letAgentsIn(window))
+  await shareHost(window, hostId)
+  await use('open_terminal', { server: hostId })
+  await client.close()
+  await stripIs(window, 'lab (1), 2 panes*', 'lab (3)')
   press('ctrl+shift+o')
   await focusIsOn(window, 'Hosts')
   const isInSidebar = () => window.run(() => document.activeElement.closest('nav[aria-label=Areas]') !== null)
@@ -121,7 +128,7 @@ test('the vault is locked over its terminals and opened again', async () => {
   await walkTo('Lock')
   press('Return')
   await window.sees('Unlock Laptop')
-  await until(() => server.goodbyes() === 3)
+  await until(() => server.goodbyes() === 4)
   await focusIsOn(window, 'Password')
   enter('12345678')
   await focusIsOn(window, 'Hosts')

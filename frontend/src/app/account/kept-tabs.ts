@@ -5,6 +5,7 @@ import { reportFailure } from '@/ui/notices'
 import { hostTab } from '@/features/connecting/connector'
 import { hasEndedByItself } from '@/features/connecting/lost-tabs'
 import { useHosts } from '@/features/hosts/store'
+import { agentOf } from '@/features/session/agent-tabs'
 import { paneTabIds, rootOf } from '@/features/session/pane-tree'
 import { vaultWasLocked } from '@/features/session/status-mark'
 import { useSessionStore } from '@/features/session/store'
@@ -21,7 +22,10 @@ let kept: { userId: string; tabs: KeptTab[] } | undefined
 
 const sessions = () => useSessionStore.getState()
 
-/** Those of all windows. */
+/**
+ * Those of all windows, without agents' terminals: reconnected, they would be the person's, who hasn't asked for them, and
+ * would start port forwards.
+ */
 export const openTabs = (): KeptTab[] =>
   sessions()
     .getWindows()
@@ -29,7 +33,9 @@ export const openTabs = (): KeptTab[] =>
     .map(tab => ({
       name: tab.panes?.name ?? null,
       root: rootOf(tab),
-      panes: paneTabIds(tab).flatMap(id => sessions().getTab(id) ?? []),
+      panes: paneTabIds(tab)
+        .flatMap(id => sessions().getTab(id) ?? [])
+        .filter(pane => !agentOf(pane)),
     }))
 
 export const keepTabs = (userId: string, tabs: KeptTab[]) => void (kept = { userId, tabs })

@@ -44,7 +44,7 @@ export function ConnectionStages({
   if (asked)
     return (
       <Stage title="Sign in to" name={asked.host.name}>
-        <OpeningAgent tabId={tab.id} />
+        <OpeningAgent tabId={tab.id} isJumpHost={asked.host.id !== asked.target.id} />
         <LoginCard
           asked={asked}
           onSignIn={login => void connector.signIn(tab.id, login)}
@@ -67,15 +67,15 @@ const Stage = ({ title, name, children }: { title: string; name: string; childre
 )
 
 /** Somebody who finds the tab would take it for their own, and sign an agent in. */
-function OpeningAgent({ tabId }: { tabId: string }) {
+function OpeningAgent({ tabId, isJumpHost }: { tabId: string; isJumpHost: boolean }) {
   const name = agentOpening(tabId)
   if (!name) return null
   return (
     <p className="flex gap-2 wrap-anywhere">
       <TriangleAlert size={16} className="mt-0.5 shrink-0 text-warning-mark" aria-hidden />
       <span>
-        The AI agent <bdi className="font-medium">{name}</bdi> has opened this tab. If you sign in, agents
-        work on the server as the user that you enter.
+        The AI agent <bdi className="font-medium">{name}</bdi> has opened this tab.
+        {!isJumpHost && ' If you sign in, agents work on the server as the user that you enter.'}
       </span>
     </p>
   )

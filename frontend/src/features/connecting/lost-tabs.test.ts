@@ -2,20 +2,25 @@ import { expect, test, vi } from 'vitest'
 
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
+import { agentTabs } from '../session/agent-tabs'
 import { useConnectionStore } from '../session/connections'
 import { useSessionStore } from '../session/store'
 import { setTabContents } from '../session/tab-actions'
 import type { Tab } from '../session/types'
 import { reconnectAll } from './lost-tabs'
 
-test('a host that never answers to the sign-in holds up the other tabs for half a minute', async () => {
+test('a host that never answers holds up the other tabs for half a minute, and those of agents are left', async () => {
   vi.useFakeTimers()
   const names = ['stuck', 'web']
   const lost = { type: 'ssh', status: 'disconnected', metadata: { errorMessage: 'Connection lost' } }
-  const tabs = Object.fromEntries(names.map(id => [id, { id, hostId: id, panes: null, ...lost }]))
-  const windows = { main: { tabIds: names, activeTabId: 'stuck' } }
+  const tabIds = ['opened', ...names]
+  const tabs = Object.fromEntries(
+    tabIds.map(id => [id, { id, hostId: id, panes: null, sshSessionId: id, ...lost }]),
+  )
+  agentTabs.set('opened', { agentName: 'Bot', sessionId: 'opened' })
+  const windows = { main: { tabIds, activeTabId: 'stuck' } }
   useSessionStore.setState({ state: { windows, tabs, version: 1 } as never })
-  useHosts.setState({ hosts: new Map(names.map(id => [id, { id, name: id } as Host])) })
+  useHosts.setState({ hosts: new Map(tabIds.map(id => [id, { id, name: id } as Host])) })
   const tried: string[] = []
   const reconnect = ({ id }: Tab) => {
     tried.push(id)

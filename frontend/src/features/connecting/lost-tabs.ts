@@ -5,6 +5,7 @@ import { reportFailure } from '@/ui/notices'
 import { routeOf } from '../hosts/route'
 import { useHosts } from '../hosts/store'
 import { usePrompts } from '../prompts/store'
+import { agentOf } from '../session/agent-tabs'
 import { useConnectionStore } from '../session/connections'
 import { useSessionStore } from '../session/store'
 import { isClosing, panesOf, reconnectTab } from '../session/tab-actions'
@@ -23,7 +24,7 @@ export const needsNewTab = 'Open its files in a new tab.'
 
 /**
  * The tabs and panes of this window that the network has cut off, or that it has kept from connecting. Those in sight
- * come first.
+ * come first. Agents' tabs aren't among them, since they would come back as the person's.
  */
 export function lostTabs(): Tab[] {
   const { currentWindowId, getWindowSessionTabs, getActiveTab } = useSessionStore.getState()
@@ -32,7 +33,7 @@ export function lostTabs(): Tab[] {
   const others = getWindowSessionTabs(currentWindowId).filter(tab => !inSight.includes(tab))
   return [...inSight, ...others].filter(tab => {
     const { errorMessage } = tab.metadata
-    if (tab.id in useLogins.getState().asked || isClosing(tab.id)) return false
+    if (tab.id in useLogins.getState().asked || isClosing(tab.id) || agentOf(tab)) return false
     if (tab.status === 'error')
       return errorMessage !== null && !isAboutLogin(errorMessage) && !errorMessage.includes(needsNewTab)
     return tab.status === 'disconnected' && !hasEndedByItself(tab)
