@@ -146,8 +146,23 @@ void SftpClient::guard_paths(std::uint32_t person) {
 
 std::shared_ptr<SftpClient> SftpClient::refusing_links() const {
     auto client = std::make_shared<SftpClient>(exchange_, limits_, can_replace_);
-    client->guard_ = std::make_shared<PathGuard>(exchange_, std::nullopt);
+    client->guard_ = guard_ ? guard_ : std::make_shared<PathGuard>(exchange_, std::nullopt);
     return client;
+}
+
+Answer<HeldPath> SftpClient::hold(const std::string& path, const std::stop_token& stop) const {
+    HeldPath held{path, PathChange(path), nullptr};
+    if (guard_) // it looks after each request
+        return held;
+    auto place = std::make_shared<PathGuard>(exchange_, std::nullopt)->place_of(path, stop);
+    // A folder that can't be read may still take the change. If not, the change itself tells the reason.
+    if (!place && place.error().kind == SftpError::Kind::status)
+        return held;
+    if (!place)
+        return Fail(std::move(place).error());
+    held.path = std::move(place->path);
+    held.folder = std::move(place->folder);
+    return held;
 }
 
 void SftpClient::set_last_heard(

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "sftp/client/attributes.h"
+#include "sftp/client/path_watch.h"
 #include "sftp/client/remote_file.h"
 #include "sftp/client/sftp_error.h"
 #include "utils/clock.h"
@@ -24,6 +25,13 @@ class PathGuard;
 
 enum class OpenMode { read, create_new, create_or_truncate, create_or_append, create_or_keep };
 
+// The way to an entry whose folder is held open: it leads there whatever becomes of the folder's name.
+struct HeldPath {
+    std::string path;
+    PathChange change;
+    std::shared_ptr<const void> folder;
+};
+
 // A client of SFTP version 3 (draft-ietf-secsh-filexfer-02), with the extensions limits and posix-rename of
 // OpenSSH's PROTOCOL, over any stream. Any thread may call it, and the requests of all are in flight
 // together. Paths are bytes.
@@ -43,8 +51,13 @@ class SftpClient {
     void guard_paths(std::uint32_t person);
 
     // The same connection, for work on a folder that other accounts may change meanwhile. Its paths lead
-    // through no link.
+    // through no link, unless the server runs as root: then guard_paths() says which links count.
     std::shared_ptr<SftpClient> refusing_links() const;
+
+    // For one change of an entry, by its path without links. Fails if a link has taken the place of a folder
+    // on the path: other accounts can do that where they share a folder, and the change would hit another
+    // entry of the same name.
+    Answer<HeldPath> hold(const std::string& path, const std::stop_token& stop = {}) const;
 
     // How Patience learns when the server was last heard. Call it before other threads use the client.
     void set_last_heard(std::function<std::optional<std::chrono::steady_clock::time_point>()> last_heard);

@@ -118,10 +118,9 @@ Answer<PathGuard::Target> PathGuard::follow(const std::string& path, int& links_
             if (!owner || (owner->uid != 0 && owner->uid != person_ &&
                            (!end.attributes.owner || owner->uid != end.attributes.owner->uid)))
                 return Fail(diverted(text::without_controls(
-                    fmt::format(
-                        "As root, velith does not follow another account's link to what is not its own. {} "
-                        "leads to {}: use that path.",
-                        next.path, end.path),
+                    fmt::format("{} does not follow another account's link to what is not its own. {} "
+                                "leads to {}: use that path.",
+                                person_ ? "As root, velith" : "velith", next.path, end.path),
                     longest_shown)));
             next = end;
         }
@@ -150,7 +149,8 @@ Answer<Attributes> PathGuard::lstat(const std::string& path, const std::stop_tok
 Answer<PathGuard::Place> PathGuard::place_of(const std::string& path, const std::stop_token& stop) {
     const auto plain = normalize_absolute_path(TRY(absolute(path, stop)));
     if (!plain)
-        return Fail(diverted("As root, this needs a path without '.' or '..': " + path));
+        return Fail(
+            diverted((person_ ? "As root, this" : "This") + (" needs a path without '.' or '..': " + path)));
     if (*plain == "/")
         return Place{*plain};
     const auto name_at = plain->rfind('/') + 1;

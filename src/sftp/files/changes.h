@@ -4,7 +4,7 @@
 #include "sftp/client/client.h"
 #include "sftp/types/mode_change.h"
 
-// Operations that take one request each.
+// Operations on one entry, by its path without links.
 namespace velith::sftp {
 
 // Creates an empty file, and fails if the name is taken.

@@ -110,9 +110,11 @@ Result<void, AppError> put_in_place(SftpClient& sftp, const std::string& tempora
     return step(placed, operation, failure);
 }
 
-Result<void, AppError> write_remote_file(SftpClient& sftp, const std::string& path,
+Result<void, AppError> write_remote_file(SftpClient& sftp, const std::string& listed_path,
                                          std::string_view content) {
     constexpr std::string_view not_created = "Failed to create temp file";
+    const auto held = TRY(step(sftp.hold(listed_path), operation, not_created));
+    const auto& path = held.path;
     const auto original = TRY(step(attributes_to_keep(sftp, path), operation, not_created));
     // The new file is as private as the original from the start, and has no set-id bit while it is half
     // written.
@@ -134,8 +136,9 @@ Result<void, AppError> write_remote_file(SftpClient& sftp, const std::string& pa
     if (saved && belongs_to_others(sftp, temporary, original)) {
         const auto written = write_old_file(sftp, path, content);
         if (!written) // the old file may be half written, and the new one has the whole text
-            return Fail(AppError(IoError::other(
-                fmt::format("{}. The whole text is in {}", written.error().display(), temporary))));
+            return Fail(
+                AppError(IoError::other(fmt::format("{}. The whole text is beside it in {}",
+                                                    written.error().display(), remote_name(temporary)))));
         if (*written) {
             file.reset();
             warn_of(sftp.remove(temporary), "remove the copy");

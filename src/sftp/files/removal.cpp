@@ -116,14 +116,6 @@ class TreeRemoval {
     FolderDeletion state_;
 };
 
-Result<void, AppError> delete_remote_directory_tree(SftpClient& sftp, std::string root) {
-    const std::string name(remote_name(root));
-    root.resize(root.size() - name.size());
-    const auto above = sftp.real_path(root.empty() ? "." : root);
-    root = remote_child_path(TRY(step(above, operation, "Failed to find directory")), name);
-    return TreeRemoval(sftp, std::move(root)).run();
-}
-
 } // namespace
 
 Result<void, AppError> check_delete_path(std::string_view path) {
@@ -139,9 +131,10 @@ Result<void, AppError> check_delete_path(std::string_view path) {
 Result<void, AppError> delete_remote_path(SftpClient& sftp, std::string path) {
     // With a slash behind it even LSTAT follows a link, and the folder that it leads to would be emptied.
     path.erase(path.find_last_not_of('/') + 1);
-    if (TRY(step(sftp.lstat(path), operation, "Failed to get metadata")).is_dir())
-        return delete_remote_directory_tree(sftp, path);
-    TRY(removed(sftp.remove(path)));
+    const auto held = TRY(step(sftp.hold(path), operation, "Failed to get metadata"));
+    if (TRY(step(sftp.lstat(held.path), operation, "Failed to get metadata")).is_dir())
+        return TreeRemoval(sftp, path).run();
+    TRY(removed(sftp.remove(held.path)));
     log::debug("[SFTP] delete: Successfully removed file {}", path);
     return {};
 }

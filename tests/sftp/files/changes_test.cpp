@@ -52,6 +52,42 @@ TEST_F(Changes, ASpecialBitThatTheSystemTakesAwayIsMissed) {
         "special bit: set-group-ID needs a user who is in the file's group");
 }
 
+// Whoever may write to the folder above can do that at any moment after somebody has seen the listing.
+TEST_F(Changes, HitNothingElsewhereWhenALinkHasTakenAFoldersPlace) {
+    fs::create_directories(path("home/folder"));
+    put("home/folder/inside");
+    put("home/file", "kept");
+    fs::create_directory_symlink("home", path("shared"));
+    const auto before = tree();
+    const auto further =
+        fmt::format(R"("to":{},"content":"theirs","mode":511)", json::to_text(path("shared/moved")));
+    for (const auto& [command, name] : {std::pair{"sftp_delete", "folder"},
+                                        {"sftp_delete", "file"},
+                                        {"sftp_write_file", "file"},
+                                        {"sftp_rename", "file"},
+                                        {"sftp_chmod", "file"},
+                                        {"sftp_create_file", "new"},
+                                        {"sftp_mkdir", "new"}}) {
+        const auto answer = call(command, path("shared/") + name, further);
+        EXPECT_TRUE(answer.ends_with(folder_moved)) << command << ": " << answer;
+    }
+    EXPECT_EQ(tree(), before);
+    EXPECT_EQ(content_of("home/file"), "kept");
+    EXPECT_EQ(status_of("home/file").st_mode, S_IFREG | 0644u);
+}
+
+TEST_F(Changes, PermissionsAreNotChangedThroughSomebodyElsesLink) {
+    put("file");
+    for (const uid_t owner : {0, 1001}) {
+        fs::create_symlink("file", path("link"));
+        ::lchown(path("link").c_str(), owner, owner);
+        ::chmod(path("file").c_str(), 0600);
+        call("sftp_chmod", path("link"), R"("mode":511)");
+        EXPECT_EQ(status_of("file").st_mode, S_IFREG | (owner == 0 ? 0777u : 0600u));
+        fs::remove(path("link"));
+    }
+}
+
 TEST_F(Changes, EveryCommandNeedsItsSession) {
     session_id_ = "gone";
     for (const auto& [command, phrase] : {std::pair{"sftp_list_dir", "list directory"},

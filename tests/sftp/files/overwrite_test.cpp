@@ -192,8 +192,9 @@ TEST_F(Saving, AStepThatIsDoneTooLateCostsNeitherTheOriginalNorItsMode) {
                 put(fs::path(request.subject()).filename());
             if (is_late && type == PacketType::rename) {
                 auto fields = request.fields();
-                const auto from = fields.text();
-                fs::rename(from, fields.text());
+                const auto here = [&] { return path(fs::path(fields.text()).filename()); };
+                const auto from = here();
+                fs::rename(from, here());
             }
             return is_late ? std::optional(ScriptedSftpServer::silence) : std::nullopt;
         });

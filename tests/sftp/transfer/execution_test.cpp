@@ -114,6 +114,19 @@ TEST_F(Transfers, WhatAnotherProgramHasSavedIsNewOnTheServer) {
     EXPECT_GT(date_of(there_ / "a"), std::time(nullptr) - 60);
 }
 
+// The text may be that of whoever has put the link there.
+TEST_F(Transfers, ASaveOfAnotherProgramReplacesNothingElsewhere) {
+    queue_.on_upload([](const TransferJob&) { return [] {}; });
+    std::filesystem::create_directory(there_ / "home");
+    put(there_ / "home/a", "own");
+    std::filesystem::create_directory_symlink("home", there_ / "shared");
+    auto save = job("1", Upload, "a", ConflictPolicy::Overwrite);
+    put(here_ / "a", "theirs");
+    save.remotePath = there_ / "shared/a";
+    EXPECT_TRUE(run(save).starts_with("failed: "));
+    EXPECT_EQ(content_of(there_ / "home/a"), "own");
+}
+
 TEST_P(EitherWay, TheSizeAtQueueingCutsNothingOff) {
     const auto unknown = job("unknown", way_, "a");
     put(from_ / "a", "12345");

@@ -9,14 +9,22 @@ afterEach(() => browser.close())
 
 /** A server that answers when it is told to, which a real one can't be. */
 async function browseHome() {
-  const asked: { path: string; answer: (names: string) => void; fail: (text: string) => void }[] = []
+  const asked: {
+    path: string
+    answer: (names: string, path?: string) => void
+    fail: (text: string) => void
+  }[] = []
   browser = createBrowser({
     ...thisComputer,
     sessionId: 'session',
     list: path =>
       new Promise((resolve, fail) => {
         const entry = (name: string) => ({ name, path: `${path}/${name}`, isDir: false, isHidden: false })
-        asked.push({ path, fail, answer: names => resolve({ path, entries: names.split(' ').map(entry) }) })
+        asked.push({
+          path,
+          fail,
+          answer: (names, reached = path) => resolve({ path: reached, entries: names.split(' ').map(entry) }),
+        })
       }),
   })
   const arrival = browser.go('/home')
@@ -63,6 +71,15 @@ test('a new file with the name of one that was selected and went is not selected
     await reading
   }
   expect([...browser.getState().selected]).toEqual(['a'])
+})
+
+test('where a link has taken the folder elsewhere, nothing that was chosen before is chosen', async () => {
+  const asked = await browseHome()
+  browser.pick(0, 'only')
+  const reading = browser.readAgain()
+  asked[0]!.answer('a b c', '/elsewhere')
+  await reading
+  expect([shown(), ...browser.getState().selected]).toEqual(['/elsewhere: a b c'])
 })
 
 test('going back selects only those that are still there', async () => {

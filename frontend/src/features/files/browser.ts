@@ -235,7 +235,9 @@ export function createBrowser(side: Side, onArrive: (path: string) => void = () 
     return read(here(), listing => {
       if (listing.failure) return showRows(listing)
       const { selected, path, failure } = get()
-      showRows({ ...listing, selected: namesLeft(listing.entries, selected) })
+      // A link may have taken the folder's place. What was chosen there isn't what has these names elsewhere.
+      const isSameFolder = listing.path === path
+      showRows({ ...listing, selected: namesLeft(listing.entries, isSameFolder ? selected : new Set()) })
       if (!listing.archive && (failure || listing.path !== path)) onArrive(listing.path)
     })
   }
