@@ -31,6 +31,10 @@ test.each([
   [`${files}Jump host 1/2 "outer" (ada@gate:22): ${password}`, 'outer'],
   ['Failed to connect: Jump host 2/2 "gate": Authentication failed: Password required', 'gate'],
   ['Failed to connect: Target "Jump host 1/2 "x"" (ada@web:22, via gate): Authentication failed', 'web'],
+  [
+    `Failed to connect: Target "web" (ada@web:22, via gate): Authentication failed: x: Jump host 2/2 "y"`,
+    'web',
+  ],
   ['Failed to connect: Authentication failed', 'web'],
 ])('the question after %s is about %s', (failure, id) => {
   const hosts = [

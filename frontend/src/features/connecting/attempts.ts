@@ -114,10 +114,13 @@ export function recordUse(host: Host, identityId: string | undefined) {
   recordEntryUse(entryIds, lastUsedAt).catch(ignore)
 }
 
-/** The host that a failure is about: the one where the connection leads, or one on the way. */
+/**
+ * The host that a failure is about: the one where the connection leads, or one on the way. Only the text before the first
+ * name counts: behind it can stand words of a host, which would have somebody asked for another host's password.
+ */
 export function hostOfFailure(target: Host, failure: string): Host {
   const { hosts } = useHosts.getState()
-  const position = /(?:^|: )Jump host (\d+)\/\d+ "/.exec(failure)?.[1]
+  const position = /^(?:[^"]*: )?Jump host (\d+)\/\d+ "/.exec(failure)?.[1]
   return hosts.get((position && routeOf(target, hosts)[Number(position) - 1]) || '') ?? target
 }
 

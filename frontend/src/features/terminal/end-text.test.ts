@@ -11,7 +11,7 @@ test.each([
   [{ exitStatus: 0, lost: null }, 'Session ended'],
   [{ exitStatus: 130, lost: null }, 'Session ended with status 130'],
   [lost('timedOut'), 'The host stopped responding'],
-  [lost('closedByHost', 'Going down for a reboot'), 'Going down for a reboot'],
+  [lost('closedByHost', 'Going down'), 'The host closed the connection: "Going down"'],
   [lost('closedByHost', ''), 'The connection was lost'],
   [lost('other', 'socket error 104'), 'The connection was lost'],
 ])('%j reads "%s"', (end, text) => expect(endText(end)).toBe(text))

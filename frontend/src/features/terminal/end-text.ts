@@ -10,7 +10,8 @@ export function endText(end: SessionEnd | null): string {
     unreachable: "The host can't be reached",
     reset: 'The connection was reset',
     ended: 'The host closed the connection',
-    closedByHost: end.lost.message,
+    // The words are the host's, and must not pass for velith's own.
+    closedByHost: end.lost.message && `The host closed the connection: "${end.lost.message}"`,
   }
   return texts[end.lost.kind] || 'The connection was lost'
 }

@@ -2,7 +2,7 @@ import { WebLinksAddon } from '@xterm/addon-web-links'
 import { Terminal, type ILinkProvider } from '@xterm/xterm'
 import { expect, test } from 'vitest'
 
-import { address } from './links'
+import { address, tooltipOf } from './links'
 
 /** The addresses that a click in the first line of a terminal can open. */
 async function linksIn(text: string) {
@@ -39,3 +39,12 @@ test.each([
 ])('%s', async (text, ...links) => {
   expect(await linksIn(text)).toEqual(links)
 })
+
+test.each([
+  ['https://example.com/ä?b', 'https://example.com/ä?b'],
+  [`https://bank.com%2f${'a'.repeat(400)}@example.org/`, 'https://example.org/'],
+  ['https://bаnk.com:81/', 'https://xn--bnk-6cd.com:81/'], // its "а" is Cyrillic
+  ['https://example.com\\@bank.com', 'https://example.com\\@bank.com'],
+])('the tooltip of %s shows where it leads', (url, shown) =>
+  expect(tooltipOf(url)).toBe(`Ctrl+click opens ${shown}`),
+)

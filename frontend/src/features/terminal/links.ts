@@ -9,6 +9,13 @@ const end = `(?![.,:;!?*~])${letter}`
 
 export const address = new RegExp(`https?://(?:${letter}|${pair})*(?:${end}|${pair})`, 'i')
 
+/**
+ * The address with the server's name first: a login may stand before it, and "https://bank.com@example.org" leads to
+ * example.org. Letters beyond ASCII, which can look like others, are written as the network has them.
+ */
+const plain = (url: string) =>
+  url.replace(/^(https?:\/\/)[^/?#\\]*/i, (all, scheme: string) => scheme + (URL.parse(url)?.host ?? all))
+
 /** In lines: the desktop shows a tooltip as wide as its longest word. */
 export const tooltipOf = (url: string) =>
-  `Ctrl+click opens ${shownText(url, 300)}`.replace(/.{60}(?=.)/gu, '$&\n')
+  `Ctrl+click opens ${shownText(plain(url), 300)}`.replace(/.{60}(?=.)/gu, '$&\n')
