@@ -265,6 +265,9 @@ Result<std::string, Refusal> extract_script(const SftpArchiveCapabilities& host,
         above = TRY(split_for_root(destination)).parent;
         enter = root_shell::enter_listed_folder("above");
         before += "\n" + hold_for_root(archive);
+    } else if (auto listed = root_shell::split_root_delete_path(destination)) {
+        above = std::move(listed->parent);
+        enter = root_shell::enter_listed_folder("above");
     }
     if (kind == "zip") {
         tool =

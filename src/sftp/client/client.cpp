@@ -138,7 +138,8 @@ Answer<std::shared_ptr<SftpClient>> SftpClient::start(std::unique_ptr<Stream> st
 }
 
 SftpClient::SftpClient(std::shared_ptr<Exchange> exchange, PieceLimits limits, bool can_replace)
-    : exchange_(std::move(exchange)), limits_(limits), can_replace_(can_replace) {}
+    : exchange_(std::move(exchange)), limits_(limits), can_replace_(can_replace),
+      refusing_guard_(std::make_shared<PathGuard>(exchange_, std::nullopt)) {}
 
 void SftpClient::guard_paths(std::uint32_t person) {
     guard_ = std::make_shared<PathGuard>(exchange_, person);
@@ -146,7 +147,7 @@ void SftpClient::guard_paths(std::uint32_t person) {
 
 std::shared_ptr<SftpClient> SftpClient::refusing_links() const {
     auto client = std::make_shared<SftpClient>(exchange_, limits_, can_replace_);
-    client->guard_ = guard_ ? guard_ : std::make_shared<PathGuard>(exchange_, std::nullopt);
+    client->guard_ = guard_ ? guard_ : refusing_guard_;
     return client;
 }
 
@@ -154,7 +155,7 @@ Answer<HeldPath> SftpClient::hold(const std::string& path, const std::stop_token
     HeldPath held{path, PathChange(path), nullptr};
     if (guard_) // it looks after each request
         return held;
-    auto place = std::make_shared<PathGuard>(exchange_, std::nullopt)->place_of(path, stop);
+    auto place = refusing_guard_->place_of(path, stop);
     // A folder that can't be read may still take the change. If not, the change itself tells the reason.
     if (!place && place.error().kind == SftpError::Kind::status)
         return held;

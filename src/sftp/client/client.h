@@ -101,6 +101,7 @@ class SftpClient {
     PieceLimits limits_;
     bool can_replace_;
     std::shared_ptr<PathGuard> guard_; // null if any link is followed
+    std::shared_ptr<PathGuard> refusing_guard_;
 };
 
 } // namespace velith::sftp

@@ -188,6 +188,14 @@ TEST(Unpack, OnlyIntoTheFolderThatItMade) {
     }
 }
 
+TEST(Unpack, OnlyWhereTheFolderWasListed) {
+    const Unpacking host({"dash", "tar"});
+    host.sh("mkdir home; chown 1000 home; tar -cf a.tar -C ../in d; ln -s home up");
+    EXPECT_EQ(host.extract("a.tar", "up/.ssh"), moved);
+    EXPECT_EQ(host.sh("ls -A home"), "");
+    EXPECT_EQ(host.extract("a.tar", "home/out"), "0");
+}
+
 TEST(Unpack, AsRootThroughNoLinkOfAnotherAccount) {
     const std::string planted =
         "5 As root, an archive is not opened through a link that another account may have made: a.tar";
