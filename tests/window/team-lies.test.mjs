@@ -156,6 +156,7 @@ test('what may only lack the key of its team is not offered for deletion', async
   /** By the button in the row, and by the key. */
   const offered = async page => {
     await window.click('link', page)
+    await window.appears(`section[aria-label=${page}]`) // the former page has rows too
     const place = () =>
       rowsOf(window).then(rows => 1 + rows.findIndex(row => row.startsWith("Can't be read")))
     await pointer.moveTo(window, rowAt(await until(place)))
