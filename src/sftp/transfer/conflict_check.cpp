@@ -42,9 +42,10 @@ preflight::Proceed generate_rename_path(JobRun& run, const End& target) {
             status_of(run, {path, target.is_local}, target.is_local ? Links::keep : Links::follow);
         if (taken || !run.claim_destination(path))
             continue;
-        // If the server didn't answer, a file may have the name after all. `Proceed` says so, and then the
-        // upload creates its file exclusively.
-        return taken.error().unanswered ? preflight::Proceed{taken.error()} : preflight::Proceed{};
+        // A file may have the name after all: if the server didn't answer, or by the time that a download
+        // makes its own. `Proceed` says so, and then that is created exclusively.
+        return target.is_local || taken.error().unanswered ? preflight::Proceed{taken.error()}
+                                                           : preflight::Proceed{};
     }
     run.claim_destination(path_with(id::generate()));
     return {};

@@ -234,8 +234,10 @@ Descriptor create_local_beside(JobRun& run) {
     return std::move(*file);
 }
 
-Result<Descriptor, AppError> create_download_target(JobRun& run) {
+Result<Descriptor, AppError> create_download_target(JobRun& run, bool found_nothing) {
     const auto& path = run.job.localPath;
+    // Somebody may have made a file while the server opened the source, and nobody was asked about that one.
+    const bool must_be_new = found_nothing && !run.owns_destination;
     const auto found = local_status(path, Links::keep);
     if (found && found->kind == FileStatus::Kind::link)
         return Fail(download_through_link(path));
@@ -245,12 +247,13 @@ Result<Descriptor, AppError> create_download_target(JobRun& run) {
     if (room && size > *room + (found ? found->size : 0))
         return Fail(IoError{ENOSPC, "The file is larger than the free space on the disk"});
     TRY(go_on(run)); // after this the old file is changed
-    if (found && !run.owns_destination && (!room || size <= *room))
+    if (found && !must_be_new && !run.owns_destination && (!room || size <= *room))
         if (auto beside = create_local_beside(run))
             return beside;
-    auto file =
-        TRY(logged(open_local(run.job, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW, run.new_permissions),
-                   in_download, "Failed to create local file"));
+    const int flags = O_WRONLY | O_CREAT | O_NOFOLLOW | (must_be_new ? O_EXCL : O_TRUNC);
+    auto opened = open_local(run.job, flags, run.new_permissions);
+    run.found_nothing_before = must_be_new && !opened && opened.error().code == EEXIST;
+    auto file = TRY(logged(std::move(opened), in_download, "Failed to create local file"));
     run.set_owns_destination(true);
     return file;
 }
@@ -468,7 +471,7 @@ Result<void, AppError> execute_job_upload(JobRun& run, std::optional<NoStatus> f
     return Fail(IoError::other("Hash mismatch after upload"));
 }
 
-Result<void, AppError> execute_job_download(JobRun& run) {
+Result<void, AppError> execute_job_download(JobRun& run, bool found_nothing) {
     BufferPool pool(buffer_size, kept_buffers);
     run.written_path = run.job.localPath;
     const auto half = run.half();
@@ -486,7 +489,7 @@ Result<void, AppError> execute_job_download(JobRun& run) {
     } else {
         if (half && half->written_path != run.job.localPath)
             ::unlink(half->written_path.c_str());
-        target = TRY(create_download_target(run));
+        target = TRY(create_download_target(run, found_nothing));
     }
     run.report_kept(transferred);
     run.forget_half();

@@ -18,9 +18,9 @@ Result<bool, AppError> has_equal_ends(JobRun& run);
 // half is one that this queue knows, or it ends with a whole block of the disk. Only its ends are compared.
 Result<bool, AppError> holds_half(JobRun& run, std::uint64_t size);
 
-// Verifies the upload by reading it back and comparing digests. If the conflict check found no file, it
-// creates one exclusively.
+// Verifies the upload by reading it back and comparing digests. If the conflict check found no file, both
+// create one exclusively.
 Result<void, AppError> execute_job_upload(JobRun& run, std::optional<NoStatus> found_nothing);
-Result<void, AppError> execute_job_download(JobRun& run);
+Result<void, AppError> execute_job_download(JobRun& run, bool found_nothing);
 
 } // namespace velith::sftp

@@ -20,7 +20,7 @@ JobRun::~JobRun() {
 Found JobRun::remote_status(const std::string& path, Links links) {
     const auto known = asked_ahead ? asked_ahead->status(sftp, path, links, stalled) : std::nullopt;
     has_old_status = known.has_value();
-    found_nothing_ahead = known && !*known;
+    found_nothing_before = known && !*known;
     return known ? *known : velith::sftp::remote_status(*sftp, path, links, stalled);
 }
 

@@ -46,7 +46,7 @@ struct JobRun {
     std::shared_ptr<SftpClient> sftp;
     std::shared_ptr<AskedAhead> asked_ahead; // null when nothing was asked before the run
     bool has_old_status = false;             // the last status came from `asked_ahead`
-    bool found_nothing_ahead = false;        // `asked_ahead` knew of no file at the destination
+    bool found_nothing_before = false;       // there was no file at the destination, and may be one by now
     SharedQueueState queue;
     shell::App app;
     TransferActivity activity;

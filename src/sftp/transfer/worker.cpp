@@ -100,9 +100,9 @@ Ending check_and_execute(JobRun& run) {
     }
     const auto executed = run.job.direction == SftpTransferDirection::Upload
                               ? execute_job_upload(run, proceed.found_nothing)
-                              : execute_job_download(run);
-    // Somebody has made a file since an early answer said that the destination is free, so check again.
-    if (!executed && std::exchange(run.found_nothing_ahead, false) && !run.owns_destination)
+                              : execute_job_download(run, proceed.found_nothing.has_value());
+    // Somebody has made a file since the destination was found to be free, so check again.
+    if (!executed && std::exchange(run.found_nothing_before, false) && !run.owns_destination)
         return check_and_execute(run);
     return executed ? Ending{JobStatus::Completed} : ending_of(job_id, executed.error());
 }

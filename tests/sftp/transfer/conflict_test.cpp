@@ -93,6 +93,25 @@ TEST_P(EitherWay, AFreeNameKeepsTheEnding) {
     }
 }
 
+TEST_F(Transfers, AFileThatIsMadeWhileTheServerOpensTheSourceIsNotReplacedUnasked) {
+    for (const auto& [name, policy, outcome] :
+         {std::tuple("asked", std::optional<ConflictPolicy>(), "conflict"),
+          std::tuple("renamed (1)", std::optional(ConflictPolicy::Rename), "completed")}) {
+        support::ScriptedSftpServer server([&](support::SftpRequest& request) -> std::optional<Bytes> {
+            if (request.type == PacketType::open)
+                put(here_ / name, "mine");
+            return std::nullopt;
+        });
+        open_session(name, server.client());
+        put(here_ / "renamed", "older");
+        const std::string source = policy ? "renamed" : name;
+        put(there_ / source, "theirs");
+        EXPECT_EQ(run(job(name, Download, source, policy, name)), outcome);
+        EXPECT_EQ(content_of(here_ / name), "mine");
+    }
+    EXPECT_EQ(content_of(here_ / "renamed (1) (1)"), "theirs");
+}
+
 TEST_F(Transfers, ACancelEndsTheSearchForAFreeName) {
     std::atomic<int> names = 0;
     support::ScriptedSftpServer full([&](support::SftpRequest& request) -> std::optional<Bytes> {
