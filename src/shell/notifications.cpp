@@ -131,9 +131,9 @@ void Notifications::take_signal(std::string_view name, GVariant* parameters) {
 
     if (announced)
         keep_token(parameters);
-    if (clicked)
+    if (clicked || closed)
         for (const auto& listener : listeners_)
-            listener(id, "tap");
+            listener(id, clicked ? "tap" : "closed");
 }
 
 } // namespace velith::shell

@@ -34,7 +34,7 @@ class Notifications {
     Result<void, std::string> show(std::int32_t id, std::string_view title, std::string_view body);
     void take_back(std::span<const std::int32_t> ids);
 
-    // Hears of every click, as the action "tap". For the main thread, where the listener runs as well.
+    // Hears, on the main thread, of every click as "tap", and as "closed" when somebody else closed one.
     void listen(Listener listener);
 
   private:

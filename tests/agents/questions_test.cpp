@@ -123,28 +123,36 @@ TEST_F(Questions, ToTheWindowTakeOneAnswer) {
     EXPECT_EQ(last_entry(), "command failed: velith could not load this server.");
 }
 
-TEST_F(Questions, ComeWithANoticeThatGoesWithThem) {
+TEST_F(Questions, OfAnAgentHaveOneNoticeThatGoesWithThem) {
     support::NotificationService desktop;
     app_.manage<shell::Notifications>();
     const auto shows = [&](std::size_t calls) {
         support::run_until([&] { return desktop.calls().size() == calls; });
     };
-    auto running = run("id");
+    auto first = run("id");
     const auto asked = question();
     shows(1);
+    auto second = run("id");
+    const auto last = question();
     answer(asked, "deny");
+    first.wait();
+    answer(last, "deny");
     shows(2);
-    running = begin(agent_, "write_file", {{"server", "web"}, {"path", "x"}, {"content", ""}});
+
+    first = begin(agent_, "write_file", {{"server", "web"}, {"path", "x"}, {"content", ""}});
     shows(3);
-    sign_in("u2");
+    runtime_.notices.forget(2); // as when the user closes it
+    second = run("id");
     shows(4);
+    sign_in("u2");
+    shows(5);
+    const std::string command = "Notify 0 Bot needs your approval: It wants to run a command on web. "
+                                "Open velith to allow or deny it.";
     EXPECT_EQ(desktop.calls(),
-              (std::vector<std::string>{"Notify 0 Bot needs your approval: It wants to run a command on web. "
-                                        "Open velith to allow or deny it.",
-                                        "CloseNotification 1",
+              (std::vector<std::string>{command, "CloseNotification 1",
                                         "Notify 0 Bot needs your approval: It wants to write a file on web. "
                                         "Open velith to allow or deny it.",
-                                        "CloseNotification 2"}));
+                                        command, "CloseNotification 3"}));
 }
 
 class Unattended : public Questions {

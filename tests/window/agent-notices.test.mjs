@@ -39,18 +39,23 @@ after(async () => {
   await once(desktop, 'exit')
 })
 
-test('a notice and the task bar tell of the question while another program has the keyboard', async () => {
+test('one notice and the task bar tell of all questions while another program has the keyboard', async () => {
   const [id] = windowIds()
   const isUrgent = () => output('xprop', '-id', id, 'WM_HINTS').includes('urgency hint bit is set')
   const other = spawn('xmessage', ['another program'])
   await until(() => window.run(() => !document.hasFocus()))
-  const running = agent.use('run_command', { server: 'web', command: 'id -un' })
+  const run = () => agent.use('run_command', { server: 'web', command: 'id -un' })
+  const running = [run(), run(), run()]
   assert.match(await nextLine(), /^Notify 0 Bot needs your approval/)
   await until(isUrgent)
+  const { approvals } = await until(
+    () => window.call('agents_get_state'),
+    ({ approvals }) => approvals.length === running.length,
+  )
   other.kill()
   await until(() => !isUrgent())
-  await allowOnce(window)
-  assert.match(await running, /anna/)
+  for (const { id } of approvals) await window.call('agents_answer_approval', { id, answer: 'once' })
+  for (const result of running) assert.match(await result, /anna/)
   assert.equal(await nextLine(), 'CloseNotification 1')
 })
 

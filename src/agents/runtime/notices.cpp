@@ -6,6 +6,7 @@
 #include "utils/text.h"
 
 #include <fmt/ranges.h>
+#include <ranges>
 
 namespace velith::agents {
 
@@ -67,43 +68,51 @@ void Notices::call_attention(const shell::App& app, std::uint64_t epoch, const A
                                 return has_focus(app.window(label));
                             });
     auto* desktop = app.state<shell::Notifications>();
-    if (!desktop || !desktop->is_available() || is_noticed)
-        return;
-
     const auto table = table_.lock();
     if (table->owner != epoch)
         return;
+    table->waiting.emplace(request.id, request.agentId);
+    if (!desktop || !desktop->is_available() || is_noticed || table->shown.contains(request.agentId))
+        return;
     const auto id = table->last_id = table->last_id % INT32_MAX + 1;
-    table->shown[id] = request.id;
+    table->shown.emplace(request.agentId, id);
     tasks::spawn([this, desktop, id, notice = notice_for(request)] {
         if (const auto shown = desktop->show(id, notice.title, notice.body); !shown) {
             log::warn("[Agents] Could not show the notification: {}", shown.error());
-            table_.lock()->shown.erase(id);
-        } else if (!is_shown(id)) { // the question ended before the desktop showed the notice
+            forget(id);
+        } else if (!is_shown(id)) { // the questions ended before the desktop showed the notice
             desktop->take_back({&id, 1});
         }
     });
 }
 
 void Notices::take_back(const shell::App& app, const std::string& request_id) {
-    take_back_if(app, [&](const std::string& id) { return id == request_id; });
+    auto table = table_.lock();
+    const auto question = table->waiting.extract(request_id);
+    if (!question || std::ranges::count(table->waiting | std::views::values, question.mapped()) > 0)
+        return;
+    const auto notice = table->shown.extract(question.mapped());
+    table.unlock();
+    if (notice)
+        app.notifications().take_back({&notice.mapped(), 1});
+}
+
+void Notices::forget(std::int32_t notice_id) {
+    std::erase_if(table_.lock()->shown, [&](const auto& entry) { return entry.second == notice_id; });
+}
+
+bool Notices::is_shown(std::int32_t notice_id) {
+    return std::ranges::count(table_.lock()->shown | std::views::values, notice_id) > 0;
 }
 
 void Notices::reset_for_owner(const shell::App& app, std::uint64_t epoch) {
-    table_.lock()->owner = epoch;
-    take_back_if(app, [](const std::string&) { return true; });
-}
-
-void Notices::take_back_if(const shell::App& app, const std::function<bool(const std::string&)>& is_chosen) {
-    std::vector<std::int32_t> ids;
-    std::erase_if(table_.lock()->shown, [&](const auto& entry) {
-        if (!is_chosen(entry.second))
-            return false;
-        ids.push_back(entry.first);
-        return true;
-    });
-    if (!ids.empty())
-        app.notifications().take_back(ids);
+    auto table = table_.lock();
+    table->owner = epoch;
+    table->waiting.clear();
+    const auto shown = std::exchange(table->shown, {});
+    table.unlock();
+    for (const auto& [agent, id] : shown)
+        app.notifications().take_back({&id, 1});
 }
 
 } // namespace velith::agents

@@ -9,26 +9,28 @@ namespace velith::agents {
 // A name as one short line. `fallback` replaces a name of nothing but blanks and control characters.
 std::string shown_name(std::string_view name, std::string_view fallback);
 
-// The desktop notifications that tell of agents' questions when the user looks at another program.
+// The desktop notifications that tell of agents' questions when the user looks at another program. Each agent
+// has one at a time, which stays until none of its questions waits: an agent can ask hundreds.
 class Notices {
   public:
     // Makes the main window ask for attention, and shows a notice when that window is closed or no window of
     // velith has the focus. It doesn't wait for the desktop.
     void call_attention(const shell::App& app, std::uint64_t epoch, const ApprovalRequest& request);
+    // For a question that has ended.
     void take_back(const shell::App& app, const std::string& request_id);
+    // For a notice that the user or the desktop has closed. The agent's next question gets another one.
+    void forget(std::int32_t notice_id);
     void reset_for_owner(const shell::App& app, std::uint64_t epoch);
 
-    bool is_shown(std::int32_t notice_id) { return table_.lock()->shown.contains(notice_id); }
+    bool is_shown(std::int32_t notice_id);
 
   private:
     struct Table {
         std::uint64_t owner = 0;
         std::int32_t last_id = 0;
-        std::map<std::int32_t, std::string> shown; // request ids, by the ids of their notices
+        std::map<std::string, std::string> waiting; // agent ids, by the ids of their open questions
+        std::map<std::string, std::int32_t> shown;  // notice ids, by the ids of their agents
     };
-
-    void take_back_if(const shell::App& app,
-                      const std::function<bool(const std::string& request_id)>& is_chosen);
 
     Guarded<Table> table_{Rank::agent_notices};
 };

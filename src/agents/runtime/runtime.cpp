@@ -62,7 +62,9 @@ void AgentsRuntime::attach(shell::App app, Endpoint endpoint) {
     is_attached_ = true;
     if (auto* desktop = app.state<shell::Notifications>())
         desktop->listen([this](std::int32_t id, std::string_view action) {
-            if (action == "tap" && notices.is_shown(id))
+            if (action == "closed")
+                notices.forget(id);
+            else if (notices.is_shown(id))
                 tasks::spawn([this] {
                     if (const auto shown = ui::show_main_window(*app_); !shown)
                         log::warn("[Agents] Could not bring the main window forward: {}", shown.error());

@@ -24,7 +24,8 @@ TEST(Notifications, AreShownReplacedClickedAndTakenBack) {
 
     service.close(2);
     service.click(1);
-    support::run_until([&] { return heard.size() == 3; });
+    support::run_until([&] { return heard.size() == 4; });
+    EXPECT_EQ(heard[2], "8 closed");
     notifications.take_back(std::vector{8, -7, 5}); // the first isn't shown any more, the last never was
     support::run_until([&] { return service.calls().size() == 4; });
     const std::vector<std::string> expected{"Notify 0 One: &lt;a href=&apos;x&apos;&gt;a &amp; b",
