@@ -1,6 +1,7 @@
 #include "agents/connection/exec_output.h"
 #include "agents/terminal/tap.h"
 #include "agents/terminal/terminal_codes.h"
+#include "agents/terminal/typed_keys.h"
 #include "agents/tools/terminal_tools.h"
 
 #include <gtest/gtest.h>
@@ -53,6 +54,25 @@ const std::pair<std::string, std::string> coded[] = {
 TEST(TerminalCodes, AreStripped) {
     for (const auto& [output, plain] : coded)
         EXPECT_EQ(strip_terminal_codes(output), plain);
+}
+
+TEST(TypedKeys, StayUntilEnterHasRunThem) {
+    const std::pair<std::vector<std::string>, std::string> cases[] = {
+        {{"\x03\x04", "ls"}, "ls"},
+        {{"rm a", "\x7F", "\x03", "ls\rtop"}, "top"},
+        {{"ls\x16\r", "\x1B[Apwd\r"}, "ls^V⏎^[[Apwd⏎"}, // an Enter that is typed into the line
+        {{"ls\x16\r", "pwd\r"}, ""},
+        {{"\x1B[200~ls\r", "pwd\r"}, "^[[200~ls⏎pwd⏎"},
+        {{"\x1B[200~ls\r", "pwd\r\x1B[201~\r", "ls\r"}, ""},
+        {{"é", std::string(TypedKeys::most - 1, 'x')},
+         "⟨earlier keys left out⟩" + std::string(TypedKeys::most - 1, 'x')},
+    };
+    for (const auto& [typed, shown] : cases) {
+        TypedKeys keys;
+        for (const auto& one : typed)
+            keys.add(one);
+        EXPECT_EQ(keys.shown(), shown);
+    }
 }
 
 TEST(Tap, GivesTheSameTextWhereverReadsMeet) {

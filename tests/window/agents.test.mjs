@@ -348,21 +348,36 @@ test("an agent's terminal opens behind what shows, and can be taken over", async
   await answer('expr 6 + 36⏎', 'Allow once')
   assert.match(await sent, /^Sent/)
   await shows(window, '42')
+  const recalled = agent.use('terminal_send', { terminal_id: first, key: 'up', enter: true })
+  await answer('Enter then runs it unread', 'Deny')
+  assert.match(await recalled, /denied/)
   const mark = `/tmp/print-${process.pid}`
-  // Together these make a command that none of them shows, so each question shows what is there.
-  for (const [input, there] of [
+  // Together these make a command that none of them shows, so each question shows what is there, and what was typed
+  // before: the terminal needn't show that.
+  for (const [input, there, before] of [
     [{ text: 'touch kept-copy' }, '$'],
-    [{ text: '\x7f'.repeat(5) }, '$ touch kept-copy'],
-    [{ key: 'ctrl_c' }, '$ touch kept'],
+    [{ text: '\x7f'.repeat(5) }, '$ touch kept-copy', 'touch kept-copy'],
+    [{ key: 'ctrl_c' }, '$ touch kept', 'touch kept-copy⌫⌫⌫⌫⌫'],
+    [{ text: 'stty -echo\n' }, '$', 'touch kept-copy⌫⌫⌫⌫⌫^C'],
+    [{ text: 'touch kept' }, '$'],
+    [{ key: 'enter' }, '$', 'touch kept'],
+    [{ text: 'stty echo; PS1=\\$; PS2=+\n' }, '$'],
+    [{ text: 'for i in 1\ndo\n:\n:\n:\n' }, '$'],
+    [{ text: 'done\n' }, '$for i in 1\n+do\n+:\n+:\n+:\n+'],
     [{ text: 'cat >/dev/null\n' }, '$'],
     [{ text: 'a\u202egnp.exe\n' }, 'null'],
     [{ key: 'ctrl_c' }, 'a⇄gnp.exe'],
     [{ text: `touch kept;${' '.repeat(200)}ls` }, '$'],
-    [{ key: 'ctrl_c' }, '$ touch kept;⟨200 blanks⟩ls'],
-    [{ text: `until test -e ${mark}; do sleep .1; done; printf %0900d 7\n` }, '$'],
+    [{ key: 'ctrl_c' }, '$touch kept;⟨200 blanks⟩ls', 'touch kept;⟨200 blanks⟩ls'],
+    [
+      { text: `until test -e ${mark}; do sleep .1; done; printf %0900d 7\n` },
+      '$',
+      'touch kept;⟨200 blanks⟩ls^C',
+    ],
   ]) {
     const typed = agent.use('terminal_send', { terminal_id: first, ...input })
-    await answer(`${there}\nKeys\n`, 'Allow once')
+    const typedBefore = before ? `Typed before, and may not have run yet\n${before}\n` : ''
+    await answer(`${there}\n${typedBefore}Keys\n`, 'Allow once')
     assert.match(await typed, /^Sent/)
   }
   const typed = agent.use('terminal_send', { terminal_id: first, key: 'ctrl_c' })

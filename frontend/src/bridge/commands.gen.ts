@@ -637,6 +637,7 @@ export interface ApprovalRequest {
   terminalId?: string
   kind: 'command' | 'terminalInput' | 'writeFile' | 'sudoPassword'
   detail: string
+  typedBefore?: string
   asRoot?: boolean
   action?: 'command' | 'listDirectory' | 'readFile' | 'writeFile' | 'terminalOpen' | 'terminalInput' | 'terminalClose'
   username?: string

@@ -20,7 +20,8 @@ struct ApprovalRequest {
     json::Omitted<ServerAddress> address;  // where the action goes, even if the host was edited meanwhile
     json::Omitted<std::string> terminalId; // the terminal that the input is for
     ApprovalKind kind = ApprovalKind::command;
-    std::string detail; // the command, the input or the path
+    std::string detail;                     // the command, the input or the path
+    json::Omitted<std::string> typedBefore; // into the same terminal, and maybe not run yet
     json::Omitted<bool> asRoot;
     // These three are for sudo's password: what it is for, whose it is, and whether the last one was refused.
     json::Omitted<ActivityKind> action;
@@ -36,9 +37,9 @@ struct ApprovalRequest {
     std::int64_t expiresAt = 0;
 };
 BOOST_DESCRIBE_STRUCT(ApprovalRequest, (),
-                      (id, agentId, agentName, hostId, hostName, address, terminalId, kind, detail, asRoot,
-                       action, username, wrongPassword, preview, size, append, rule, reason, createdAt,
-                       expiresAt))
+                      (id, agentId, agentName, hostId, hostName, address, terminalId, kind, detail,
+                       typedBefore, asRoot, action, username, wrongPassword, preview, size, append, rule,
+                       reason, createdAt, expiresAt))
 
 } // namespace velith::agents
 

@@ -3,6 +3,7 @@
 #include "agents/records/events.h"
 #include "agents/records/snapshot.h"
 #include "agents/terminal/tap.h"
+#include "agents/terminal/typed_keys.h"
 #include "ssh/types/destination.h"
 
 namespace velith::agents {
@@ -21,6 +22,7 @@ struct AgentTerminal {
     // When the window last confirmed that these teams allow agents, by Clock::since_boot.
     std::atomic<std::chrono::milliseconds> confirmed_at;
     std::atomic<bool> taken_over = false;
+    Guarded<TypedKeys> typed{Rank::terminal_tap};
 
     bool needs_reconfirm(std::chrono::milliseconds now) const {
         return !is_vouched_for(teams, now - confirmed_at.load());

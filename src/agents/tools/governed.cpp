@@ -17,7 +17,9 @@ class Action {
 
     // How much a question about it gives the user to read. Each invisible character becomes a marker of many
     // bytes.
-    std::size_t shown_size() const { return detail().size() + call_.preview.value_or("").size(); }
+    std::size_t shown_size() const {
+        return detail().size() + call_.typed_before.value_or("").size() + call_.preview.value_or("").size();
+    }
 
     Outcome fail(ActivityOutcome outcome, const std::string& text) const {
         log(outcome, {.message = text});
@@ -68,6 +70,7 @@ class Action {
             request.kind = ApprovalKind::write_file;
         request.terminalId = call_.terminal_id;
         request.detail = detail();
+        request.typedBefore = call_.typed_before;
         request.asRoot = if_true(call_.action.as_root);
         request.preview = call_.preview;
         request.size = call_.size;

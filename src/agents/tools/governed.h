@@ -19,7 +19,8 @@ struct Call {
     AgentAction action;
     ActivityKind kind;
     std::optional<std::string> terminal_id = {};
-    std::optional<std::string> preview = {}; // this and the next two are for a write
+    std::optional<std::string> typed_before = {}; // into that terminal, if something is left of it
+    std::optional<std::string> preview = {};      // this and the next two are for a write
     std::optional<std::uint64_t> size = {};
     bool appends = false;
     std::function<Result<ActionReport, std::string>(const Mandate&)> body;

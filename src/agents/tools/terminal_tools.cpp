@@ -155,6 +155,17 @@ Done reconfirm_terminal(AgentsRuntime& runtime, const AgentIdentity& agent, Agen
     return confirmed;
 }
 
+// Notes the keys before they are sent, so that no later question leaves them out. Those that the user has
+// allowed are refused when the agent has typed others since the question was made: together they could be
+// another command.
+Done note_keys(AgentTerminal& terminal, const Mandate& mandate, const std::string& shown_before) {
+    const auto typed = terminal.typed.lock();
+    if (mandate.asked.at_all && typed->shown() != shown_before)
+        return Fail("Other keys were typed into this terminal while the user was asked. Try again.");
+    typed->add(mandate.action.text);
+    return {};
+}
+
 } // namespace
 
 Result<std::string, std::string> compose_input(const TerminalSendArgs& args) {
@@ -201,13 +212,16 @@ Result<Call, std::string> terminal_send(AgentsRuntime& runtime, const AgentIdent
         return Fail("This terminal was closed.");
     TRY(reconfirm_terminal(runtime, agent, *terminal));
     auto bytes = TRY(compose_input(args));
+    const auto before = terminal->typed.lock()->shown();
     return Call{
         .target = TRY(target_of(runtime, agent, *terminal)),
         .action = {AgentAction::Kind::terminal_input, std::move(bytes)},
         .kind = ActivityKind::terminal_input,
         .terminal_id = terminal->terminal_id,
-        .body = [terminal](const Mandate& mandate) -> Result<ActionReport, std::string> {
+        .typed_before = before.empty() ? std::nullopt : std::optional(before),
+        .body = [terminal, before](const Mandate& mandate) -> Result<ActionReport, std::string> {
             TRY(require_agents_own(*terminal));
+            TRY(note_keys(*terminal, mandate, before));
             const auto sent = ssh::send_to_session(session_manager(mandate.runtime), terminal->session_id,
                                                    as_bytes(mandate.action.text));
             if (!sent)

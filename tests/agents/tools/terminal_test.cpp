@@ -94,6 +94,21 @@ TEST_F(AgentTerminals, AreTheUsersOnceTakenOver) {
     EXPECT_FALSE(exists("ran"));
 }
 
+TEST_F(AgentTerminals, TakeNoKeysAfterOthersThatTheQuestionDidNotShow) {
+    share("web", "ask");
+    id_ = open_terminal("s");
+    auto end = send("ran\n");
+    const auto asked = question();
+    auto start = send("touch ");
+    answer(question(), "once");
+    EXPECT_EQ(start.get(), sent);
+    answer(asked, "once");
+    EXPECT_EQ(end.get(), "!Other keys were typed into this terminal while the user was asked. Try again.");
+    end = send("ran\n");
+    EXPECT_EQ(member(next(approval_requested_event), "typedBefore"), "touch ");
+    lock();
+}
+
 TEST_F(AgentTerminals, EndWithTheirSession) {
     id_ = open_terminal("s");
     send("exit\n").get();

@@ -2,7 +2,8 @@ import { useLayoutEffect, useRef, useState } from 'react'
 
 import { classes } from '@/ui/classes'
 
-const hidden = /⟨(?:U\+[0-9A-F]+(?: ×\d+)?|\d+ (?:invisible characters|combining marks|blank lines|blanks))⟩/
+const hidden =
+  /⟨(?:U\+[0-9A-F]+(?: ×\d+)?|\d+ (?:invisible characters|combining marks|blank lines|blanks)|earlier keys left out)⟩/
 const markers = {
   text: new RegExp(`(${hidden.source})`),
   keys: new RegExp(`(${hidden.source}|[⏎⇥⌫]|\\^[@-_])`),
@@ -32,28 +33,36 @@ export const exactLook =
 export function AgentText({
   label,
   text,
+  textBelow,
   isKeys = false,
-  isLive = false,
   className,
 }: {
   label: string
   text: string
+  /** For a live text: the box keeps its height, and shows the end of `text` until somebody scrolls in it. */
+  textBelow?: string
   isKeys?: boolean
-  /** For a text that can change at any time: the box keeps its height, and the newest lines stay in sight. */
-  isLive?: boolean
   className?: string
 }) {
   const box = useRef<HTMLPreElement>(null)
+  const end = useRef<HTMLSpanElement>(null)
+  const place = useRef(0)
   const [overflows, setOverflows] = useState(false)
+  const isLive = textBelow !== undefined
+  const marker = markers[isKeys ? 'keys' : 'text']
   useLayoutEffect(() => {
     const element = box.current!
     const observer = new ResizeObserver(() => {
-      setOverflows(element.scrollHeight > element.clientHeight + 1)
-      if (isLive) element.scrollTop = element.scrollHeight
+      const most = element.scrollHeight - element.clientHeight
+      setOverflows(most > 1)
+      if (!isLive || Math.abs(element.scrollTop - Math.min(place.current, most)) > 1) return
+      // The lines above the end can hold what the keys answer, and those below can be a part of the same command.
+      element.scrollTop = end.current!.offsetTop - element.clientHeight / 2
+      place.current = element.scrollTop
     })
     observer.observe(element)
     return () => observer.disconnect()
-  }, [text, isLive])
+  }, [text, textBelow, isLive])
   const lines = text.split('\n').length
   const isShort = lines === 1 && text.length < 60
   return (
@@ -61,7 +70,9 @@ export function AgentText({
       <div className="flex shrink-0 justify-between gap-4 text-sm">
         <span className="text-muted-foreground">{label}</span>
         {overflows && (
-          <span className="font-medium">{lines > 1 && `${lines} lines. `}Scroll to read all of it.</span>
+          <span className={isLive ? 'text-muted-foreground' : 'font-medium'}>
+            {isLive ? 'Scroll for more' : `${lines > 1 ? `${lines} lines. ` : ''}Scroll to read all of it.`}
+          </span>
         )}
       </div>
       <pre
@@ -72,19 +83,28 @@ export function AgentText({
         className={classes(
           exactLook,
           'min-h-8.5 overflow-y-auto rounded-md border border-input bg-muted px-2 py-1.5 text-base whitespace-break-spaces wrap-anywhere select-text',
-          isLive && 'h-20',
+          isLive && 'relative h-28',
         )}
       >
-        {piecesOf(text, markers[isKeys ? 'keys' : 'text']).map((part, index) =>
-          index % 2 === 0 ? (
-            part
-          ) : (
-            <mark key={index} className="mx-px rounded-[3px] bg-warning px-0.5 text-warning-foreground">
-              {part}
-            </mark>
-          ),
+        <Marked text={text} marker={marker} />
+        {isLive && (
+          <>
+            <span ref={end} />
+            <Marked text={textBelow} marker={marker} />
+          </>
         )}
       </pre>
     </div>
   )
 }
+
+const Marked = ({ text, marker }: { text: string; marker: RegExp }) =>
+  piecesOf(text, marker).map((part, index) =>
+    index % 2 === 0 ? (
+      part
+    ) : (
+      <mark key={index} className="mx-px rounded-[3px] bg-warning px-0.5 text-warning-foreground">
+        {part}
+      </mark>
+    ),
+  )

@@ -39,7 +39,7 @@ export default function Question({ id }: { id: string }) {
 }
 
 function Asking({ state, request }: { state: AgentsSnapshot; request: ApprovalRequest }) {
-  const { id, kind, agentName, detail, rule, action } = request
+  const { id, kind, agentName, detail, typedBefore, rule, action } = request
   const wantsPassword = kind === 'sudoPassword'
   const password = useRef<HTMLInputElement>(null)
   const wideningId = useId()
@@ -101,11 +101,18 @@ function Asking({ state, request }: { state: AgentsSnapshot; request: ApprovalRe
       }
     >
       {request.terminalId && <TabOfKeys id={request.terminalId} />}
+      {/* Also when the terminal shows it: what that shows can change at any time, and would move the buttons. */}
+      {typedBefore && <AgentText label="Typed before, and may not have run yet" text={typedBefore} isKeys />}
       <AgentText
         label={(action && purposes[action]) ?? kinds[kind].detail}
         text={detail}
         isKeys={kind === 'terminalInput'}
       />
+      {kind === 'terminalInput' && canRunUnread(request) && (
+        <Warning>
+          Some of these keys can bring back an earlier command, and Enter then runs it unread.
+        </Warning>
+      )}
       {kind === 'writeFile' && <Content request={request} />}
       {request.reason === 'filesNotShared' && (
         <Warning>
@@ -178,6 +185,13 @@ function TabOfKeys({ id }: { id: string }) {
       )}
     </>
   )
+}
+
+/** Whether Enter follows an arrow, Tab or another key that can fetch a command, so any but Ctrl+C, D, L and Z. */
+function canRunUnread({ typedBefore = '', detail }: ApprovalRequest) {
+  const line = typedBefore.slice(typedBefore.lastIndexOf('⏎') + 1) + detail
+  const entered = line.split('⏎').slice(0, -1)
+  return entered.some(keys => /⇥|\^(?![CDLZ])[@-_]/.test(keys))
 }
 
 /** What the agent would write. Only text has a preview, and "…" ends one that shows no more than the start. */

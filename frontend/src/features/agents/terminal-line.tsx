@@ -1,4 +1,4 @@
-import type { IBuffer } from '@xterm/xterm'
+import type { Terminal } from '@xterm/xterm'
 import { useEffect, useState } from 'react'
 
 import { shownText } from '@/ui/shown-text'
@@ -8,9 +8,7 @@ import { AgentText } from './agent-text'
 
 /** How often the line is read, in ms: a program can print without end. */
 const pause = 200
-/** How many lines above it show too: they can hold the question that the keys answer. */
-const linesAbove = 2
-/** A program can print megabytes without a line feed. */
+/** How many rows above the cursor can be read. A command can have many, and a line without a line feed, megabytes. */
 const mostRows = 300
 /** So many blanks are counted, as in what the agent sends: they would push the start of a command out of sight. */
 const longBlank = / {65,}/g
@@ -22,25 +20,35 @@ const longBlank = / {65,}/g
 export function TerminalLine({ sessionId }: { sessionId: string }) {
   const term = useScreens(({ screens }) => screens[sessionId]?.term)
   const [text, setText] = useState('')
+  const [textBelow, setTextBelow] = useState('')
   useEffect(() => {
-    const read = () => setText(term ? linesAtCursor(term.buffer.active) : '')
+    const read = () => {
+      const [text, below] = term ? textsAtCursor(term) : ['', '']
+      setText(text)
+      setTextBelow(below)
+    }
     read()
     const timer = setInterval(read, pause)
     return () => clearInterval(timer)
   }, [term])
-  const shown = shownText(text, Infinity).replace(longBlank, ({ length }) => `⟨${length} blanks⟩`)
-  return <AgentText label="The terminal shows" text={shown} isLive />
+  return <AgentText label="The terminal shows" text={visible(text)} textBelow={visible(textBelow)} />
 }
 
-function linesAtCursor(buffer: IBuffer): string {
+const visible = (text: string) =>
+  shownText(text, Infinity).replace(longBlank, ({ length }) => `⟨${length} blanks⟩`)
+
+/** What stands up to the end of the cursor's line, and what stands below it on the screen. */
+function textsAtCursor({ buffer: { active: buffer }, rows }: Terminal): [string, string] {
   const isWrapped = (row: number) => buffer.getLine(row)?.isWrapped
+  const textOf = (first: number, last: number) => {
+    let text = ''
+    for (let row = first; row <= last; ++row)
+      text += (isWrapped(row) ? '' : '\n') + buffer.getLine(row)!.translateToString(true)
+    return text
+  }
+  const bottom = buffer.baseY + rows - 1
   let last = buffer.baseY + buffer.cursorY
-  let first = last
-  while (isWrapped(last + 1) && last - first < mostRows) ++last
-  for (let above = linesAbove; first > 0 && (isWrapped(first) || above-- > 0); --first)
-    if (last - first >= mostRows) break
-  let text = isWrapped(first) ? '…' : ''
-  for (let row = first; row <= last; ++row)
-    text += (row > first && !isWrapped(row) ? '\n' : '') + buffer.getLine(row)!.translateToString(true)
-  return text.trim()
+  const first = Math.max(0, last - mostRows)
+  while (last < bottom && isWrapped(last + 1)) ++last
+  return [(isWrapped(first) ? '…' : '') + textOf(first, last).trim(), textOf(last + 1, bottom).trimEnd()]
 }

@@ -1,0 +1,42 @@
+#include "agents/terminal/typed_keys.h"
+
+#include "agents/policy/visible_text.h"
+
+namespace velith::agents {
+
+// Ctrl-C, D, L and Z. They add nothing to a line, and Enter keeps its meaning after them.
+static constexpr std::string_view passing_keys = "\x03\x04\x0C\x1A";
+
+void TypedKeys::add(std::string_view keys) {
+    for (const char key : keys) {
+        const bool is_passing = passing_keys.contains(key);
+        if (is_passing && keys_.empty())
+            continue;
+        keys_ += key;
+        // After some control keys, Enter becomes a part of the line or ends a search, and within a paste
+        // (xterm's bracketed paste mode) it is text. The line can then still be edited, and run later.
+        if (key == '\r') {
+            if (!std::exchange(has_control_, false) && !is_pasting_)
+                *this = {};
+        } else if (static_cast<unsigned char>(key) < ' ' && !is_passing) {
+            has_control_ = true;
+        } else if (keys_.ends_with("\x1B[200~")) {
+            is_pasting_ = true;
+        } else if (keys_.ends_with("\x1B[201~")) {
+            is_pasting_ = false;
+        }
+    }
+    if (keys_.size() > most) {
+        auto cut = keys_.size() - most;
+        while (cut < keys_.size() && (keys_[cut] & 0xC0) == 0x80) // the rest of a character in UTF-8
+            ++cut;
+        keys_.erase(0, cut);
+        is_cut_ = true;
+    }
+}
+
+std::string TypedKeys::shown() const {
+    return (is_cut_ ? "⟨earlier keys left out⟩" : "") + visible_input(keys_);
+}
+
+} // namespace velith::agents
