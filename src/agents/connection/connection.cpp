@@ -53,22 +53,24 @@ AgentConnection::open(const shell::App& app, const std::string& host_id, std::ui
                           options, stop);
     if (!connected)
         return Fail(std::move(connected).error().text);
-    return std::make_shared<AgentConnection>(std::move(*connected), host_id, epoch, clock);
+    return std::make_shared<AgentConnection>(std::move(*connected), host_id, epoch,
+                                             prepared.overrideIdentityId.has_value(), clock);
 }
 
 AgentConnection::AgentConnection(ssh::ConnectedHost connected, std::string host_id, std::uint64_t epoch,
-                                 const Clock& clock)
+                                 bool has_chosen_login, const Clock& clock)
     : host_id(std::move(host_id)), username(std::move(connected.username)),
       teams(std::move(connected.team_ids)), destination(std::move(connected.destination)), clock_(clock),
-      epoch_(epoch), connection_(std::move(connected.connection)) {}
+      epoch_(epoch), has_chosen_login_(has_chosen_login), connection_(std::move(connected.connection)) {}
 
 bool AgentConnection::has_team_among(const std::set<std::string>& team_ids) const {
     return std::ranges::any_of(teams, [&](const std::string& id) { return team_ids.contains(id); });
 }
 
 bool AgentConnection::is_reusable(std::uint64_t epoch) const {
+    const bool needs_window = !teams.empty() || has_chosen_login_;
     return !has_stalled_ && ssh().is_running() && epoch == epoch_ &&
-           is_vouched_for(teams, clock_.since_boot() - opened_at_);
+           (!needs_window || clock_.since_boot() - opened_at_ < longest_word_of_window);
 }
 
 std::shared_ptr<AgentConnection> AgentConnection::lease() {

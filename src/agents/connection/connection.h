@@ -38,7 +38,7 @@ class AgentConnection : public std::enable_shared_from_this<AgentConnection> {
     open(const shell::App& app, const std::string& host_id, std::uint64_t epoch, const PreparedHost& prepared,
          const std::optional<ssh::Destination>& destination, const Clock& clock, const std::stop_token& stop);
     AgentConnection(ssh::ConnectedHost connected, std::string host_id, std::uint64_t epoch,
-                    const Clock& clock);
+                    bool has_chosen_login, const Clock& clock);
 
     const std::string host_id;
     const std::string username;
@@ -95,6 +95,7 @@ class AgentConnection : public std::enable_shared_from_this<AgentConnection> {
 
     const Clock& clock_;
     const std::uint64_t epoch_;
+    const bool has_chosen_login_; // in place of the one in the host's record
     const std::chrono::milliseconds opened_at_ = clock_.since_boot();
     ssh::jump::HostConnection connection_;
     Watched<Use> use_{Rank::agent_connections, opened_at_};

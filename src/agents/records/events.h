@@ -60,9 +60,8 @@ struct OpenedTerminal {
 };
 BOOST_DESCRIBE_STRUCT(OpenedTerminal, (), (sessionId))
 
-// The main window checks that the teams on a route allow agents. Its answer counts for five minutes.
-inline bool is_vouched_for(const std::vector<std::string>& teams, std::chrono::milliseconds age) {
-    return teams.empty() || age < std::chrono::minutes(5);
-}
+// The main window checks that the teams on a route allow agents, and knows which logins the user has chosen.
+// Its answer counts for so long.
+inline constexpr std::chrono::minutes longest_word_of_window(5);
 
 } // namespace velith::agents

@@ -25,7 +25,7 @@ struct AgentTerminal {
     Guarded<TypedKeys> typed{Rank::terminal_tap};
 
     bool needs_reconfirm(std::chrono::milliseconds now) const {
-        return !is_vouched_for(teams, now - confirmed_at.load());
+        return !teams.empty() && now - confirmed_at.load() >= longest_word_of_window;
     }
 };
 

@@ -120,6 +120,20 @@ TEST_F(Commands, ThroughATeamConnectAnewAfterFiveMinutes) {
     EXPECT_TRUE(hangs_up(3));
 }
 
+TEST_F(Commands, LoseALoginThatTheUserHadChosenForNow) {
+    load_entry("typed",
+               vault::Identity{.label = "T", .username = "root", .password = SecureString("secret")});
+    EXPECT_TRUE(connect("web", "once", R"(,"overrideIdentityId":"typed")").starts_with("{"));
+    *prepares_ = false;
+    auto running = start("id -un");
+    reply(next(prepare_host_event), json::Object{{"overrideIdentityId", "typed"}});
+    EXPECT_TRUE(running.get().contains("root"));
+    clock_.sleep_for(300s);
+    running = start("id -un");
+    reply(next(prepare_host_event));
+    EXPECT_TRUE(running.get().contains("anna"));
+}
+
 TEST_F(Commands, FollowTheirHostWhenItIsEdited) {
     auto running = start_held("first");
     load("web", server_.port(), {}, {}, "wrong"); // the same machine and account
