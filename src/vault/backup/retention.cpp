@@ -7,6 +7,7 @@
 #include <charconv>
 #include <ctime>
 #include <fmt/format.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace velith::vault::backup_auto {
@@ -35,10 +36,18 @@ std::vector<std::string> names_in(const fs::path& folder) {
     return names;
 }
 
-std::set<Day> own_days(const fs::path& folder, std::string_view series) {
+std::optional<uid_t> owner_of(const fs::path& path) {
+    struct stat status;
+    return ::lstat(path.c_str(), &status) == 0 ? std::optional(status.st_uid) : std::nullopt;
+}
+
+// Only files with the owner of today's count. Somebody else who may write to the folder could otherwise push
+// the good backups out with newer files of such names. On a drive without owners all files have the same one.
+std::set<Day> own_days(const fs::path& folder, std::string_view series, Day today) {
+    const auto owner = owner_of(folder / file_name(series, today));
     std::set<Day> days;
     for (const auto& name : names_in(folder))
-        if (is_own_file(folder, name, series))
+        if (is_own_file(folder, name, series) && owner_of(folder / name) == owner)
             days.insert(*day_of(name, series));
     return days;
 }
@@ -105,7 +114,7 @@ std::set<Day> stale_days(const std::set<Day>& days, Day today) {
 
 std::vector<fs::path> rotate(const fs::path& folder, std::string_view series, Day today) {
     std::vector<fs::path> deleted;
-    for (const Day day : stale_days(own_days(folder, series), today)) {
+    for (const Day day : stale_days(own_days(folder, series, today), today)) {
         auto path = folder / file_name(series, day);
         if (::unlink(path.c_str()) == 0)
             deleted.push_back(std::move(path));

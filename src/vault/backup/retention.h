@@ -27,7 +27,7 @@ bool is_own_file(const std::filesystem::path& folder, const std::string& name, s
 // The days whose backups may go: all but the newest seven and the newest of each of the last four weeks.
 std::set<Day> stale_days(const std::set<Day>& days, Day today);
 
-// Deletes the stale files of the series, and tells which.
+// Deletes the stale files of the series, and tells which. Called once today's file is written.
 std::vector<std::filesystem::path> rotate(const std::filesystem::path& folder, std::string_view series,
                                           Day today);
 // Deletes the unfinished files of runs that were killed.

@@ -140,14 +140,18 @@ TEST_F(Document, LetsATeamsEntriesNameOnlyKeysAndIdentitiesOfTheirTeam) {
         {"{'sshKeyId':'my key','identityId':'gone','name':'a'}", "{'name':'a'}"},
         {"{'sshKeyId':'key of t1', 'identityId':'of t1'}", "{'sshKeyId':'key of t1', 'identityId':'of t1'}"},
     };
+    const auto id_of = [](std::string host) {
+        std::ranges::replace(host, ':', '='); // no team's record has an id with a colon
+        return host;
+    };
     for (const auto& [host, _] : cases)
-        of_team("t1", "host", host, host);
+        of_team("t1", "host", id_of(host), host);
     own("host", "own", cases[0].first);
     auto found = payloads();
     EXPECT_EQ(found["of t1"], "{}");
     EXPECT_EQ(found["own"], json_text(cases[0].first));
     for (const auto& [host, expected] : cases)
-        EXPECT_EQ(found[host], json_text(expected));
+        EXPECT_EQ(found[id_of(host)], json_text(expected));
 }
 
 TEST_F(Document, LeavesATeamsEntriesOnlyInFoldersOfTheirTeam) {

@@ -120,6 +120,19 @@ TEST_F(DailyRun, ClearsAwayItsOwnOldFilesAndNothingElse) {
     EXPECT_EQ(left, kept);
 }
 
+TEST_F(DailyRun, KeepsItsFilesWhateverAnotherUserPutsBesideThem) {
+    if (::geteuid() != 0)
+        GTEST_SKIP() << "only root can make another user's files";
+    for (int age = -7; age < 4; ++age) {
+        if (age == 0)
+            continue;
+        replace_file(of_age(age), "").value();
+        ASSERT_EQ(::chown(of_age(age).c_str(), age < 0 ? 1000 : 0, -1), 0);
+    }
+    EXPECT_EQ(run(1), "written 1");
+    EXPECT_EQ(files().size(), 11u);
+}
+
 TEST_F(DailyRun, LeavesTheFilesOfTheAccountsOtherComputers) {
     ASSERT_EQ(run(1), "written 1");
     const auto of_the_other = files();
