@@ -5,6 +5,7 @@ import { useAccount } from '@/features/account/store'
 import { findOpenAccount } from '@/features/account/vaults'
 import { Prompts } from '@/features/prompts/prompts'
 import { titleOf } from '@/features/session/pane-tree'
+import { forgetHandedOver } from '@/features/session/agent-tabs'
 import { useSessionStore } from '@/features/session/store'
 import { useSettingsStore } from '@/features/settings/settings-store'
 import { prepareScreens } from '@/features/terminal/screens'
@@ -106,6 +107,7 @@ function Workspace({ windowId }: { windowId: string }) {
 
   useWorkspace({ toHosts: () => void requestMainWindowHosts(), opensTabs: !hideNewTab })
   useSubscription(followTeams, [])
+  useSubscription(forgetHandedOver, [])
   useEffect(() => void readWhatIsOpen(), [])
   useSubscription(() => takeOverClosing(windowId), [])
   useEffect(() => {

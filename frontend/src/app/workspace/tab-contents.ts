@@ -4,6 +4,7 @@ import { closeFile, getFile, openTab, packFile, unpackFile, type PackedFile } fr
 import { remoteBrowser } from '@/features/files/browsers'
 import { editorConnector, filesConnector, leaveFileTab, takeOverFileTab } from '@/features/files/connect'
 import { copiesVia, type Copy } from '@/features/programs/copies'
+import { agentTabs, type AgentTab } from '@/features/session/agent-tabs'
 import { useConnectionStore, type Connection } from '@/features/session/connections'
 import { focusedPaneOf, focusPane, takeKeysFor } from '@/features/session/focus'
 import { paneTabIds } from '@/features/session/pane-tree'
@@ -50,6 +51,7 @@ interface State extends TabState {
   connection: Connection | undefined
   size: TerminalSize | undefined
   file: PackedFile | undefined
+  agent: AgentTab | undefined
 }
 
 export const travel: Travel<State> = {
@@ -61,6 +63,7 @@ export const travel: Travel<State> = {
       connection: connections[tab.id],
       size: tab.type === 'ssh' ? leaveTerminal(tab) : undefined,
       file: packFile(tab.id),
+      agent: agentTabs.get(tab.id),
       hasUnsavedText: getFile(tab.id)?.isDirty ?? false,
     }
     clearTab(tab.id)
@@ -72,6 +75,7 @@ export const travel: Travel<State> = {
   async arrive(tab, state, isHere) {
     if (state?.hadKeyboard) focusPane(tab.id)
     takeKeysFor(tab.id).catch(() => {}) // keystrokes that nobody takes are dropped after a while
+    if (state?.agent) agentTabs.set(tab.id, state.agent)
     if (state?.connection) useConnectionStore.getState().putConnection(tab.id, state.connection)
     // The attempt to connect belongs to the page that the tab has left, and nobody would answer its questions any more.
     if (tab.status === 'connecting') await connectors[tab.type]?.abandon(tab)

@@ -11,7 +11,7 @@ import { chosenIdentity, firstWithoutLogin, useLogins } from '../connecting/logi
 import { routeOf } from '../hosts/route'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
-import { agentOf, agentTabs } from '../session/agent-tabs'
+import { agentOf, agentTabs, forgetHandedOver } from '../session/agent-tabs'
 import { useSessionStore } from '../session/store'
 import { activateTab, closePane, closeTabs } from '../session/tab-actions'
 import type { Tab } from '../session/types'
@@ -27,7 +27,7 @@ export const answerRequests = () => [
   listenEvent('agents://prepare-host', ({ payload }) => void answer(payload, prepareHost)),
   listenEvent('agents://confirm-route', ({ payload }) => void answer(payload, confirmRoute)),
   listenEvent('agents://open-terminal', ({ payload }) => void openTerminal(payload)),
-  listenEvent('agents://terminal-handed-over', ({ payload }) => handOver(payload)),
+  forgetHandedOver(),
 ]
 
 /**
@@ -132,11 +132,6 @@ function closeOldest() {
     else if (tab.status === 'disconnected' && id !== getActiveTab()?.id) ended.push(tab)
   }
   ended.slice(0, -mostEnded).forEach(close)
-}
-
-/** Forgets a terminal that somebody has taken over, so that its tab stays open after its session has ended. */
-function handOver(sessionId: string) {
-  for (const [id, agent] of agentTabs) if (agent.sessionId === sessionId) agentTabs.delete(id)
 }
 
 const tooLate = () =>

@@ -1,9 +1,10 @@
+import { listenEvent } from '@/bridge'
 import type { TerminalInfo } from '@/bridge/commands.gen'
 
 import { useSessionStore } from './store'
 import type { Tab } from './types'
 
-interface AgentTab {
+export interface AgentTab {
   agentName: string
   /** None until the terminal has connected. */
   sessionId?: string
@@ -21,6 +22,12 @@ export async function recallAgentTabs(terminals: readonly TerminalInfo[]) {
     if (tab && !takenOver) agentTabs.set(tab.id, { agentName, sessionId })
   }
 }
+
+/** Forgets the terminals that somebody takes over, so that their tabs stay open after their sessions have ended. */
+export const forgetHandedOver = () =>
+  listenEvent('agents://terminal-handed-over', ({ payload }) => {
+    for (const [id, { sessionId }] of agentTabs) if (sessionId === payload) agentTabs.delete(id)
+  })
 
 /** The agent that has the tab's terminal. None once a person has taken it over or connected the tab anew. */
 export function agentOf({ id, sshSessionId }: Tab): AgentTab | undefined {
