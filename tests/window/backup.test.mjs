@@ -264,7 +264,7 @@ test('the automatic backup is turned on with its first file, and off again', asy
   await tabTo('Export…')
 })
 
-test('a record that cannot be read is named, and no backup is made without it', async () => {
+test('a record that cannot be read is named, and backups are made without it', async () => {
   await window.call('cache_execute_sql', {
     sql: `UPDATE cache_encrypted_keys SET "payloadAad" = "payloadAad" || '|x:y'`,
     params: [],
@@ -273,19 +273,20 @@ test('a record that cannot be read is named, and no backup is made without it', 
   press('Return')
   await window.sees('4 entries with their folders')
   await typePasswords(password, password, '12345678')
-  await window.sees('Its name is “Locked”.')
-  press('Escape')
-  await window.sees('Press Esc again to close this without saving.')
-  press('Escape')
+  await window.sees('Backup of 3 entries saved')
+  await window.sees('-incomplete.velith-vault”.')
+  const missing = "1 entry couldn't be read and isn't in this backup: “Locked”."
+  // A notice can lie behind the settings.
+  const shown = () => window.run(() => document.querySelector('[role=tabpanel]').innerText)
+  await until(shown, text => text.includes(missing))
 
-  // The notice of a first backup that fails can lie behind the settings.
   await dialogsAre(1)
   await window.click('switch', 'Automatic backup')
   await typePasswords(password, password, '12345678')
-  await until(
-    () => window.run(() => document.querySelector('[role=tabpanel] [role=alert]')?.textContent),
-    text => /^Automatic backup is on, the first one failed\nEntry .+ could not be read\n/.test(text),
-  )
+  await window.sees(`-incomplete-`)
+  await until(shown, text => text.includes(missing))
+  const backups = readdirSync(`${home}/velith backups`)
+  assert.equal(backups.length, 2) // the whole one of the same day is still there
 })
 
 test('on a new computer the password alone brings everything back', async () => {

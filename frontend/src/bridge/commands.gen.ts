@@ -311,7 +311,7 @@ export interface Commands {
   vault_backup_auto_run: { args: { input: AutoBackupRunInput }; answer: AutoBackupRunResult }
   vault_backup_export: { args: { input: BackupExportInput }; answer: BackupExportResult }
   vault_backup_import: { args: { input: BackupImportInput }; answer: BackupImportResult }
-  vault_backup_saved: { args: { expectedUserId: string; exportedAt: number }; answer: null }
+  vault_backup_saved: { args: { expectedUserId: string; exportedAt: number; unreadable: string[] }; answer: null }
   vault_backup_status: { args: { expectedUserId: string }; answer: BackupStatus }
   vm_clear_all: { args: {}; answer: null }
   vm_export_key_bundle: { args: { entryId: string }; answer: KeyBundleExport }
@@ -690,6 +690,7 @@ export interface AutoBackupRunResult {
   written: boolean
   fileName: string | null
   lastBackupAt: number | null
+  unreadable: string[]
 }
 
 export interface BackupEntryInput {
@@ -724,6 +725,7 @@ export interface BackupExportInput {
 export interface BackupExportResult {
   contents: string
   count: number
+  unreadable: string[]
 }
 
 export interface BackupHostOverrideInput {
@@ -750,6 +752,7 @@ export interface BackupStatus {
   lastBackupAt: number | null
   autoFolder: string | null
   defaultFolder: string | null
+  unreadable: string[]
 }
 
 export interface BackupTeamInput {

@@ -34,8 +34,9 @@ BOOST_DESCRIBE_STRUCT(BackupExportInput, (BackupContents), (expectedUserId, acco
 struct BackupExportResult {
     std::string contents; // for the page to save
     std::size_t count = 0;
+    std::vector<std::string> unreadable; // the user's own records that it lacks
 };
-BOOST_DESCRIBE_STRUCT(BackupExportResult, (), (contents, count))
+BOOST_DESCRIBE_STRUCT(BackupExportResult, (), (contents, count, unreadable))
 
 struct BackupImportInput {
     std::string expectedUserId;
@@ -51,8 +52,9 @@ struct BackupStatus {
     std::optional<std::int64_t> lastBackupAt;
     std::optional<std::string> autoFolder;
     std::optional<std::string> defaultFolder;
+    std::vector<std::string> unreadable; // the records that the last backup lacks
 };
-BOOST_DESCRIBE_STRUCT(BackupStatus, (), (lastBackupAt, autoFolder, defaultFolder))
+BOOST_DESCRIBE_STRUCT(BackupStatus, (), (lastBackupAt, autoFolder, defaultFolder, unreadable))
 
 struct AutoBackupEnableInput {
     std::string expectedUserId;
@@ -81,16 +83,18 @@ Result<BackupExportResult, Refusal> vault_backup_export(const App& app, KeyManag
         const auto password = std::move(input.password);
         auto keys = account.lock();
         TRY(confirmed.require_current(*keys, user_id));
-        const auto document = TRY(build_document(*keys, *team_keys.lock(), user_id, input, exported_at));
+        auto document = TRY(build_document(*keys, *team_keys.lock(), user_id, input, exported_at));
         keys.unlock();
         result.count = document.count;
+        result.unreadable = std::move(document.unreadable);
         result.contents = TRY(backup_file::seal_with_password(as_bytes(document.text.view()), password,
                                                               backup_file::standard_cost));
     }
     // Whoever locked the vault or quit meanwhile isn't there to save the file: it must not count as a backup.
     TRY(confirmed.require_current(*account.lock(), user_id));
     if (input.complete && !tasks::program_end().stop_requested())
-        if (const auto recorded = record_backup(app.paths().data, user_id, exported_at); !recorded)
+        if (const auto recorded = record_backup(app.paths().data, user_id, exported_at, result.unreadable);
+            !recorded)
             log::warn("[VaultBackup] the backup was not recorded: {}", recorded.error().user_message());
     return result;
 }
@@ -122,7 +126,7 @@ std::string default_folder() {
 
 BackupStatus status_of(const BackupConfig& config) {
     return {config.lastBackupAt, config.auto_ ? std::optional(config.auto_->folder) : std::nullopt,
-            default_folder()};
+            default_folder(), config.unreadable};
 }
 
 Result<BackupStatus, Refusal> vault_backup_status(const App& app, KeyManagerState& account,
@@ -133,9 +137,10 @@ Result<BackupStatus, Refusal> vault_backup_status(const App& app, KeyManagerStat
 
 // For the page, once it has saved a complete export.
 Result<void, Refusal> vault_backup_saved(const App& app, KeyManagerState& account, const std::string& user_id,
-                                         std::int64_t exported_at) {
+                                         std::int64_t exported_at,
+                                         const std::vector<std::string>& unreadable) {
     TRY(account.lock()->require_user(user_id));
-    return record_backup(app.paths().data, user_id, exported_at);
+    return record_backup(app.paths().data, user_id, exported_at, unreadable);
 }
 
 Result<BackupStatus, Refusal> vault_backup_auto_enable(const App& app, KeyManagerState& account,

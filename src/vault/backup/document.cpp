@@ -207,6 +207,7 @@ Result<WrittenDocument, Refusal> build_document(const key_manager::KeyManager& a
 
     BackupDocument document{.exportedAt = exported_at};
     document.entries.reserve(contents.entries.size() + contents.workspaces.value.size());
+    WrittenDocument written;
     std::unordered_set<std::string_view> used_workspaces;
     std::set<std::string_view> used_teams;
     std::size_t left_out = 0;
@@ -225,8 +226,11 @@ Result<WrittenDocument, Refusal> build_document(const key_manager::KeyManager& a
             ++left_out;
             continue;
         }
-        if (!payload)
-            return Fail(fmt::format("Entry {} could not be read", entry.id));
+        if (!payload) {
+            log::warn("[VaultBackup] {} can't be read", entry.id);
+            written.unreadable.push_back(entry.id);
+            continue;
+        }
         if (const auto identity_id = selection.override_of(entry))
             sign_in_with(*payload, *identity_id);
         if (contents.fingerprintsOfHostsOnly && entry.kind == kinds::fingerprint &&
@@ -241,7 +245,9 @@ Result<WrittenDocument, Refusal> build_document(const key_manager::KeyManager& a
         }
     }
 
-    WrittenDocument written{.count = document.entries.size()};
+    written.count = document.entries.size();
+    if (written.count == 0 && !written.unreadable.empty())
+        return Fail("None of the entries could be read");
     for (const auto& workspace : contents.workspaces.value)
         if (used_workspaces.contains(workspace.id))
             document.entries.push_back(

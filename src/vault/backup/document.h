@@ -63,10 +63,12 @@ Result<void, Refusal> check_entry_count(std::size_t count);
 struct WrittenDocument {
     WipedString text;
     std::size_t count = 0; // of the vault's records in it
+    std::vector<std::string> unreadable;
 };
 
-// One record of the user that can't be opened fails it all: a backup with a hole would look like a whole one.
-// Of teams' entries, those are left out that can't be read, or that their team doesn't let the user copy.
+// The user's own records that can't be opened are left out and named in `unreadable`. Whoever stores the
+// document has to tell the user, who would take it for whole. It fails when not one record can be opened. Of
+// teams' entries, those are left out that can't be read, or that their team doesn't let the user copy.
 Result<WrittenDocument, Refusal> build_document(const key_manager::KeyManager& account,
                                                 const teams::TeamKeyManager& team_keys,
                                                 std::string_view user_id, const BackupContents& contents,

@@ -41,10 +41,9 @@ std::optional<uid_t> owner_of(const fs::path& path) {
     return ::lstat(path.c_str(), &status) == 0 ? std::optional(status.st_uid) : std::nullopt;
 }
 
-// Only files with the owner of today's count. Somebody else who may write to the folder could otherwise push
-// the good backups out with newer files of such names. On a drive without owners all files have the same one.
-std::set<Day> own_days(const fs::path& folder, std::string_view series, Day today) {
-    const auto owner = owner_of(folder / file_name(series, today));
+// Only files with that owner count. Somebody else who may write to the folder could otherwise push the good
+// backups out with newer files of such names. On a drive without owners all files have the same one.
+std::set<Day> own_days(const fs::path& folder, std::string_view series, std::optional<uid_t> owner) {
     std::set<Day> days;
     for (const auto& name : names_in(folder))
         if (is_own_file(folder, name, series) && owner_of(folder / name) == owner)
@@ -70,6 +69,10 @@ Day local_day(std::int64_t utc_ms) {
     ::tzset(); // the computer may have changed its time zone since the program started
     ::localtime_r(&seconds, &local);
     return std::chrono::year(local.tm_year + 1900) / (local.tm_mon + 1) / local.tm_mday;
+}
+
+std::string incomplete(std::string_view series) {
+    return fmt::format("{}-incomplete", series);
 }
 
 std::string file_name(std::string_view series, Day day) {
@@ -112,14 +115,29 @@ std::set<Day> stale_days(const std::set<Day>& days, Day today) {
     return stale;
 }
 
-std::vector<fs::path> rotate(const fs::path& folder, std::string_view series, Day today) {
+std::vector<fs::path> rotate(const fs::path& folder, std::string_view series, Day today,
+                             const std::string& written) {
+    const auto owner = owner_of(folder / written);
+    std::set<Day> whole = own_days(folder, series, owner);
+    const std::set<Day> with_gaps = own_days(folder, incomplete(series), owner);
+    std::set<Day> all = whole;
+    all.insert(with_gaps.begin(), with_gaps.end());
+    if (!whole.empty())
+        whole.erase(std::prev(whole.end()));
+
     std::vector<fs::path> deleted;
-    for (const Day day : stale_days(own_days(folder, series, today), today)) {
-        auto path = folder / file_name(series, day);
+    const auto remove = [&](const std::string& name) {
+        auto path = folder / name;
         if (::unlink(path.c_str()) == 0)
             deleted.push_back(std::move(path));
         else
             log::warn("[VaultBackup] an old backup was not deleted: {}", IoError::last().text);
+    };
+    for (const Day day : stale_days(all, today)) {
+        if (whole.contains(day))
+            remove(file_name(series, day));
+        if (with_gaps.contains(day))
+            remove(file_name(incomplete(series), day));
     }
     return deleted;
 }
@@ -128,9 +146,10 @@ void clear_leftovers(const fs::path& folder, std::string_view series, Day today)
     // Files of the last two days stay: a run may still be waiting for its drive.
     const Day newest = today - std::chrono::days(2);
     for (const auto& name : names_in(folder))
-        if (const auto day = day_of_leftover(name, series);
-            day && *day <= newest && is_regular(folder / name))
-            ::unlink((folder / name).c_str());
+        for (const auto& its_series : {std::string(series), incomplete(series)})
+            if (const auto day = day_of_leftover(name, its_series);
+                day && *day <= newest && is_regular(folder / name))
+                ::unlink((folder / name).c_str());
 }
 
 } // namespace velith::vault::backup_auto

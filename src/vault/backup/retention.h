@@ -19,6 +19,10 @@ using Day = std::chrono::sys_days;
 // The day of the calendar in the desktop's time zone.
 Day local_day(std::int64_t utc_ms);
 
+// The series of the backups that lack records which couldn't be read. Their names say so to whoever restores
+// one, and none replaces a whole backup of the same day.
+std::string incomplete(std::string_view series);
+
 std::string file_name(std::string_view series, Day day);
 std::optional<Day> day_of(std::string_view name, std::string_view series);
 // Whether it is a regular file with such a name. A link isn't, whatever it points to.
@@ -27,10 +31,12 @@ bool is_own_file(const std::filesystem::path& folder, const std::string& name, s
 // The days whose backups may go: all but the newest seven and the newest of each of the last four weeks.
 std::set<Day> stale_days(const std::set<Day>& days, Day today);
 
-// Deletes the stale files of the series, and tells which. Called once today's file is written.
+// Deletes the stale files of the series, incomplete ones included, and tells which. The newest whole backup
+// stays, however many incomplete ones came after it. Called with the name of today's file once that is
+// written.
 std::vector<std::filesystem::path> rotate(const std::filesystem::path& folder, std::string_view series,
-                                          Day today);
-// Deletes the unfinished files of runs that were killed.
+                                          Day today, const std::string& written);
+// Deletes the unfinished files of the series' runs that were killed.
 void clear_leftovers(const std::filesystem::path& folder, std::string_view series, Day today);
 
 } // namespace velith::vault::backup_auto

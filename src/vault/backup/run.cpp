@@ -12,7 +12,8 @@ namespace {
 // Whether the last backup's file is there and whole: it may have lost its end on a full network drive or in a
 // power cut.
 bool has_last_backup(const AutoConfig& settings, const std::string& series) {
-    if (!settings.lastFile || !is_own_file(settings.folder, *settings.lastFile, series))
+    if (!settings.lastFile || !(is_own_file(settings.folder, *settings.lastFile, series) ||
+                                is_own_file(settings.folder, *settings.lastFile, incomplete(series))))
         return false;
     const auto content = read_regular_file(std::filesystem::path(settings.folder) / *settings.lastFile,
                                            backup_file::most_file_bytes);
@@ -26,20 +27,25 @@ bool is_superseded(const BackupConfig& stored, const AutoConfig& used) {
 }
 
 Result<AutoBackupRunResult, Refusal> note_unchanged(const std::filesystem::path& config_file,
-                                                    const AutoConfig& used, std::int64_t now) {
+                                                    const AutoConfig& used,
+                                                    const std::vector<std::string>& unreadable,
+                                                    std::int64_t now) {
     const auto stored = TRY(update_config(config_file, [&](BackupConfig& config) -> Result<void, Refusal> {
-        if (!is_superseded(config, used))
+        if (!is_superseded(config, used)) {
             config.lastBackupAt = now;
+            config.unreadable.assign(unreadable.begin(), unreadable.end());
+        }
         return {};
     }));
-    return AutoBackupRunResult{.lastBackupAt = stored.lastBackupAt};
+    return AutoBackupRunResult{.lastBackupAt = stored.lastBackupAt, .unreadable = stored.unreadable};
 }
 
 // The file gets its final name under the same lock as the settings that record it, so that the stored digest
 // is always that of the file.
 Result<AutoBackupRunResult, Refusal> store(const std::filesystem::path& config_file, const AutoConfig& used,
                                            const std::string& name, std::string_view sealed,
-                                           const std::string& digest, std::int64_t now) {
+                                           const std::string& digest,
+                                           const std::vector<std::string>& unreadable, std::int64_t now) {
     const auto path = std::filesystem::path(used.folder) / name;
     auto staged = TRY(stage(path, sealed));
     const auto stored = TRY(update_config(config_file, [&](BackupConfig& config) -> Result<void, Refusal> {
@@ -47,6 +53,7 @@ Result<AutoBackupRunResult, Refusal> store(const std::filesystem::path& config_f
             return {};
         TRY(commit(staged, path));
         config.lastBackupAt = now;
+        config.unreadable.assign(unreadable.begin(), unreadable.end());
         if (config.auto_) {
             config.auto_->lastDigest = digest;
             config.auto_->lastFile = name;
@@ -54,8 +61,8 @@ Result<AutoBackupRunResult, Refusal> store(const std::filesystem::path& config_f
         return {};
     }));
     if (is_superseded(stored, used))
-        return AutoBackupRunResult{.lastBackupAt = stored.lastBackupAt};
-    return AutoBackupRunResult{true, name, now};
+        return AutoBackupRunResult{.lastBackupAt = stored.lastBackupAt, .unreadable = stored.unreadable};
+    return AutoBackupRunResult{true, name, now, unreadable};
 }
 
 } // namespace
@@ -83,21 +90,26 @@ run_core(key_manager::KeyManagerState& account, teams::TeamKeyManagerState& team
     const auto secret = TRY(open_auth_secret(*keys->session(), settings));
     // Backups of an empty vault would push the good ones out.
     if (contents.entries.empty())
-        return AutoBackupRunResult{.lastBackupAt = config.lastBackupAt};
-    if (is_unchanged) {
-        keys.unlock();
-        clear_leftovers(settings.folder, series, today);
-        return note_unchanged(config_file, settings, now);
-    }
-    auto document = TRY(backup::build_document(*keys, *team_keys.lock(), user_id, contents, now));
+        return AutoBackupRunResult{.lastBackupAt = config.lastBackupAt, .unreadable = config.unreadable};
+    // The records are opened again when the last backup lacks some, which another version may be able to
+    // read.
+    backup::WrittenDocument document;
+    const bool is_whole_one_there = is_unchanged && day_of(*settings.lastFile, series);
+    if (!is_whole_one_there)
+        document = TRY(backup::build_document(*keys, *team_keys.lock(), user_id, contents, now));
     keys.unlock();
+    if (is_whole_one_there || (is_unchanged && !document.unreadable.empty())) {
+        clear_leftovers(settings.folder, series, today);
+        return note_unchanged(config_file, settings, document.unreadable, now);
+    }
 
     // The plaintext is wiped with this statement, before any waiting for the drive.
     const auto sealed = TRY(backup_file::seal_to_recipient(
         as_bytes(WipedString(std::move(document.text)).view()), settings.recipient, secret.as_array()));
-    const auto result = TRY(store(config_file, settings, file_name(series, today), sealed, digest, now));
+    const auto name = file_name(document.unreadable.empty() ? series : incomplete(series), today);
+    const auto result = TRY(store(config_file, settings, name, sealed, digest, document.unreadable, now));
     if (result.written) {
-        const auto deleted = rotate(settings.folder, series, today);
+        const auto deleted = rotate(settings.folder, series, today, name);
         clear_leftovers(settings.folder, series, today);
         log::info("[VaultBackup] automatic backup: {} entries, {} old files deleted", document.count,
                   deleted.size());

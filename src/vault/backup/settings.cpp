@@ -81,13 +81,17 @@ Result<BackupConfig, Refusal> update_config(const path& file, const ConfigChange
     return update(config_lock().lock(), file, change);
 }
 
-Result<void, Refusal> record_backup(const path& data_folder, std::string_view user_id, std::int64_t time) {
+Result<void, Refusal> record_backup(const path& data_folder, std::string_view user_id, std::int64_t time,
+                                    const std::vector<std::string>& unreadable) {
     const auto file = TRY(config_path(data_folder, user_id));
     const auto held = config_lock().lock({}, std::chrono::steady_clock::now() + std::chrono::seconds(5));
     if (!held)
         return Fail("Failed to save backup: the settings are in use");
     TRY(update(*held, file, [&](BackupConfig& config) -> Result<void, Refusal> {
-        config.lastBackupAt = std::max(config.lastBackupAt.value_or(0), time);
+        if (time >= config.lastBackupAt.value_or(0)) {
+            config.lastBackupAt = time;
+            config.unreadable.assign(unreadable.begin(), unreadable.end());
+        }
         return {};
     }));
     return {};

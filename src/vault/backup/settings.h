@@ -25,10 +25,11 @@ BOOST_DESCRIBE_STRUCT(AutoConfig, (), (folder, enabledAt, recipient, authKey, la
 struct BackupConfig {
     std::uint32_t version = 0;
     std::optional<std::int64_t> lastBackupAt;
+    json::OmittedWhenEmpty<std::vector<std::string>> unreadable; // the records that the last backup lacks
     json::Omitted<std::string> computer; // a random text, once the automatic backup has been on
     std::optional<AutoConfig> auto_;     // while the automatic backup is on
 };
-BOOST_DESCRIBE_STRUCT(BackupConfig, (), (version, lastBackupAt, computer, auto_))
+BOOST_DESCRIBE_STRUCT(BackupConfig, (), (version, lastBackupAt, unreadable, computer, auto_))
 
 // What the names of this computer's automatic backups have in common. The account's other computers may write
 // into the same folder, where each needs files of its own: it can have entries that are nowhere else, and
@@ -49,10 +50,10 @@ BackupConfig read_config(const std::filesystem::path& path);
 using ConfigChange = std::function<Result<void, Refusal>(BackupConfig&)>;
 Result<BackupConfig, Refusal> update_config(const std::filesystem::path& path, const ConfigChange& change);
 
-// Records when an export was made, unless a later backup is recorded. It gives up if the lock isn't free
-// within seconds.
+// Records when an export was made and what it lacks, unless a later backup is recorded. It gives up if the
+// lock isn't free within seconds.
 Result<void, Refusal> record_backup(const std::filesystem::path& data_folder, std::string_view user_id,
-                                    std::int64_t time);
+                                    std::int64_t time, const std::vector<std::string>& unreadable);
 
 // How often the automatic backup has been turned on or off since the program started.
 std::uint64_t choices_made(const std::filesystem::path& path);

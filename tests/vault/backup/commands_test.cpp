@@ -84,7 +84,7 @@ TEST_F(Export, CountsForNothingWhenTheProgramEndsBeforeAnybodyCanSaveIt) {
 }
 
 TEST_F(Export, NeverTakesTheLastBackupBackInTime) {
-    ASSERT_TRUE(record_backup(home_ / "data", user_, 9'000'000'000'000));
+    ASSERT_TRUE(record_backup(home_ / "data", user_, 9'000'000'000'000, {}));
     exported();
     EXPECT_EQ(read_file(config_file()),
               "{\n  \"version\": 1,\n  \"lastBackupAt\": 9000000000000,\n  \"auto\": null\n}");
@@ -113,8 +113,8 @@ class Settings : public LocalVault {
 
 TEST_F(Settings, AreTurnedOnAndOff) {
     EXPECT_EQ(brief(call("status")), R"({"lastBackupAt":null,"autoFolder":null)");
-    EXPECT_TRUE(call("status").ends_with(R"(/velith backups"})"));
-    ASSERT_TRUE(record_backup(home_ / "data", user_, 7));
+    EXPECT_TRUE(call("status").ends_with(R"(/velith backups","unreadable":[]})"));
+    ASSERT_TRUE(record_backup(home_ / "data", user_, 7, {}));
     const std::string folder = home_ / "new/ folder ";
     EXPECT_EQ(brief(enable(folder)), R"({"lastBackupAt":7,"autoFolder":")" + folder + '"');
     EXPECT_EQ(steps_.derivations, 2);
@@ -150,7 +150,7 @@ TEST_F(Settings, StartOverAfterJunk) {
         const support::WrittenLog log;
         EXPECT_EQ(brief(call("status")), R"({"lastBackupAt":null,"autoFolder":null)");
         EXPECT_EQ(log.count("[VaultBackup] unreadable account file, starting over: "), 1u);
-        ASSERT_TRUE(record_backup(home_ / "data", user_, 3));
+        ASSERT_TRUE(record_backup(home_ / "data", user_, 3, {}));
         EXPECT_EQ(config().lastBackupAt, 3);
     }
 }

@@ -33,6 +33,7 @@ class Document : public test::VaultCommandsTest {
         const auto keys = account_.lock();
         const auto written = build_document(*keys, *teams_.lock(), "u1", contents_, 5);
         count_ = written ? written->count : 0;
+        unreadable_ = written ? written->unreadable : std::vector<std::string>();
         return written ? written->text.reveal() : written.error().user_message();
     }
 
@@ -46,6 +47,7 @@ class Document : public test::VaultCommandsTest {
 
     BackupContents contents_;
     std::size_t count_ = 0;
+    std::vector<std::string> unreadable_;
 };
 
 TEST_F(Document, CarriesPlacesWorkspacesAndTeams) {
@@ -182,15 +184,25 @@ TEST_F(Document, CanKeepToTheFingerprintsOfItsHosts) {
     EXPECT_EQ(count_, 2u);
 }
 
-TEST_F(Document, IsNotMadeWithAHoleInIt) {
-    load_team_key("t1");
-    contents_.teams = {{"t1", "Ops", "viewer"}};
-    const std::string unread = "Entry e could not be read";
+TEST_F(Document, NamesWhatItLacksOfTheUsersOwnRecords) {
+    const std::function<void()> spoilt[] = {
+        [&] { own("host", "e").payloadAad += "x"; },
+        [&] { own("ssh-key", "e").cekNonce = "AAAA"; },
+        [&] { own("host", "other").id = "e"; },
+        [&] { own("fingerprint", "e", "\xff"); },
+    };
+    for (const auto& spoil : spoilt) {
+        contents_.entries.clear();
+        spoil();
+        EXPECT_EQ(built(), "None of the entries could be read");
+        own("host", "good");
+        EXPECT_EQ(payloads(), (std::map<std::string, std::string>{{"good", "{}"}}));
+        EXPECT_EQ(unreadable_, std::vector<std::string>{"e"});
+    }
+}
+
+TEST_F(Document, RefusesWhatItCannotHold) {
     const std::pair<std::function<void()>, std::string> cases[] = {
-        {[&] { own("host", "e").payloadAad += "x"; }, unread},
-        {[&] { own("host", "e").cekNonce = "AAAA"; }, unread},
-        {[&] { own("host", "other").id = "e"; }, unread},
-        {[&] { own("host", "e", "\xff"); }, unread},
         {[&] { of_team("t9", "note", "e"); }, "Unknown entry kind: note"},
         {[&] { own("personal_workspace", "e"); }, "Unknown entry kind: personal_workspace"},
         {[&] { contents_.entries.resize(10'000); }, "Unknown entry kind: "},
@@ -215,6 +227,7 @@ TEST_F(Document, LeavesOutWhatTeammatesHaveSpoilt) {
     of_team("t1", "host", "e", "no JSON");
     of_team("t1", "host", "e", "\xff");
     EXPECT_EQ(payloads(), (std::map<std::string, std::string>{{"good", "{}"}}));
+    EXPECT_TRUE(unreadable_.empty());
 }
 
 TEST(ContentsDigest, IsTheKnownOne) {

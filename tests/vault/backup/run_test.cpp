@@ -160,14 +160,39 @@ TEST_F(DailyRun, LeavesFilesWhoseNamesAllComputersUsedInEarlierVersions) {
     EXPECT_TRUE(std::ranges::includes(files(), before));
 }
 
-TEST_F(DailyRun, ChangesNothingUnlessItHasAWholeBackup) {
+TEST_F(DailyRun, KeepsTheLastWholeBackupHoweverManyIncompleteOnesFollow) {
+    add_host("I", "{}");
+    ASSERT_EQ(run(1), "written 1");
+    const auto whole = files();
+    const auto key = std::exchange(contents_.entries[1].encryptedCek, "");
+    const auto run_on = [&](int day) {
+        contents_.entries[0].sortOrder = day;
+        return run_core(account_, teams_, home_ / "data", user_, contents_, day, today + days(day)).value();
+    };
+    for (int day = 0; day < 40; ++day)
+        EXPECT_EQ(run_on(day).unreadable, std::vector<std::string>{"I"});
+    EXPECT_TRUE(std::ranges::includes(files(), whole));
+    EXPECT_LT(files().size(), 12u);
+    EXPECT_EQ(config().unreadable, std::vector<std::string>{"I"});
+    const auto unchanged = run_on(39);
+    EXPECT_EQ(std::pair(unchanged.written, unchanged.unreadable),
+              std::pair(false, std::vector<std::string>{"I"}));
+    EXPECT_TRUE(call("status").ends_with(R"("unreadable":["I"]})"));
+
+    contents_.entries[1].encryptedCek = key;
+    EXPECT_EQ(run(40, today + days(40)), "written 40");
+    EXPECT_TRUE(config().unreadable.empty());
+    EXPECT_FALSE(std::ranges::includes(files(), whole));
+}
+
+TEST_F(DailyRun, ChangesNothingWithoutAReadableEntry) {
     ASSERT_EQ(run(1), "written 1");
     for (int age = 1; age < 40; ++age)
         replace_file(of_age(age), "old").value();
     const auto before = std::pair(files(), read_file(config_file()));
 
     contents_.entries[0].payloadAad += "x";
-    EXPECT_EQ(run(2), "Entry H could not be read");
+    EXPECT_EQ(run(2), "None of the entries could be read");
     contents_.entries.clear();
     EXPECT_EQ(run(2), "skipped 1");
     account_.lock()->set_session(test::data_key(), user_, 1);
@@ -284,7 +309,8 @@ class OwnDrive : public DailyRun {
         const bool is_free = account_.try_lock().has_value() && teams_.try_lock().has_value();
         EXPECT_TRUE(is_free);
         if (is_free)
-            EXPECT_TRUE(call("export", passwords() + rows() + ",'complete':true").ends_with(R"("count":1})"));
+            EXPECT_TRUE(call("export", passwords() + rows() + ",'complete':true")
+                            .ends_with(R"("count":1,"unreadable":[]})"));
         ::kill(server_, SIGCONT);
         return answer.get();
     }

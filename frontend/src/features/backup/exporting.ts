@@ -6,6 +6,7 @@ import type { BackupScope } from './counts'
 import { reworded } from './failures'
 import { gather } from './gather'
 import { clearFailure } from './last-failure'
+import { missingText } from './missing'
 import type { Passwords } from './password-fields'
 import { clearReminder } from './reminder'
 import { isOpen, refreshStatus } from './status'
@@ -18,6 +19,8 @@ export interface SealedBackup {
   name: string
   contents: string
   count: number
+  /** The person's own entries that it lacks. */
+  unreadable: string[]
   /** Of a complete backup, which counts as the account's last one once it is saved. */
   exportedAt: number | undefined
 }
@@ -33,15 +36,19 @@ export async function sealBackup(
   const exportedAt = scope === 'workspace' ? undefined : Date.now()
   const input = { expectedUserId: userId, account, password, ...contents }
   const sealed = await callCommand('vault_backup_export', { input }).catch(reworded)
+  const { unreadable } = sealed
   // Folders and fingerprints don't count, as in the dialog.
-  const count = contents.entries.filter(({ kind }) => kind !== 'folder' && kind !== 'fingerprint').length
-  return { userId, name: fileNameOf(new Date()), exportedAt, contents: sealed.contents, count }
+  const count = contents.entries.filter(
+    ({ id, kind }) => kind !== 'folder' && kind !== 'fingerprint' && !unreadable.includes(id),
+  ).length
+  const name = fileNameOf(new Date(), unreadable.length === 0)
+  return { userId, name, exportedAt, contents: sealed.contents, count, unreadable }
 }
 
-function fileNameOf(date: Date) {
+function fileNameOf(date: Date, isWhole: boolean) {
   const twoDigits = (number: number) => String(number).padStart(2, '0')
   const day = [date.getFullYear(), date.getMonth() + 1, date.getDate()].map(twoDigits).join('-')
-  return `velith-backup-${day}.velith-vault`
+  return `velith-backup-${day}${isWhole ? '' : '-incomplete'}.velith-vault`
 }
 
 /** The web view's own reasons say nothing: a full disk is "Load request cancelled". */
@@ -67,14 +74,18 @@ export async function saveAs(backup: SealedBackup): Promise<boolean> {
   return true
 }
 
-function tellSaved({ userId, count, exportedAt }: SealedBackup, path: string) {
-  toast.success(`Backup of ${entries(count)} saved`, { description: `Saved as “${path.split('/').at(-1)}”.` })
+function tellSaved({ userId, count, exportedAt, unreadable }: SealedBackup, path: string) {
+  const title = `Backup of ${entries(count)} saved`
+  const saved = `Saved as “${path.split('/').at(-1)}”.`
+  const missing = missingText(unreadable)
+  if (missing) toast.warning(title, { description: `${missing}\n${saved}`, duration: Infinity })
+  else toast.success(title, { description: saved })
   noteExport(userId, path)
   if (!isOpen(userId)) return
   clearFailure()
   if (exportedAt === undefined) return refreshStatus(userId)
   clearReminder()
-  callCommand('vault_backup_saved', { expectedUserId: userId, exportedAt })
+  callCommand('vault_backup_saved', { expectedUserId: userId, exportedAt, unreadable })
     .catch(failure => console.error('[Backup] Could not note the backup:', failure))
     .finally(() => refreshStatus(userId))
 }

@@ -5,6 +5,8 @@ import { fakeShell } from '@/bridge/fake-shell'
 import { toast } from '@/ui/notices'
 
 import { useAccount, type Account } from '../account/store'
+import { useHosts } from '../hosts/store'
+import type { Host, Unreadable } from '../hosts/types'
 import { turnOff } from './automatic'
 import { dismissReminder, markReminderRead, useReminder } from './reminder'
 import { keepBackups } from './schedule'
@@ -36,13 +38,14 @@ async function pass(time: number) {
 beforeEach(() => {
   vi.useFakeTimers({ now: start })
   vi.spyOn(toast, 'error').mockReturnValue('')
+  vi.spyOn(toast, 'warning').mockReturnValue('')
   vi.spyOn(console, 'error').mockReturnValue()
   localStorage.clear()
-  status = { lastBackupAt: null, autoFolder: '/backups', defaultFolder: null }
+  status = { lastBackupAt: null, autoFolder: '/backups', defaultFolder: null, unreadable: [] }
   answers = {
     vault_backup_status: () => status,
     vault_backup_auto_disable: () => status,
-    vault_backup_auto_run: () => ({ written: true }),
+    vault_backup_auto_run: () => ({ written: true, unreadable: status.unreadable }),
     cache_execute_sql_batch: () => [],
     cache_execute_sql: () => ({ rows: [{ source: 'device', toBackUp: 2 }] }),
   }
@@ -90,6 +93,26 @@ test('a table that cannot be read makes no backup, and failures are told once a 
   )
   await pass(day)
   expect(toast.error).toHaveBeenCalledTimes(2)
+})
+
+test('what an automatic backup lacks is told once, and again when it lacks more', async () => {
+  useHosts.setState({
+    hosts: new Map([['h1', { id: 'h1', name: 'web1' } as Host]]),
+    unreadable: [{ id: 'h2' } as Unreadable],
+  })
+  const notices = () => vi.mocked(toast.warning).mock.calls.map(([, options]) => options?.description)
+  for (const unreadable of [[], ['h1'], ['h1'], ['h1', 'h2'], ['h2'], []]) {
+    answers.vault_backup_auto_run = () => {
+      status = { ...status, unreadable }
+      return { written: true, unreadable }
+    }
+    await pass(hour)
+  }
+  expect(notices()).toEqual([
+    "1 entry couldn't be read and isn't in this backup: “web1”.",
+    "2 entries couldn't be read and aren't in this backup: “web1”. Look for “Can't be read” in Hosts.",
+  ])
+  expect(toast.error).not.toHaveBeenCalled()
 })
 
 test('a run that hangs gets no second one beside it and is told of, until the settings change', async () => {

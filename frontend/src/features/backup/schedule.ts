@@ -6,6 +6,7 @@ import { readMark, writeMark } from '@/ui/stored-marks'
 import { openUserId, useAccount } from '../account/store'
 import { openSettingsAt } from '../settings/dialog-store'
 import { clearFailure, keepFailure } from './last-failure'
+import { missingText } from './missing'
 import { clearReminder, considerReminder } from './reminder'
 import { ageOf, day, readStatus, useBackupStatus } from './status'
 
@@ -59,10 +60,13 @@ export function startChecks(userId: string) {
     if (isRunning) return tellFailure(userId, 'The backup folder has not answered for an hour or more.')
     isRunning = true
     try {
-      const { autoFolder, lastBackupAt } = await readStatus(userId)
+      const { autoFolder, lastBackupAt, unreadable: knownToLack } = await readStatus(userId)
       if (autoFolder === null || ageOf(lastBackupAt) < day) return
       const { runAutoBackup } = await import('./automatic')
-      if (!signal.aborted) await runAutoBackup(userId)
+      if (signal.aborted) return
+      const { unreadable } = await runAutoBackup(userId)
+      // The settings go on saying so. A notice each day would only be clicked away.
+      if (unreadable.some(id => !knownToLack.includes(id))) tellMissing(unreadable)
     } catch (failure) {
       if (!signal.aborted) tellFailure(userId, failure)
     } finally {
@@ -73,6 +77,15 @@ export function startChecks(userId: string) {
   signal.onabort = () => clearTimeout(timer)
 }
 
+const toSettings = { label: 'Settings', onClick: () => void openSettingsAt('backup') }
+
+const tellMissing = (unreadable: string[]) =>
+  toast.warning('The automatic backup is incomplete', {
+    description: missingText(unreadable),
+    action: toSettings,
+    duration: Infinity,
+  })
+
 function tellFailure(userId: string, failure: unknown) {
   console.error('[AutoBackup] the automatic backup failed', failure)
   const title = 'Could not make the automatic backup'
@@ -82,7 +95,7 @@ function tellFailure(userId: string, failure: unknown) {
   writeMark(key, 1)
   toast.error(title, {
     description: errorText(failure),
-    action: { label: 'Settings', onClick: () => void openSettingsAt('backup') },
+    action: toSettings,
     duration: 12_000,
   })
 }

@@ -16,6 +16,7 @@ import { ExportDialog } from './export-dialog'
 import { ImportDialog } from './import-dialog'
 import { useImportWish } from './import-wish'
 import { reportAndKeep, useLastFailure } from './last-failure'
+import { missingText } from './missing'
 import { ShortPath } from './path'
 import { considerReminder, dismissReminder, markReminderRead, useReminder, type Reminder } from './reminder'
 import { refreshStatus, useBackupStatus } from './status'
@@ -49,6 +50,7 @@ export default function BackupSection() {
     setAsking('import')
   }, [wantsImport])
 
+  const missing = status && missingText(status.unreadable)
   const exportedTo = userId && exportFolder(userId)
   const Asking = asking && dialogs[asking]
   const switchTo = (isOn: boolean) => {
@@ -68,6 +70,12 @@ export default function BackupSection() {
                 ? 'No backup yet.'
                 : `Last backup ${dayAndTime(status.lastBackupAt)}.`)}
           </p>
+          {missing && (
+            <p className="my-1 flex gap-2">
+              <TriangleAlert size={16} className="mt-0.5 shrink-0 text-warning-mark" aria-hidden />
+              {missing}
+            </p>
+          )}
           <p className="text-sm text-muted-foreground">
             A backup is encrypted with a password you choose for it. Entries kept only on this device exist
             nowhere else, so a backup is their only copy.
