@@ -196,6 +196,34 @@ test("a save doesn't replace what somebody else has changed on the server, unles
   await stopCopy()
 })
 
+test('a page that is loaded while a save is sent knows what a colleague changes after it', async () => {
+  const { path, save } = await openInEditor('slow.txt')
+  const long = 'x'.repeat(2_000_000)
+  line.rate.up = 500_000
+  save(long)
+  const tabs = Object.values((await window.call('session_get_state')).tabs)
+  const { sftpSessionId: sessionId } = tabs.find(({ type }) => type === 'sftp')
+  const statusOfUpload = async () => (await window.call('sftp_list_jobs', { sessionId })).at(-1)?.status
+  await becomes(statusOfUpload, 'running')
+  // The page is as good as gone: nothing that it does when the upload has ended reaches the back end.
+  await window.run(() => {
+    Object.getPrototypeOf(webkit.messageHandlers.velith).postMessage = () => {}
+  })
+  await becomes(async () => (await textOf(path))?.length, long.length)
+  line.rate.up = Infinity
+  await window.reload()
+  await becomes(statusOfUpload, 'completed')
+  writeFileSync(path, 'of a colleague')
+  save('mine')
+  await window.sees('It was changed there meanwhile.')
+  assert.equal(await textOf(path), 'of a colleague')
+  await window.click('button', 'Overwrite')
+  await becomes(() => textOf(path), 'mine')
+  await there.hasKeys()
+  await window.click('button', '1 open in other programs')
+  await stopCopy()
+})
+
 test('a save that fills the disk of the server says what may have become of its file, and a smaller one arrives', async () => {
   const { save } = await openInEditor('full.txt', folder => line.moveToSmallDisk(folder))
   save('x'.repeat(100_000))

@@ -166,7 +166,7 @@ void work_on_jobs(const SharedQueueState& queue, const ClientOfSession& client_o
             run->sftp = run->sftp->refusing_links();
         auto ending = run_watched(run, job_id, stall_limit.time);
         if (on_completed && ending.status == JobStatus::Completed)
-            on_completed();
+            on_completed(*run->sftp);
         record(*queue->lock(), job_id, std::move(ending));
         queue->notify();
         log::info("[SFTP Queue] Worker for job {} finished", job_id);

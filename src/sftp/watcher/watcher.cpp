@@ -1,5 +1,6 @@
 #include "sftp/watcher/watcher.h"
 
+#include "sftp/files/listing.h"
 #include "sftp/watcher/edit_copy.h"
 #include "shell/installed_programs.h"
 #include "utils/id.h"
@@ -8,6 +9,7 @@
 #include "utils/text.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 #include <set>
 #include <sys/wait.h>
 #include <thread>
@@ -186,7 +188,7 @@ bool FileWatcherManager::is_save(const std::string& local_path, const std::strin
 }
 
 // The job's session isn't compared: after a lost connection, saves are uploaded through a new session.
-std::function<void()> FileWatcherManager::upload_begins(const TransferJob& job) {
+std::function<void(SftpClient&)> FileWatcherManager::upload_begins(const TransferJob& job) {
     if (job.conflictPolicy != ConflictPolicy::Overwrite)
         return {};
     const auto is_its_copy = [&](const ActiveWatcher& info) {
@@ -198,8 +200,15 @@ std::function<void()> FileWatcherManager::upload_begins(const TransferJob& job) 
     else if (!shared_->table.lock()->unsent.contains(job.localPath))
         return {};
     const auto saves = watcher ? watcher->saves : SaveWatcher::Id();
-    return [shared = shared_, saves, changes = shared_->saves.upload_begins(saves), copy = job.localPath,
-            written = time_of(job.localPath)] {
+    return [shared = shared_, watcher, saves, changes = shared_->saves.upload_begins(saves),
+            copy = job.localPath, remote_path = job.remotePath,
+            written = time_of(job.localPath)](SftpClient& sftp) {
+        // Without an answer the old stamp stays, and the next save asks before it replaces the file.
+        if (const auto file = watcher ? check_remote_exists(sftp, remote_path) : std::nullopt) {
+            auto stamp = fmt::format("{} {}", file->modified.value_or(0), file->size.value_or(0));
+            const auto table = shared->table.lock();
+            watcher->stamp = std::move(stamp);
+        }
         shared->saves.upload_completed(saves, changes);
         if (time_of(copy) == written) // nobody has saved since, as far as the time tells
             shared->table.lock()->unsent.erase(copy);

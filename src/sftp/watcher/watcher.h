@@ -1,6 +1,7 @@
 #pragma once
 
 #include "error/app_error.h"
+#include "sftp/client/client.h"
 #include "sftp/types/transfer.h"
 #include "sftp/watcher/save_watcher.h"
 #include "shell/app.h"
@@ -13,8 +14,8 @@ struct ActiveWatcher {
     std::string remotePath;
     std::string localPath;
     std::string programPath;
-    // How the server's file was when the copy was last equal to it, in the page's words. Nothing when nobody
-    // knows.
+    // The time and size of the server's file when the copy was last equal to it, written as the page does.
+    // Nothing when nobody knows.
     std::optional<std::string> stamp = {};
 };
 BOOST_DESCRIBE_STRUCT(ActiveWatcher, (), (watchId, sessionId, remotePath, localPath, programPath, stamp))
@@ -52,8 +53,9 @@ class FileWatcherManager {
     // Whether an upload from the local to the remote path brings a program's save to the server.
     bool is_save(const std::string& local_path, const std::string& remote_path) const;
 
-    // For the transfer queue, which calls the returned function when the upload has completed.
-    std::function<void()> upload_begins(const TransferJob& job);
+    // For the transfer queue, which calls the returned function when the upload has completed. That notes how
+    // the file is on the server now: the page that began the upload may be gone.
+    std::function<void(SftpClient&)> upload_begins(const TransferJob& job);
 
     // A page may be loaded again between the report of a save and its upload. The new page then sends
     // "sftp://file-session-taken-over", and gets the report again.

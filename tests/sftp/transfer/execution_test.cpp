@@ -108,7 +108,7 @@ TEST_F(Transfers, AServerThatSetsNoDatesGetsItsFilesAllTheSame) {
 }
 
 TEST_F(Transfers, WhatAnotherProgramHasSavedIsNewOnTheServer) {
-    queue_.on_upload([](const TransferJob&) { return [] {}; });
+    queue_.on_upload([](const TransferJob&) { return [](SftpClient&) {}; });
     put(here_ / "a", "saved by a slow clock", 1'000'000);
     EXPECT_EQ(run(job("1", Upload, "a")), "completed");
     EXPECT_GT(date_of(there_ / "a"), std::time(nullptr) - 60);

@@ -15,6 +15,7 @@
 #include <fcntl.h>
 #include <fmt/format.h>
 #include <list>
+#include <sys/stat.h>
 
 namespace velith::sftp {
 namespace {
@@ -297,7 +298,7 @@ TEST_F(OwnEditor, ForgetsASaveOnlyAfterAnUploadThatBeganLater) {
                                                     .remotePath = open_.remotePath,
                                                     .conflictPolicy = ConflictPolicy::Overwrite});
     does(R"(printf two >"$1")");
-    completed();
+    completed(*servers_.back().client);
     write_watched("theirs");
     EXPECT_EQ(copy(), "two");
 
@@ -349,6 +350,9 @@ TEST_F(OwnEditor, ReportsASaveToTheNextPageWhenNoneHasAnswered) {
     next_page();
     EXPECT_EQ(heard(), "[one][one]");
     upload();
+    struct stat sent{};
+    ::stat(path("notes").c_str(), &sent);
+    EXPECT_EQ(watchers_.list_for_session("s").at(0).stamp, fmt::format("{} 3", sent.st_mtim.tv_sec));
     next_page();
     EXPECT_EQ(heard(), "[one][one]");
 

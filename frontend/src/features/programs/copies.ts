@@ -145,12 +145,14 @@ export function retry(watchId: string) {
   else send(watchId)
 }
 
-async function sendUntilCurrent(watchId: string) {
+/** Begins with the job that uploads the copy already, if there is one. */
+async function sendUntilCurrent(watchId: string, underWay?: string) {
   change(watchId, { save: { state: 'uploading' } })
   let failure: Omit<Failure, 'state'> | undefined
   let copy = getCopy(watchId)
   do {
-    failure = await sendOnce(copy!)
+    failure = await sendOnce(copy!, underWay)
+    underWay = undefined
     copy = getCopy(watchId)
   } while (savedAgain.delete(watchId) && copy)
   uploads.delete(watchId)
@@ -172,19 +174,27 @@ const currentStamp = ({ via: sessionId, remotePath: path }: Pick<Copy, 'via' | '
   stampOf({ sessionId, path }).catch(() => null)
 
 /** Uploads the copy, unless somebody else has changed the server's file meanwhile. Gives the reason if it failed. */
-async function sendOnce(copy: Copy) {
+async function sendOnce(copy: Copy, underWay?: string) {
   const { watchId, via: sessionId, localPath, remotePath, stamp } = copy
   // Without an answer the upload is tried, and tells what is wrong.
-  const now = stamp && (await currentStamp(copy))
+  const now = !underWay && stamp && (await currentStamp(copy))
   if (now && now !== stamp) return { reason: 'It was changed there meanwhile.', isOutdated: true }
-  await noteStamp(watchId, null) // a page that is loaded meanwhile can't know how much has arrived
-  const upload = uploadCopy({ sessionId, localPath, remotePath })
+  const upload = uploadCopy({ sessionId, localPath, remotePath }, underWay)
   const reason = await askServer(sessionId, upload).then(() => undefined, errorText)
-  if (reason === undefined) return void (await noteStamp(watchId, await currentStamp(copy)))
-  // If the connection was lost before, the server's file is as it was, or as somebody else has changed it since.
-  if (!now || !mayHaveCutOff(reason)) await noteStamp(watchId, stamp)
+  if (reason === undefined) {
+    // The back end has looked at the file as soon as that was whole.
+    const watcher = await watcherOf(copy).catch(() => undefined)
+    return void (watcher && change(watchId, { stamp: watcher.stamp }))
+  }
+  // Half a file of one's own is on the server. But if the connection was lost before, the file is as it was, or as
+  // somebody else has changed it since.
+  if (now && mayHaveCutOff(reason)) await noteStamp(watchId, null)
   return { reason }
 }
+
+/** What the back end knows of the copy. Nothing when its program has ended and all its saves were sent. */
+const watcherOf = async ({ watchId, sessionId }: Pick<Copy, 'watchId' | 'sessionId'>) =>
+  (await callCommand('sftp_list_file_watchers', { sessionId })).find(watcher => watcher.watchId === watchId)
 
 /**
  * Whether the upload may have left half a file on the server. If it failed before it emptied the server's file, the
@@ -272,13 +282,14 @@ export function handOverCopies(oldId: string, newId: string) {
  */
 export async function takeCopies(via: string) {
   await init()
+  // The jobs come first: of an upload that has ended by then, the watcher tells how it has left the server's file.
+  const jobs = await callCommand('sftp_list_jobs', { sessionId: via })
   const watchers = await callCommand('sftp_list_file_watchers', { sessionId: via })
   for (const watcher of watchers) put({ via, ...getCopy(watcher.watchId), ...watcher })
-  const jobs = watchers.length > 0 ? await callCommand('sftp_list_jobs', { sessionId: via }) : []
   for (const copy of copiesVia(via)) {
     const job = jobs.findLast(({ localPath }) => localPath === copy.localPath)
     if (uploads.has(copy.watchId)) continue
-    if (job && !isFinished(job)) send(copy.watchId)
+    if (job && !isFinished(job)) uploads.set(copy.watchId, sendUntilCurrent(copy.watchId, job.jobId))
     else if (job && job.status !== 'completed' && !copy.save)
       noteUnsent(copy, { reason: job.errorMessage ?? 'The upload was cancelled.' })
   }
@@ -313,11 +324,16 @@ function leaveToOtherWindows() {
     if (copy.sessionId === copy.via && !copy.hasEnded && placeOf(copy.via) === 'elsewhere') forget(copy)
 }
 
-function onChanged({ watchId, sessionId, localPath, remotePath }: FileWatcherChangedPayload) {
+async function onChanged(saved: FileWatcherChangedPayload) {
+  const { watchId, sessionId } = saved
   if (!getCopy(watchId)) {
+    const user = openUserId()
     const place = placeOf(sessionId)
-    if (!openUserId() || !(place ? place === 'here' : isMainWindow())) return
-    put({ watchId, sessionId, localPath, remotePath, programPath: '', stamp: null, via: sessionId })
+    if (!user || !(place ? place === 'here' : isMainWindow())) return
+    // The program that was started has ended, but another one has the file open too.
+    const watcher = await watcherOf(saved).catch(() => undefined)
+    if (openUserId() !== user) return
+    if (!getCopy(watchId)) put({ programPath: '', stamp: null, ...saved, ...watcher, via: sessionId })
   }
   send(watchId)
 }
@@ -349,7 +365,7 @@ let listening: Promise<unknown> | undefined
 function init() {
   if (!listening) useSessionStore.subscribe(leaveToOtherWindows)
   return (listening ??= Promise.all([
-    listenEvent('sftp://file-watcher-changed', ({ payload }) => onChanged(payload)),
+    listenEvent('sftp://file-watcher-changed', ({ payload }) => void onChanged(payload)),
     listenEvent('sftp://file-watcher-stopped', ({ payload }) => onStopped(payload)),
     listenEvent('sftp://file-saved', ({ payload }) => payload.originTabId && void onSaved(payload)),
   ]))

@@ -5,9 +5,14 @@ import { isFinished } from '../transfers/types'
 
 /**
  * Writes a local copy over its file on the server, without showing that in the transfer panel. Fails with the reason.
+ * With the id of a job that does so already, it only waits for that one.
  */
-export async function uploadCopy(place: { sessionId: string; localPath: string; remotePath: string }) {
-  const jobId = await callCommand('sftp_enqueue_upload', { ...place, conflictPolicy: 'overwrite' })
+export async function uploadCopy(
+  place: { sessionId: string; localPath: string; remotePath: string },
+  underWay?: string,
+) {
+  const jobId =
+    underWay ?? (await callCommand('sftp_enqueue_upload', { ...place, conflictPolicy: 'overwrite' }))
   const end = await endOf(place.sessionId, jobId)
   // The list of finished jobs was cleared just then, so nobody knows how this one went: it runs again.
   if (!end) return uploadCopy(place)

@@ -24,7 +24,7 @@ export const writeText = ({ sessionId, path }: Place, content: string) =>
 
 export async function stampOf({ sessionId, path }: Place): Promise<Stamp> {
   const entry = sessionId && (await callCommand('sftp_check_exists', { sessionId, path }))
-  return entry ? `${entry.modified} ${entry.size}` : null
+  return entry ? `${entry.modified ?? 0} ${entry.size ?? 0}` : null
 }
 
 /**
