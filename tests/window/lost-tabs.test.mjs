@@ -140,10 +140,16 @@ test('a terminal that comes back to another address says so, and files stay wher
   await hasPrompt(window, 'lab (2)')
   line.cut()
   await becomes(statuses, ['lab (1) disconnected', 'lab (2) disconnected', 'lab disconnected'])
-  await changeElsewhere(window, lab, { port: server.port })
+  const other = await startLine(server)
+  await changeElsewhere(window, lab, { port: other.port })
   press('ctrl+shift+r')
   await becomes(statuses, ['lab (1) connected', 'lab (2) connected', 'lab error'])
-  const notice = `Connected to 127.0.0.1:${server.port} now, no longer to 127.0.0.1:${line.port}, since lab was edited.`
+  const notice = `Connected to 127.0.0.1:${other.port} now, no longer to 127.0.0.1:${line.port}, since lab was edited.`
+  await window.sees(notice)
+  other.cut() // before it was read
+  await becomes(statuses, ['lab (1) disconnected', 'lab (2) disconnected', 'lab error'])
+  press('ctrl+shift+r')
+  await becomes(statuses, ['lab (1) connected', 'lab (2) connected', 'lab error'])
   await window.sees(notice)
   await window.click('button', 'Dismiss')
   await window.seesNoMore(notice)

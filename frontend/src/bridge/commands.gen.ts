@@ -2516,6 +2516,7 @@ export interface TabMetadata {
   hostIcon: string | null
   followedSessionId: string | null
   destination: string | null
+  knownDestination: string | null
   connectionNotice: string | null
 }
 
@@ -2536,6 +2537,7 @@ export interface TabMetadataArgument {
   hostIcon?: string | null
   followedSessionId?: string | null
   destination?: string | null
+  knownDestination?: string | null
   connectionNotice?: string | null
 }
 

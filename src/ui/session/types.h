@@ -84,12 +84,14 @@ struct TabMetadata {
     std::optional<std::string> hostIcon;
     std::optional<std::string> followedSessionId;
     std::optional<std::string> destination;
+    std::optional<std::string> knownDestination;
     std::optional<std::string> connectionNotice;
 };
 BOOST_DESCRIBE_STRUCT(TabMetadata, (),
                       (hostname, username, port, errorMessage, remoteHome, currentDirectory,
                        localCurrentDirectory, privilegeMode, elevatedVia, remotePath, fileSessionId,
-                       settingsSection, page, hostIcon, followedSessionId, destination, connectionNotice))
+                       settingsSection, page, hostIcon, followedSessionId, destination, knownDestination,
+                       connectionNotice))
 
 struct Tab {
     std::string id;

@@ -55,12 +55,13 @@ async function openTab({ name, root, panes }: KeptTab) {
     const pane = panes.find(({ id }) => id === tabId)
     const host = useHosts.getState().hosts.get(pane?.hostId ?? '')
     if (!host || (pane?.type !== 'ssh' && pane?.type !== 'sftp')) return undefined
-    const { currentDirectory, localCurrentDirectory, destination } = pane.metadata
+    const { currentDirectory, localCurrentDirectory, destination, knownDestination } = pane.metadata
     const folders = { currentDirectory, localCurrentDirectory }
     // What had failed before keeps its reason, and what had ended by itself isn't to come back with "Reconnect all".
     const reason = hasEndedByItself(pane) ? null : vaultWasLocked
     const errorMessage = pane.status === 'error' ? pane.metadata.errorMessage : reason
-    return { ...hostTab(pane.type, host), status: 'error' as const, errorMessage, ...folders, destination }
+    const places = { ...folders, destination, knownDestination }
+    return { ...hostTab(pane.type, host), status: 'error' as const, errorMessage, ...places }
   }
   /** The panes without those whose host is gone, and without those that showed no host. */
   const usable = (node: PaneNode): PaneNode | undefined => {

@@ -17,7 +17,7 @@ export function ConnectionBand({ tab: { id, status, metadata } }: { tab: Tab }) 
   const dismiss = () =>
     void useSessionStore
       .getState()
-      .updateTab(id, { metadata: { connectionNotice: null } })
+      .updateTab(id, { metadata: { connectionNotice: null, knownDestination: null } })
       .catch(reportFailure('Could not dismiss the notice'))
   return (
     <Band look="quiet" icon={Info} action="Dismiss" onAction={dismiss}>

@@ -1,7 +1,7 @@
 import { errorText } from '@/bridge'
 
 import { iconIdOf } from '../hosts/icon-id'
-import { destinationText } from '../hosts/route'
+import { destinationText, movedText } from '../hosts/route'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
 import { agentOpening } from '../session/agent-tabs'
@@ -159,18 +159,21 @@ async function connectTab(kind: SessionKind, tabId: string, host: Host, login?: 
 
 /**
  * Tells when the tab leads elsewhere than its last session did. Somebody else can have changed the host meanwhile, and
- * the person would take another machine for the one that they have worked on.
+ * the person would take another machine for the one that they have worked on. Until they have dismissed the notice, the
+ * tab keeps the destination that they know, so that each further connection tells them again.
  */
 function noteDestination(tabId: string, hostId: string, notices: readonly string[]) {
   const { getTab, updateTab } = useSessionStore.getState()
   const { hosts } = useHosts.getState()
   const host = hosts.get(hostId)
-  const before = getTab(tabId)?.metadata.destination
+  const { destination: last, knownDestination } = getTab(tabId)?.metadata ?? {}
   const destination = host && destinationText(host, hosts)
-  if (!destination || destination === before) return
-  const moved = `Connected to ${destination} now, no longer to ${before}, since ${host.name} was edited.`
-  const connectionNotice = [...(before ? [moved] : []), ...notices].join(' ') || null
-  updateTab(tabId, { metadata: { destination, connectionNotice } }).catch(ignore)
+  if (!destination || (destination === last && !knownDestination)) return
+  const known = knownDestination ?? last
+  if (!known || destination === known)
+    return void updateTab(tabId, { metadata: { destination, knownDestination: null } }).catch(ignore)
+  const connectionNotice = [movedText(host.name, known, destination), ...notices].join(' ')
+  updateTab(tabId, { metadata: { destination, knownDestination: known, connectionNotice } }).catch(ignore)
 }
 
 function noteStep(tabId: string, step: JumpStep) {

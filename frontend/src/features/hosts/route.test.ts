@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 
-import { routeOf } from './route'
+import { movedText, routeOf } from './route'
 import type { Host } from './types'
 
 const jumps: Record<string, string[]> = {
@@ -23,4 +23,12 @@ test.each([
   ['0', ['9', '8', '7', '6', '5', '4', '3', '2', '1', '0']], // one more than a route may have
 ])('the route to %s', (id, route) => {
   expect(routeOf(hosts.get(id)!, hosts)).toEqual(route)
+})
+
+test.each([
+  ['gate:22 › db:22', 'gate:22 › db:23', 'db'],
+  ['gate:22 › db:22', 'gate:23 › db:22', 'the way to db'],
+  ['db:22', 'gate:22 › db:22', 'the way to db'],
+])('from "%s" to "%s", %s was edited', (before, now, edited) => {
+  expect(movedText('db', before, now)).toContain(`since ${edited} was edited.`)
 })

@@ -17,9 +17,18 @@ export function routeOf(target: Host, hosts: ReadonlyMap<string, Host>): string[
   return route
 }
 
+const between = ' › '
+
 /** The addresses that a connection passes, the target's last. */
 export const destinationText = (target: Host, hosts: ReadonlyMap<string, Host>): string =>
   routeOf(target, hosts)
     .flatMap(id => hosts.get(id) ?? [])
     .map(({ host, port }) => addressText({ host, port, username: '' }))
-    .join(' › ')
+    .join(between)
+
+/** Says that a connection leads elsewhere than before. Perhaps only a jump host has another address now. */
+export function movedText(name: string, before: string, now: string): string {
+  const targetOf = (destination: string) => destination.split(between).at(-1)
+  const edited = targetOf(now) === targetOf(before) ? `the way to ${name}` : name
+  return `Connected to ${now} now, no longer to ${before}, since ${edited} was edited.`
+}
