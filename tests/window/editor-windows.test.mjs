@@ -89,7 +89,7 @@ test('a save shows in the file pane of the other window, and an editor connects 
   await until(() => line.open() === 0)
 })
 
-test('an editor keeps its cursor while another one shows', async () => {
+test('an editor keeps its cursor and its last search while another one shows', async () => {
   fill(there.folder, { lines: 'line\n'.repeat(200) })
   await toMain()
   press('F5')
@@ -102,6 +102,12 @@ test('an editor keeps its cursor while another one shows', async () => {
   press('alt+1')
   await stripIs(editor, 'lines*', 'motd')
   await inEditor(editor)
+  press('ctrl+f')
+  await focusIsOn(editor, 'Find')
+  write('line')
+  await editor.sees('200 matches')
+  press('Escape')
+  await inEditor(editor)
   press('ctrl+End', 'Up', 'Up')
   for (let i = 0; i < 2; ++i) {
     press('alt+2')
@@ -111,9 +117,11 @@ test('an editor keeps its cursor while another one shows', async () => {
     await stripIs(editor, 'lines*', 'motd')
     await inEditor(editor)
   }
+  press('shift+F3')
+  await becomes(() => editor.run(() => getSelection().toString()), 'line')
   write('x')
   press('ctrl+s')
-  await becomes(() => onServer('lines').split('\n').indexOf('xline'), 198)
+  await becomes(() => onServer('lines').split('\n').indexOf('x'), 197)
   await closeWindow(editor)
   await modelHasWindows(main, 1)
 })

@@ -1,7 +1,6 @@
-import { useEffect, useLayoutEffect, useMemo, useRef, type KeyboardEvent } from 'react'
+import { useEffect, useLayoutEffect, useRef, type KeyboardEvent } from 'react'
 
 import { FindBar, type FindRequest } from './find-bar'
-import { Finder } from './finding'
 import type { TextBuffer } from './text-buffer'
 
 /** The text of a file, with the find bar above it while that is asked for. */
@@ -14,8 +13,7 @@ export default function BufferView({
   finding: FindRequest | undefined
   onFindClosed: () => void
 }) {
-  const { view } = buffer
-  const finder = useMemo(() => new Finder(view), [view])
+  const { view, finder } = buffer
   const place = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => buffer.showIn(place.current!), [buffer])
   useEffect(() => view.focus(), [view])

@@ -30,7 +30,7 @@ import { registerEditTarget } from '@/ui/edit-target'
 
 import { canHaveColours, loadGrammar } from './languages'
 import { editorTheme } from './editor-theme'
-import { finding } from './finding'
+import { Finder, finding } from './finding'
 import { withoutPiles } from './piles'
 import { indentationOf, putTogether, takeApart, type TextForm } from './text-form'
 
@@ -56,6 +56,8 @@ export interface PackedText {
  */
 export class TextBuffer {
   readonly view: EditorView
+  /** It remembers the last search, also while another tab shows. */
+  readonly finder: Finder
   form!: TextForm
   private saved = Text.empty
   /** Somebody has deleted the line end at the end of the text, and nothing with it: saving doesn't put it back. */
@@ -72,6 +74,7 @@ export class TextBuffer {
     private readonly onDirty: (isDirty: boolean) => void,
   ) {
     this.view = new EditorView({ extensions: this.extensions() })
+    this.finder = new Finder(this.view)
     this.show(content, Transaction.addToHistory.of(false))
     this.offerEditMenu()
     this.hearKeysAfterComposition()
