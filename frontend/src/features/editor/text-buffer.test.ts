@@ -140,6 +140,16 @@ test.each([
   expect(canHaveColours(path, Text.of(Array(lines).fill('a'.repeat(length))))).toBe(has),
 )
 
+test('a text has colours after a paste only if it had them as a file', async () => {
+  const { view } = new TextBuffer('/srv/dump.sql', 'select 1\n', () => {})
+  const hasColours = () => Boolean(view.state.facet(language))
+  await vi.waitFor(() => expect(hasColours()).toBe(true))
+  view.dispatch({ changes: { from: 0, insert: 'a'.repeat(600_000) } })
+  expect(hasColours()).toBe(false)
+  undo(view)
+  expect(hasColours()).toBe(true)
+})
+
 test('a long paragraph of Markdown holds up nobody', async () => {
   const { parser } = (await loadGrammar('/srv/README.md'))!
   const namesIn = (line: string, lines: number) => parser.parse(`${line}\n`.repeat(lines)).toString()

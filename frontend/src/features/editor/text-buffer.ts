@@ -65,7 +65,7 @@ export class TextBuffer {
   private readonly language = new Compartment()
   /** What depends on the file's text, which another program can have changed when it is loaded again. */
   private readonly habits = new Compartment()
-  private grammar: Extension = []
+  private grammar: Extension = noColours
   private scrollPosition: StateEffect<unknown> | undefined
 
   constructor(
@@ -99,13 +99,10 @@ export class TextBuffer {
     this.scrollPosition = undefined
     this.view.dispatch({
       changes: difference(this.view.state.doc.toString(), text),
-      effects: [
-        this.language.reconfigure(this.colours(this.saved)),
-        this.habits.reconfigure([
-          form.lineEnding === 'mixed' ? EditorState.lineSeparator.of('\n') : [],
-          indentUnit.of(/(^|\/)(GNUm|M|m)akefile$|\.mk$/.test(this.path) ? '\t' : indentationOf(text)),
-        ]),
-      ],
+      effects: this.habits.reconfigure([
+        form.lineEnding === 'mixed' ? EditorState.lineSeparator.of('\n') : [],
+        indentUnit.of(/(^|\/)(GNUm|M|m)akefile$|\.mk$/.test(this.path) ? '\t' : indentationOf(text)),
+      ]),
       annotations,
     })
     this.isEndCut = false
@@ -158,12 +155,22 @@ export class TextBuffer {
   }
 
   private colours(text: Text): Extension {
-    return canHaveColours(this.path, text) ? this.grammar : []
+    return canHaveColours(this.path, text) ? this.grammar : noColours
   }
+
+  /** Asks again whether the text can have colours when much of it changes at once, as by a paste. */
+  private readonly recolouring = EditorState.transactionExtender.of(({ startState, changes, newDoc }) => {
+    let changed = 0
+    changes.iterChangedRanges((from, to, newFrom, newTo) => (changed += to - from + newTo - newFrom))
+    if (changed < muchAtOnce) return null // whoever types shouldn't have all lines measured with each key
+    const colours = this.colours(newDoc)
+    return colours === this.language.get(startState) ? null : { effects: this.language.reconfigure(colours) }
+  })
 
   private extensions(): Extension {
     return [
-      this.language.of([]),
+      this.language.of(noColours),
+      this.recolouring,
       this.habits.of([]),
       lineNumbers(),
       highlightActiveLine(),
@@ -224,6 +231,10 @@ export class TextBuffer {
     })
   }
 }
+
+const noColours: Extension = []
+
+const muchAtOnce = 1000
 
 /** What turns one text into another. It leaves out what both begin and end with, so the cursor stays where it is. */
 function difference(before: string, after: string) {
