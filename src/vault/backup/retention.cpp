@@ -7,6 +7,7 @@
 #include <charconv>
 #include <ctime>
 #include <fmt/format.h>
+#include <map>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -103,15 +104,19 @@ bool is_own_file(const fs::path& folder, const std::string& name, std::string_vi
 }
 
 std::set<Day> stale_days(const std::set<Day>& days, Day today) {
-    std::set<Day> stale;
-    std::set<int> weeks_seen;
-    std::size_t newer = 0;
-    for (auto day = days.rbegin(); day != days.rend(); ++day, ++newer) {
-        const auto age = static_cast<int>((today - *day).count());
-        const bool leads_its_week = age >= 0 && age / 7 < kept_weeks && weeks_seen.insert(age / 7).second;
-        if (newer >= kept_newest && !leads_its_week)
-            stale.insert(*day);
-    }
+    std::map<int, std::vector<Day>> weeks; // by their age, each with its oldest day first
+    for (const Day day : days)
+        if (const auto age = (today - day).count(); age >= 0 && age / 7 < kept_weeks)
+            weeks[static_cast<int>(age / 7)].push_back(day);
+
+    const auto newest = std::min(days.size(), kept_newest);
+    std::set<Day> stale(days.begin(), std::prev(days.end(), static_cast<std::ptrdiff_t>(newest)));
+    // The oldest of a past week stays. If a newer one took its place each day, none would ever get older than
+    // a week. Only a folder that was never cleared has all seven, and there the newest is as good a start. Of
+    // this week it is the newest, which was just written: the others can be from before the clock was set
+    // back.
+    for (const auto& [age, of_week] : weeks)
+        stale.erase(age == 0 || of_week.size() == 7 ? of_week.back() : of_week.front());
     return stale;
 }
 

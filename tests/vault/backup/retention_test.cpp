@@ -17,8 +17,8 @@ TEST(Retention, KeepsTheNewestSevenAndOneAWeek) {
     const std::pair<Ages, Ages> cases[] = {
         {daily, {0, 1, 2, 3, 4, 5, 6, 7, 14, 21}},
         {{100, 200, 300, 400, 500, 600, 700, 800}, {100, 200, 300, 400, 500, 600, 700}},
-        {{0, 1, 2, 3, 4, 5, 6, 13, 19, 20, 27, 28}, {0, 1, 2, 3, 4, 5, 6, 13, 19, 27}},
-        {{0, 1, 2, 3, 4, 5, 8, 9, 28}, {0, 1, 2, 3, 4, 5, 8}},
+        {{0, 1, 2, 3, 4, 5, 6, 13, 19, 20, 27, 28}, {0, 1, 2, 3, 4, 5, 6, 13, 20, 27}},
+        {{0, 1, 2, 3, 4, 5, 8, 9, 28}, {0, 1, 2, 3, 4, 5, 8, 9}},
         // After the clock was set back.
         {{-8, -7, -6, -5, -4, -3, -2, -1, 0, 1, 7}, {-8, -7, -6, -5, -4, -3, -2, 0, 7}},
         {{}, {}},
@@ -31,6 +31,22 @@ TEST(Retention, KeepsTheNewestSevenAndOneAWeek) {
         auto kept = ages;
         std::erase_if(kept, [&](int age) { return stale.contains(today - days(age)); });
         EXPECT_EQ(kept, expected);
+    }
+}
+
+TEST(Retention, LetsBackupsGetFourWeeksOldThoughItClearsEachDay) {
+    std::set<Day> kept;
+    for (int day = 0; day < 100; ++day) {
+        const Day now = today + days(day);
+        kept.insert(now);
+        for (const Day stale : stale_days(kept, now))
+            kept.erase(stale);
+        std::set<int> weeks;
+        for (const Day one : kept)
+            weeks.insert(static_cast<int>((now - one).count() / 7));
+        if (day >= 27)
+            EXPECT_EQ(weeks, (std::set{0, 1, 2, 3})) << day;
+        EXPECT_LE(kept.size(), 10u);
     }
 }
 

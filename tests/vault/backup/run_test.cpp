@@ -172,7 +172,7 @@ TEST_F(DailyRun, KeepsTheLastWholeBackupHoweverManyIncompleteOnesFollow) {
     for (int day = 0; day < 40; ++day)
         EXPECT_EQ(run_on(day).unreadable, std::vector<std::string>{"I"});
     EXPECT_TRUE(std::ranges::includes(files(), whole));
-    EXPECT_LT(files().size(), 12u);
+    EXPECT_EQ(files().size(), 11u);
     EXPECT_EQ(config().unreadable, std::vector<std::string>{"I"});
     const auto unchanged = run_on(39);
     EXPECT_EQ(std::pair(unchanged.written, unchanged.unreadable),
