@@ -76,7 +76,8 @@ Answer<PathGuard::Opened> PathGuard::open_meant(Requests requests, const std::st
     auto opened = TRY(find_descriptor(std::move(requests), opening(path), stop));
     if (opened.real_path == normalize_absolute_path(path))
         return opened;
-    if (!person_ && !opened.real_path.empty())
+    // A server that serves many people in one process may have opened a socket just then.
+    if (!person_ && opened.real_path.starts_with('/'))
         return Fail(diverted(std::string(folder_moved)));
     if (!person_) {
         opened.way = path;

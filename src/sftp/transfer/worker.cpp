@@ -160,9 +160,9 @@ void work_on_jobs(const SharedQueueState& queue, const ClientOfSession& client_o
         const bool is_upload = run->job.direction == SftpTransferDirection::Upload;
         const auto on_completed = is_upload && on_upload ? on_upload(run->job) : nullptr;
         run->is_save = on_completed != nullptr;
-        // Somebody else may have written the text that comes back. It must not replace another file because
-        // they have put a link on its path meanwhile.
-        if (run->is_save)
+        // Somebody has agreed to replace the file that they have seen. Another account's link on its path
+        // must not have another one replaced. In a folder's upload, links to folders count.
+        if (is_upload && !run->job.parentBatchId && run->job.conflictPolicy == ConflictPolicy::Overwrite)
             run->sftp = run->sftp->refusing_links();
         auto ending = run_watched(run, job_id, stall_limit.time);
         if (on_completed && ending.status == JobStatus::Completed)

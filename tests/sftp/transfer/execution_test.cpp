@@ -114,17 +114,31 @@ TEST_F(Transfers, WhatAnotherProgramHasSavedIsNewOnTheServer) {
     EXPECT_GT(date_of(there_ / "a"), std::time(nullptr) - 60);
 }
 
-// The text may be that of whoever has put the link there.
-TEST_F(Transfers, ASaveOfAnotherProgramReplacesNothingElsewhere) {
-    queue_.on_upload([](const TransferJob&) { return [] {}; });
-    std::filesystem::create_directory(there_ / "home");
-    put(there_ / "home/a", "own");
-    std::filesystem::create_directory_symlink("home", there_ / "shared");
-    auto save = job("1", Upload, "a", ConflictPolicy::Overwrite);
-    put(here_ / "a", "theirs");
-    save.remotePath = there_ / "shared/a";
-    EXPECT_TRUE(run(save).starts_with("failed: "));
-    EXPECT_EQ(content_of(there_ / "home/a"), "own");
+// Whoever may write to the folder can put a link there also after velith has looked for one.
+TEST_F(Transfers, AnOverwritingUploadReplacesNothingElsewhere) {
+    namespace fs = std::filesystem;
+    for (const auto& [place, target] : {std::pair{"shared", "home"}, {"shared/a", "../home/a"}}) {
+        fs::create_directories(there_ / "shared");
+        fs::create_directories(there_ / "home");
+        put(there_ / "shared/a", "old");
+        put(there_ / "home/a", "own");
+        put(here_ / "a", "new");
+        std::atomic<bool> is_swapped = false;
+        ScriptedSftpServer server([&, place = place, target = target](SftpRequest& request) {
+            if (request.type == PacketType::open && !is_swapped.exchange(true)) {
+                fs::remove_all(there_ / place);
+                fs::create_symlink(target, there_ / place);
+            }
+            return std::nullopt;
+        });
+        open_session(place, server.client());
+        auto upload = job(place, Upload, "a", ConflictPolicy::Overwrite, place);
+        upload.remotePath = there_ / "shared/a";
+        EXPECT_TRUE(run(upload).starts_with("failed: "));
+        EXPECT_TRUE(is_swapped);
+        EXPECT_EQ(content_of(there_ / "home/a"), "own");
+        fs::remove_all(there_ / "shared");
+    }
 }
 
 TEST_P(EitherWay, TheSizeAtQueueingCutsNothingOff) {

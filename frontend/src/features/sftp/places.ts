@@ -28,6 +28,17 @@ export async function stampOf({ sessionId, path }: Place): Promise<Stamp> {
 }
 
 /**
+ * The time in a stamp counts whole seconds, so a change right after it can leave it as it was: a program on the server
+ * that counts up a number after each save does that. Files up to this size are read to be sure, which takes a moment.
+ */
+const mostRead = 64 * 1024
+
+function leavesDoubt(stamp: Stamp): boolean {
+  const size = Number(stamp?.split(' ')[1])
+  return size > 0 && size <= mostRead
+}
+
+/**
  * What somebody else has made of the file since it had that stamp. With one of the known contents it holds nothing of
  * theirs: it was touched only, or a save has reached it whose answer was lost with the connection.
  */
@@ -39,7 +50,7 @@ export async function changeSince(
   const { sessionId, path } = place
   if (sessionId) {
     const now = await stampOf(place)
-    if (now === stamp) return undefined
+    if (now === stamp && !leavesDoubt(stamp)) return undefined
     // After a lost connection the stamp is null too, and in a folder that only root may enter. But then the folder can't
     // be listed either: the write is tried, and fails with the reason.
     if (now === null)

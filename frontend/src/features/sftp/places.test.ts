@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest'
+
+import { fakeShell } from '@/bridge/fake-shell'
+
+import { changeSince, stampOf } from './places'
+
+const place = { sessionId: 'session', path: '/etc/zone' }
+
+test.each([
+  [5, 'mine', undefined],
+  [5, 'theirs', 'changed'],
+  [0, 'not read', undefined],
+  [1_000_000, 'not read', undefined],
+])('a file of %i bytes with the same time holds "%s": %s', async (size, content, change) => {
+  fakeShell(command => (command === 'sftp_check_exists' ? { modified: 1, size } : content))
+  expect(await changeSince(await stampOf(place), place, ['mine'])).toBe(change)
+})
