@@ -7,6 +7,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  rmSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
@@ -191,6 +192,18 @@ test("a save doesn't replace what somebody else has changed on the server, unles
   await becomes(text, 'of a colleague again')
   save('at last')
   await becomes(() => textOf(path), 'at last')
+
+  // Somebody may have switched a site off by removing its file.
+  await window.click('button', '1 open in other programs')
+  await window.sees('Saved ')
+  press('Escape')
+  await dialogIsGone(window)
+  rmSync(path)
+  save('once more')
+  await window.sees('It was deleted or moved there meanwhile.')
+  assert.ok(!existsSync(path))
+  await window.click('button', 'Overwrite')
+  await becomes(() => textOf(path), 'once more')
   assert.ok(existsSync(copy))
   await window.click('button', '1 open in other programs')
   await stopCopy()

@@ -7,7 +7,7 @@ import type { ActiveWatcher, FileWatcherChangedPayload } from '@/bridge/commands
 import { reportFailure, toast } from '@/ui/notices'
 
 import { openUserId, useAccount } from '../account/store'
-import { stampOf, type Stamp } from '../sftp/places'
+import { isGone, stampOf, type Stamp } from '../sftp/places'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
 import { tellOfLink } from '../sftp/links'
@@ -179,6 +179,8 @@ async function sendOnce(copy: Copy, underWay?: string) {
   // Without an answer the upload is tried, and tells what is wrong.
   const now = !underWay && stamp && (await currentStamp(copy))
   if (now && now !== stamp) return { reason: 'It was changed there meanwhile.', isOutdated: true }
+  if (!underWay && stamp && !now && (await isGone(sessionId, remotePath)))
+    return { reason: 'It was deleted or moved there meanwhile.', isOutdated: true }
   const upload = uploadCopy({ sessionId, localPath, remotePath }, underWay)
   const reason = await askServer(sessionId, upload).then(() => undefined, errorText)
   if (reason === undefined) {

@@ -28,6 +28,16 @@ export async function stampOf({ sessionId, path }: Place): Promise<Stamp> {
 }
 
 /**
+ * Whether a file without a stamp was deleted or moved. It has none after a lost connection either, or in a folder that
+ * only root may enter. But then the folder can't be listed: a write is to be tried, and fails with the reason.
+ */
+export const isGone = (sessionId: string, path: string) =>
+  callCommand('sftp_list_dir', { sessionId, path: parentOf(path) }).then(
+    () => true,
+    () => false,
+  )
+
+/**
  * The time in a stamp counts whole seconds, so a change right after it can leave it as it was: a program on the server
  * that counts up a number after each save does that. Files up to this size are read to be sure, which takes a moment.
  */
@@ -51,13 +61,7 @@ export async function changeSince(
   if (sessionId) {
     const now = await stampOf(place)
     if (now === stamp && !leavesDoubt(stamp)) return undefined
-    // After a lost connection the stamp is null too, and in a folder that only root may enter. But then the folder can't
-    // be listed either: the write is tried, and fails with the reason.
-    if (now === null)
-      return callCommand('sftp_list_dir', { sessionId, path: parentOf(path) }).then(
-        () => 'gone',
-        () => undefined,
-      )
+    if (now === null) return (await isGone(sessionId, path)) ? 'gone' : undefined
   }
   return readText(place).then(
     content => (known.includes(content) ? undefined : 'changed'),
