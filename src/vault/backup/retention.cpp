@@ -123,12 +123,10 @@ std::set<Day> stale_days(const std::set<Day>& days, Day today) {
 std::vector<fs::path> rotate(const fs::path& folder, std::string_view series, Day today,
                              const std::string& written) {
     const auto owner = owner_of(folder / written);
-    std::set<Day> whole = own_days(folder, series, owner);
+    const std::set<Day> whole = own_days(folder, series, owner);
     const std::set<Day> with_gaps = own_days(folder, incomplete(series), owner);
     std::set<Day> all = whole;
     all.insert(with_gaps.begin(), with_gaps.end());
-    if (!whole.empty())
-        whole.erase(std::prev(whole.end()));
 
     std::vector<fs::path> deleted;
     const auto remove = [&](const std::string& name) {
@@ -138,12 +136,11 @@ std::vector<fs::path> rotate(const fs::path& folder, std::string_view series, Da
         else
             log::warn("[VaultBackup] an old backup was not deleted: {}", IoError::last().text);
     };
-    for (const Day day : stale_days(all, today)) {
-        if (whole.contains(day))
-            remove(file_name(series, day));
+    for (const Day day : stale_days(whole, today))
+        remove(file_name(series, day));
+    for (const Day day : stale_days(all, today))
         if (with_gaps.contains(day))
             remove(file_name(incomplete(series), day));
-    }
     return deleted;
 }
 

@@ -31,9 +31,9 @@ bool is_own_file(const std::filesystem::path& folder, const std::string& name, s
 // The days whose backups may go: all but the newest seven and one of each of the last four weeks.
 std::set<Day> stale_days(const std::set<Day>& days, Day today);
 
-// Deletes the stale files of the series, incomplete ones included, and tells which. The newest whole backup
-// stays, however many incomplete ones came after it. Called with the name of today's file once that is
-// written.
+// Deletes the stale files of the series, incomplete ones included, and tells which. No incomplete backup
+// makes a whole one stale: that may be the last with the records that the others lack. Called with the name
+// of today's file once that is written.
 std::vector<std::filesystem::path> rotate(const std::filesystem::path& folder, std::string_view series,
                                           Day today, const std::string& written);
 // Deletes the unfinished files of the series' runs that were killed.

@@ -98,7 +98,7 @@ run_core(key_manager::KeyManagerState& account, teams::TeamKeyManagerState& team
     if (!is_whole_one_there)
         document = TRY(backup::build_document(*keys, *team_keys.lock(), user_id, contents, now));
     keys.unlock();
-    if (is_whole_one_there || (is_unchanged && !document.unreadable.empty())) {
+    if (is_whole_one_there || (is_unchanged && document.unreadable == config.unreadable)) {
         clear_leftovers(settings.folder, series, today);
         return note_unchanged(config_file, settings, document.unreadable, now);
     }

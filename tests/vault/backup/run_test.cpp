@@ -182,7 +182,7 @@ TEST_F(DailyRun, KeepsTheLastWholeBackupHoweverManyIncompleteOnesFollow) {
     contents_.entries[1].encryptedCek = key;
     EXPECT_EQ(run(40, today + days(40)), "written 40");
     EXPECT_TRUE(config().unreadable.empty());
-    EXPECT_FALSE(std::ranges::includes(files(), whole));
+    EXPECT_TRUE(std::ranges::includes(files(), whole)); // its "I" may be gone from the vault by now
 }
 
 TEST_F(DailyRun, ChangesNothingWithoutAReadableEntry) {
