@@ -125,7 +125,8 @@ TEST_F(Questions, ToTheWindowTakeOneAnswer) {
 
 TEST_F(Questions, OfAnAgentHaveOneNoticeThatGoesWithThem) {
     support::NotificationService desktop;
-    app_.manage<shell::Notifications>();
+    app_.manage<shell::Notifications>().listen(
+        [&](std::int32_t id, std::string_view) { runtime_.notices.forget(id); });
     const auto shows = [&](std::size_t calls) {
         support::run_until([&] { return desktop.calls().size() == calls; });
     };
@@ -141,7 +142,10 @@ TEST_F(Questions, OfAnAgentHaveOneNoticeThatGoesWithThem) {
 
     first = begin(agent_, "write_file", {{"server", "web"}, {"path", "x"}, {"content", ""}});
     shows(3);
-    runtime_.notices.forget(2); // as when the user closes it
+    support::run_until([&] {
+        desktop.close(2); // velith may not know yet that it is shown
+        return !runtime_.notices.is_shown(2);
+    });
     second = run("id");
     shows(4);
     sign_in("u2");

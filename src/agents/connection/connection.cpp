@@ -53,8 +53,9 @@ AgentConnection::open(const shell::App& app, const std::string& host_id, std::ui
                           options, stop);
     if (!connected)
         return Fail(std::move(connected).error().text);
-    return std::make_shared<AgentConnection>(std::move(*connected), host_id, epoch,
-                                             prepared.overrideIdentityId.has_value(), clock);
+    const bool has_chosen_login =
+        prepared.overrideIdentityId.has_value() || !prepared.jumpOverrideIdentityIds.value.empty();
+    return std::make_shared<AgentConnection>(std::move(*connected), host_id, epoch, has_chosen_login, clock);
 }
 
 AgentConnection::AgentConnection(ssh::ConnectedHost connected, std::string host_id, std::uint64_t epoch,

@@ -17,8 +17,8 @@ Approvals::Ending put_question(AgentsRuntime& runtime, const AgentIdentity& agen
     auto app = runtime.app();
     // Revoking an agent's key withdraws its open questions. This one may have been opened just afterwards.
     if (runtime.still_valid(agent)) {
-        app.emit(approval_requested_event, request);
         runtime.notices.call_attention(app, agent.owner_epoch, request);
+        app.emit(approval_requested_event, request);
     } else {
         runtime.approvals.withdraw(request.id);
     }
