@@ -99,6 +99,15 @@ TEST_F(KnownHostsStore, KeepsWhatOneAccountTrusts) {
     EXPECT_EQ(access().current().value(), KnownHosts{});
 }
 
+TEST_F(KnownHostsStore, KnowsTheTypedLoginsThatEarlierVersionsApproved) {
+    ASSERT_TRUE(access().update([](KnownHosts& hosts) {
+        hosts.approve({"h1", "once-h1", "web:22", "SHA256:a"});
+        return true;
+    }));
+    EXPECT_EQ(access().current().value().check_credential("h1", "once:h1", "web:22", "SHA256:a"),
+              CredentialCheck::approved);
+}
+
 TEST_F(KnownHostsStore, LosesNoChangeOfManyAtOnce) {
     std::vector<std::jthread> connections;
     for (int i = 0; i < 8; ++i)
