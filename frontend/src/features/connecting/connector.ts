@@ -4,7 +4,7 @@ import { iconIdOf } from '../hosts/icon-id'
 import { destinationText, movedText } from '../hosts/route'
 import { useHosts } from '../hosts/store'
 import type { Host } from '../hosts/types'
-import { agentOpening } from '../session/agent-tabs'
+import { agentOpening, agentTabs } from '../session/agent-tabs'
 import { useConnectionStore, type JumpStep } from '../session/connections'
 import { useSessionStore } from '../session/store'
 import type { Tab } from '../session/types'
@@ -74,6 +74,7 @@ export function connectorOf(kind: SessionKind) {
     async reconnect(tab: Tab): Promise<void> {
       const host = tab.hostId ? useHosts.getState().hosts.get(tab.hostId) : undefined
       if (!host) throw new Error('The host of this tab is no longer in the vault')
+      agentTabs.delete(tab.id) // the person's from now on, also if this attempt fails
       await connectTab(kind, tab.id, host, loginToRetry(tab.id))
     },
 

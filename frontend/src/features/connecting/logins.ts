@@ -140,8 +140,19 @@ function keyOf(host: Host, identityId = ownIdentity(host)): Entry | undefined {
 export async function chosenIdentity(host: Host, isForAgent = false): Promise<string | undefined> {
   const typed = forNow.get(host.id)
   if (!typed || typed.loginDigest !== host.loginDigest) return rememberedLogin(host)
-  const mayServe = !isForAgent || typed.isForAgents || typed.username === (await usualUser(host))
+  const mayServe = !isForAgent || (await isForAgents(host, typed))
   return mayServe ? typed.identityId : rememberedLogin(host)
+}
+
+async function isForAgents(host: Host, { identityId, username, isForAgents }: LoginForNow): Promise<boolean> {
+  if (!isForAgents && username !== (await usualUser(host))) return false
+  if (identityId !== onceId(host.id)) return true
+  // Another window loads what is typed there under the same id.
+  const loaded = callCommand('vm_get_entry_data', { entryId: identityId, includeSensitive: false })
+  return loaded.then(
+    ({ metadata }) => metadata.username === username,
+    () => false,
+  )
 }
 
 const usualIdentity = async (host: Host) =>
