@@ -23,6 +23,8 @@ const metadataOfNewTabs = [
   'remotePath',
   'fileSessionId',
   'page',
+  'destination',
+  'knownDestination',
 ] as const
 
 export interface TabDescription extends Partial<Pick<TabMetadata, (typeof metadataOfNewTabs)[number]>> {

@@ -139,6 +139,8 @@ test('changes are sent one after the other, with what the back end expects', asy
             remotePath: null,
             fileSessionId: null,
             page: null,
+            destination: null,
+            knownDestination: null,
           },
         },
       },
