@@ -186,11 +186,11 @@ async function sendOnce(copy: Copy, underWay?: string) {
   if (reason === undefined) {
     // The back end has looked at the file as soon as that was whole.
     const watcher = await watcherOf(copy).catch(() => undefined)
-    return void (watcher && change(watchId, { stamp: watcher.stamp }))
+    return void change(watchId, { stamp: watcher ? watcher.stamp : await currentStamp(copy) })
   }
   // Half a file of one's own is on the server. But if the connection was lost before, the file is as it was, or as
   // somebody else has changed it since.
-  if (now && mayHaveCutOff(reason)) await noteStamp(watchId, null)
+  if ((now || underWay) && mayHaveCutOff(reason)) await noteStamp(watchId, null)
   return { reason }
 }
 

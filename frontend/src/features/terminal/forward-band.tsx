@@ -24,14 +24,13 @@ export function ForwardBand({ hostId }: { hostId: string }) {
     if (changed.newAddress !== newAddress) return setRead(changed)
     void startForwards(host, forwards).then(() => setRead({ forwards: [] }))
   }
+  // Those that an open terminal has started still run, by way of the old address.
   const reason = newAddress
-    ? `since its host was changed elsewhere to ${newAddress}`
-    : 'since it was changed elsewhere'
+    ? `no longer starts by itself, since its host was changed elsewhere to ${newAddress}`
+    : 'not started, since it was changed elsewhere'
   return (
     <Band look="quiet" icon={ArrowRightLeft} action="Start" onAction={start}>
-      <CutText className="block">
-        {`Port forward not started, ${reason}: ${forwards.map(routeText).join(', ')}`}
-      </CutText>
+      <CutText className="block">{`Port forward ${reason}: ${forwards.map(routeText).join(', ')}`}</CutText>
     </Band>
   )
 }
