@@ -18,6 +18,7 @@ import {
   focusIsOn,
   focusOf,
   hasPrompt,
+  holdNotices,
   pick,
   pointer,
   press,
@@ -608,11 +609,14 @@ test('agents work as another user than usual only once somebody has signed in fo
   const { client, use } = await connectAgent(await letAgentsIn(window, 'Climber'))
   const whoAmI = () => use('run_command', { server: bare, command: 'id -un' })
   assert.match(await whoAmI(), /^!The user has not signed in to "bare" for agents/)
+  await holdNotices(window)
   const opened = use('open_terminal', { server: bare })
   await window.click('button', 'Show')
+  await holdNotices(window, false)
   await window.sees('The AI agent Climber has opened this tab')
   await signInAs('root')
-  assert.match(JSON.parse(await opened).screen, /#$/)
+  await opened
+  await shows(window, '#')
   assert.match(await whoAmI(), /stdout:\nroot\n/)
   await client.close()
 })

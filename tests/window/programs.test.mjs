@@ -212,7 +212,7 @@ test("a save doesn't replace what somebody else has changed on the server, unles
 test('a page that is loaded while a save is sent knows what a colleague changes after it', async () => {
   const { path, save } = await openInEditor('slow.txt')
   const long = 'x'.repeat(2_000_000)
-  line.rate.up = 500_000
+  line.rate.up = 20_000 // a busy machine, too, meets the upload on its way
   save(long)
   const tabs = Object.values((await window.call('session_get_state')).tabs)
   const { sftpSessionId: sessionId } = tabs.find(({ type }) => type === 'sftp')
@@ -222,8 +222,8 @@ test('a page that is loaded while a save is sent knows what a colleague changes 
   await window.run(() => {
     Object.getPrototypeOf(webkit.messageHandlers.velith).postMessage = () => {}
   })
-  await becomes(async () => (await textOf(path))?.length, long.length)
   line.rate.up = Infinity
+  await becomes(async () => (await textOf(path))?.length, long.length)
   await window.reload()
   await becomes(statusOfUpload, 'completed')
   writeFileSync(path, 'of a colleague')
