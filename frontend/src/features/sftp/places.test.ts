@@ -15,3 +15,15 @@ test.each([
   fakeShell(command => (command === 'sftp_check_exists' ? { modified: 1, size } : content))
   expect(await changeSince(await stampOf(place), place, ['mine'])).toBe(change)
 })
+
+test.each([
+  ['Failed to read file: IO error: Failed to open remote file: Permission denied', undefined],
+  ['File not found: /etc/zone', 'gone'],
+  ['Failed to read file: File is not valid UTF-8 text.', 'changed'],
+])('a file with the same time can\'t be read, "%s": %s', async (failure, change) => {
+  fakeShell(command => {
+    if (command === 'sftp_check_exists') return { modified: 1, size: 5 }
+    throw failure
+  })
+  expect(await changeSince(await stampOf(place), place, ['mine'])).toBe(change)
+})

@@ -58,9 +58,11 @@ export async function changeSince(
   known: readonly string[],
 ): Promise<'changed' | 'gone' | undefined> {
   const { sessionId, path } = place
+  let looksSame = false
   if (sessionId) {
     const now = await stampOf(place)
-    if (now === stamp && !leavesDoubt(stamp)) return undefined
+    looksSame = now === stamp
+    if (looksSame && !leavesDoubt(stamp)) return undefined
     if (now === null) return (await isGone(sessionId, path)) ? 'gone' : undefined
   }
   return readText(place).then(
@@ -68,7 +70,9 @@ export async function changeSince(
     failure => {
       const text = errorText(failure)
       if (meansLost(text)) return undefined
-      return text.startsWith('File not found') ? 'gone' : 'changed'
+      if (text.startsWith('File not found')) return 'gone'
+      // Without root, root's own file can't be read again. Then the write is to be tried, and fails with the reason.
+      return looksSame && !whyNotEditable(text) ? undefined : 'changed'
     },
   )
 }
